@@ -1,0 +1,54 @@
+#pragma once
+#include <QList>
+#include <QString>
+#include <array>
+#include <optional>
+#include <string_view>
+
+// The cases of an enumeration and their names, read from the enumeration itself. A case that would be a keyword ends
+// in an underscore (`default_`), which its name leaves out. Values run from 0 to 63 without overlap.
+namespace Platform {
+
+namespace Detail {
+template<auto Value> constexpr std::string_view caseName() {
+    std::string_view text = __PRETTY_FUNCTION__;
+    text.remove_prefix(text.find("Value = ") + 8);
+    text = text.substr(0, text.find_first_of(";]"));
+    if (text.front() == '(' || (text.front() >= '0' && text.front() <= '9')) return {};
+    text.remove_prefix(text.rfind(':') + 1);
+    if (text.ends_with('_')) text.remove_suffix(1);
+    return text;
+}
+template<class E, int... I> constexpr auto caseNames(std::integer_sequence<int, I...>) {
+    return std::array<std::string_view, sizeof...(I)>{caseName<static_cast<E>(I)>()...};
+}
+template<class E> inline constexpr auto names = caseNames<E>(std::make_integer_sequence<int, 64>{});
+} // namespace Detail
+
+template<class E> requires std::is_enum_v<E>
+QString rawValue(E value) {
+    const auto name = Detail::names<E>.at(size_t(value));
+    return QString::fromLatin1(name.data(), qsizetype(name.size()));
+}
+
+template<class E> requires std::is_enum_v<E>
+const QList<E>& allCases() {
+    static const QList<E> cases = [] {
+        QList<E> found;
+        for (size_t i = 0; i < Detail::names<E>.size(); ++i)
+            if (!Detail::names<E>[i].empty()) found.append(static_cast<E>(i));
+        return found;
+    }();
+    return cases;
+}
+
+template<class E> requires std::is_enum_v<E>
+std::optional<E> fromRawValue(QStringView text) {
+    for (E value : allCases<E>()) {
+        const auto name = Detail::names<E>[size_t(value)];
+        if (text == QLatin1StringView(name.data(), qsizetype(name.size()))) return value;
+    }
+    return {};
+}
+
+} // namespace Platform

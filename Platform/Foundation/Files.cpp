@@ -1,0 +1,57 @@
+#include "Platform/Foundation/Files.h"
+#include <QDir>
+#include <QSaveFile>
+#include <QStandardPaths>
+#include <QTemporaryDir>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace Platform::Files {
+
+QString applicationSupport() { return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation); }
+QString caches() { return QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation); }
+QString home() { return QDir::homePath(); }
+
+QString temporary() {
+    static const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/vexovm-XXXXXX"));
+    if (!folder.isValid()) throw Error(QDir::tempPath(), folder.errorString());
+    return folder.path();
+}
+
+void makeFolder(const QString& path) {
+    if (!QDir().mkpath(path)) throw Error(path, QStringLiteral("The folder can't be created."));
+}
+
+void makePrivateFolder(const QString& path) {
+    makeFolder(path);
+    if (!QFile::setPermissions(path, privateFile | QFileDevice::ExeOwner))
+        throw Error(path, QStringLiteral("The folder can't be made private."));
+}
+
+QByteArray read(const QString& path) {
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly)) throw Error(path, file.errorString());
+    const QByteArray bytes = file.readAll();
+    if (file.error() != QFileDevice::NoError) throw Error(path, file.errorString());
+    return bytes;
+}
+
+void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions) {
+    QSaveFile file(path);
+    if (!file.open(QIODevice::WriteOnly) || !file.setPermissions(permissions) || file.write(bytes) != bytes.size() || !file.commit())
+        throw Error(path, file.errorString());
+    // The rename itself lives in the folder.
+    const int folder = ::open(QFile::encodeName(QFileInfo(path).absolutePath()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder >= 0) {
+        ::fsync(folder);
+        ::close(folder);
+    }
+}
+
+QString child(const QString& folder, const QString& name) {
+    if (name.isEmpty() || name == QStringLiteral(".") || name == QStringLiteral("..") || name.contains(u'/') || name.contains(QChar(0)))
+        throw Error(folder, QStringLiteral("\"%1\" is no plain file name.").arg(name));
+    return folder + u'/' + name;
+}
+
+} // namespace Platform::Files
