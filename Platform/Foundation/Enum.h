@@ -25,13 +25,14 @@ template<class E, int... I> constexpr auto caseNames(std::integer_sequence<int, 
 template<class E> inline constexpr auto names = caseNames<E>(std::make_integer_sequence<int, 64>{});
 } // namespace Detail
 
-template<class E> requires std::is_enum_v<E>
-QString rawValue(E value) {
+template<class E>
+requires std::is_enum_v<E> QString rawValue(E value) {
     const auto name = Detail::names<E>.at(size_t(value));
     return QString::fromLatin1(name.data(), qsizetype(name.size()));
 }
 
-template<class E> requires std::is_enum_v<E>
+template<class E>
+requires std::is_enum_v<E>
 const QList<E>& allCases() {
     static const QList<E> cases = [] {
         QList<E> found;
@@ -42,8 +43,8 @@ const QList<E>& allCases() {
     return cases;
 }
 
-template<class E> requires std::is_enum_v<E>
-std::optional<E> fromRawValue(QStringView text) {
+template<class E>
+requires std::is_enum_v<E> std::optional<E> fromRawValue(QStringView text) {
     for (E value : allCases<E>()) {
         const auto name = Detail::names<E>[size_t(value)];
         if (text == QLatin1StringView(name.data(), qsizetype(name.size()))) return value;

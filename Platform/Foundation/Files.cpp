@@ -38,10 +38,12 @@ QByteArray read(const QString& path) {
 
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions) {
     QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly) || !file.setPermissions(permissions) || file.write(bytes) != bytes.size() || !file.commit())
+    if (!file.open(QIODevice::WriteOnly) || !file.setPermissions(permissions) || file.write(bytes) != bytes.size() ||
+        !file.commit())
         throw Error(path, file.errorString());
     // The rename itself lives in the folder.
-    const int folder = ::open(QFile::encodeName(QFileInfo(path).absolutePath()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int folder =
+        ::open(QFile::encodeName(QFileInfo(path).absolutePath()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder >= 0) {
         ::fsync(folder);
         ::close(folder);
@@ -49,7 +51,8 @@ void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissi
 }
 
 QString child(const QString& folder, const QString& name) {
-    if (name.isEmpty() || name == QStringLiteral(".") || name == QStringLiteral("..") || name.contains(u'/') || name.contains(QChar(0)))
+    if (name.isEmpty() || name == QStringLiteral(".") || name == QStringLiteral("..") || name.contains(u'/') ||
+        name.contains(QChar(0)))
         throw Error(folder, QStringLiteral("\"%1\" is no plain file name.").arg(name));
     return folder + u'/' + name;
 }

@@ -9,18 +9,19 @@ namespace Platform::Files {
 
 class Error : public Platform::Error {
 public:
-    Error(const QString& path, const QString& problem) : Platform::Error(path + QStringLiteral(": ") + problem), path(path) {}
+    Error(const QString& path, const QString& problem)
+        : Platform::Error(path + QStringLiteral(": ") + problem)
+        , path(path) {}
     QString path;
 };
 
 inline constexpr QFileDevice::Permissions privateFile = QFileDevice::ReadOwner | QFileDevice::WriteOwner;
-inline constexpr QFileDevice::Permissions sharedFile =
-    privateFile | QFileDevice::ReadGroup | QFileDevice::ReadOther;
+inline constexpr QFileDevice::Permissions sharedFile = privateFile | QFileDevice::ReadGroup | QFileDevice::ReadOther;
 
 QString applicationSupport(); // the user's data folder, e.g. ~/.local/share
 QString caches();
 QString home();
-QString temporary();          // a folder of this process, 0700, removed when it ends
+QString temporary(); // a folder of this process, 0700, removed when it ends
 
 // Makes the folder with its parents; one that holds secrets is 0700, also if it stood there before.
 void makeFolder(const QString& path);

@@ -5,7 +5,8 @@ namespace Json {
 QString dateText(const QDateTime& date) { return date.toUTC().toString(QStringLiteral("yyyy-MM-ddTHH:mm:ss'Z'")); }
 
 std::optional<QDateTime> dateFromText(QStringView text) {
-    static const QRegularExpression form(QStringLiteral("^\\d{4}-\\d\\d-\\d\\dT\\d\\d:\\d\\d:\\d\\d(Z|[+-]\\d\\d:?\\d\\d)$"));
+    static const QRegularExpression form(
+        QStringLiteral("^\\d{4}-\\d\\d-\\d\\dT\\d\\d:\\d\\d:\\d\\d(Z|[+-]\\d\\d:?\\d\\d)$"));
     if (!form.match(text.toString()).hasMatch()) return {};
     const QDateTime date = QDateTime::fromString(text.toString(), Qt::ISODate).toUTC();
     return date.isValid() ? std::optional(date) : std::nullopt;
@@ -14,8 +15,10 @@ std::optional<QDateTime> dateFromText(QStringView text) {
 QByteArray document(const QJsonValue& value, bool pretty) {
     const auto format = pretty ? QJsonDocument::Indented : QJsonDocument::Compact;
     QByteArray bytes;
-    if (value.isObject()) bytes = QJsonDocument(value.toObject()).toJson(format);
-    else if (value.isArray()) bytes = QJsonDocument(value.toArray()).toJson(format);
+    if (value.isObject())
+        bytes = QJsonDocument(value.toObject()).toJson(format);
+    else if (value.isArray())
+        bytes = QJsonDocument(value.toArray()).toJson(format);
     else {
         bytes = QJsonDocument(QJsonArray{value}).toJson(QJsonDocument::Compact);
         bytes = bytes.mid(1, bytes.size() - 2);
@@ -31,6 +34,8 @@ QJsonValue parse(const QByteArray& bytes) {
     return parsed.isArray() ? QJsonValue(parsed.array()) : QJsonValue(parsed.object());
 }
 
-void Detail::wrongType(const char* expected) { throw Error({}, QStringLiteral("expected %1").arg(QLatin1StringView(expected))); }
+void Detail::wrongType(const char* expected) {
+    throw Error({}, QStringLiteral("expected %1").arg(QLatin1StringView(expected)));
+}
 
 } // namespace Json

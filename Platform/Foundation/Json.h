@@ -31,7 +31,9 @@ namespace Json {
 class Error : public Platform::Error {
 public:
     Error(const QString& place, const QString& problem)
-        : Platform::Error(place.isEmpty() ? problem : place + QStringLiteral(": ") + problem), m_place(place), m_problem(problem) {}
+        : Platform::Error(place.isEmpty() ? problem : place + QStringLiteral(": ") + problem)
+        , m_place(place)
+        , m_problem(problem) {}
     const QString& place() const { return m_place; }
     Error within(const QString& outer) const {
         const bool joined = m_place.isEmpty() || m_place.startsWith(u'[');
@@ -45,10 +47,10 @@ private:
 template<class T> QJsonValue encode(const T& value);
 template<class T> T decode(const QJsonValue& json);
 
-QString dateText(const QDateTime& date);                        // 2026-01-31T09:30:00Z
-std::optional<QDateTime> dateFromText(QStringView text);        // whole seconds only
-QByteArray document(const QJsonValue& value, bool pretty);      // keys sorted, "/" written as "\/"
-QJsonValue parse(const QByteArray& bytes);                      // throws Error
+QString dateText(const QDateTime& date);                   // 2026-01-31T09:30:00Z
+std::optional<QDateTime> dateFromText(QStringView text);   // whole seconds only
+QByteArray document(const QJsonValue& value, bool pretty); // keys sorted, "/" written as "\/"
+QJsonValue parse(const QByteArray& bytes);                 // throws Error
 
 // For a type that has no field list: specialise with `write` and `read`.
 template<class T> struct Coder;
@@ -56,9 +58,18 @@ template<class T> struct Coder;
 namespace Detail {
 
 template<class T> struct Kind { static constexpr bool optional = false, list = false, map = false; };
-template<class T> struct Kind<std::optional<T>> { static constexpr bool optional = true, list = false, map = false; using Inner = T; };
-template<class T> struct Kind<QList<T>> { static constexpr bool optional = false, list = true, map = false; using Inner = T; };
-template<class T> struct Kind<QMap<QString, T>> { static constexpr bool optional = false, list = false, map = true; using Inner = T; };
+template<class T> struct Kind<std::optional<T>> {
+    static constexpr bool optional = true, list = false, map = false;
+    using Inner = T;
+};
+template<class T> struct Kind<QList<T>> {
+    static constexpr bool optional = false, list = true, map = false;
+    using Inner = T;
+};
+template<class T> struct Kind<QMap<QString, T>> {
+    static constexpr bool optional = false, list = false, map = true;
+    using Inner = T;
+};
 
 template<class T> struct Writer {
     const T& record;
@@ -83,8 +94,10 @@ template<class T> struct Reader {
         const QJsonValue value = object.value(QLatin1StringView(key));
         if (value.isUndefined() || value.isNull()) return false;
         try {
-            if constexpr (Kind<M>::optional) record.*member = decode<typename Kind<M>::Inner>(value);
-            else record.*member = decode<M>(value);
+            if constexpr (Kind<M>::optional)
+                record.*member = decode<typename Kind<M>::Inner>(value);
+            else
+                record.*member = decode<M>(value);
         } catch (const Error& error) {
             throw error.within(QString::fromLatin1(key));
         }
@@ -106,22 +119,35 @@ template<class T> struct Reader {
 
 } // namespace Detail
 
-template<class T> concept Record = requires(Detail::Writer<T>& w) { T::fields(w); };
-template<class T> concept Coded = requires(const QJsonValue& v) { Coder<T>::read(v); };
+template<class T>
+concept Record = requires(Detail::Writer<T>& w) {
+    T::fields(w);
+};
+template<class T>
+concept Coded = requires(const QJsonValue& v) {
+    Coder<T>::read(v);
+};
 
 template<class T> QJsonValue encode(const T& value) {
     using namespace Detail;
-    if constexpr (Coded<T>) return Coder<T>::write(value);
+    if constexpr (Coded<T>)
+        return Coder<T>::write(value);
     else if constexpr (Record<T>) {
         Writer<T> writer{value, {}};
         T::fields(writer);
         return writer.object;
-    } else if constexpr (std::is_enum_v<T>) return Platform::rawValue(value);
-    else if constexpr (std::same_as<T, QUuid>) return value.toString(QUuid::WithoutBraces).toUpper();
-    else if constexpr (std::same_as<T, QDateTime>) return dateText(value);
-    else if constexpr (std::same_as<T, QUrl>) return value.toString(QUrl::FullyEncoded);
-    else if constexpr (std::same_as<T, QByteArray>) return QString::fromLatin1(value.toBase64());
-    else if constexpr (std::integral<T> && !std::same_as<T, bool>) return qint64(value);
+    } else if constexpr (std::is_enum_v<T>)
+        return Platform::rawValue(value);
+    else if constexpr (std::same_as<T, QUuid>)
+        return value.toString(QUuid::WithoutBraces).toUpper();
+    else if constexpr (std::same_as<T, QDateTime>)
+        return dateText(value);
+    else if constexpr (std::same_as<T, QUrl>)
+        return value.toString(QUrl::FullyEncoded);
+    else if constexpr (std::same_as<T, QByteArray>)
+        return QString::fromLatin1(value.toBase64());
+    else if constexpr (std::integral<T> && !std::same_as<T, bool>)
+        return qint64(value);
     else if constexpr (Kind<T>::list) {
         QJsonArray array;
         for (const auto& item : value) array.append(encode(item));
@@ -130,12 +156,14 @@ template<class T> QJsonValue encode(const T& value) {
         QJsonObject object;
         for (auto it = value.begin(); it != value.end(); ++it) object.insert(it.key(), encode(it.value()));
         return object;
-    } else return QJsonValue(value);
+    } else
+        return QJsonValue(value);
 }
 
 template<class T> T decode(const QJsonValue& json) {
     using namespace Detail;
-    if constexpr (Coded<T>) return Coder<T>::read(json);
+    if constexpr (Coded<T>)
+        return Coder<T>::read(json);
     else if constexpr (Record<T>) {
         if (!json.isObject()) wrongType("an object");
         T record{};
@@ -143,7 +171,8 @@ template<class T> T decode(const QJsonValue& json) {
         Reader<T> reader{record, object};
         T::fields(reader);
         return record;
-    } else if constexpr (std::same_as<T, QJsonValue>) return json;
+    } else if constexpr (std::same_as<T, QJsonValue>)
+        return json;
     else if constexpr (std::same_as<T, QJsonObject>) {
         if (!json.isObject()) wrongType("an object");
         return json.toObject();
@@ -216,7 +245,9 @@ template<class T> T decode(const QJsonValue& json) {
 struct WriteOptions {
     bool pretty = true;
 };
-template<class T> QByteArray write(const T& value, WriteOptions options = {}) { return document(encode(value), options.pretty); }
+template<class T> QByteArray write(const T& value, WriteOptions options = {}) {
+    return document(encode(value), options.pretty);
+}
 template<class T> T read(const QByteArray& bytes) { return decode<T>(parse(bytes)); }
 
 } // namespace Json

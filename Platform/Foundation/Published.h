@@ -91,10 +91,13 @@ public:
     explicit Observation(std::function<void()> run) : m_run(std::move(run)) { track(m_run); }
     void sourceChanged() override {
         if (std::exchange(m_queued, true)) return;
-        QMetaObject::invokeMethod(&m_lifetime, [this] {
-            m_queued = false;
-            track(m_run);
-        }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            &m_lifetime,
+            [this] {
+                m_queued = false;
+                track(m_run);
+            },
+            Qt::QueuedConnection);
     }
 
 private:

@@ -67,14 +67,18 @@ TEST(Json, AbsentAndNullTakeTheDefaults) {
 }
 
 TEST(Json, ErrorsNameThePlace) {
-    const struct { const char *json, *text; } cases[] = {
+    const struct {
+        const char *json, *text;
+    } cases[] = {
         {"{}", "name: is missing"},
         {R"({"name":null})", "name: is missing"},
         {R"({"name":1})", "name: expected a text"},
         {R"({"name":"t","colour":"blue"})", "colour: \"blue\" is no known value"},
         {R"({"name":"t","height":1.5})", "height: expected a whole number in range"},
-        {R"({"name":"t","leaves":[{"id":"6f9619ff-8b86-d011-b42d-00c04fc964ff","made":"2026-01-31T11:30:00.5Z"}]})", "leaves[0].made: expected a date"},
-        {R"({"name":"t","leaves":[{"id":"6f9619ff-8b86-d011-b42d-00c04fc964ff","made":"2026-01-31T11:30:00Z","size":4294967296}]})", "leaves[0].size: expected a whole number in range"},
+        {R"({"name":"t","leaves":[{"id":"6f9619ff-8b86-d011-b42d-00c04fc964ff","made":"2026-01-31T11:30:00.5Z"}]})",
+         "leaves[0].made: expected a date"},
+        {R"({"name":"t","leaves":[{"id":"6f9619ff-8b86-d011-b42d-00c04fc964ff","made":"2026-01-31T11:30:00Z","size":4294967296}]})",
+         "leaves[0].size: expected a whole number in range"},
         {"[]", "expected an object"},
     };
     for (const auto& c : cases) EXPECT_EQ(problem(c.json), QString::fromUtf8(c.text)) << c.json;
