@@ -1,0 +1,78 @@
+#pragma once
+#include <QCoroTask>
+#include <QList>
+#include <QString>
+#include <QStringList>
+#include <QUrl>
+#include <optional>
+
+namespace Platform {
+
+// A question with buttons. Escape chooses the button marked `cancels`, Return the one marked `isDefault`, or the first.
+struct Alert {
+    enum class Style { informational, warning, critical };
+    struct Button {
+        QString title;
+        bool cancels = false;
+        bool isDefault = false;
+        bool destructive = false;
+    };
+    struct Field {
+        QString text;
+        QString placeholder;
+        bool masked = false;
+    };
+
+    QString message;
+    QString information;
+    Style style = Style::informational;
+    QList<Button> buttons;
+    std::optional<QString> suppression; // the text of a box such as "Remember my choice"
+    std::optional<Field> field;
+};
+
+struct AlertAnswer {
+    int button = 0; // its place in the list
+    bool suppressed = false;
+    QString text;
+};
+
+struct OpenPanel {
+    QString title;
+    QString prompt;         // the confirming button
+    QStringList extensions; // without a dot; none: every file
+    bool files = true;
+    bool folders = false;
+    bool multiple = false;
+    QString folder; // where it opens
+};
+
+struct SavePanel {
+    QString title;
+    QString name; // the proposed file name
+    QStringList extensions;
+    QString folder;
+};
+
+// What the program asks of the user's desktop. Nothing here waits in a nested event loop: questions are awaited, and
+// what was true before one may no longer be true after it.
+class Desktop {
+public:
+    virtual ~Desktop() = default;
+
+    virtual QCoro::Task<AlertAnswer> ask(Alert alert) = 0;
+    virtual QCoro::Task<QStringList> chooseFiles(OpenPanel panel) = 0; // empty when dismissed
+    virtual QCoro::Task<std::optional<QString>> chooseTarget(SavePanel panel) = 0;
+
+    virtual QString clipboardText() const = 0;
+    virtual int clipboardChangeCount() const = 0; // grows with every change, whoever made it
+    // A concealed text is marked so that clipboard histories leave it out.
+    virtual void setClipboardText(const QString& text, bool concealed = false) = 0;
+
+    virtual bool isActive() const = 0; // one of the program's windows has the focus
+    virtual void activate() = 0;
+    virtual bool open(const QUrl& url) = 0; // in the program that the user chose for it; false when there is none
+    virtual void notify(const QString& title, const QString& text) = 0;
+};
+
+} // namespace Platform
