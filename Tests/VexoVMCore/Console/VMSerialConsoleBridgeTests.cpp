@@ -1,0 +1,137 @@
+#include "VexoVMCore/Console/PlainTextFilter.h"
+#include "VexoVMCore/Console/VMSerialConsoleBridge.h"
+
+#include <QtCore/qtestsupport_core.h>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+void guestWrites(const VMSerialConsoleBridge& bridge, const QByteArray& bytes) {
+    ASSERT_EQ(::write(bridge.guestOutput(), bytes.constData(), size_t(bytes.size())), bytes.size());
+}
+
+QByteArray guestReads(const VMSerialConsoleBridge& bridge, qsizetype count) {
+    ::fcntl(bridge.guestInput(), F_SETFL, O_NONBLOCK);
+    QByteArray got;
+    for (QDeadlineTimer limit(5000); got.size() < count && !limit.hasExpired();) {
+        char bytes[65536];
+        const ssize_t n = ::read(bridge.guestInput(), bytes, sizeof bytes);
+        n > 0 ? void(got.append(bytes, n)) : QTest::qWait(1);
+    }
+    return got;
+}
+
+TEST(PlainText, IsTheSameWhereverTheBytesAreCut) {
+    const struct {
+        const char *bytes, *plain;
+    } cases[] = {
+        {"\x1B[1;31mred\x1B[0m", "red"},
+        {"\x1B]0;title\x07 a \x1B]8;;http://x\x1B\\link", " a link"},
+        {"a\r\nb\rc\r\x1B[0m\nd", "a\nb\rc\nd"},
+        {"Türkçe ✓ 👩‍🚀", "Türkçe ✓ 👩‍🚀"},
+        {"\x1B[12é", "\x1B[12é"},                              // no final character
+        {"\x1B]open\x1B[0mx", "\x1B]openx"},                   // a command that another sequence cuts off
+        {"\x1B(B\x1B[?25h\x1B[2 q\x1B\x1B[mz", "\x1B(B\x1Bz"}, // other escapes stay
+        {"end\r", "end\r"},
+        {"end\x1B[3", "end\x1B[3"},
+    };
+    for (const auto& test : cases) {
+        const QByteArray bytes = test.bytes;
+        for (qsizetype cut = 0; cut <= bytes.size(); ++cut) {
+            PlainTextFilter filter;
+            QString plain;
+            filter.append(QByteArrayView(bytes).first(cut), plain);
+            filter.append(QByteArrayView(bytes).sliced(cut), plain);
+            filter.finish(plain);
+            EXPECT_EQ(plain.toUtf8(), QByteArray(test.plain))
+                << bytes.toPercentEncoding().toStdString() << " at " << cut;
+        }
+        EXPECT_EQ(VMSerialConsoleBridge::stripANSIEscapes(QString::fromUtf8(test.bytes)).toUtf8(),
+                  QByteArray(test.plain));
+    }
+}
+
+TEST(PlainText, ACommandWithoutEndSwallowsLittle) {
+    PlainTextFilter filter;
+    QString plain;
+    filter.append(QByteArray("\x1B]0;") + QByteArray(10000, 'x'), plain);
+    EXPECT_GT(plain.size(), 5000);
+}
+
+TEST(SerialConsole, AnnouncesABurstOnceAndWhole) {
+    VMSerialConsoleBridge bridge;
+    QStringList announced;
+    bridge.onOutputUpdate = [&](const QString& text) { announced += text; };
+    for (int i = 0; i < 20; ++i) guestWrites(bridge, "x");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !announced.isEmpty(); }));
+    EXPECT_EQ(announced, QStringList{QString(20, u'x')});
+    EXPECT_EQ(bridge.currentOutput(), QString(20, u'x'));
+
+    bridge.clearOutput();
+    EXPECT_EQ(announced.last(), QString());
+    EXPECT_EQ(announced.size(), 2);
+    EXPECT_EQ(bridge.currentOutput(), QString());
+}
+
+TEST(SerialConsole, KeepsTheLastCharactersAsAPersonCountsThem) {
+    for (const QString& character : {QStringLiteral("y"), QStringLiteral("e\u0301"), QStringLiteral("👩‍🚀")}) {
+        VMSerialConsoleBridge bridge;
+        QString last;
+        bridge.onOutputUpdate = [&](const QString& text) { last = text; };
+        const QByteArray bytes = character.repeated(30000).toUtf8();
+        guestWrites(bridge, "start");
+        for (int i = 0; i < 5; ++i) {
+            guestWrites(bridge, bytes);
+            QTest::qWait(20);
+        }
+        guestWrites(bridge, "end");
+        ASSERT_TRUE(QTest::qWaitFor([&] { return last.endsWith(QStringLiteral("end")); }));
+        EXPECT_EQ(last.size(), (VMSerialConsoleBridge::maxBufferChars - 3) * character.size() + 3);
+        EXPECT_EQ(bridge.currentOutput(), last);
+    }
+}
+
+TEST(SerialConsole, TypedBytesReachTheGuestUnchanged) {
+    VMSerialConsoleBridge bridge;
+    bridge.sendLine(QStringLiteral("ls"));
+    bridge.sendLine(QStringLiteral("çay\n"));
+    bridge.sendCtrlC();
+    bridge.sendRaw(QByteArray("\0\r", 2));
+    EXPECT_EQ(guestReads(bridge, 11), QByteArray("ls\nçay\n\x03\0\r", 11));
+}
+
+TEST(SerialConsole, AGuestThatDoesNotReadHoldsNobodyUp) {
+    VMSerialConsoleBridge bridge;
+    QElapsedTimer clock;
+    clock.start();
+    QByteArray sent;
+    for (char i = 0; i < 15; ++i) { // more than its pipe holds
+        const QByteArray part(100000, char('a' + i));
+        bridge.sendRaw(part);
+        sent += part;
+    }
+    EXPECT_LT(clock.elapsed(), 500);
+    EXPECT_TRUE(guestReads(bridge, sent.size()) == sent);
+}
+
+TEST(SerialConsole, ClosingAnnouncesTheLastWordsAndClosesThePipes) {
+    VMSerialConsoleBridge bridge;
+    QStringList announced;
+    bridge.onOutputUpdate = [&](const QString& text) { announced += text; };
+    const int guestOutput = bridge.guestOutput();
+    guestWrites(bridge, "qemu: no such disk\r\n");
+    bridge.close();
+    EXPECT_EQ(announced, QStringList{QStringLiteral("qemu: no such disk\n")});
+    EXPECT_EQ(::fcntl(guestOutput, F_GETFD), -1);
+
+    bridge.sendLine(QStringLiteral("anybody?"));
+    bridge.close();
+    QTest::qWait(80);
+    EXPECT_EQ(announced.size(), 1);
+    EXPECT_EQ(bridge.currentOutput(), announced.first());
+}
+
+} // namespace
