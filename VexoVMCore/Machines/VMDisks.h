@@ -1,0 +1,35 @@
+#pragma once
+#include <QString>
+#include <QUuid>
+
+// A further disk image in the machine's folder of extra disks. Open it by VMMachineSpec::extraDiskPath().
+struct VMExtraDisk {
+    QUuid id;
+    QString name, filename;
+    qint64 sizeGB = 1;
+    bool readOnly = false;
+    bool operator==(const VMExtraDisk&) const = default;
+
+    static void fields(auto& f) {
+        f.required("id", &VMExtraDisk::id);
+        f.required("name", &VMExtraDisk::name);
+        f.required("filename", &VMExtraDisk::filename);
+        f.required("sizeGB", &VMExtraDisk::sizeGB);
+        f.required("readOnly", &VMExtraDisk::readOnly);
+    }
+};
+
+// A disk that the guest reaches over the network block device protocol.
+struct VMNetworkBlockDisk {
+    QUuid id;
+    QString name, nbdURL;
+    bool readOnly = false;
+    bool operator==(const VMNetworkBlockDisk&) const = default;
+
+    static void fields(auto& f) {
+        f.required("id", &VMNetworkBlockDisk::id);
+        f.required("name", &VMNetworkBlockDisk::name);
+        f.required("nbdURL", &VMNetworkBlockDisk::nbdURL);
+        f.required("readOnly", &VMNetworkBlockDisk::readOnly);
+    }
+};

@@ -1,0 +1,16 @@
+#pragma once
+#include <QString>
+
+// The choices that make up a machine's hardware.
+enum class VMBootMode { efi, macOS, directLinuxKernel, legacyBIOS };
+enum class VMNetworkMode { nat, bridged, isolated };
+enum class VMStorageBusType { virtioBlock, nvme };
+enum class VMDiskIOProfile { safe, balanced, turbo };
+
+struct VMHardwareFacts {
+    QString labelEN, labelTR;
+};
+const VMHardwareFacts& facts(VMBootMode);
+const VMHardwareFacts& facts(VMNetworkMode);
+const VMHardwareFacts& facts(VMStorageBusType);
+const VMHardwareFacts& facts(VMDiskIOProfile);

@@ -1,0 +1,78 @@
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "Platform/Foundation/Files.h"
+#include <QFileInfo>
+#include <QRandomGenerator>
+#include <QRegularExpression>
+#include <QSet>
+
+VMMachineSpec VMMachineSpec::forGuest(VMGuestOS guestOS) {
+    const auto& usual = facts(guestOS);
+    VMMachineSpec spec;
+    spec.id = QUuid::createUuid();
+    spec.guestOS = guestOS;
+    spec.bootMode = usualBootMode(guestOS);
+    spec.distroLabel = usual.displayName;
+    spec.cpuCount = usual.defaultCPUCount;
+    spec.memoryGB = usual.defaultMemoryGB;
+    spec.diskSizeGB = usual.defaultDiskSizeGB;
+    spec.macAddress = generateLocalMACAddress();
+    spec.createdAt = currentSecond();
+    return spec;
+}
+
+void VMMachineSpec::normalize() {
+    if (guestOS == VMGuestOS::macOS) architecture = VMArchitecture::arm64Native;
+    if (distroLabel.isEmpty()) distroLabel = facts(guestOS).displayName;
+    cpuCount = qMax(cpuCount, 1);
+    memoryGB = qMax(memoryGB, 1);
+    diskSizeGB = qMax(diskSizeGB, 4);
+    displayWidth = qMax(displayWidth, 800);
+    displayHeight = qMax(displayHeight, 600);
+    limitAutoExpansion();
+    maxAutoSnapshots = qMax(maxAutoSnapshots, 1);
+    smartGuardIntervalMinutes = qMax(smartGuardIntervalMinutes, 0);
+    smartGuardMaxSnapshots = qMax(smartGuardMaxSnapshots, 1);
+}
+
+void VMMachineSpec::limitAutoExpansion() { maxAutoExpandDiskGB = qMax(qMin(maxAutoExpandDiskGB, 4096), diskSizeGB); }
+
+VMBootMode VMMachineSpec::usualBootMode(VMGuestOS guestOS) {
+    return guestOS == VMGuestOS::macOS ? VMBootMode::macOS : VMBootMode::efi;
+}
+
+QDateTime VMMachineSpec::currentSecond() {
+    return QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
+}
+
+QString VMMachineSpec::generateLocalMACAddress() {
+    QString address = QStringLiteral("52:54");
+    for (int i = 0; i < 4; ++i)
+        address += QStringLiteral(":%1").arg(QRandomGenerator::system()->bounded(256), 2, 16, QLatin1Char('0'));
+    return address;
+}
+
+QStringList VMMachineSpec::parseTags(const QString& text) {
+    static const QRegularExpression separator(QStringLiteral("[,;]"));
+    QStringList tags;
+    QSet<QString> seen;
+    for (const QString& part : text.split(separator)) {
+        const QString tag = part.trimmed();
+        if (tag.isEmpty() || seen.contains(tag.toLower())) continue;
+        seen.insert(tag.toLower());
+        tags.append(tag);
+    }
+    return tags;
+}
+
+QString VMMachineSpec::extraDiskPath(const VMExtraDisk& disk) const {
+    return Platform::Files::child(extraDisksDirectory(), disk.filename);
+}
+
+QString VMMachineSpec::snapshotFilePath(const QString& filename) const {
+    return Platform::Files::child(snapshotsDirectory(), filename);
+}
+
+quint64 VMMachineSpec::memoryBytes() const { return quint64(qBound(1, memoryGB, (1ll << 33) - 1)) << 30; }
+qint64 VMMachineSpec::diskSizeBytes() const { return qBound(4, diskSizeGB, (1ll << 33) - 1) << 30; }
+
+bool VMMachineSpec::hasHibernatedState() const { return QFileInfo::exists(savedStatePath()); }

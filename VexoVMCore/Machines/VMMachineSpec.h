@@ -1,0 +1,159 @@
+#pragma once
+#include "VexoVMCore/Machines/VMCloudInitConfig.h"
+#include "VexoVMCore/Machines/VMDisks.h"
+#include "VexoVMCore/Machines/VMGuestOS.h"
+#include "VexoVMCore/Machines/VMHardware.h"
+#include "VexoVMCore/Machines/VMNetworkConditionProfile.h"
+#include "VexoVMCore/Machines/VMPortForwardRule.h"
+#include "VexoVMCore/Machines/VMSharedFolder.h"
+#include "VexoVMCore/Machines/VMSnapshot.h"
+
+// Everything that is remembered of one guest machine. The defaults here are those of a stored record's absent fields;
+// a new machine starts from forGuest() and ends with normalize().
+struct VMMachineSpec {
+    QUuid id;
+    QString name;
+    VMGuestOS guestOS = VMGuestOS::linux;
+    VMArchitecture architecture = VMArchitecture::arm64Native;
+    VMBootMode bootMode = VMBootMode::efi;
+    QString distroLabel;
+    qint64 cpuCount = 1, memoryGB = 1, diskSizeGB = 4;
+    qint64 displayWidth = 1920, displayHeight = 1200;
+    bool retinaHiDPI = true;
+    VMNetworkMode networkMode = VMNetworkMode::nat;
+    std::optional<QString> bridgedInterfaceID;
+    QString macAddress;
+    bool enableAudio = true;
+    bool enableClipboardSync = true;
+    bool enableRosettaForLinux = true;
+    bool enableRosettaCaching = true;
+    bool enableNestedVirtualization = false;
+    bool enableSerialConsole = true;
+    bool enableUSBController = true;
+    bool enableSecureBoot = false;
+    VMStorageBusType storageBus = VMStorageBusType::virtioBlock;
+    VMDiskIOProfile diskIOProfile = VMDiskIOProfile::balanced;
+    bool autoExpandDisk = true;
+    qint64 maxAutoExpandDiskGB = 256;
+    bool autoReclaimSSDOnShutdown = true;
+    bool headlessByDefault = false;
+    bool autoRouteThroughTorOnBoot = false;
+    QString torPreferredExitCountry;
+    std::optional<QString> isoInstallerPath, linuxKernelPath, linuxInitrdPath;
+    QString linuxKernelCmdline = QStringLiteral("console=hvc0 root=/dev/vda1 rw");
+    std::optional<VMCloudInitConfig> cloudInit;
+    std::optional<QString> cloudInitSeedISOPath;
+    QList<VMExtraDisk> extraDisks;
+    QList<VMNetworkBlockDisk> nbdDisks;
+    QList<VMPortForwardRule> portForwards;
+    QList<VMSharedFolder> sharedFolders;
+    QList<VMSnapshot> snapshots;
+    std::optional<QUuid> activeSnapshotID;
+    qint64 maxAutoSnapshots = 10;
+    qint64 smartGuardIntervalMinutes = 0; // 0: off
+    qint64 smartGuardMaxSnapshots = 5;
+    bool isLocked = false;
+    bool excludeFromTimeMachine = false;
+    bool autoStartOnAppLaunch = false;
+    VMNetworkConditionProfile networkConditionProfile = VMNetworkConditionProfile::unlimited;
+    QStringList tags;
+    QString bundlePath;
+    QString sshUsername = QStringLiteral("ubuntu");
+    QDateTime createdAt;
+    std::optional<QDateTime> lastBootedAt;
+    QString notes;
+    bool operator==(const VMMachineSpec&) const = default;
+
+    // A new record with its own identifier and MAC address, and the sizes usual for such a guest.
+    static VMMachineSpec forGuest(VMGuestOS guestOS);
+    // Brings a new record within what a machine can be.
+    void normalize();
+
+    static QString generateLocalMACAddress();
+    static QStringList parseTags(const QString& text);
+
+    // The machine's own files.
+    QString diskImagePath() const { return bundlePath + QStringLiteral("/disk.img"); }
+    QString efiVariableStorePath() const { return bundlePath + QStringLiteral("/efi-nvram.bin"); }
+    QString macAuxiliaryStoragePath() const { return bundlePath + QStringLiteral("/macos-aux.img"); }
+    QString macHardwareModelPath() const { return bundlePath + QStringLiteral("/macos-hardware-model.bin"); }
+    QString machineIdentifierPath() const { return bundlePath + QStringLiteral("/machine-id.bin"); }
+    QString savedStatePath() const { return bundlePath + QStringLiteral("/saved-state.vzvmsave"); }
+    QString extraDisksDirectory() const { return bundlePath + QStringLiteral("/Disks"); }
+    QString snapshotsDirectory() const { return bundlePath + QStringLiteral("/Snapshots"); }
+    // File names in records may come from a stranger's archive: these throw Platform::Files::Error for any that would
+    // lead out of the folder.
+    QString extraDiskPath(const VMExtraDisk& disk) const;
+    QString snapshotFilePath(const QString& filename) const;
+
+    quint64 memoryBytes() const;
+    qint64 diskSizeBytes() const;
+    bool hasHibernatedState() const; // looks at the disk
+
+    static void fields(auto& f) {
+        using M = VMMachineSpec;
+        f.required("id", &M::id);
+        f.required("name", &M::name);
+        f.required("guestOS", &M::guestOS);
+        f.field("architecture", &M::architecture);
+        f.field("bootMode", &M::bootMode, [](const M& m) { return usualBootMode(m.guestOS); });
+        f.field("distroLabel", &M::distroLabel, [](const M& m) { return facts(m.guestOS).displayName; });
+        f.required("cpuCount", &M::cpuCount);
+        f.required("memoryGB", &M::memoryGB);
+        f.required("diskSizeGB", &M::diskSizeGB);
+        f.field("displayWidth", &M::displayWidth);
+        f.field("displayHeight", &M::displayHeight);
+        f.field("retinaHiDPI", &M::retinaHiDPI);
+        f.field("networkMode", &M::networkMode);
+        f.field("bridgedInterfaceID", &M::bridgedInterfaceID);
+        f.field("macAddress", &M::macAddress, [](const M&) { return generateLocalMACAddress(); });
+        f.field("enableAudio", &M::enableAudio);
+        f.field("enableClipboardSync", &M::enableClipboardSync);
+        f.field("enableRosettaForLinux", &M::enableRosettaForLinux);
+        f.field("enableRosettaCaching", &M::enableRosettaCaching);
+        f.field("enableNestedVirtualization", &M::enableNestedVirtualization);
+        f.field("enableSerialConsole", &M::enableSerialConsole);
+        f.field("enableUSBController", &M::enableUSBController);
+        f.field("enableSecureBoot", &M::enableSecureBoot);
+        f.field("storageBus", &M::storageBus);
+        f.field("diskIOProfile", &M::diskIOProfile);
+        f.field("autoExpandDisk", &M::autoExpandDisk);
+        f.field("maxAutoExpandDiskGB", &M::maxAutoExpandDiskGB,
+                [](const M& m) { return qMax<qint64>(m.diskSizeGB, 256); });
+        f.then([](M& m) { m.limitAutoExpansion(); });
+        f.field("autoReclaimSSDOnShutdown", &M::autoReclaimSSDOnShutdown);
+        f.field("headlessByDefault", &M::headlessByDefault);
+        f.field("autoRouteThroughTorOnBoot", &M::autoRouteThroughTorOnBoot);
+        f.field("torPreferredExitCountry", &M::torPreferredExitCountry);
+        f.field("isoInstallerPath", &M::isoInstallerPath);
+        f.field("linuxKernelPath", &M::linuxKernelPath);
+        f.field("linuxInitrdPath", &M::linuxInitrdPath);
+        f.field("linuxKernelCmdline", &M::linuxKernelCmdline);
+        f.field("cloudInit", &M::cloudInit);
+        f.field("cloudInitSeedISOPath", &M::cloudInitSeedISOPath);
+        f.field("extraDisks", &M::extraDisks);
+        f.field("nbdDisks", &M::nbdDisks);
+        f.field("portForwards", &M::portForwards);
+        f.field("sharedFolders", &M::sharedFolders);
+        f.field("snapshots", &M::snapshots);
+        f.field("activeSnapshotID", &M::activeSnapshotID);
+        f.field("maxAutoSnapshots", &M::maxAutoSnapshots);
+        f.field("smartGuardIntervalMinutes", &M::smartGuardIntervalMinutes);
+        f.field("smartGuardMaxSnapshots", &M::smartGuardMaxSnapshots);
+        f.field("isLocked", &M::isLocked);
+        f.field("excludeFromTimeMachine", &M::excludeFromTimeMachine);
+        f.field("autoStartOnAppLaunch", &M::autoStartOnAppLaunch);
+        f.field("networkConditionProfile", &M::networkConditionProfile);
+        f.field("tags", &M::tags);
+        f.required("bundlePath", &M::bundlePath);
+        f.field("sshUsername", &M::sshUsername);
+        f.field("createdAt", &M::createdAt, [](const M&) { return currentSecond(); });
+        f.field("lastBootedAt", &M::lastBootedAt);
+        f.field("notes", &M::notes);
+    }
+
+private:
+    static VMBootMode usualBootMode(VMGuestOS guestOS);
+    static QDateTime currentSecond(); // files hold whole seconds
+    void limitAutoExpansion();
+};

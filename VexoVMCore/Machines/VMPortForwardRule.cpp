@@ -1,0 +1,12 @@
+#include "VexoVMCore/Machines/VMPortForwardRule.h"
+
+const QList<VMPortForwardRule::Preset>& VMPortForwardRule::quickPresets() {
+    static const QList<Preset> presets{
+        {QStringLiteral("SSH"), 2222, 22},           {QStringLiteral("HTTP Web"), 8080, 80},
+        {QStringLiteral("HTTPS"), 8443, 443},        {QStringLiteral("Dev Server"), 3000, 3000},
+        {QStringLiteral("PostgreSQL"), 5433, 5432},  {QStringLiteral("MySQL"), 3307, 3306},
+        {QStringLiteral("Redis"), 6380, 6379},       {QStringLiteral("Windows RDP"), 3390, 3389},
+        {QStringLiteral("Android ADB"), 5555, 5555}, {QStringLiteral("Home Assistant"), 8123, 8123},
+    };
+    return presets;
+}

@@ -1,0 +1,29 @@
+#pragma once
+#include <QList>
+#include <QString>
+#include <QUuid>
+
+// One TCP port of the host that leads to a port of the guest.
+struct VMPortForwardRule {
+    QUuid id;
+    QString label;
+    quint16 hostPort = 0, guestPort = 0;
+    bool bindAllInterfaces = false;
+    bool enabled = true;
+    bool operator==(const VMPortForwardRule&) const = default;
+
+    struct Preset {
+        QString label;
+        quint16 host, guest;
+    };
+    static const QList<Preset>& quickPresets();
+
+    static void fields(auto& f) {
+        f.required("id", &VMPortForwardRule::id);
+        f.required("label", &VMPortForwardRule::label);
+        f.required("hostPort", &VMPortForwardRule::hostPort);
+        f.required("guestPort", &VMPortForwardRule::guestPort);
+        f.required("bindAllInterfaces", &VMPortForwardRule::bindAllInterfaces);
+        f.required("enabled", &VMPortForwardRule::enabled);
+    }
+};

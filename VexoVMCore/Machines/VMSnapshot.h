@@ -1,0 +1,35 @@
+#pragma once
+#include <QDateTime>
+#include <QString>
+#include <QUuid>
+#include <optional>
+
+// A saved point of a machine. Its files lie in the machine's snapshots folder: open them by
+// VMMachineSpec::snapshotFilePath().
+struct VMSnapshot {
+    QUuid id;
+    std::optional<QUuid> parentSnapshotID;
+    QString name, notes;
+    QDateTime createdAt;
+    QString diskCloneFilename;
+    std::optional<QString> nvramCloneFilename, auxCloneFilename, savedStateCloneFilename;
+    bool usedAPFSClone = false; // the disk shares its blocks with the original
+    qint64 logicalDiskBytes = 0;
+    bool operator==(const VMSnapshot&) const = default;
+
+    bool includesLiveRAMState() const { return savedStateCloneFilename.has_value(); }
+
+    static void fields(auto& f) {
+        f.required("id", &VMSnapshot::id);
+        f.field("parentSnapshotID", &VMSnapshot::parentSnapshotID);
+        f.required("name", &VMSnapshot::name);
+        f.required("notes", &VMSnapshot::notes);
+        f.required("createdAt", &VMSnapshot::createdAt);
+        f.required("diskCloneFilename", &VMSnapshot::diskCloneFilename);
+        f.field("nvramCloneFilename", &VMSnapshot::nvramCloneFilename);
+        f.field("auxCloneFilename", &VMSnapshot::auxCloneFilename);
+        f.field("savedStateCloneFilename", &VMSnapshot::savedStateCloneFilename);
+        f.required("usedAPFSClone", &VMSnapshot::usedAPFSClone);
+        f.required("logicalDiskBytes", &VMSnapshot::logicalDiskBytes);
+    }
+};
