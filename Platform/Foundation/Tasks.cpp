@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Tasks.h"
+#include <future>
 
 namespace Platform {
 
@@ -34,6 +35,12 @@ SerialQueue::~SerialQueue() { m_pool.waitForDone(); }
 
 void SerialQueue::async(std::function<void()> work) { m_pool.start(std::move(work)); }
 
-void SerialQueue::sync(const std::function<void()>& work) { QtConcurrent::run(&m_pool, work).waitForFinished(); }
+void SerialQueue::sync(const std::function<void()>& work) {
+    // Not by waiting for a QFuture: that would run the work on the waiting thread, beside what the queue is doing.
+    std::packaged_task<void()> task(work);
+    auto done = task.get_future();
+    m_pool.start([&task] { task(); });
+    done.get();
+}
 
 } // namespace Platform
