@@ -1,0 +1,44 @@
+#pragma once
+#include <QImage>
+#include <QPoint>
+#include <QRegion>
+#include <QString>
+#include <functional>
+#include <memory>
+
+namespace Platform {
+
+// A guest's screen, keyboard, pointer and clipboard, without a window: a widget draws it, a test looks at it. Used on
+// the main thread; get one from VirtualMachine::openDisplay().
+class GuestDisplay {
+public:
+    explicit GuestDisplay(int socket); // a connected one, which it takes over
+    ~GuestDisplay();
+    GuestDisplay(const GuestDisplay&) = delete;
+    GuestDisplay& operator=(const GuestDisplay&) = delete;
+
+    QSize size() const; // empty until the first picture
+    // Lends the current picture; keep nothing of it. `copy()` makes a picture to keep.
+    void draw(const std::function<void(const QImage&)>& painter) const;
+    QImage copy() const;
+
+    std::function<void(const QRegion& damage)> onDamage;
+    std::function<void(QSize)> onResize;
+    std::function<void(const QImage& shape, QPoint hotSpot)> onCursor; // the guest's pointer; null: hidden
+    std::function<void(const QString& text)> onClipboard;              // the guest copied a text
+    std::function<void()> onClose;                                     // the machine ended
+
+    // Keys by their place on the keyboard, as <linux/input-event-codes.h> numbers them: KEY_A is the key right of
+    // Caps Lock whatever is printed on it. (A Qt key event's nativeScanCode() is 8 higher.)
+    void key(int code, bool pressed);
+    void pointer(QPoint position, Qt::MouseButtons buttons);
+    void scroll(QPoint position, Qt::MouseButtons buttons, int steps); // up is positive
+    void setClipboard(const QString& text);                            // the guest may paste it
+    void requestSize(QSize pixels);
+
+private:
+    struct Connection;
+    std::shared_ptr<Connection> m;
+};
+
+} // namespace Platform
