@@ -1,0 +1,98 @@
+#pragma once
+#include "VexoVMCore/Disks/VMDiskError.h"
+#include "VexoVMCore/Disks/VMDiskWork.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+// What is done to the files of machines at rest. Everything that takes a VMDiskWork can take long: call it by
+// Platform::inBackground(). Whoever passes a claim on keeps it until the machine's record says what was done:
+//
+//   const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::snapshot);
+//   const VMSnapshot made = co_await Platform::inBackground([=] { return createSnapshot(claim, machine, name, notes);
+//   });
+//
+// Sizes in GB count 2^30 bytes. Failures are VMDiskError, Platform::Files::Error or VMDiskWorkStopped.
+namespace DiskAndAPFSSnapshotEngine {
+
+// Disk images: raw files whose unwritten ranges are holes.
+void createSparseRawDisk(const QString& path, qint64 sizeGB);
+void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint64 newSizeGB);
+qint64 logicalFileSizeBytes(const QString& path); // 0 when it can't be read, as below
+qint64 actualAllocatedBytes(const QString& path);
+// True when the copy shares its blocks with the original, false when it is a full one.
+bool cloneFileAPFS(const QString& from, const QString& to, const VMDiskWork& work = {});
+VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
+                                qint64 sizeGB, bool readOnly);
+
+// Snapshots. The caller inserts a new record at the front of the machine's list.
+VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
+                          const QString& notes, const VMDiskWork& work = {});
+// True when the machine is hibernated afterwards. The snapshot's memory comes back only if no disk that the snapshot
+// doesn't hold was written since.
+bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
+                     const VMDiskWork& work = {});
+VMMachineSpec branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
+                                        const VMMachineSpec& source, const QString& newName, const QString& storageRoot,
+                                        const VMDiskWork& work = {});
+// Takes a snapshot out of the machine's record: its children and the active mark move to its parent.
+void removeSnapshotRecord(VMMachineSpec& machine, const QUuid& snapshotID);
+// Takes the oldest automatic snapshots beyond the machine's limit out of its record and returns them.
+QList<VMSnapshot> enforceAutoSnapshotRetention(VMMachineSpec& machine);
+// Next to either: a snapshot's files, which no record names any more. Also while the machine runs.
+void deleteSnapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine);
+
+// Burner runs boot from a copy of the machine that is thrown away. Returns the copy's folder, laid out like a bundle.
+QString prepareBurnerClone(const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work = {});
+// At launch: removes the workspaces that an earlier process left, and says how many.
+int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines);
+// At launch: removes what an earlier process was making in the storage folder when it died.
+void sweepUnfinishedBundles(const QString& storageRoot);
+
+// Portable archives (.vexovm.tar.gz).
+void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
+                         const VMDiskWork& work = {});
+VMMachineSpec importBundleArchive(const QString& archive, const QString& storageRoot, const VMDiskWork& work = {});
+
+// Disk images of other products.
+bool isExternalVirtualDiskFormat(const QString& path);
+bool requiresQemuImgConversion(const QString& path);
+void convertExternalDiskToRaw(const QString& source, const QString& destination,
+                              const std::optional<QString>& qemuImgPath, const VMDiskWork& work = {});
+// Returns the size of the disk in GB, for the machine's record.
+qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source, const QString& destination,
+                              qint64 targetDiskSizeGB, const std::optional<QString>& qemuImgPath,
+                              const VMDiskWork& work = {});
+
+// Gives the host back the blocks of a disk that read as zeros. Ends early, with what it has done so far, when it is
+// stopped or a start asks for the machine.
+struct DiskCompactionResult {
+    qint64 logicalBytes = 0, beforeAllocatedBytes = 0, afterAllocatedBytes = 0;
+    qint64 reclaimedBytes() const { return qMax(0, beforeAllocatedBytes - afterAllocatedBytes); }
+    bool operator==(const DiskCompactionResult&) const = default;
+};
+DiskCompactionResult compactSparseRawDisk(const VMMachineClaim& claim, const QString& path,
+                                          const VMDiskWork& work = {});
+
+// Growth of a disk that is nearly full.
+struct AutoExpandDiskDecision {
+    bool shouldExpand = false;
+    qint64 currentSizeGB = 4, targetSizeGB = 4, allocatedBytes = 0;
+    double usedFraction = 0;
+    bool operator==(const AutoExpandDiskDecision&) const = default;
+};
+struct AutoExpandDiskQuestion {
+    qint64 currentSizeGB = 4, maxAutoExpandDiskGB = 256, allocatedBytes = 0, hostFreeBytes = 0;
+    bool autoExpandEnabled = true;
+    qint64 stepGB = 32;
+    double triggerThreshold = 0.85;
+};
+AutoExpandDiskDecision evaluateAutoExpand(const AutoExpandDiskQuestion& question);
+// The caller stores the target size in the machine's record when the disk was grown.
+AutoExpandDiskDecision autoExpandDiskIfNeeded(const VMMachineClaim& claim, const VMMachineSpec& machine,
+                                              qint64 hostFreeBytes);
+
+// Commands for the guest's shell: let the root file system fill a grown disk, and report freed blocks to the host.
+QString renderGuestGrowPartitionCommand(VMGuestOS guestOS);
+QString renderGuestTrimCommand(VMGuestOS guestOS);
+
+} // namespace DiskAndAPFSSnapshotEngine

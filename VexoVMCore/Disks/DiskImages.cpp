@@ -1,0 +1,52 @@
+#include "Platform/Foundation/Descriptor.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/SparseFile.h"
+#include <QFileInfo>
+#include <fcntl.h>
+
+namespace DiskAndAPFSSnapshotEngine {
+
+static constexpr qint64 largestGB = 4096;
+
+void createSparseRawDisk(const QString& path, qint64 sizeGB) {
+    if (sizeGB < 1 || sizeGB > largestGB) throw VMDiskError::invalidSize(sizeGB);
+    NewFile file(path);
+    if (::ftruncate(file.descriptor(), sizeGB << 30) != 0) throw VMDiskError::sparseCreationFailed(qt_error_string());
+    file.sync();
+    file.commit();
+}
+
+void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint64 newSizeGB) {
+    claim.mustCover(path);
+    if (!QFileInfo::exists(path)) throw VMDiskError::sourceDiskMissing(path);
+    const qint64 currentGB = qMax(logicalFileSizeBytes(path) >> 30, 1);
+    if (newSizeGB <= currentGB) throw VMDiskError::shrinkNotSupported(currentGB, newSizeGB);
+    if (newSizeGB > largestGB) throw VMDiskError::invalidSize(newSizeGB);
+    const Platform::Descriptor file(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
+    if (!file || ::ftruncate(file.get(), newSizeGB << 30) != 0)
+        throw VMDiskError::sparseCreationFailed(qt_error_string());
+}
+
+qint64 logicalFileSizeBytes(const QString& path) { return SparseFile::size(path).logical; }
+qint64 actualAllocatedBytes(const QString& path) { return SparseFile::size(path).allocated; }
+
+bool cloneFileAPFS(const QString& from, const QString& to, const VMDiskWork& work) {
+    FileCopies copy;
+    copy.add(from, to);
+    copy.copy(work);
+    copy.sync();
+    copy.commit();
+    return copy.sharesBlocks();
+}
+
+VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
+                                qint64 sizeGB, bool readOnly) {
+    claim.mustCover(machine.bundlePath);
+    VMExtraDisk disk{.id = QUuid::createUuid(), .sizeGB = sizeGB, .readOnly = readOnly};
+    disk.name = name.trimmed().isEmpty() ? QStringLiteral("Data Disk") : name;
+    disk.filename = QStringLiteral("extra-%1.img").arg(disk.id.toString(QUuid::WithoutBraces).left(8));
+    createSparseRawDisk(machine.extraDiskPath(disk), sizeGB);
+    return disk;
+}
+
+} // namespace DiskAndAPFSSnapshotEngine

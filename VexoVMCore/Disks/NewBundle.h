@@ -1,0 +1,28 @@
+#pragma once
+#include "VexoVMCore/Disks/SparseFile.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QTemporaryDir>
+
+// A machine bundle in the making. It lies hidden in the storage folder until it is whole, and vanishes if that fails.
+class NewBundle {
+public:
+    explicit NewBundle(const QString& storageRoot);
+    QString path(const QString& name) const { return m_folder.filePath(name); }
+
+    // The files of a bundle that any machine made from it needs as well.
+    void addHardwareAndExtraDisks(const VMMachineSpec& source);
+    FileCopies copies;
+
+    // Gives the folder its name and returns its path.
+    QString commit(const QString& machineName, const QUuid& id);
+
+    // A record for a machine made from another: an identity of its own, and nothing that belongs to the other's past
+    // or that the user must choose for each machine.
+    static VMMachineSpec recordFrom(const VMMachineSpec& source);
+
+    static void sweep(const QString& storageRoot); // what an earlier process left
+
+private:
+    QString m_storageRoot;
+    QTemporaryDir m_folder;
+};

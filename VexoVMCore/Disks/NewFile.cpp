@@ -1,0 +1,42 @@
+#include "VexoVMCore/Disks/NewFile.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
+#include <QFileInfo>
+#include <fcntl.h>
+#include <unistd.h>
+
+using Platform::Files::Error;
+
+NewFile::NewFile(const QString& path) : m_path(path) {
+    const QString folder = QFileInfo(path).absolutePath();
+    Platform::Files::makeFolder(folder);
+    m_file.setFileTemplate(folder + QStringLiteral("/.XXXXXX.part"));
+    if (!m_file.open()) throw Error(path, m_file.errorString());
+}
+
+void NewFile::write(const char* bytes, qint64 size) {
+    while (size > 0) {
+        const ssize_t written = ::write(descriptor(), bytes, size_t(size));
+        if (written < 0 && errno == EINTR) continue;
+        if (written < 0) throw Error(m_path, qt_error_string());
+        bytes += written;
+        size -= written;
+    }
+}
+
+void NewFile::sync() {
+    if (::fsync(descriptor()) != 0) throw Error(m_path, qt_error_string());
+}
+
+void NewFile::commit() {
+    const QString name = m_file.fileName(); // a file without a name gets one here
+    if (name.isEmpty() || ::rename(QFile::encodeName(name).constData(), QFile::encodeName(m_path).constData()) != 0)
+        throw Error(m_path, name.isEmpty() ? m_file.errorString() : qt_error_string());
+    m_file.setAutoRemove(false);
+    syncFolder(QFileInfo(m_path).absolutePath());
+}
+
+void syncFolder(const QString& path) {
+    const Platform::Descriptor folder(::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (folder) ::fsync(folder.get());
+}

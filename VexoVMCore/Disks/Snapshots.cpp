@@ -1,0 +1,150 @@
+#include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/BurnerSessions.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/NewBundle.h"
+#include <QFileInfo>
+
+namespace DiskAndAPFSSnapshotEngine {
+
+VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
+                          const QString& notes, const VMDiskWork& work) {
+    claim.mustCover(machine.bundlePath);
+    VMSnapshot snapshot{.id = QUuid::createUuid(), .parentSnapshotID = machine.activeSnapshotID, .notes = notes};
+    snapshot.name = name.trimmed().isEmpty() ? QStringLiteral("Snapshot") : name;
+    snapshot.createdAt = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
+
+    FileCopies copies;
+    const QString prefix = QStringLiteral("snap-%1-").arg(snapshot.id.toString(QUuid::WithoutBraces).left(8));
+    const auto addIfPresent = [&](const QString& file, const char* suffix) -> std::optional<QString> {
+        const QString copyName = prefix + QLatin1StringView(suffix);
+        if (!copies.addIfPresent(file, machine.snapshotFilePath(copyName))) return {};
+        return copyName;
+    };
+    snapshot.diskCloneFilename = prefix + QStringLiteral("disk.img");
+    copies.add(machine.diskImagePath(), machine.snapshotFilePath(snapshot.diskCloneFilename));
+    snapshot.nvramCloneFilename = addIfPresent(machine.efiVariableStorePath(), "efi.bin");
+    snapshot.auxCloneFilename = addIfPresent(machine.macAuxiliaryStoragePath(), "aux.img");
+    snapshot.savedStateCloneFilename = addIfPresent(machine.savedStatePath(), "state.vzvmsave");
+
+    copies.copy(work);
+    copies.sync();
+    try {
+        copies.commit();
+    } catch (...) {
+        deleteSnapshotFiles(snapshot, machine);
+        throw;
+    }
+    snapshot.usedAPFSClone = copies.sharesBlocks();
+    snapshot.logicalDiskBytes = actualAllocatedBytes(machine.diskImagePath());
+    return snapshot;
+}
+
+// Guests keep parts of their file systems in memory: it may only be resumed over the disks that it left. The extra
+// disks aren't in the snapshot, so they must be as they were, and nobody can say that of a disk on the network.
+static bool memoryFitsDisks(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    if (!snapshot.savedStateCloneFilename) return false;
+    const QFileInfo memory(machine.snapshotFilePath(*snapshot.savedStateCloneFilename));
+    const auto changed = [&](const VMExtraDisk& disk) {
+        const QFileInfo file(machine.extraDiskPath(disk));
+        return !disk.readOnly && file.exists() && file.lastModified() > memory.lastModified();
+    };
+    return memory.exists() && std::none_of(machine.extraDisks.begin(), machine.extraDisks.end(), changed) &&
+           std::all_of(machine.nbdDisks.begin(), machine.nbdDisks.end(),
+                       [](const auto& disk) { return disk.readOnly; });
+}
+
+static void moveFile(const QString& from, const QString& to) {
+    if (::rename(QFile::encodeName(from).constData(), QFile::encodeName(to).constData()) != 0)
+        throw Platform::Files::Error(from, qt_error_string());
+}
+
+bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
+                     const VMDiskWork& work) {
+    claim.mustCover(machine.bundlePath);
+    FileCopies files, memory;
+    if (snapshot.nvramCloneFilename)
+        files.addIfPresent(machine.snapshotFilePath(*snapshot.nvramCloneFilename), machine.efiVariableStorePath());
+    if (snapshot.auxCloneFilename)
+        files.addIfPresent(machine.snapshotFilePath(*snapshot.auxCloneFilename), machine.macAuxiliaryStoragePath());
+    files.add(machine.snapshotFilePath(snapshot.diskCloneFilename), machine.diskImagePath()); // changes last
+    const bool resumes = memoryFitsDisks(snapshot, machine);
+    if (resumes) memory.add(machine.snapshotFilePath(*snapshot.savedStateCloneFilename), machine.savedStatePath());
+    for (FileCopies* copies : {&files, &memory}) {
+        copies->copy(work);
+        copies->sync();
+    }
+
+    // The old memory must be gone before the disk that it fits. It waits where every launch cleans up.
+    const QString aside = burnerSessionsFolder(machine) + QStringLiteral("/replaced-memory");
+    const bool hadMemory = machine.hasHibernatedState();
+    if (hadMemory) {
+        Platform::Files::makeFolder(burnerSessionsFolder(machine));
+        moveFile(machine.savedStatePath(), aside);
+        syncFolder(machine.bundlePath);
+    }
+    try {
+        files.commit();
+    } catch (...) {
+        if (hadMemory) moveFile(aside, machine.savedStatePath());
+        throw;
+    }
+    QFile::remove(aside);
+    memory.commit();
+    return resumes;
+}
+
+VMMachineSpec branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
+                                        const VMMachineSpec& source, const QString& newName, const QString& storageRoot,
+                                        const VMDiskWork& work) {
+    claim.mustCover(source.bundlePath);
+    VMMachineSpec spec = NewBundle::recordFrom(source);
+    spec.name = newName.trimmed();
+    if (spec.name.isEmpty()) spec.name = source.name + QStringLiteral(" — ") + snapshot.name;
+    spec.notes = QStringLiteral("Branched from '%1' snapshot '%2'").arg(source.name, snapshot.name);
+    spec.normalize();
+
+    NewBundle bundle(storageRoot);
+    const auto saved = [&](const std::optional<QString>& clone, const QString& live) {
+        bundle.copies.addIfPresent(clone ? source.snapshotFilePath(*clone) : live,
+                                   bundle.path(QFileInfo(live).fileName()));
+    };
+    bundle.copies.add(source.snapshotFilePath(snapshot.diskCloneFilename), bundle.path(QStringLiteral("disk.img")));
+    saved(snapshot.nvramCloneFilename, source.efiVariableStorePath());
+    saved(snapshot.auxCloneFilename, source.macAuxiliaryStoragePath());
+    if (memoryFitsDisks(snapshot, source)) saved(snapshot.savedStateCloneFilename, source.savedStatePath());
+    bundle.addHardwareAndExtraDisks(source);
+    bundle.copies.copy(work);
+    spec.bundlePath = bundle.commit(spec.name, spec.id);
+    return spec;
+}
+
+void removeSnapshotRecord(VMMachineSpec& machine, const QUuid& snapshotID) {
+    const auto found = std::find_if(machine.snapshots.begin(), machine.snapshots.end(),
+                                    [&](const VMSnapshot& snapshot) { return snapshot.id == snapshotID; });
+    if (found == machine.snapshots.end()) return;
+    const std::optional<QUuid> parent = found->parentSnapshotID;
+    machine.snapshots.erase(found);
+    for (VMSnapshot& snapshot : machine.snapshots)
+        if (snapshot.parentSnapshotID == snapshotID) snapshot.parentSnapshotID = parent;
+    if (machine.activeSnapshotID == snapshotID) machine.activeSnapshotID = parent;
+}
+
+QList<VMSnapshot> enforceAutoSnapshotRetention(VMMachineSpec& machine) {
+    const auto isAutomatic = [](const VMSnapshot& snapshot) {
+        const QString mark = QStringLiteral("Auto ");
+        return snapshot.name.startsWith(mark) || snapshot.notes.startsWith(mark);
+    };
+    QList<VMSnapshot> automatic; // the newest first, like the machine's list
+    std::copy_if(machine.snapshots.begin(), machine.snapshots.end(), std::back_inserter(automatic), isAutomatic);
+    const QList<VMSnapshot> excess = automatic.mid(qMax(machine.maxAutoSnapshots, 1));
+    for (const VMSnapshot& snapshot : excess) removeSnapshotRecord(machine, snapshot.id);
+    return excess;
+}
+
+void deleteSnapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    for (const auto& name : {std::optional(snapshot.diskCloneFilename), snapshot.nvramCloneFilename,
+                             snapshot.auxCloneFilename, snapshot.savedStateCloneFilename})
+        if (name) QFile::remove(machine.snapshotFilePath(*name));
+}
+
+} // namespace DiskAndAPFSSnapshotEngine

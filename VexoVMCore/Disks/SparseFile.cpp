@@ -1,0 +1,107 @@
+#include "VexoVMCore/Disks/SparseFile.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/VMDiskError.h"
+#include <QFileInfo>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+
+namespace SparseFile {
+
+Size size(const QString& path) {
+    struct stat info;
+    if (::stat(QFile::encodeName(path).constData(), &info) != 0) return {};
+    return {info.st_size, info.st_blocks * 512};
+}
+
+void forEachRegion(int descriptor, qint64 size, const std::function<void(qint64, qint64, bool)>& region) {
+    for (qint64 position = 0; position < size;) {
+        qint64 data = ::lseek(descriptor, position, SEEK_DATA);
+        if (data < 0 && errno != ENXIO) data = position; // no such question here: all of it is data
+        if (data < 0 || data > size) data = size;
+        if (data > position) region(position, data, false);
+        if (data == size) return;
+        qint64 hole = ::lseek(descriptor, data, SEEK_HOLE);
+        if (hole <= data || hole > size) hole = size;
+        region(data, hole, true);
+        position = hole;
+    }
+}
+
+void release(int descriptor, qint64 from, qint64 to) {
+    // Where the file system can't, the blocks just stay allocated.
+    if (from < to) (void)!::fallocate(descriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, from, to - from);
+}
+
+} // namespace SparseFile
+
+static void writeAt(int descriptor, const char* bytes, qint64 size, qint64 position) {
+    while (size > 0) {
+        const ssize_t written = ::pwrite(descriptor, bytes, size_t(size), position);
+        if (written < 0 && errno == EINTR) continue;
+        if (written < 0) throw VMDiskError::cloneFailed(qt_error_string());
+        bytes += written;
+        size -= written;
+        position += written;
+    }
+}
+
+// True when the copy shares its blocks.
+static bool copyContents(int from, int to, VMDiskMeter& meter) {
+    struct stat info;
+    if (::fstat(from, &info) != 0) throw VMDiskError::cloneFailed(qt_error_string());
+    if (::ioctl(to, FICLONE, from) == 0) {
+        meter.advance(info.st_blocks * 512);
+        return true;
+    }
+    if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(qt_error_string());
+    ::posix_fadvise(from, 0, 0, POSIX_FADV_SEQUENTIAL);
+    std::vector<char> buffer(1 << 20);
+    SparseFile::forEachRegion(from, info.st_size, [&](qint64 position, qint64 end, bool isData) {
+        while (isData && position < end) {
+            const ssize_t count =
+                ::pread(from, buffer.data(), size_t(qMin<qint64>(buffer.size(), end - position)), position);
+            if (count < 0 && errno == EINTR) continue;
+            if (count < 0) throw VMDiskError::cloneFailed(qt_error_string());
+            if (count == 0) throw VMDiskError::cloneFailed(QStringLiteral("The file became shorter meanwhile."));
+            writeAt(to, buffer.data(), count, position);
+            position += count;
+            meter.advance(count);
+        }
+    });
+    return false;
+}
+
+void FileCopies::add(const QString& from, const QString& to) { m_copies.push_back({from, to, nullptr}); }
+
+bool FileCopies::addIfPresent(const QString& from, const QString& to) {
+    const bool present = QFileInfo::exists(from);
+    if (present) add(from, to);
+    return present;
+}
+
+void FileCopies::copy(const VMDiskWork& work) {
+    qint64 total = 0;
+    for (const Copy& copy : m_copies) {
+        if (!QFileInfo::exists(copy.from)) throw VMDiskError::sourceDiskMissing(copy.from);
+        total += SparseFile::size(copy.from).allocated;
+    }
+    VMDiskMeter meter(work, total);
+    for (Copy& copy : m_copies) {
+        const Platform::Descriptor from(
+            ::open(QFile::encodeName(copy.from).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+        if (!from) throw VMDiskError::cloneFailed(qt_error_string());
+        copy.file = std::make_unique<NewFile>(copy.to);
+        copy.shared = copyContents(from.get(), copy.file->descriptor(), meter);
+    }
+}
+
+void FileCopies::sync() {
+    for (Copy& copy : m_copies) copy.file->sync();
+}
+
+void FileCopies::commit() {
+    for (Copy& copy : m_copies) copy.file->commit();
+}

@@ -1,0 +1,41 @@
+#pragma once
+#include "VexoVMCore/Disks/NewFile.h"
+#include "VexoVMCore/Disks/VMDiskWork.h"
+#include <memory>
+#include <vector>
+
+// Files with holes: what they take, and how they are copied without filling the holes.
+namespace SparseFile {
+
+struct Size {
+    qint64 logical = 0, allocated = 0;
+};
+Size size(const QString& path); // zeros when it can't be read
+
+// Calls `region(from, to, isData)` for each stretch of data and each hole, in order.
+void forEachRegion(int descriptor, qint64 size, const std::function<void(qint64 from, qint64 to, bool isData)>& region);
+
+void release(int descriptor, qint64 from, qint64 to); // gives the range's blocks back: it reads as zeros
+
+} // namespace SparseFile
+
+// Copies that belong together: all of them arrive, or none. They share their blocks with the originals where the file
+// system can.
+class FileCopies {
+public:
+    void add(const QString& from, const QString& to);
+    bool addIfPresent(const QString& from, const QString& to);
+
+    void copy(const VMDiskWork& work); // the targets are untouched so far
+    void sync();                       // a copy that is to be kept reaches the disk before it gets its name
+    void commit();                     // each target changes in one step
+    bool sharesBlocks(qsizetype index = 0) const { return m_copies[size_t(index)].shared; }
+
+private:
+    struct Copy {
+        QString from, to;
+        std::unique_ptr<NewFile> file;
+        bool shared = false;
+    };
+    std::vector<Copy> m_copies;
+};

@@ -1,0 +1,36 @@
+#pragma once
+#include "Platform/Foundation/Error.h"
+#include <QElapsedTimer>
+#include <functional>
+#include <stop_token>
+
+// How a long operation on disks is watched and stopped. All of them block: call them by Platform::inBackground().
+// One that is stopped throws VMDiskWorkStopped and leaves nothing behind.
+struct VMDiskWork {
+    std::stop_token stop;
+    std::function<void(qint64 done, qint64 total)> progress; // bytes; on the working thread, some ten times a second
+};
+
+class VMDiskWorkStopped : public Platform::Error {
+public:
+    VMDiskWorkStopped() : Platform::Error(QStringLiteral("The operation was cancelled.")) {}
+};
+
+// Counts the bytes of one operation.
+class VMDiskMeter {
+public:
+    VMDiskMeter(const VMDiskWork& work, qint64 total) : m_work(work), m_total(total) { m_sinceReport.start(); }
+
+    void advance(qint64 bytes) {
+        if (m_work.stop.stop_requested()) throw VMDiskWorkStopped();
+        m_done = qMin(m_done + bytes, m_total);
+        if (!m_work.progress || (m_done < m_total && m_sinceReport.elapsed() < 100)) return;
+        m_sinceReport.restart();
+        m_work.progress(m_done, m_total);
+    }
+
+private:
+    const VMDiskWork& m_work;
+    qint64 m_done = 0, m_total;
+    QElapsedTimer m_sinceReport;
+};

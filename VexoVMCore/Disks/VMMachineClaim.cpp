@@ -1,0 +1,88 @@
+#include "VexoVMCore/Disks/VMMachineClaim.h"
+#include <QDir>
+#include <QHash>
+#include <condition_variable>
+#include <mutex>
+#include <stdexcept>
+
+using Use = VMMachineClaim::Use;
+
+namespace {
+struct Claims {
+    std::mutex mutex;
+    std::condition_variable freed;
+    QHash<QString, std::pair<Use, std::stop_source>> holders; // by bundle path
+};
+Claims& claims() {
+    static auto* all = new Claims; // outlives static objects that hold a claim
+    return *all;
+}
+
+QString problem(Use holder) {
+    switch (holder) {
+    case Use::running: return QStringLiteral("This machine is busy: it is running.");
+    case Use::compacting: return QStringLiteral("This machine is busy: its disk is being compacted.");
+    case Use::importing: return QStringLiteral("This machine is busy: a disk is being imported into it.");
+    case Use::growing: return QStringLiteral("This machine is busy: its disks are being changed.");
+    case Use::cloning: return QStringLiteral("This machine is busy: it is being cloned.");
+    case Use::exporting: return QStringLiteral("This machine is busy: it is being exported.");
+    case Use::snapshot: return QStringLiteral("This machine is busy: a snapshot is being taken or restored.");
+    case Use::deleting: return QStringLiteral("This machine is being deleted.");
+    }
+    Q_UNREACHABLE();
+}
+} // namespace
+
+VMMachineBusy::VMMachineBusy(Use holder) : Platform::Error(problem(holder)), holder(holder) {}
+
+struct VMMachineClaim::Holder {
+    QString path;
+    std::stop_token giveWay;
+
+    // With the claims locked.
+    static std::shared_ptr<Holder> add(const QString& path, Use use) {
+        const auto found = claims().holders.constFind(path);
+        if (found != claims().holders.constEnd()) throw VMMachineBusy(found->first);
+        std::stop_source source;
+        claims().holders.insert(path, {use, source});
+        return std::make_shared<Holder>(path, source.get_token());
+    }
+    Holder(QString path, std::stop_token giveWay) : path(std::move(path)), giveWay(std::move(giveWay)) {}
+    Holder(const Holder&) = delete;
+    ~Holder() {
+        {
+            const std::lock_guard lock(claims().mutex);
+            claims().holders.remove(path);
+        }
+        claims().freed.notify_all();
+    }
+};
+
+VMMachineClaim VMMachineClaim::take(const QString& bundlePath, Use use) {
+    const std::lock_guard lock(claims().mutex);
+    VMMachineClaim claim;
+    claim.m_holder = Holder::add(QDir::cleanPath(bundlePath), use);
+    return claim;
+}
+
+VMMachineClaim VMMachineClaim::takeForStart(const QString& bundlePath) {
+    const QString path = QDir::cleanPath(bundlePath);
+    std::unique_lock lock(claims().mutex);
+    claims().freed.wait(lock, [&] {
+        const auto found = claims().holders.find(path);
+        if (found == claims().holders.end() || found->first != Use::compacting) return true;
+        found->second.request_stop();
+        return false;
+    });
+    VMMachineClaim claim;
+    claim.m_holder = Holder::add(path, Use::running);
+    return claim;
+}
+
+void VMMachineClaim::mustCover(const QString& path) const {
+    const QString clean = QDir::cleanPath(path);
+    if (clean != m_holder->path && !clean.startsWith(m_holder->path + u'/'))
+        throw std::logic_error("a machine's files are opened by the claim of another");
+}
+
+std::stop_token VMMachineClaim::giveWay() const { return m_holder->giveWay; }

@@ -1,0 +1,31 @@
+#pragma once
+#include "Platform/Foundation/Error.h"
+#include <memory>
+#include <stop_token>
+
+// The right to open a machine's files. One holder has it at a time, and whatever reads or changes the files of a
+// machine at rest asks for the claim as proof. Copies are the same claim; the machine is free when the last is gone.
+class VMMachineClaim {
+public:
+    enum class Use { running, compacting, importing, growing, cloning, exporting, snapshot, deleting };
+
+    // Throws VMMachineBusy at once if the machine is taken.
+    static VMMachineClaim take(const QString& bundlePath, Use use);
+    // Takes a machine to start it. A compaction gives way at its next chunk, which this waits for: call it by
+    // Platform::inBackground().
+    static VMMachineClaim takeForStart(const QString& bundlePath);
+
+    // Throws std::logic_error unless the path is the claimed bundle or something in it.
+    void mustCover(const QString& path) const;
+    std::stop_token giveWay() const; // a start waits for this machine
+
+private:
+    struct Holder;
+    std::shared_ptr<Holder> m_holder;
+};
+
+class VMMachineBusy : public Platform::Error {
+public:
+    explicit VMMachineBusy(VMMachineClaim::Use holder);
+    VMMachineClaim::Use holder;
+};

@@ -1,0 +1,119 @@
+#include "VexoVMCore/Disks/VMManagerService.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/NewBundle.h"
+#include <QDir>
+
+VMManagerService::CreationRequest::CreationRequest(VMGuestOS guestOS) : guestOS(guestOS) {
+    const auto& usual = facts(guestOS);
+    cpuCount = usual.defaultCPUCount;
+    memoryGB = usual.defaultMemoryGB;
+    diskSizeGB = usual.defaultDiskSizeGB;
+}
+
+static const QString bundleExtension = QStringLiteral(".vexovm");
+
+static QString osWord(VMGuestOS guestOS) {
+    switch (guestOS) {
+    case VMGuestOS::macOS: return QStringLiteral("macOS");
+    case VMGuestOS::linux: return QStringLiteral("Linux");
+    case VMGuestOS::windows: return QStringLiteral("Windows");
+    case VMGuestOS::bsd: return QStringLiteral("BSD");
+    case VMGuestOS::android: return QStringLiteral("Android");
+    case VMGuestOS::other: return QStringLiteral("Other");
+    }
+    Q_UNREACHABLE();
+}
+
+VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, const QString& storageRoot,
+                                              const HostVirtualizationCapabilities& host) {
+    VMMachineSpec spec = VMMachineSpec::forGuest(request.guestOS);
+    spec.name = request.name.trimmed();
+    if (spec.name.isEmpty()) spec.name = osWord(request.guestOS) + QStringLiteral(" VM");
+
+    const qint64 memoryLimit = qint64(qMax<quint64>(host.maxAllowedMemoryBytes, 2ull << 30) >> 30);
+    spec.cpuCount = qMin(qMax(request.cpuCount, host.minAllowedCPUCount), host.maxAllowedCPUCount);
+    spec.memoryGB = qMin(qMax<qint64>(request.memoryGB, 1), memoryLimit);
+    spec.diskSizeGB = qBound(4, request.diskSizeGB, 4096);
+    spec.maxAutoExpandDiskGB = request.maxAutoExpandDiskGB;
+    spec.displayWidth = request.displayWidth;
+    spec.displayHeight = request.displayHeight;
+    spec.retinaHiDPI = request.retinaHiDPI;
+
+    const bool isMac = request.guestOS == VMGuestOS::macOS, isLinux = request.guestOS == VMGuestOS::linux;
+    spec.architecture = request.architecture;
+    spec.storageBus = isMac ? VMStorageBusType::virtioBlock : request.storageBus;
+    spec.enableSecureBoot = !isMac && request.enableSecureBoot;
+    spec.enableRosettaForLinux = isLinux && request.enableRosettaForLinux;
+    spec.enableRosettaCaching = isLinux && request.enableRosettaCaching;
+    spec.enableNestedVirtualization =
+        isLinux && request.enableNestedVirtualization && host.supportsNestedVirtualization;
+    spec.bootMode = request.bootMode.value_or(spec.bootMode);
+    if (!request.distroLabel.isEmpty()) spec.distroLabel = request.distroLabel;
+
+    spec.networkMode = request.networkMode;
+    spec.bridgedInterfaceID = request.bridgedInterfaceID;
+    spec.diskIOProfile = request.diskIOProfile;
+    spec.autoExpandDisk = request.autoExpandDisk;
+    spec.enableAudio = request.enableAudio;
+    spec.enableClipboardSync = request.enableClipboardSync;
+    spec.enableSerialConsole = request.enableSerialConsole;
+    spec.headlessByDefault = request.headlessByDefault;
+    spec.isoInstallerPath = request.isoInstallerPath;
+    spec.portForwards = request.defaultPortForwards;
+    spec.sharedFolders = request.sharedFolders;
+    spec.tags = request.tags;
+    spec.sshUsername = request.sshUsername.isEmpty() ? QStringLiteral("user") : request.sshUsername;
+    spec.notes = request.notes;
+    spec.normalize();
+
+    NewBundle bundle(storageRoot);
+    DiskAndAPFSSnapshotEngine::createSparseRawDisk(bundle.path(QStringLiteral("disk.img")), spec.diskSizeGB);
+    spec.bundlePath = bundle.commit(spec.name, spec.id);
+    return spec;
+}
+
+VMMachineSpec VMManagerService::cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source,
+                                             const QString& newName, const QString& storageRoot,
+                                             const VMDiskWork& work) {
+    claim.mustCover(source.bundlePath);
+    VMMachineSpec spec = NewBundle::recordFrom(source);
+    spec.name = newName;
+    spec.autoExpandDisk = true;
+    spec.maxAutoExpandDiskGB = 256;
+    spec.autoReclaimSSDOnShutdown = true;
+    spec.autoRouteThroughTorOnBoot = false;
+    spec.torPreferredExitCountry.clear();
+    spec.normalize();
+
+    NewBundle bundle(storageRoot);
+    bundle.copies.add(source.diskImagePath(), bundle.path(QStringLiteral("disk.img")));
+    for (const QString& file : {source.efiVariableStorePath(), source.macAuxiliaryStoragePath()})
+        bundle.copies.addIfPresent(file, bundle.path(QFileInfo(file).fileName()));
+    bundle.addHardwareAndExtraDisks(source);
+    bundle.copies.copy(work);
+    spec.bundlePath = bundle.commit(spec.name, spec.id);
+    return spec;
+}
+
+void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine) {
+    claim.mustCover(machine.bundlePath);
+    // A damaged record must not cost the user another folder.
+    if (!QDir::isAbsolutePath(machine.bundlePath) || !QDir::cleanPath(machine.bundlePath).endsWith(bundleExtension))
+        throw Platform::Files::Error(machine.bundlePath, QStringLiteral("This is no machine's folder."));
+    QDir bundle(machine.bundlePath);
+    if (bundle.exists() && !bundle.removeRecursively())
+        throw Platform::Files::Error(machine.bundlePath, QStringLiteral("The folder can't be removed completely."));
+}
+
+QString VMManagerService::sanitizeBundleSlug(const QString& name) {
+    std::u32string clean;
+    for (const char32_t c : name.toLower().toStdU32String())
+        clean += QChar::isLetterOrNumber(c) || QChar::isMark(c) || c == U'_' ? c : U'-';
+    const QString slug = QString::fromStdU32String(clean).split(u'-', Qt::SkipEmptyParts).join(u'-');
+    return slug.isEmpty() ? QStringLiteral("vm") : QString::fromStdU32String(slug.toStdU32String().substr(0, 36));
+}
+
+QString VMManagerService::bundleFolderName(const QString& machineName, const QUuid& id) {
+    return sanitizeBundleSlug(machineName) + u'-' + id.toString(QUuid::WithoutBraces).left(6) + bundleExtension;
+}

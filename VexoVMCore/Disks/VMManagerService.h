@@ -1,0 +1,56 @@
+#pragma once
+#include "VexoVMCore/Disks/VMDiskWork.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+// Makes, clones and deletes machine bundles: a folder each, named <slug>-<six characters of the identifier>.vexovm.
+// A bundle appears whole or not at all. The caller keeps the records.
+namespace VMManagerService {
+
+// What the user asks for; createMachine brings it within what the host and the guest allow.
+struct CreationRequest {
+    CreationRequest() : CreationRequest(VMGuestOS::linux) {}
+    explicit CreationRequest(VMGuestOS guestOS); // with the sizes usual for such a guest
+
+    QString name;
+    VMGuestOS guestOS;
+    VMArchitecture architecture = VMArchitecture::arm64Native;
+    std::optional<VMBootMode> bootMode; // absent: what the guest usually needs
+    QString distroLabel;
+    qint64 cpuCount, memoryGB, diskSizeGB;
+    qint64 displayWidth = 1920, displayHeight = 1200;
+    bool retinaHiDPI = true;
+    VMNetworkMode networkMode = VMNetworkMode::nat;
+    std::optional<QString> bridgedInterfaceID;
+    bool enableRosettaForLinux = true;
+    bool enableRosettaCaching = true;
+    bool enableNestedVirtualization = false;
+    bool enableSecureBoot = false;
+    VMStorageBusType storageBus = VMStorageBusType::virtioBlock;
+    VMDiskIOProfile diskIOProfile = VMDiskIOProfile::balanced;
+    bool autoExpandDisk = true;
+    qint64 maxAutoExpandDiskGB = 256;
+    bool enableAudio = true;
+    bool enableClipboardSync = true;
+    bool enableSerialConsole = true;
+    bool headlessByDefault = false;
+    std::optional<QString> isoInstallerPath;
+    QString sshUsername;
+    QList<VMPortForwardRule> defaultPortForwards;
+    QList<VMSharedFolder> sharedFolders;
+    QStringList tags;
+    QString notes;
+};
+
+VMMachineSpec createMachine(const CreationRequest& request, const QString& storageRoot,
+                            const HostVirtualizationCapabilities& host);
+VMMachineSpec cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source, const QString& newName,
+                           const QString& storageRoot, const VMDiskWork& work = {});
+void deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine);
+
+// A name as it appears in folder, host and file names.
+QString sanitizeBundleSlug(const QString& name);
+QString bundleFolderName(const QString& machineName, const QUuid& id);
+
+} // namespace VMManagerService
