@@ -2,7 +2,11 @@
 
 namespace Json {
 
-QString dateText(const QDateTime& date) { return date.toUTC().toString(QStringLiteral("yyyy-MM-ddTHH:mm:ss'Z'")); }
+// A date that isn't set or lies outside the years 1 to 9999 must not make the file unreadable.
+QString dateText(const QDateTime& date) {
+    const qint64 seconds = date.isValid() ? qBound(-62'135'596'800, date.toSecsSinceEpoch(), 253'402'300'799) : 0;
+    return QDateTime::fromSecsSinceEpoch(seconds, Qt::UTC).toString(QStringLiteral("yyyy-MM-ddTHH:mm:ss'Z'"));
+}
 
 std::optional<QDateTime> dateFromText(QStringView text) {
     static const QRegularExpression form(

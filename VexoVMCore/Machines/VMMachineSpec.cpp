@@ -34,6 +34,10 @@ void VMMachineSpec::normalize() {
     smartGuardMaxSnapshots = qMax(smartGuardMaxSnapshots, 1);
 }
 
+void VMMachineSpec::forgetUsedPassword() {
+    if (cloudInit && cloudInitSeedISOPath) cloudInit->password.clear();
+}
+
 void VMMachineSpec::limitAutoExpansion() { maxAutoExpandDiskGB = qMax(qMin(maxAutoExpandDiskGB, 4096), diskSizeGB); }
 
 VMBootMode VMMachineSpec::usualBootMode(VMGuestOS guestOS) {

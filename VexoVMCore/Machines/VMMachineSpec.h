@@ -68,6 +68,8 @@ struct VMMachineSpec {
     static VMMachineSpec forGuest(VMGuestOS guestOS);
     // Brings a new record within what a machine can be.
     void normalize();
+    // What is stored or handed on carries no password once the seed image holds it.
+    void forgetUsedPassword();
 
     static QString generateLocalMACAddress();
     static QStringList parseTags(const QString& text);

@@ -1,0 +1,122 @@
+#include "Platform/Foundation/Files.h"
+#include "Tests/Support/Eventually.h"
+#include "VexoVMCore/Machines/VMStore.h"
+#include <QDirIterator>
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+
+using namespace Qt::StringLiterals;
+using Platform::Files::read;
+
+namespace {
+
+VMStore::PersistedState someState(int machines = 1) {
+    VMStore::PersistedState state;
+    for (int i = 0; i < machines; ++i) {
+        auto spec = VMMachineSpec::forGuest(VMGuestOS::linux);
+        spec.name = u"Machine %1"_s.arg(i);
+        state.machines.append(spec);
+    }
+    return state;
+}
+
+struct Store : testing::Test {
+    QTemporaryDir parent;
+    QString folder = parent.path() + u"/a/b"_s;
+    QString file = folder + u"/vm-inventory.json"_s;
+    QStringList files() { return QDir(folder).entryList(QDir::Files); }
+    void write(const QByteArray& bytes) {
+        Platform::Files::makeFolder(folder);
+        Platform::Files::replace(file, bytes);
+    }
+};
+
+TEST_F(Store, KeepsTheStateForItsOwnerAlone) {
+    VMStore store(folder);
+    EXPECT_EQ(store.load(), VMStore::PersistedState());
+    EXPECT_FALSE(QFileInfo::exists(folder));
+    const auto state = someState(3);
+    store.save(state);
+    EXPECT_EQ(VMStore(folder).load(), state);
+    EXPECT_EQ(QFile::permissions(file) & 0x077, 0);
+    EXPECT_EQ(QFile::permissions(folder) & 0x077, 0);
+}
+
+TEST_F(Store, KeepsADamagedFileBeforeItWritesANewOne) {
+    for (const QByteArray& damaged :
+         {QByteArray("{\"machines\": [{\"name\": \"no more\"}]}"), QByteArray("[]"), QByteArray("{\"machines\": [")}) {
+        write(damaged);
+        VMStore store(folder);
+        EXPECT_EQ(store.load(), VMStore::PersistedState());
+        EXPECT_TRUE(store.loadProblem());
+        EXPECT_EQ(read(file), damaged);
+        QString kept;
+        store.onDamagedFileKept = [&](const QString& path) { kept = path; };
+        store.save(someState());
+        store.save(someState(2));
+        QCoreApplication::processEvents();
+        ASSERT_FALSE(kept.isEmpty());
+        EXPECT_EQ(read(kept), damaged);
+        EXPECT_EQ(store.load().machines.size(), 2);
+    }
+    EXPECT_EQ(files().size(), 4);
+}
+
+TEST_F(Store, ABurstOfChangesIsWrittenOnceAndTheLastWins) {
+    VMStore store(folder);
+    const auto last = someState(5);
+    for (int i = 0; i < 100; ++i) store.persist(someState(2));
+    store.persist(last);
+    EXPECT_FALSE(QFileInfo::exists(file));
+    EXPECT_TRUE(eventually([&] { return QFileInfo::exists(file); }));
+    EXPECT_EQ(store.load(), last);
+
+    store.persist(someState(1));
+    store.flush();
+    EXPECT_EQ(store.load().machines.size(), 1);
+}
+
+TEST_F(Store, ReportsAFailedSave) {
+    Platform::Files::makeFolder(parent.path());
+    Platform::Files::replace(parent.path() + u"/a"_s, "in the way");
+    VMStore store(folder);
+    EXPECT_THROW(store.save(someState()), Platform::Error);
+    QString problem;
+    store.onSaveFailed = [&](const QString& text) { problem = text; };
+    store.persist(someState());
+    EXPECT_TRUE(eventually([&] { return !problem.isEmpty(); }));
+}
+
+TEST_F(Store, StoresNoPasswordOnceTheSeedImageIsBuilt) {
+    auto state = someState(2);
+    for (auto& machine : state.machines) machine.cloudInit = {.username = u"u"_s, .password = u"secret"_s};
+    state.machines[1].cloudInitSeedISOPath = u"/seed.iso"_s;
+    VMStore(folder).save(state);
+    const auto stored = VMStore(folder).load();
+    EXPECT_EQ(stored.machines[0].cloudInit->password, u"secret"_s);
+    EXPECT_EQ(stored.machines[1].cloudInit->password, QString());
+}
+
+TEST_F(Store, AKilledProcessLeavesAWholeFile) {
+    VMStore(folder).save(someState(40));
+    QRandomGenerator random(1);
+    for (int round = 0; round < 40; ++round) {
+        const pid_t child = fork();
+        if (child == 0) {
+            VMStore store(folder);
+            for (int i = 1;; ++i) store.save(someState(20 + i % 30));
+        }
+        usleep(random.bounded(1000, 30'000));
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+        VMStore store(folder);
+        EXPECT_GE(store.load().machines.size(), 20);
+        EXPECT_FALSE(store.loadProblem()) << store.loadProblem()->toStdString();
+    }
+    VMStore(folder).save(someState());
+    EXPECT_EQ(files(), QStringList(u"vm-inventory.json"_s));
+}
+
+} // namespace

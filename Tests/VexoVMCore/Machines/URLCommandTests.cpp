@@ -1,0 +1,55 @@
+#include "VexoVMCore/Machines/VMURLCommand.h"
+#include <gtest/gtest.h>
+
+using namespace Qt::StringLiterals;
+using enum VMURLCommand::Action;
+
+namespace {
+
+TEST(URLCommand, LinksGiveTheirCommands) {
+    const struct {
+        const char* link;
+        VMURLCommand command;
+    } cases[] = {
+        {"vexovm:", {open}},
+        {"vexovm://dashboard", {open}},
+        {"vexovm://reboot/x", {open}},
+        {"vexovm://new", {openTemplates}},
+        {"vexovm://hardware", {openHostInspector}},
+        {"vexovm://store", {openPlugins}},
+        {"vexovm://sshsync", {syncSSHConfig}},
+        {"vexovm://plugin-install?id=docker", {installPlugin, u"docker"_s}},
+        {"vexovm://plugin-start", {openPlugins}},
+        {"VEXOVM://Start?ID=&name=My%20VM", {start, u"My VM"_s}},
+        {"vexovm://start/My%20VM/?headless=yes", {start, u"My VM"_s}},
+        {"vexovm://boot?id=a&name=b&headless=TRUE", {startHeadless, u"a"_s}},
+        {"vexovm://start///", {open}},
+        {"vexovm://suspend/a", {hibernate, u"a"_s}},
+        {"vexovm://shutdown/a", {stop, u"a"_s}},
+        {"vexovm://sandbox/a", {launchBurner, u"a"_s}},
+        {"vexovm://snapshot/a", {createSnapshot, u"a"_s}},
+        {"vexovm://snapshot/a?label=L", {.action = createSnapshot, .nameOrID = u"a"_s, .label = u"L"_s}},
+        {"vexovm://fork/a?new=b", {open}},
+        {"vexovm://fork/a?snapshot=s&new=b",
+         {.action = branchSnapshot, .nameOrID = u"a"_s, .snapshot = u"s"_s, .newName = u"b"_s}},
+        {"vexovm://stack/s", {bootStack, u"s"_s}},
+        {"vexovm://reclaim/a", {compactDisk, u"a"_s}},
+        {"vexovm://tune/a", {optimizeMachine, u"a"_s}},
+        {"vexovm://pull/a", {openTemplates}},
+        {"vexovm://pull?image=r&name=n", {.action = pullOCI, .reference = u"r"_s, .newName = u"n"_s}},
+        {"vexovm://import/a", {open}},
+        {"vexovm://iso?path=/a/b.iso", {.action = importImage, .path = u"/a/b.iso"_s}},
+        {"vexovm://drop?path=/f", {open}},
+        {"vexovm://send/a?path=/f", {.action = dropFile, .nameOrID = u"a"_s, .path = u"/f"_s}},
+        {"vexovm://guest-tools/a", {installGuestTools, u"a"_s}},
+        {"vexovm://rename/a?to=%20&new=b", {open}},
+        {"vexovm://rename/a?new=%20b%0A", {.action = renameMachine, .nameOrID = u"a"_s, .newName = u"b"_s}},
+        {"vexovm://tor", {.action = torAction, .torAction = u"start"_s}},
+        {"vexovm://tor/Stop?id=x&name=a", {.action = torAction, .nameOrID = u"a"_s, .torAction = u"stop"_s}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(VMURLCommand::parse(QUrl(QString::fromLatin1(c.link))), c.command) << c.link;
+    EXPECT_EQ(VMURLCommand::parse(QUrl(u"https://start/a"_s)), std::nullopt);
+    EXPECT_EQ(VMURLCommand::parse(QUrl(u"start/a"_s)), std::nullopt);
+}
+
+} // namespace

@@ -1,0 +1,88 @@
+#include "VexoVMCore/Machines/VMStore.h"
+#include "Platform/Foundation/Files.h"
+#include <QFileInfo>
+
+using namespace Platform;
+
+VMStore::VMStore(const QString& directory)
+    : m_path(directory + QStringLiteral("/vm-inventory.json"))
+    , m_queue(QStringLiteral("inventory")) {
+    m_timer.setSingleShot(true);
+    m_timer.setInterval(100);
+    m_timer.callOnTimeout([this] { m_queue.async([this] { writePending(); }); });
+}
+
+VMStore::~VMStore() { flush(); }
+
+QString VMStore::defaultDirectory() { return Files::applicationSupport() + QStringLiteral("/VexoVM"); }
+
+VMStore::PersistedState VMStore::load() {
+    const std::lock_guard lock(m_fileLock);
+    m_fileIsDamaged = false;
+    m_loadProblem.reset();
+    if (!QFileInfo::exists(m_path)) return {};
+    try {
+        return Json::read<PersistedState>(Files::read(m_path));
+    } catch (const Platform::Error& error) {
+        m_fileIsDamaged = true;
+        m_loadProblem = error.text();
+        return {};
+    }
+}
+
+void VMStore::save(const PersistedState& state) {
+    PersistedState stored = state;
+    for (VMMachineSpec& machine : stored.machines) machine.forgetUsedPassword();
+    const QByteArray bytes = Json::write(stored);
+
+    const std::lock_guard lock(m_fileLock);
+    Files::makePrivateFolder(QFileInfo(m_path).path());
+    if (m_fileIsDamaged) keepDamagedFile();
+    Files::replace(m_path, bytes, Files::privateFile);
+}
+
+void VMStore::keepDamagedFile() {
+    const QString folder = QFileInfo(m_path).path();
+    const QString name = QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd HH-mm-ss"));
+    QString kept = QStringLiteral("%1/vm-inventory damaged %2.json").arg(folder, name);
+    for (int i = 2; QFileInfo::exists(kept); ++i)
+        kept = QStringLiteral("%1/vm-inventory damaged %2 (%3).json").arg(folder, name).arg(i);
+    QFile file(m_path);
+    if (!file.rename(kept)) throw Files::Error(m_path, file.errorString());
+    m_fileIsDamaged = false;
+    report(onDamagedFileKept, kept);
+}
+
+void VMStore::persist(PersistedState state) {
+    {
+        const std::lock_guard lock(m_pendingLock);
+        m_pending = std::move(state);
+    }
+    if (!m_timer.isActive()) m_timer.start();
+}
+
+void VMStore::flush() {
+    m_timer.stop();
+    m_queue.sync([this] { writePending(); });
+}
+
+void VMStore::writePending() {
+    std::optional<PersistedState> state;
+    {
+        const std::lock_guard lock(m_pendingLock);
+        state = std::exchange(m_pending, {});
+    }
+    if (!state) return;
+    try {
+        save(*state);
+    } catch (const std::exception& error) {
+        report(onSaveFailed, errorText(error));
+    }
+}
+
+void VMStore::report(std::function<void(const QString&)> to, const QString& text) {
+    if (!to) return;
+    onMainThread([alive = m_lifetime.token(), to = std::move(to), text] {
+        if (alive) to(text);
+    });
+}

@@ -1,0 +1,63 @@
+#pragma once
+#include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/Tasks.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMStackSpec.h"
+#include "VexoVMCore/Machines/VexoVMSettings.h"
+#include <QTimer>
+#include <mutex>
+
+// The inventory file: machines, stacks and settings, read and written in one piece. It belongs to the main thread;
+// only save() may run elsewhere.
+class VMStore {
+public:
+    struct PersistedState {
+        QList<VMMachineSpec> machines;
+        QList<VMStackSpec> stacks;
+        VexoVMSettings settings;
+        bool operator==(const PersistedState&) const = default;
+
+        static void fields(auto& f) {
+            f.field("machines", &PersistedState::machines);
+            f.field("stacks", &PersistedState::stacks);
+            f.field("settings", &PersistedState::settings);
+        }
+    };
+
+    explicit VMStore(const QString& directory = defaultDirectory());
+    ~VMStore(); // after the last state is written
+    static QString defaultDirectory();
+
+    // Never fails: a file that can't be read counts as empty, and loadProblem() says what is wrong with it. The first
+    // save moves such a file aside instead of replacing it.
+    PersistedState load();
+    const std::optional<QString>& loadProblem() const { return m_loadProblem; }
+
+    // Replaces the file or, when it throws, leaves it as it was.
+    void save(const PersistedState& state);
+
+    // Saves in the background, a moment later. Of states that follow one another quickly only the last is written.
+    void persist(PersistedState state);
+    // Waits until the last state is written. Only for quitting.
+    void flush();
+
+    // Told on the main thread; set them before the first save.
+    std::function<void(const QString& path)> onDamagedFileKept; // where the unreadable inventory is now
+    std::function<void(const QString& problem)> onSaveFailed;
+
+private:
+    void keepDamagedFile();
+    void writePending();
+    void report(std::function<void(const QString&)> to, const QString& text);
+
+    const QString m_path;
+    std::mutex m_fileLock; // one save at a time, and none while loading
+    bool m_fileIsDamaged = false;
+    std::optional<QString> m_loadProblem;
+
+    std::mutex m_pendingLock;
+    std::optional<PersistedState> m_pending;
+    QTimer m_timer;
+    Platform::Lifetime m_lifetime;
+    Platform::SerialQueue m_queue;
+};

@@ -1,0 +1,48 @@
+#pragma once
+#include <QString>
+#include <QUrl>
+#include <optional>
+
+// What a link of the scheme "vexovm" asks for, as in vexovm://start/Ubuntu?headless=1. Parsing it does nothing yet.
+struct VMURLCommand {
+    enum class Action {
+        open,
+        openTemplates,
+        openHostInspector,
+        openPlugins,
+        syncSSHConfig,
+        installPlugin,
+        startPlugin,
+        stopPlugin,
+        start,
+        startHeadless,
+        hibernate,
+        stop,
+        launchBurner,
+        createSnapshot,
+        branchSnapshot,
+        bootStack,
+        compactDisk,
+        optimizeMachine,
+        pullOCI,
+        importImage,
+        dropFile,
+        installGuestTools,
+        renameMachine,
+        torAction,
+    };
+    Action action = Action::open;
+    QString nameOrID;               // the machine, stack or plug-in; for torAction perhaps none
+    QString snapshot;               // branchSnapshot: what to branch from
+    QString reference;              // pullOCI: the image
+    QString path;                   // importImage, dropFile: the file
+    QString torAction;              // torAction, in lower case
+    std::optional<QString> label;   // createSnapshot
+    std::optional<QString> newName; // branchSnapshot, pullOCI, renameMachine (always there)
+    bool operator==(const VMURLCommand&) const = default;
+
+    bool requiresStudioWindow() const;
+
+    // Nothing for another scheme; a link that isn't understood opens the studio.
+    static std::optional<VMURLCommand> parse(const QUrl& url);
+};
