@@ -1,7 +1,11 @@
 #include "VexoKit/Texts/VexoLanguage.h"
+#include "Platform/Foundation/Preferences.h"
+#include "VexoKit/Identity/VexoIdentifier.h"
+#include "VexoKit/Texts/VexoLocalizationStore.h"
 #include <QCollator>
 #include <algorithm>
 #include <array>
+#include <atomic>
 
 namespace {
 
@@ -53,6 +57,43 @@ std::optional<VexoLanguage> byCode(QStringView code, Qt::CaseSensitivity sensiti
     for (VexoLanguage language : VexoLanguage::allCases())
         if (names[language].code.compare(code, sensitivity) == 0) return language;
     return {};
+}
+
+// The language in force, worked out once after each change of the stored choice: a count of the changes, and the
+// language plus one (nothing yet: 0) in the lowest byte.
+class Effective {
+public:
+    VexoLanguage get() {
+        quint64 seen = m_state.load(std::memory_order_acquire);
+        if (const auto known = seen & 0xff) return VexoLanguage::Case(known - 1);
+        const VexoLanguage language = resolve();
+        m_state.compare_exchange_strong(seen, seen | quint64(language + 1)); // unless the choice changed meanwhile
+        return language;
+    }
+
+private:
+    static VexoLanguage resolve() {
+        if (!VexoLanguage::isFollowingSystem())
+            if (const auto stored = VexoLanguage::match(VexoLanguage::storedPreferenceCode())) return *stored;
+        return VexoLanguage::systemResolved();
+    }
+    void forget() {
+        quint64 seen = m_state.load();
+        while (!m_state.compare_exchange_weak(seen, ((seen >> 8) + 1) << 8)) {
+        }
+    }
+    std::atomic<quint64> m_state = 0;
+    const Platform::Subscription m_subscription =
+        Platform::Preferences::didChange.subscribe([this](const QString& key) {
+            if (key == VexoLanguage::defaultsKey()) forget();
+        });
+};
+
+std::atomic<int> storingSuppressed = 0;
+
+void announce(VexoLanguage language) {
+    VexoLocalizationStore::shared().preloadIfNeeded(language);
+    vexoLanguageDidChange.post(language);
 }
 
 } // namespace
@@ -112,8 +153,41 @@ VexoLanguage VexoLanguage::resolve(const QStringList& tags) {
 VexoLanguage VexoLanguage::systemResolved() { return resolve(QLocale::system().uiLanguages()); }
 
 VexoLanguage VexoLanguage::current() {
-    static const VexoLanguage language = systemResolved();
-    return language;
+    static auto* effective = new Effective; // texts are asked for until the very end
+    return effective->get();
+}
+
+QString VexoLanguage::defaultsKey() { return vexoIdentifier(QStringLiteral("preferredLanguage")); }
+
+QString VexoLanguage::storedPreferenceCode() {
+    const QString stored = Platform::Preferences::get<QString>(defaultsKey()).value_or(QString()).trimmed();
+    return stored.isEmpty() ? systemPreferenceCode() : stored;
+}
+
+bool VexoLanguage::isFollowingSystem() {
+    return storedPreferenceCode().compare(systemPreferenceCode(), Qt::CaseInsensitive) == 0;
+}
+
+void VexoLanguage::setCurrent(VexoLanguage language) {
+    if (storingSuppressed == 0) Platform::Preferences::set(defaultsKey(), language.rawValue());
+    announce(language);
+}
+
+void VexoLanguage::setFollowSystem() {
+    Platform::Preferences::set(defaultsKey(), systemPreferenceCode());
+    announce(systemResolved());
+}
+
+void VexoLanguage::applyFollowSystem(const std::function<void()>& body) {
+    setFollowSystem();
+    ++storingSuppressed;
+    const auto restore = qScopeGuard([] { --storingSuppressed; });
+    body();
+}
+
+VexoLanguageSelection VexoLanguageSelection::current() {
+    if (VexoLanguage::isFollowingSystem()) return {};
+    return {VexoLanguage::current()};
 }
 
 QString VexoLanguage::rawValue() const { return names[m_case].code.toString(); }

@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Preferences.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <gtest/gtest.h>
 
@@ -45,6 +46,47 @@ TEST(VexoLanguage, NamesLabelPickers) {
     QStringList first;
     for (L language : L::sortedCases().first(7)) first.append(language.rawValue());
     EXPECT_EQ(first.join(u' '), "ar az bg ca zh-Hans zh-Hant hr");
+}
+
+TEST(VexoLanguage, StoredFormsAreReadWithTolerance) {
+    const auto read = [](const QJsonValue& json) { return Json::decode<L>(json); };
+    EXPECT_EQ(read(" pt-br "), L::ptBR);
+    EXPECT_EQ(read("zh-Hant"), L::zhHant);
+    for (const QJsonValue& json : {QJsonValue("system"), QJsonValue(""), QJsonValue(7)}) EXPECT_EQ(read(json), L::en);
+    EXPECT_EQ(Json::encode(L(L::ptBR)), "pt-BR");
+}
+
+// The tests' desktop speaks English.
+TEST(VexoLanguage, TheStoredChoiceDecides) {
+    const struct {
+        const char* stored;
+        L current;
+        bool system;
+    } cases[] = {{"de", L::de, false}, {"de-AT", L::de, false},   {"SYSTEM", L::en, true},
+                 {"  ", L::en, true},  {"klingon", L::en, false}, {"tr", L::tr, false}};
+    for (const auto& [stored, current, system] : cases) {
+        Platform::Preferences::set(L::defaultsKey(), QString::fromUtf8(stored));
+        EXPECT_EQ(L::current(), current) << stored;
+        EXPECT_EQ(L::isFollowingSystem(), system) << stored;
+    }
+    EXPECT_EQ(vexoText("Start", "Başlat"), "Başlat");
+    Platform::Preferences::remove(L::defaultsKey());
+    EXPECT_EQ(L::current(), L::en);
+}
+
+TEST(VexoLanguage, ChangesAreAnnouncedOnceInForce) {
+    QStringList heard;
+    const auto subscription = vexoLanguageDidChange.subscribe(
+        [&](L language) { heard.append(language.rawValue() + u'/' + L::current().rawValue()); });
+    L::setCurrent(L::fr);
+    EXPECT_EQ(VexoLanguageSelection::current(), VexoLanguageSelection{L::fr});
+    L::applyFollowSystem([] { L::setCurrent(L::tr); });
+    EXPECT_EQ(L::storedPreferenceCode(), "system");
+    EXPECT_EQ(VexoLanguageSelection::current(), VexoLanguageSelection{});
+    L::setCurrent(L::tr);
+    EXPECT_EQ(L::storedPreferenceCode(), "tr");
+    EXPECT_EQ(heard, QStringList({"fr/fr", "en/en", "tr/en", "tr/tr"}));
+    L::setFollowSystem();
 }
 
 TEST(VexoText, EnglishAndTurkishComeFromTheCallSite) {

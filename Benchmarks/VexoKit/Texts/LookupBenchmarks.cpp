@@ -1,0 +1,43 @@
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
+#include <benchmark/benchmark.h>
+
+// One language with 3,000 texts and 500 templates.
+static void writePack() {
+    QJsonObject strings, templates;
+    for (int i = 0; i < 3000; ++i)
+        strings.insert(QStringLiteral("Text number %1").arg(i), QStringLiteral("Text Nr. %1").arg(i));
+    for (int i = 0; i < 500; ++i)
+        templates.insert(QStringLiteral("%1 action %2: {0} of {1} done").arg(QChar(u'A' + i % 26)).arg(i),
+                         QStringLiteral("{0} von {1} erledigt (%1)").arg(i));
+    const QString folder = Platform::Files::applicationSupport() + QStringLiteral("/PellandOn/Localizations/Custom");
+    Platform::Files::makeFolder(folder);
+    Platform::Files::replace(folder + QStringLiteral("/de.json"),
+                             Json::write(QJsonObject{{"strings", strings}, {"templates", templates}}));
+}
+
+static void lookup(benchmark::State& state, const char* pattern, VexoLanguage language) {
+    QStringList texts;
+    for (int i = 0; i < 500; ++i) texts.append(QString::fromUtf8(pattern).arg(i).arg(QChar(u'A' + i % 26)));
+    const QString tr = QStringLiteral("Metin");
+    qsizetype i = state.thread_index() * 7;
+    for (auto _ : state) benchmark::DoNotOptimize(vexoText(texts[++i % texts.size()], tr, {}, language));
+    state.SetItemsProcessed(state.iterations());
+}
+
+static void English(benchmark::State& state) { lookup(state, "Text number %1%2", VexoLanguage::en); }
+static void Hit(benchmark::State& state) { lookup(state, "Text number %1", VexoLanguage::de); }
+static void Template(benchmark::State& state) { lookup(state, "%2 action %1: 3 of 5 done", VexoLanguage::de); }
+static void Miss(benchmark::State& state) { lookup(state, "%2 action %1 that no pack knows", VexoLanguage::de); }
+BENCHMARK(English)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(Hit)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(Template)->Threads(1)->Threads(8)->UseRealTime();
+BENCHMARK(Miss)->Threads(1)->Threads(8)->UseRealTime();
+
+int main(int argc, char** argv) {
+    const QTemporaryDir home;
+    qputenv("XDG_DATA_HOME", home.path().toLocal8Bit());
+    writePack();
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}

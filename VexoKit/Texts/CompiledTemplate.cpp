@@ -1,0 +1,52 @@
+#include "VexoKit/Texts/CompiledTemplate.h"
+#include <QRegularExpression>
+
+std::optional<CompiledTemplate> CompiledTemplate::compile(const QString& pattern, const QString& target) {
+    const QString source = pattern.normalized(QString::NormalizationForm_C);
+    CompiledTemplate made;
+    qsizetype from = 0;
+    for (;;) {
+        const QString placeholder = QStringLiteral("{%1}").arg(made.m_literals.size());
+        const qsizetype at = source.indexOf(placeholder, from);
+        made.m_literals.append(source.mid(from, at < 0 ? -1 : at - from));
+        made.m_weight += made.m_literals.last().size();
+        if (at < 0) break;
+        from = at + placeholder.size();
+    }
+    if (made.m_literals.size() < 2 || made.m_weight < 2) return {};
+
+    static const QRegularExpression placeholders(QStringLiteral(R"(\{(0|[1-9][0-9]{0,3})\})"));
+    qsizetype written = 0;
+    for (auto it = placeholders.globalMatch(target); it.hasNext();) {
+        const auto match = it.next();
+        const qsizetype capture = match.capturedView(1).toLongLong();
+        if (capture >= made.m_literals.size() - 1) continue;
+        made.m_target.append(Piece{.text = target.mid(written, match.capturedStart() - written)});
+        made.m_target.append(Piece{.capture = capture});
+        written = match.capturedEnd();
+    }
+    made.m_target.append(Piece{.text = target.mid(written)});
+    return made;
+}
+
+std::optional<QString> CompiledTemplate::apply(const QString& en) const {
+    qsizetype from = firstLiteral().size();
+    const qsizetype end = en.size() - lastLiteral().size();
+    if (end <= from || !en.startsWith(firstLiteral()) || !en.endsWith(lastLiteral())) return {};
+
+    QList<QStringView> captures;
+    for (qsizetype i = 1; i < m_literals.size() - 1; ++i) {
+        const QString& literal = m_literals[i];
+        const qsizetype at = literal.isEmpty() ? -1 : en.indexOf(literal, from);
+        if (at <= from || at + literal.size() > end) return {};
+        captures.append(QStringView(en).sliced(from, at - from));
+        from = at + literal.size();
+    }
+    if (from >= end) return {};
+    captures.append(QStringView(en).sliced(from, end - from));
+
+    QString translated;
+    for (const Piece& piece : m_target)
+        translated += piece.capture < 0 ? QStringView(piece.text) : captures[piece.capture];
+    return translated;
+}

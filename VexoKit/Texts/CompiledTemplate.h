@@ -1,0 +1,26 @@
+#pragma once
+#include <QList>
+#include <QString>
+#include <optional>
+
+// Translates English texts with values in them: "Deleted {0} files" to "{0} Dateien gelöscht".
+class CompiledTemplate {
+public:
+    // Nothing for a pattern without placeholders, or with next to no text around them.
+    static std::optional<CompiledTemplate> compile(const QString& source, const QString& target);
+
+    std::optional<QString> apply(const QString& en) const; // nothing where the pattern doesn't fit
+
+    const QString& firstLiteral() const { return m_literals.first(); }
+    const QString& lastLiteral() const { return m_literals.last(); }
+    qsizetype literalWeight() const { return m_weight; }
+
+private:
+    struct Piece {
+        QString text;
+        qsizetype capture = -1; // which value stands here, in place of a text
+    };
+    QList<QString> m_literals; // the English text around and between the values
+    qsizetype m_weight = 0;
+    QList<Piece> m_target;
+};

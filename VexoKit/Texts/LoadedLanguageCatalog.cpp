@@ -1,0 +1,46 @@
+#include "VexoKit/Texts/LoadedLanguageCatalog.h"
+
+LoadedLanguageCatalog::LoadedLanguageCatalog(const QMap<QString, QString>& strings,
+                                             const QMap<QString, QString>& templates) {
+    for (auto it = strings.begin(); it != strings.end(); ++it)
+        if (!it->isEmpty()) m_strings.insert(it.key().normalized(QString::NormalizationForm_C), *it);
+
+    for (auto it = templates.begin(); it != templates.end(); ++it) {
+        const auto compiled = it->isEmpty() ? std::nullopt : CompiledTemplate::compile(it.key(), *it);
+        if (!compiled) continue;
+        if (const QStringView first = compiled->firstLiteral(); first.size() >= 2)
+            m_byPrefix[qHash(first.left(3))].append(*compiled);
+        else if (const QStringView last = compiled->lastLiteral(); last.size() >= 2)
+            m_bySuffix[qHash(last.right(3))].append(*compiled);
+    }
+    for (Index* index : {&m_byPrefix, &m_bySuffix})
+        for (auto& list : *index)
+            std::stable_sort(list.begin(), list.end(), [](const CompiledTemplate& a, const CompiledTemplate& b) {
+                return a.literalWeight() > b.literalWeight();
+            });
+}
+
+std::optional<QString> LoadedLanguageCatalog::lookup(const QString& key, const QString& en) const {
+    if (!key.isEmpty())
+        if (const auto it = m_strings.find(key); it != m_strings.end()) return *it;
+    // The same letters may be written as one character or as several.
+    const bool plain = std::all_of(en.begin(), en.end(), [](QChar c) { return c < QChar(0x300); });
+    const QString text = plain ? en : en.normalized(QString::NormalizationForm_C);
+    if (const auto it = m_strings.find(text); it != m_strings.end()) return *it;
+
+    if (text.size() < 3) return {};
+    const QStringView view(text);
+    const auto search = [&](const Index& index, QStringView ending) -> std::optional<QString> {
+        if (const auto it = index.find(qHash(ending)); it != index.end())
+            for (const auto& candidate : *it)
+                if (auto translated = candidate.apply(text)) return translated;
+        return {};
+    };
+    if (!m_byPrefix.isEmpty())
+        for (const int length : {3, 2})
+            if (auto found = search(m_byPrefix, view.left(length))) return found;
+    if (!m_bySuffix.isEmpty())
+        for (const int length : {3, 2})
+            if (auto found = search(m_bySuffix, view.right(length))) return found;
+    return {};
+}
