@@ -16,7 +16,7 @@ void PlainTextFilter::append(QStringView text, QString& plain) {
             const qsizetype start = text.indexOf(escape);
             emitText(text.first(start < 0 ? text.size() : start), plain);
             if (start < 0) return;
-            m_held = escape;
+            m_held.append(escape);
             m_state = State::escape;
             text = text.sliced(start + 1);
         } else if (continuesSequence(text.front())) {
@@ -25,7 +25,8 @@ void PlainTextFilter::append(QStringView text, QString& plain) {
             // No sequence after all. An ESC that only might have ended the command begins anew.
             const bool again = m_state == State::commandEscape;
             emitText(QStringView(m_held).chopped(again ? 1 : 0), plain);
-            m_held = again ? QString(escape) : QString();
+            m_held.truncate(0);
+            if (again) m_held.append(escape);
             m_state = again ? State::escape : State::text;
         }
     }
@@ -35,7 +36,7 @@ bool PlainTextFilter::continuesSequence(QChar c) {
     const auto within = [&](char16_t first, char16_t last) { return c >= first && c <= last; };
     const auto next = [&](State state) {
         m_state = state;
-        state == State::text ? m_held.clear() : void(m_held.append(c));
+        state == State::text ? m_held.truncate(0) : void(m_held.append(c));
         return true;
     };
     switch (m_state) {

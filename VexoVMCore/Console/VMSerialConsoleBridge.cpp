@@ -46,12 +46,17 @@ void keepLastCharacters(QString& text) {
         text.remove(0, text.size() - most);
         return;
     }
-    text.remove(0, std::max<qsizetype>(0, text.size() - 16 * most)); // a character may be endless
-    QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, text);
-    characters.toEnd();
-    for (qsizetype i = 0; i < most; ++i)
-        if (characters.toPreviousBoundary() <= 0) return;
-    text.remove(0, characters.position());
+    // Finding characters is slow, so look at no more of the end than it takes. One character may be endless.
+    for (qsizetype window = most + most / 4;; window *= 2) {
+        const QStringView end = QStringView(text).last(std::min(window, text.size()));
+        QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, end.data(), end.size());
+        characters.toEnd();
+        for (qsizetype i = 0; i < most && characters.position() > 0; ++i) characters.toPreviousBoundary();
+        if (characters.position() > 0 || end.size() == text.size() || window > 16 * most) {
+            text.remove(0, text.size() - end.size() + characters.position());
+            return;
+        }
+    }
 }
 
 // One thread reads and writes for all consoles; it lives as long as the process.
