@@ -1,0 +1,21 @@
+#pragma once
+#include <QString>
+
+namespace Platform {
+
+// One look at how this host's memory is used: cheap enough for every few seconds.
+struct HostMemory {
+    quint64 total = 0; // what the kernel hands out, less than is built in
+    quint64 available = 0;
+    quint64 compressed = 0; // what the compressed part of swap takes of it
+    quint64 swapTotal = 0, swapFree = 0;
+
+    quint64 used() const { return total - qMin(available, total); }
+    quint64 swapUsed() const { return swapTotal - qMin(swapFree, swapTotal); }
+
+    static HostMemory sample(const QString& root = {});
+    // What is built into the host: 16 GiB where the kernel counts 15.3.
+    static quint64 installed(const QString& root = {});
+};
+
+} // namespace Platform
