@@ -56,7 +56,7 @@ VMMachineSpec importBundleArchive(const QString& archive, const QString& storage
 // Disk images of other products.
 bool isExternalVirtualDiskFormat(const QString& path);
 bool requiresQemuImgConversion(const QString& path);
-void convertExternalDiskToRaw(const QString& source, const QString& destination,
+void convertExternalDiskToRaw(const VMMachineClaim& claim, const QString& source, const QString& destination,
                               const std::optional<QString>& qemuImgPath, const VMDiskWork& work = {});
 // Returns the size of the disk in GB, for the machine's record.
 qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source, const QString& destination,

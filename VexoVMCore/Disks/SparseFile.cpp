@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include <QFileInfo>
+#include <cstring>
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <sys/ioctl.h>
@@ -35,8 +36,6 @@ void release(int descriptor, qint64 from, qint64 to) {
     if (from < to) (void)!::fallocate(descriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, from, to - from);
 }
 
-} // namespace SparseFile
-
 static void writeAt(int descriptor, const char* bytes, qint64 size, qint64 position) {
     while (size > 0) {
         const ssize_t written = ::pwrite(descriptor, bytes, size_t(size), position);
@@ -48,8 +47,21 @@ static void writeAt(int descriptor, const char* bytes, qint64 size, qint64 posit
     }
 }
 
-// True when the copy shares its blocks.
-static bool copyContents(int from, int to, VMDiskMeter& meter) {
+bool isZero(const char* bytes, qint64 size) {
+    return size == 0 || (bytes[0] == 0 && std::memcmp(bytes, bytes + 1, size_t(size - 1)) == 0);
+}
+
+void write(int descriptor, const char* bytes, qint64 size, qint64 position) {
+    constexpr qint64 block = 64 * 1024;
+    for (qint64 end = position + size; position < end;) {
+        const qint64 part = qMin(end - position, block - position % block);
+        if (!isZero(bytes, part)) writeAt(descriptor, bytes, part, position);
+        bytes += part;
+        position += part;
+    }
+}
+
+bool copy(int from, int to, VMDiskMeter& meter) {
     struct stat info;
     if (::fstat(from, &info) != 0) throw VMDiskError::cloneFailed(qt_error_string());
     if (::ioctl(to, FICLONE, from) == 0) {
@@ -59,7 +71,7 @@ static bool copyContents(int from, int to, VMDiskMeter& meter) {
     if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(qt_error_string());
     ::posix_fadvise(from, 0, 0, POSIX_FADV_SEQUENTIAL);
     std::vector<char> buffer(1 << 20);
-    SparseFile::forEachRegion(from, info.st_size, [&](qint64 position, qint64 end, bool isData) {
+    forEachRegion(from, info.st_size, [&](qint64 position, qint64 end, bool isData) {
         while (isData && position < end) {
             const ssize_t count =
                 ::pread(from, buffer.data(), size_t(qMin<qint64>(buffer.size(), end - position)), position);
@@ -73,6 +85,8 @@ static bool copyContents(int from, int to, VMDiskMeter& meter) {
     });
     return false;
 }
+
+} // namespace SparseFile
 
 void FileCopies::add(const QString& from, const QString& to) { m_copies.push_back({from, to, nullptr}); }
 
@@ -94,7 +108,7 @@ void FileCopies::copy(const VMDiskWork& work) {
             ::open(QFile::encodeName(copy.from).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
         if (!from) throw VMDiskError::cloneFailed(qt_error_string());
         copy.file = std::make_unique<NewFile>(copy.to);
-        copy.shared = copyContents(from.get(), copy.file->descriptor(), meter);
+        copy.shared = SparseFile::copy(from.get(), copy.file->descriptor(), meter);
     }
 }
 

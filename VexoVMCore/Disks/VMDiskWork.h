@@ -8,7 +8,7 @@
 // One that is stopped throws VMDiskWorkStopped and leaves nothing behind.
 struct VMDiskWork {
     std::stop_token stop;
-    std::function<void(qint64 done, qint64 total)> progress; // bytes; on the working thread, some ten times a second
+    std::function<void(qint64 done, qint64 total)> progress; // bytes or another measure; on the working thread
 };
 
 class VMDiskWorkStopped : public Platform::Error {
@@ -19,13 +19,14 @@ public:
 // Counts the bytes of one operation.
 class VMDiskMeter {
 public:
-    VMDiskMeter(const VMDiskWork& work, qint64 total) : m_work(work), m_total(total) { m_sinceReport.start(); }
+    VMDiskMeter(const VMDiskWork& work, qint64 total) : m_work(work), m_total(total) {}
 
     void advance(qint64 bytes) {
         if (m_work.stop.stop_requested()) throw VMDiskWorkStopped();
         m_done = qMin(m_done + bytes, m_total);
-        if (!m_work.progress || (m_done < m_total && m_sinceReport.elapsed() < 100)) return;
-        m_sinceReport.restart();
+        const bool isDue = !m_sinceReport.isValid() || m_sinceReport.elapsed() >= 100 || m_done == m_total;
+        if (!m_work.progress || !isDue) return;
+        m_sinceReport.start();
         m_work.progress(m_done, m_total);
     }
 

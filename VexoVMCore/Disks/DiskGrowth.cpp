@@ -1,0 +1,78 @@
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+
+namespace DiskAndAPFSSnapshotEngine {
+
+AutoExpandDiskDecision evaluateAutoExpand(const AutoExpandDiskQuestion& question) {
+    constexpr qint64 neededOnHost = 16ll << 30;
+    AutoExpandDiskDecision decision{.allocatedBytes = question.allocatedBytes};
+    decision.currentSizeGB = decision.targetSizeGB = qMax(question.currentSizeGB, 4);
+    decision.usedFraction =
+        qBound(0.0, double(question.allocatedBytes) / (double(decision.currentSizeGB) * (1 << 30)), 1.0);
+    if (question.autoExpandEnabled && decision.currentSizeGB < question.maxAutoExpandDiskGB &&
+        question.hostFreeBytes >= neededOnHost && decision.usedFraction >= question.triggerThreshold) {
+        decision.targetSizeGB = qMin(decision.currentSizeGB + qMax(question.stepGB, 8), question.maxAutoExpandDiskGB);
+        decision.shouldExpand = true;
+    }
+    return decision;
+}
+
+AutoExpandDiskDecision autoExpandDiskIfNeeded(const VMMachineClaim& claim, const VMMachineSpec& machine,
+                                              qint64 hostFreeBytes) {
+    claim.mustCover(machine.bundlePath);
+    const AutoExpandDiskDecision decision =
+        evaluateAutoExpand({.currentSizeGB = machine.diskSizeGB,
+                            .maxAutoExpandDiskGB = machine.maxAutoExpandDiskGB,
+                            .allocatedBytes = actualAllocatedBytes(machine.diskImagePath()),
+                            .hostFreeBytes = hostFreeBytes,
+                            .autoExpandEnabled = machine.autoExpandDisk});
+    if (decision.shouldExpand) expandSparseRawDisk(claim, machine.diskImagePath(), decision.targetSizeGB);
+    return decision;
+}
+
+static const char growUnixRoot[] = R"(sudo bash -c 'set -e
+ROOT_DEV=$(findmnt -n -o SOURCE /)
+echo "Root device: $ROOT_DEV"
+if command -v apt-get >/dev/null 2>&1 && ! command -v growpart >/dev/null 2>&1; then
+  DEBIAN_FRONTEND=noninteractive apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq cloud-guest-utils parted >/dev/null 2>&1 || true
+fi
+if [[ "$ROOT_DEV" == /dev/mapper/* ]]; then
+  PV_DEV=$(pvs --noheadings -o pv_name | awk "{print \$1}" | head -n1)
+  DISK=$(lsblk -no pkname "$PV_DEV" | head -n1)
+  PART=$(cat /sys/class/block/$(basename "$PV_DEV")/partition 2>/dev/null || echo "")
+  [ -n "$DISK" ] && [ -n "$PART" ] && growpart "/dev/$DISK" "$PART" || true
+  pvresize "$PV_DEV" || true
+  lvextend -r -l +100%FREE "$ROOT_DEV" || true
+else
+  DISK=$(lsblk -no pkname "$ROOT_DEV" | head -n1)
+  PART=$(cat /sys/class/block/$(basename "$ROOT_DEV")/partition 2>/dev/null || echo "")
+  [ -n "$DISK" ] && [ -n "$PART" ] && growpart "/dev/$DISK" "$PART" || true
+  FSTYPE=$(findmnt -n -o FSTYPE /)
+  case "$FSTYPE" in
+    ext2|ext3|ext4) resize2fs "$ROOT_DEV" ;;
+    xfs) xfs_growfs / ;;
+    btrfs) btrfs filesystem resize max / ;;
+  esac
+fi
+df -h /
+')";
+
+QString renderGuestGrowPartitionCommand(VMGuestOS guestOS) {
+    if (guestOS == VMGuestOS::macOS)
+        return QStringLiteral("diskutil repairDisk disk0 >/dev/null 2>&1 || true; "
+                              "diskutil apfs resizeContainer disk0s2 0 && df -h /");
+    if (guestOS == VMGuestOS::windows)
+        return QStringLiteral(
+            "powershell -NoProfile -Command \"$m=(Get-PartitionSupportedSize -DriveLetter C).SizeMax; "
+            "Resize-Partition -DriveLetter C -Size $m; Get-Volume -DriveLetter C\"");
+    return QString::fromLatin1(growUnixRoot);
+}
+
+QString renderGuestTrimCommand(VMGuestOS guestOS) {
+    if (guestOS == VMGuestOS::macOS)
+        return QStringLiteral("echo \"APFS TRIM is handled automatically by macOS guest.\"");
+    if (guestOS == VMGuestOS::windows)
+        return QStringLiteral("powershell -NoProfile -Command \"Optimize-Volume -DriveLetter C -ReTrim -Verbose\"");
+    return QStringLiteral("sudo fstrim -av 2>/dev/null || sudo fstrim -v / 2>/dev/null || true");
+}
+
+} // namespace DiskAndAPFSSnapshotEngine

@@ -1,0 +1,377 @@
+#include "VexoVMCore/Disks/VMBundleArchive.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Json.h"
+#include "VexoVMCore/Disks/BurnerSessions.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/VMDiskError.h"
+#include <QDirIterator>
+#include <archive.h>
+#include <archive_entry.h>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+
+using Platform::Descriptor;
+
+namespace VMBundleArchive {
+
+static const QString manifestName = QStringLiteral("vexovm-manifest.json");
+
+// What is made anew for each machine, holds a password, or says how this host treats the folder.
+static bool staysBehind(const QString& nameInBundle) {
+    static const QStringList names{burnerSessionsName, QStringLiteral("cidata-seed.iso"),
+                                   QStringLiteral("unattend-win11.iso"), QStringLiteral("CACHEDIR.TAG")};
+    return names.contains(nameInBundle.section(u'/', 0, 0));
+}
+
+using Entry = std::unique_ptr<archive_entry, void (*)(archive_entry*)>;
+
+// libarchive is C: an exception waits here while its functions return.
+template<class Stream> struct Transfer {
+    Stream stream;
+    std::exception_ptr problem;
+
+    template<class F> la_ssize_t run(F work) {
+        try {
+            return work();
+        } catch (...) {
+            problem = std::current_exception();
+            return -1;
+        }
+    }
+    void check(archive* archive, la_int64_t result) {
+        if (problem) std::rethrow_exception(problem);
+        if (result >= ARCHIVE_OK) return;
+        const char* text = archive_error_string(archive);
+        throw VMDiskError::conversionFailed(text ? QString::fromUtf8(text) : QStringLiteral("Invalid tar.gz archive"));
+    }
+};
+
+namespace {
+
+class Writer {
+public:
+    Writer(const ByteSink& sink, const VMDiskWork& work, qint64 total)
+        : m_output{GzipWriter(sink), {}}
+        , m_meter(work, total) {
+        archive_write_set_format_pax(m_archive.get());
+        archive_write_set_bytes_per_block(m_archive.get(), 0);
+        const auto write = [](archive*, void* self, const void* bytes, size_t size) {
+            auto& output = *static_cast<Transfer<GzipWriter>*>(self);
+            return output.run([&] {
+                output.stream.write(static_cast<const char*>(bytes), qsizetype(size));
+                return la_ssize_t(size);
+            });
+        };
+        check(archive_write_open2(m_archive.get(), &m_output, nullptr, write, nullptr, nullptr));
+    }
+
+    void addFolder(const QFileInfo& folder, const QString& name) { writeHeader(folder, name, nullptr); }
+
+    void addFile(const QFileInfo& file, const QString& name) {
+        const Descriptor from(::open(QFile::encodeName(file.filePath()).constData(), O_RDONLY | O_CLOEXEC));
+        if (!from) throw Platform::Files::Error(file.filePath(), qt_error_string());
+        struct Region {
+            qint64 from, to;
+            bool isData;
+        };
+        QList<Region> regions;
+        SparseFile::forEachRegion(from.get(), file.size(), [&](qint64 start, qint64 end, bool isData) {
+            regions.append({start, end, isData});
+        });
+        writeHeader(file, name, [&](archive_entry* entry) {
+            for (const Region& region : regions)
+                if (region.isData) archive_entry_sparse_add_entry(entry, region.from, region.to - region.from);
+            if (regions.size() == 1 && !regions.first().isData) archive_entry_sparse_add_entry(entry, 0, 0);
+        });
+        for (const Region& region : regions)
+            region.isData ? writeData(from, file, region.from, region.to) : skip(region.to - region.from);
+        check(archive_write_finish_entry(m_archive.get()));
+    }
+
+    void finish() {
+        check(archive_write_close(m_archive.get()));
+        m_output.stream.finish();
+    }
+
+private:
+    void check(la_int64_t result) { m_output.check(m_archive.get(), result); }
+
+    void writeHeader(const QFileInfo& file, const QString& name, const std::function<void(archive_entry*)>& describe) {
+        struct stat info;
+        if (::lstat(QFile::encodeName(file.filePath()).constData(), &info) != 0)
+            throw Platform::Files::Error(file.filePath(), qt_error_string());
+        const Entry entry(archive_entry_new(), archive_entry_free);
+        archive_entry_copy_pathname(entry.get(), QFile::encodeName(name).constData());
+        archive_entry_set_filetype(entry.get(), info.st_mode & S_IFMT);
+        archive_entry_set_perm(entry.get(), file.isDir() ? 0700 : 0600);
+        archive_entry_set_size(entry.get(), file.isDir() ? 0 : file.size());
+        archive_entry_set_mtime(entry.get(), info.st_mtim.tv_sec, info.st_mtim.tv_nsec);
+        if (describe) describe(entry.get());
+        check(archive_write_header(m_archive.get(), entry.get()));
+    }
+
+    void writeData(const Descriptor& from, const QFileInfo& file, qint64 position, qint64 end) {
+        while (position < end) {
+            const ssize_t count =
+                ::pread(from.get(), m_buffer.data(), size_t(qMin<qint64>(m_buffer.size(), end - position)), position);
+            if (count < 0 && errno == EINTR) continue;
+            if (count <= 0)
+                throw Platform::Files::Error(
+                    file.filePath(), count ? qt_error_string() : QStringLiteral("The file became shorter meanwhile."));
+            check(archive_write_data(m_archive.get(), m_buffer.constData(), size_t(count)));
+            position += count;
+            m_meter.advance(count);
+        }
+    }
+
+    // The format's writer wants to be handed the holes too, though it only counts them.
+    void skip(qint64 size) {
+        for (qint64 left = size; left > 0; left -= qMin(left, zerosSize))
+            check(archive_write_data(m_archive.get(), m_zeros.get(), size_t(qMin(left, zerosSize))));
+    }
+
+    static constexpr qint64 zerosSize = 1 << 30;
+    struct Unmap {
+        void operator()(void* zeros) const { ::munmap(zeros, zerosSize); }
+    };
+    Transfer<GzipWriter> m_output;
+    VMDiskMeter m_meter;
+    QByteArray m_buffer = QByteArray(1 << 20, Qt::Uninitialized);
+    std::unique_ptr<void, Unmap> m_zeros{
+        ::mmap(nullptr, zerosSize, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0)};
+    struct GiveUp {
+        void operator()(archive* archive) const {
+            archive_write_fail(archive); // else it would fill up a file that was left half-way
+            archive_write_free(archive);
+        }
+    };
+    std::unique_ptr<archive, GiveUp> m_archive{archive_write_new()};
+};
+
+} // namespace
+
+void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork& work) {
+    VMMachineSpec manifest = machine;
+    manifest.cloudInit.reset(); // it holds a password
+    manifest.cloudInitSeedISOPath.reset();
+    Platform::Files::replace(machine.bundlePath + u'/' + manifestName, Json::write(manifest),
+                             Platform::Files::privateFile);
+
+    const QDir bundle(machine.bundlePath);
+    const QString seed = QDir::cleanPath(machine.cloudInitSeedISOPath.value_or(QString()));
+    QStringList names;
+    qint64 total = 0;
+    QDirIterator files(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
+                       QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        const QFileInfo file(files.next());
+        const QString name = bundle.relativeFilePath(file.filePath());
+        const bool plain = !file.isSymLink() && (file.isDir() || file.isFile());
+        if (!plain || staysBehind(name) || file.filePath() == seed) continue;
+        names.append(name);
+        total += SparseFile::size(file.filePath()).allocated;
+    }
+    names.sort();
+
+    Writer writer(sink, work, total);
+    writer.addFolder(QFileInfo(bundle.path()), bundle.dirName());
+    for (const QString& name : std::as_const(names)) {
+        const QFileInfo file(bundle, name);
+        const QString path = bundle.dirName() + u'/' + name;
+        file.isDir() ? writer.addFolder(file, path) : writer.addFile(file, path);
+    }
+    writer.finish();
+}
+
+namespace {
+
+class Reader {
+public:
+    explicit Reader(const ByteSource& source) : m_input{GzipReader(source), {}} {
+        archive_read_support_format_tar(m_archive.get());
+        const auto read = [](archive*, void* self, const void** bytes) {
+            auto& reader = *static_cast<Reader*>(self);
+            *bytes = reader.m_buffer.constData();
+            return reader.m_input.run(
+                [&] { return la_ssize_t(reader.m_input.stream.read(reader.m_buffer.data(), reader.m_buffer.size())); });
+        };
+        check(archive_read_open2(m_archive.get(), this, nullptr, read, nullptr, nullptr));
+    }
+
+    // False at the end.
+    bool next() {
+        const qint64 before = position();
+        const int result = archive_read_next_header(m_archive.get(), &m_entry);
+        check(result);
+        if (result != ARCHIVE_EOF) return true;
+        // An archive ends with blocks of zeros. Without them it was cut off between two files.
+        if (position() - before < 512) throw VMDiskError::conversionFailed(QStringLiteral("Truncated tar archive"));
+        return false;
+    }
+
+    // The parts of the entry's path; refuses what could lead elsewhere, and everything but files and folders.
+    QStringList path() {
+        const char* bytes = archive_entry_pathname(m_entry);
+        const QString name = QFile::decodeName(bytes ? bytes : "");
+        const auto type = archive_entry_filetype(m_entry);
+        if ((type != AE_IFREG && type != AE_IFDIR) || archive_entry_hardlink(m_entry))
+            throw VMDiskError::conversionFailed(
+                QStringLiteral("Security check blocked symlink/special archive entry: ") +
+                QString::fromLatin1(archive_entry_strmode(m_entry)) + name);
+        QStringList parts = name.split(u'/', Qt::SkipEmptyParts);
+        if (!bytes || name.startsWith(u'/') || parts.contains(QStringLiteral("..")))
+            throw VMDiskError::conversionFailed(QStringLiteral("Security check blocked unsafe archive path: ") + name);
+        parts.removeAll(QStringLiteral("."));
+        return parts;
+    }
+
+    bool isFolder() const { return archive_entry_filetype(m_entry) == AE_IFDIR; }
+
+    void skip() { check(archive_read_data_skip(m_archive.get())); }
+
+    void extract(const QString& path) {
+        Platform::Files::makeFolder(QFileInfo(path).path());
+        const Descriptor file(
+            ::open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
+        if (!file) throw Platform::Files::Error(path, qt_error_string());
+        for (;;) {
+            const void* bytes;
+            size_t size;
+            la_int64_t offset;
+            const int result = archive_read_data_block(m_archive.get(), &bytes, &size, &offset);
+            check(result);
+            if (result == ARCHIVE_EOF) break;
+            SparseFile::write(file.get(), static_cast<const char*>(bytes), qint64(size), offset);
+        }
+        const timespec modified{archive_entry_mtime(m_entry), archive_entry_mtime_nsec(m_entry)};
+        const timespec times[] = {modified, modified};
+        if (::ftruncate(file.get(), archive_entry_size(m_entry)) != 0 || ::futimens(file.get(), times) != 0 ||
+            ::fsync(file.get()) != 0)
+            throw Platform::Files::Error(path, qt_error_string());
+    }
+
+private:
+    void check(la_int64_t result) { m_input.check(m_archive.get(), result); }
+    qint64 position() const { return archive_filter_bytes(m_archive.get(), 0); }
+
+    Transfer<GzipReader> m_input;
+    QByteArray m_buffer = QByteArray(256 * 1024, Qt::Uninitialized);
+    archive_entry* m_entry = nullptr;
+    std::unique_ptr<archive, int (*)(archive*)> m_archive{archive_read_new(), archive_read_free};
+};
+
+// The record inside an archive; none when it is missing or can't be read.
+std::optional<VMMachineSpec> readManifest(const QString& path) {
+    constexpr qint64 largest = 16 << 20;
+    if (!QFileInfo::exists(path) || QFileInfo(path).size() > largest) return {};
+    try {
+        return Json::read<VMMachineSpec>(Platform::Files::read(path));
+    } catch (const Json::Error&) {
+        return {};
+    }
+}
+
+VMMachineSpec importedRecord(const VMMachineSpec& manifest) {
+    VMMachineSpec spec = NewBundle::recordFrom(manifest);
+    spec.name += QStringLiteral(" (Imported)");
+    spec.snapshots = manifest.snapshots;
+    // Nothing that names a place or a service of the host that it comes from.
+    const VMMachineSpec fresh;
+    spec.autoExpandDisk = fresh.autoExpandDisk;
+    spec.maxAutoExpandDiskGB = fresh.maxAutoExpandDiskGB;
+    spec.autoReclaimSSDOnShutdown = fresh.autoReclaimSSDOnShutdown;
+    spec.autoRouteThroughTorOnBoot = fresh.autoRouteThroughTorOnBoot;
+    spec.torPreferredExitCountry = fresh.torPreferredExitCountry;
+    spec.isoInstallerPath = spec.linuxKernelPath = spec.linuxInitrdPath = std::nullopt;
+    spec.linuxKernelCmdline = fresh.linuxKernelCmdline;
+    spec.sharedFolders.clear();
+    return spec;
+}
+
+// File names in a stranger's record must stay within the machine.
+void checkFileNames(const VMMachineSpec& spec) {
+    try {
+        for (const VMExtraDisk& disk : spec.extraDisks) (void)spec.extraDiskPath(disk);
+        for (const VMSnapshot& snapshot : spec.snapshots)
+            for (const auto& name : {std::optional(snapshot.diskCloneFilename), snapshot.nvramCloneFilename,
+                                     snapshot.auxCloneFilename, snapshot.savedStateCloneFilename})
+                if (name) (void)spec.snapshotFilePath(*name);
+    } catch (const Platform::Files::Error& error) {
+        throw VMDiskError::conversionFailed(QStringLiteral("Security check blocked unsafe archive path: ") +
+                                            error.text());
+    }
+}
+
+} // namespace
+
+VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
+    NewBundle bundle(storageRoot);
+    Reader reader(source);
+    QString folder;
+    bool isEmpty = true;
+    while (reader.next()) {
+        isEmpty = false;
+        QStringList path = reader.path();
+        const QString top = path.isEmpty() ? QString() : path.takeFirst();
+        if (folder.isEmpty() && top.endsWith(QStringLiteral(".vexovm"))) folder = top;
+        const QString name = path.join(u'/');
+        if (top.isEmpty() || top != folder || name.isEmpty() || staysBehind(name))
+            reader.skip();
+        else if (reader.isFolder())
+            Platform::Files::makeFolder(bundle.path(name));
+        else
+            reader.extract(bundle.path(name));
+    }
+    if (isEmpty) throw VMDiskError::conversionFailed(QStringLiteral("Archive is empty."));
+    if (folder.isEmpty())
+        throw VMDiskError::conversionFailed(QStringLiteral("No VM bundle directory found inside archive."));
+
+    VMMachineSpec spec;
+    QString name;
+    if (const auto manifest = readManifest(bundle.path(manifestName))) {
+        spec = importedRecord(*manifest);
+        name = manifest->name;
+    } else {
+        spec = VMMachineSpec::forGuest(VMGuestOS::linux);
+        spec.name = name = folder.chopped(7);
+        spec.diskSizeGB = SparseFile::size(bundle.path(QStringLiteral("disk.img"))).logical >> 30;
+    }
+    spec.normalize();
+    checkFileNames(spec);
+    spec.bundlePath = bundle.commit(name, spec.id);
+    return spec;
+}
+
+} // namespace VMBundleArchive
+
+namespace DiskAndAPFSSnapshotEngine {
+
+void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
+                         const VMDiskWork& work) {
+    claim.mustCover(machine.bundlePath);
+    NewFile file(destination);
+    VMBundleArchive::write(
+        machine, [&](const char* bytes, qsizetype size) { file.write(bytes, size); }, work);
+    file.sync();
+    file.commit();
+}
+
+VMMachineSpec importBundleArchive(const QString& archive, const QString& storageRoot, const VMDiskWork& work) {
+    QFile file(archive);
+    if (!file.exists()) throw VMDiskError::sourceDiskMissing(archive);
+    if (!file.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
+        throw Platform::Files::Error(archive, file.errorString());
+    VMDiskMeter meter(work, file.size());
+    const auto source = [&](char* buffer, qsizetype size) {
+        const qint64 count = file.read(buffer, size);
+        if (count < 0) throw Platform::Files::Error(archive, file.errorString());
+        meter.advance(count);
+        return qsizetype(count);
+    };
+    return VMBundleArchive::read(source, storageRoot);
+}
+
+} // namespace DiskAndAPFSSnapshotEngine
