@@ -1,0 +1,21 @@
+#pragma once
+#include "Platform/Foundation/Error.h"
+#include <QString>
+#include <optional>
+
+class VexoKeychainError : public Platform::Error {
+public:
+    using Error::Error;
+};
+
+// Short secrets in the desktop's keyring, one for each service and account. Any thread may call, but the keyring may
+// ask the user for its password first: not on the main thread.
+namespace VexoKeychainStore {
+
+// Replaces the earlier secret. When it throws VexoKeychainError, that one is still there.
+void save(const QString& secret, const QString& service, const QString& account);
+std::optional<QString> load(const QString& service, const QString& account);
+bool exists(const QString& service, const QString& account); // never asks the user anything
+void remove(const QString& service, const QString& account);
+
+} // namespace VexoKeychainStore

@@ -1,0 +1,54 @@
+#pragma once
+#include "Platform/Foundation/Error.h"
+#include <QMap>
+#include <QStringList>
+#include <functional>
+#include <stop_token>
+
+struct VexoProcessResult {
+    qint32 exitCode = 0; // 128 and the signal's number where a signal ended the program
+    QByteArray stdout;   // the last 32 KiB unless all was asked for
+    QByteArray stderr;   // the last 32 KiB
+    QString stdoutString() const { return QString::fromUtf8(stdout); }
+    QString stderrString() const { return QString::fromUtf8(stderr); }
+};
+
+class VexoProcessError : public Platform::Error {
+public:
+    enum class Kind { binaryNotFound, nonZeroExit, cancelled };
+    static VexoProcessError binaryNotFound(const QString& name);
+    static VexoProcessError nonZeroExit(qint32 code, const QString& stderr);
+    static VexoProcessError cancelled();
+    const Kind kind;
+
+private:
+    VexoProcessError(Kind kind, const QString& text) : Error(text), kind(kind) {}
+};
+
+// Stops a run from another thread. Copies stand for the same cancellation.
+class VexoProcessCancellation {
+public:
+    void cancel() { m_source.request_stop(); }
+    bool isCancelled() const { return m_source.stop_requested(); }
+    operator std::stop_token() const { return m_source.get_token(); }
+
+private:
+    std::stop_source m_source;
+};
+
+// Runs short-lived tools to their end.
+namespace VexoProcessRunner {
+
+struct Options {
+    QString workingDirectory = {};           // empty: this process's own
+    QMap<QString, QString> environment = {}; // laid over this process's own
+    bool captureFullStdout = false;
+    std::stop_token cancellation = {};
+    std::function<void(const QString&)> onOutput = {}; // both streams as they come, on a thread of the run's own
+};
+
+// Waits for the program, so never on the main thread. An exit code other than 0 is a result like any other. Throws
+// Platform::ChildProcess::Error when the program can't be started, and VexoProcessError when the run was cancelled.
+VexoProcessResult run(const QString& executable, const QStringList& arguments, const Options& options = {});
+
+} // namespace VexoProcessRunner
