@@ -1,0 +1,76 @@
+#pragma once
+#include "Platform/Network/TcpRelay.h"
+#include "Platform/Network/TcpRelayLoop.h"
+#include <atomic>
+#include <deque>
+#include <set>
+
+namespace Platform {
+
+class TcpRelayConnection;
+
+// What a relay shares with its connections' threads.
+struct TcpRelayState {
+    std::atomic<TcpRelay::Link> link;
+    std::atomic<qint64> bytes{0};
+    std::mutex lock;
+    bool stopped = false;
+    std::set<std::shared_ptr<TcpRelayConnection>> connections;
+    std::shared_ptr<TcpRelayLoop::Watcher> listener;
+};
+
+// A client and its target, on the thread of one loop. Each direction ends by itself, so that a client which has sent
+// all still gets its reply.
+class TcpRelayConnection : public std::enable_shared_from_this<TcpRelayConnection> {
+public:
+    TcpRelayConnection(std::shared_ptr<TcpRelayState> state, Descriptor client);
+    void connect(const TcpRelay::Target& target);
+    void cut(); // both sides learn that something is missing
+
+    TcpRelayLoop& loop;
+
+private:
+    struct Side : TcpRelayLoop::Watcher {
+        explicit Side(TcpRelayConnection& connection) : connection(connection) {}
+        void ready(quint32 events) override;
+        TcpRelayConnection& connection;
+        Descriptor socket;
+        bool readable = false;
+        bool writable = false;
+        bool closing = false; // the end follows what can still be read
+    };
+    struct Held {
+        std::vector<char> bytes;
+        TcpRelayLoop::Clock::time_point due;
+        size_t sent = 0;
+    };
+    struct Direction {
+        Side &from, &to;
+        std::unique_ptr<TcpRelayLoop::Pipe> pipe;
+        size_t inPipe = 0;
+        std::deque<Held> held;
+        size_t heldBytes = 0;
+        TcpRelayLoop::Clock::time_point linkFree; // when the imitated link can take more
+        bool isBulk = false;
+        bool allRead = false;
+        bool ended = false;
+    };
+    enum class Outcome { done, blocked, failed };
+
+    void relay();
+    Outcome relay(Direction& direction);
+    Outcome flush(Direction& direction);
+    Outcome received(Direction& direction, ssize_t count);
+    void hold(Direction& direction, const char* bytes, size_t count, TcpRelayLoop::Clock::time_point due);
+    Outcome readAtOnce(Direction& direction);
+    Outcome readSlowly(Direction& direction, TcpRelay::Link link);
+    void wakeAt(TcpRelayLoop::Clock::time_point time);
+    void finish();
+
+    const std::shared_ptr<TcpRelayState> m_state;
+    Side m_client{*this}, m_target{*this};
+    Direction m_up{m_client, m_target}, m_down{m_target, m_client};
+    TcpRelayLoop::Clock::time_point m_wake = TcpRelayLoop::Clock::time_point::max();
+};
+
+} // namespace Platform

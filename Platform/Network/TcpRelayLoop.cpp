@@ -1,0 +1,116 @@
+#include "Platform/Network/TcpRelayLoop.h"
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <fcntl.h>
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/resource.h>
+#include <thread>
+
+namespace Platform {
+
+TcpRelayLoop& TcpRelayLoop::next() {
+    static const auto* loops = [] {
+        // A relayed connection takes two descriptors; the usual limit of 1024 is meant for programs that use select().
+        rlimit limit{};
+        if (::getrlimit(RLIMIT_NOFILE, &limit) == 0 && limit.rlim_cur < limit.rlim_max) {
+            limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 65536);
+            ::setrlimit(RLIMIT_NOFILE, &limit);
+        }
+        auto* made = new std::vector<TcpRelayLoop*>; // their threads end with the process
+        const unsigned count = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 4u);
+        for (unsigned i = 0; i < count; ++i) made->push_back(new TcpRelayLoop);
+        return made;
+    }();
+    static std::atomic<size_t> turn{0};
+    return *(*loops)[turn++ % loops->size()];
+}
+
+TcpRelayLoop::TcpRelayLoop()
+    : m_poll(::epoll_create1(EPOLL_CLOEXEC))
+    , m_wakeUp(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+    , m_scratch(scratchSize) {
+    epoll_event event{.events = EPOLLIN, .data = {.ptr = nullptr}};
+    if (::epoll_ctl(m_poll.get(), EPOLL_CTL_ADD, m_wakeUp.get(), &event) != 0)
+        qFatal("The relay can't wait for connections: %s", strerror(errno));
+    std::thread([this] {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_BLOCK, &all, nullptr);
+        pthread_setname_np(pthread_self(), "relay");
+        run();
+    }).detach();
+}
+
+void TcpRelayLoop::post(std::function<void()> work) {
+    {
+        const std::lock_guard lock(m_lock);
+        m_posted.push_back(std::move(work));
+    }
+    ::eventfd_write(m_wakeUp.get(), 1);
+}
+
+bool TcpRelayLoop::watch(int socket, Watcher& watcher) {
+    epoll_event event{.events = EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, .data = {.ptr = &watcher}};
+    return ::epoll_ctl(m_poll.get(), EPOLL_CTL_ADD, socket, &event) == 0;
+}
+
+void TcpRelayLoop::at(Clock::time_point time, std::function<void()> work) { m_timers.emplace(time, std::move(work)); }
+
+void TcpRelayLoop::run() {
+    std::array<epoll_event, 128> events;
+    for (;;) {
+        int timeout = -1;
+        if (!m_timers.empty()) {
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(m_timers.begin()->first - Clock::now());
+            timeout = int(std::clamp<qint64>(left.count(), 0, 60'000));
+        }
+        const int count = ::epoll_wait(m_poll.get(), events.data(), int(events.size()), timeout);
+        bool posted = false;
+        for (int i = 0; i < count; ++i) {
+            if (auto* watcher = static_cast<Watcher*>(events[size_t(i)].data.ptr))
+                watcher->ready(events[size_t(i)].events);
+            else
+                posted = true;
+        }
+        if (posted) {
+            eventfd_t times;
+            ::eventfd_read(m_wakeUp.get(), &times);
+            std::vector<std::function<void()>> work;
+            {
+                const std::lock_guard lock(m_lock);
+                work.swap(m_posted);
+            }
+            for (const auto& piece : work) piece();
+        }
+        const auto now = Clock::now();
+        while (!m_timers.empty() && m_timers.begin()->first <= now) {
+            const auto timer = m_timers.extract(m_timers.begin());
+            timer.mapped()();
+        }
+        m_retired.clear();
+    }
+}
+
+std::unique_ptr<TcpRelayLoop::Pipe> TcpRelayLoop::takePipe() {
+    if (!m_pipes.empty()) {
+        auto pipe = std::move(m_pipes.back());
+        m_pipes.pop_back();
+        return pipe;
+    }
+    int ends[2];
+    if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return {};
+    auto pipe = std::make_unique<Pipe>();
+    pipe->out = Descriptor(ends[0]);
+    pipe->in = Descriptor(ends[1]);
+    ::fcntl(ends[1], F_SETPIPE_SZ, 256 * 1024); // a user has so much for all pipes; a smaller one does too
+    pipe->capacity = size_t(std::max(::fcntl(ends[1], F_GETPIPE_SZ), 4096));
+    return pipe;
+}
+
+void TcpRelayLoop::returnPipe(std::unique_ptr<Pipe> emptyPipe) {
+    if (m_pipes.size() < 4) m_pipes.push_back(std::move(emptyPipe));
+}
+
+} // namespace Platform

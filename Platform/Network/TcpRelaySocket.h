@@ -1,0 +1,50 @@
+#pragma once
+#include "Platform/Foundation/Descriptor.h"
+#include <QHostAddress>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+namespace Platform {
+
+class SocketAddress {
+public:
+    SocketAddress(const QHostAddress& address, quint16 port) {
+        if (address.protocol() == QAbstractSocket::IPv4Protocol) {
+            auto& v4 = reinterpret_cast<sockaddr_in&>(m_storage);
+            v4.sin_family = AF_INET;
+            v4.sin_port = htons(port);
+            v4.sin_addr.s_addr = htonl(address.toIPv4Address());
+        } else {
+            auto& v6 = reinterpret_cast<sockaddr_in6&>(m_storage);
+            v6.sin6_family = AF_INET6;
+            v6.sin6_port = htons(port);
+            const Q_IPV6ADDR bytes = address.toIPv6Address();
+            memcpy(&v6.sin6_addr, &bytes, sizeof bytes);
+            v6.sin6_scope_id = if_nametoindex(address.scopeId().toLatin1().constData());
+        }
+    }
+    int family() const { return m_storage.ss_family; }
+    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&m_storage); }
+    socklen_t size() const { return family() == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6); }
+
+private:
+    sockaddr_storage m_storage{};
+};
+
+// Small pieces leave at once, and a peer that is gone without a word is noticed.
+inline void tuneRelaySocket(int socket) {
+    const int on = 1, idleSeconds = 30;
+    ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    ::setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
+}
+
+inline Descriptor relaySocket(int family) {
+    Descriptor socket(::socket(family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    if (socket) tuneRelaySocket(socket.get());
+    return socket;
+}
+
+} // namespace Platform

@@ -1,0 +1,89 @@
+#include "VexoVMCore/Forwarding/PortForwardProxyEngine.h"
+#include "Platform/Foundation/Tasks.h"
+#include <QHostInfo>
+
+using namespace Platform;
+
+static QCoro::Task<TcpRelay::Target> findTarget(PortForwardProxyEngine::Reach reach, QString guestIP, quint16 port) {
+    const GuestNetwork::Endpoint endpoint = co_await reach(guestIP, port);
+    QHostAddress address;
+    if (!address.setAddress(endpoint.host)) {
+        const QHostInfo info = co_await inBackground([host = endpoint.host] { return QHostInfo::fromName(host); });
+        if (info.addresses().isEmpty()) throw Error(info.errorString());
+        address = info.addresses().constFirst();
+    }
+    co_return TcpRelay::Target{address, endpoint.port};
+}
+
+PortForwardProxyEngine::PortForwardProxyEngine(Reach reach) : m_reach(std::move(reach)) {}
+
+void PortForwardProxyEngine::syncRules(const QUuid& vmID, const QString& guestIP, const QList<VMPortForwardRule>& rules,
+                                       VMNetworkConditionProfile conditionProfile) {
+    const auto& condition = facts(conditionProfile);
+    const TcpRelay::Link link{quint32(condition.bandwidthBytesPerSec), quint32(condition.oneWayLatencyMs)};
+    auto& forwards = m_forwards[vmID];
+
+    // Ports are given up before new forwards ask for them.
+    std::erase_if(forwards, [&](const Forward& forward) {
+        return std::none_of(rules.begin(), rules.end(),
+                            [&](const auto& rule) { return rule.enabled && forward.serves(rule, guestIP); });
+    });
+    for (const Forward& forward : forwards)
+        if (forward.relay) forward.relay->setLink(link);
+    for (const VMPortForwardRule& rule : rules) {
+        const bool isServed = std::any_of(forwards.begin(), forwards.end(),
+                                          [&](const Forward& forward) { return forward.serves(rule, guestIP); });
+        if (rule.enabled && rule.hostPort != 0 && !isServed) forwards.push_back(open(rule, guestIP, link));
+    }
+    if (forwards.empty()) m_forwards.erase(vmID);
+}
+
+PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const VMPortForwardRule& rule, const QString& guestIP,
+                                                             TcpRelay::Link link) const {
+    Forward forward{.rule = rule, .guestIP = guestIP};
+    try {
+        forward.relay = std::make_unique<TcpRelay>(
+            rule.hostPort, rule.bindAllInterfaces ? TcpRelay::Accept::everyone : TcpRelay::Accept::thisHost,
+            [reach = m_reach, guestIP, port = rule.guestPort] { return findTarget(reach, guestIP, port); }, link);
+    } catch (const Error& error) {
+        forward.error = error.text();
+    }
+    return forward;
+}
+
+void PortForwardProxyEngine::stopAll(const QUuid& vmID) { m_forwards.erase(vmID); }
+void PortForwardProxyEngine::stopAllVMs() { m_forwards.clear(); }
+
+QMap<QUuid, PortForwardLiveMetric> PortForwardProxyEngine::liveMetrics(const QUuid& vmID) {
+    QMap<QUuid, PortForwardLiveMetric> metrics;
+    if (const auto found = m_forwards.find(vmID); found != m_forwards.end())
+        for (Forward& forward : found->second) metrics.insert(forward.rule.id, forward.metric());
+    return metrics;
+}
+
+qint64 PortForwardProxyEngine::totalActiveForwardCount() const {
+    qint64 count = 0;
+    for (const auto& [vmID, forwards] : m_forwards) count += qint64(forwards.size());
+    return count;
+}
+
+bool PortForwardProxyEngine::Forward::serves(const VMPortForwardRule& other, const QString& guest) const {
+    return rule.id == other.id && rule.hostPort == other.hostPort && rule.guestPort == other.guestPort &&
+           rule.bindAllInterfaces == other.bindAllInterfaces && guestIP == guest;
+}
+
+PortForwardLiveMetric PortForwardProxyEngine::Forward::metric() {
+    PortForwardLiveMetric metric{.ruleID = rule.id, .isListening = relay != nullptr, .lastError = error};
+    if (!relay) return metric;
+    metric.activeConnections = relay->activeConnections();
+    metric.totalBytesTransferred = relay->bytesRelayed();
+    const auto now = std::chrono::steady_clock::now();
+    const double elapsed = std::chrono::duration<double>(now - sampledAt).count();
+    if (elapsed >= 0.25) {
+        bytesPerSecond = double(metric.totalBytesTransferred - sampledBytes) / elapsed;
+        sampledBytes = metric.totalBytesTransferred;
+        sampledAt = now;
+    }
+    metric.bytesPerSecond = bytesPerSecond;
+    return metric;
+}
