@@ -1,5 +1,6 @@
 #include "VexoKit/Log/VexoAppLogger.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Identity/VexoIdentifier.h"
 #include <QRegularExpression>
 #include <cstdlib>
 
@@ -16,7 +17,7 @@ VexoAppLogger::VexoAppLogger(const QString& appName, Options options)
     , maxFileBytes(std::max<qint64>(options.maxFileBytes, 4096))
     , maxRotatedFiles(std::max(options.maxRotatedFiles, 1))
     , m_versionProvider(std::move(options.versionProvider))
-    , m_systemName("com.pellandon." + slug(appName).toUtf8())
+    , m_systemName(vexoIdentifier(slug(appName)).toUtf8())
     , m_system(m_systemName.constData(), QtInfoMsg)
     , m_files(QStringLiteral("log")) {}
 

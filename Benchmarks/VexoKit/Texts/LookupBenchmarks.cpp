@@ -18,17 +18,18 @@ static void writePack() {
 
 static void lookup(benchmark::State& state, const char* pattern, VexoLanguage language) {
     QStringList texts;
-    for (int i = 0; i < 500; ++i) texts.append(QString::fromUtf8(pattern).arg(i).arg(QChar(u'A' + i % 26)));
+    for (int i = 0; i < 500; ++i)
+        texts.append(QString::fromUtf8(pattern).replace(u'#', QString::number(i)).replace(u'@', QChar(u'A' + i % 26)));
     const QString tr = QStringLiteral("Metin");
     qsizetype i = state.thread_index() * 7;
     for (auto _ : state) benchmark::DoNotOptimize(vexoText(texts[++i % texts.size()], tr, {}, language));
     state.SetItemsProcessed(state.iterations());
 }
 
-static void English(benchmark::State& state) { lookup(state, "Text number %1%2", VexoLanguage::en); }
-static void Hit(benchmark::State& state) { lookup(state, "Text number %1", VexoLanguage::de); }
-static void Template(benchmark::State& state) { lookup(state, "%2 action %1: 3 of 5 done", VexoLanguage::de); }
-static void Miss(benchmark::State& state) { lookup(state, "%2 action %1 that no pack knows", VexoLanguage::de); }
+static void English(benchmark::State& state) { lookup(state, "Text number #", VexoLanguage::en); }
+static void Hit(benchmark::State& state) { lookup(state, "Text number #", VexoLanguage::de); }
+static void Template(benchmark::State& state) { lookup(state, "@ action #: 3 of 5 done", VexoLanguage::de); }
+static void Miss(benchmark::State& state) { lookup(state, "@ action # that no pack knows", VexoLanguage::de); }
 BENCHMARK(English)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(Hit)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(Template)->Threads(1)->Threads(8)->UseRealTime();

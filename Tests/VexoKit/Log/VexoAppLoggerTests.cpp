@@ -9,7 +9,7 @@ namespace {
 
 class VexoAppLoggerTest : public testing::Test {
 protected:
-    VexoAppLoggerTest() { QLoggingCategory::setFilterRules(QStringLiteral("com.pellandon.*=false")); }
+    VexoAppLoggerTest() { QLoggingCategory::setFilterRules(QStringLiteral("example.pellandon.*=false")); }
     QTemporaryDir folder;
     VexoAppLogger::Options options{.directory = folder.path(), .versionProvider = [] {
                                        return VexoAppVersion{QStringLiteral("1.0.0"), QStringLiteral("100")};
