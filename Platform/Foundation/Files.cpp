@@ -12,6 +12,10 @@ QString applicationSupport() { return QStandardPaths::writableLocation(QStandard
 QString caches() { return QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation); }
 QString home() { return QDir::homePath(); }
 
+QString resources() {
+    return QDir::cleanPath(QCoreApplication::applicationDirPath() + QStringLiteral("/../share/VexoVM"));
+}
+
 QString temporary() {
     static const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/vexovm-XXXXXX"));
     if (!folder.isValid()) throw Error(QDir::tempPath(), folder.errorString());

@@ -21,6 +21,7 @@ inline constexpr QFileDevice::Permissions sharedFile = privateFile | QFileDevice
 QString applicationSupport(); // the user's data folder, e.g. ~/.local/share
 QString caches();
 QString home();
+QString resources(); // what the application brings along: <prefix>/share/VexoVM beside <prefix>/bin
 QString temporary(); // a folder of this process, 0700, removed when it ends
 
 // Makes the folder with its parents; one that holds secrets is 0700, also if it stood there before.

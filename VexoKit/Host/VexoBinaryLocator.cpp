@@ -1,12 +1,7 @@
 #include "VexoKit/Host/VexoBinaryLocator.h"
-#include <QCoreApplication>
 #include <QFileInfo>
 
 namespace VexoBinaryLocator {
-
-QString resourceFolder() {
-    return QFileInfo(QCoreApplication::applicationDirPath() + QStringLiteral("/../share/VexoVM")).absoluteFilePath();
-}
 
 std::optional<QString> locate(const QString& name, const QStringList& extraSearchDirectories,
                               const QString& resources) {

@@ -79,7 +79,8 @@ void VexoLocalizationStore::preloadIfNeeded(VexoLanguage language) {
 }
 
 QStringList VexoLocalizationStore::candidateDirectories(const State& state) const {
-    return state.extraDirectories + QStringList{customLanguagePacksDirectory(), QStringLiteral(":/Localizations"),
+    return state.extraDirectories + QStringList{customLanguagePacksDirectory(),
+                                                Platform::Files::resources() + QStringLiteral("/Localizations"),
                                                 sharedSuiteLocalizationsDirectory()};
 }
 
