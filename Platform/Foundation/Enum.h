@@ -9,6 +9,9 @@
 // in an underscore (`default_`), which its name leaves out. Values run from 0 to 63 without overlap.
 namespace Platform {
 
+// For an enumeration with more cases than that.
+template<class E> inline constexpr int caseLimit = 64;
+
 namespace Detail {
 template<auto Value> constexpr std::string_view caseName() {
     std::string_view text = __PRETTY_FUNCTION__;
@@ -22,7 +25,7 @@ template<auto Value> constexpr std::string_view caseName() {
 template<class E, int... I> constexpr auto caseNames(std::integer_sequence<int, I...>) {
     return std::array<std::string_view, sizeof...(I)>{caseName<static_cast<E>(I)>()...};
 }
-template<class E> inline constexpr auto names = caseNames<E>(std::make_integer_sequence<int, 64>{});
+template<class E> inline constexpr auto names = caseNames<E>(std::make_integer_sequence<int, caseLimit<E>>{});
 } // namespace Detail
 
 template<class E>

@@ -1,0 +1,35 @@
+#pragma once
+#include "Platform/Foundation/Json.h"
+#include "VexoKit/Identity/Products.h"
+
+// An application of the suite. Its raw value, also in JSON, is its name: "VexoVM".
+class VexoSuiteApp {
+public:
+    enum Case : quint8 { VEXO_SUITE(VEXO_NOTHING, VEXO_NAME, VEXO_NOTHING) };
+    constexpr VexoSuiteApp(Case value) : m_case(value) {}
+    constexpr operator Case() const { return m_case; }
+
+    static const QList<VexoSuiteApp>& allCases();
+    static std::optional<VexoSuiteApp> fromRawValue(QStringView name);
+
+    QString rawValue() const;
+    QString id() const { return rawValue(); }
+    QString slug() const { return rawValue().toLower(); } // in the names of files and notifications
+    QString bundleIdentifier() const;
+    QString symbolName() const;
+
+    // These look at the host anew at every call: not for the body of a view.
+    std::optional<QString> installedPath() const; // of its program: the user's own, else the system's
+    bool isInstalled() const { return installedPath().has_value(); }
+    bool isRunning() const;
+    // Starts the application. One that runs already comes to the front: a second start hands over to the first.
+    bool launch() const;
+
+private:
+    Case m_case;
+};
+
+template<> struct Json::Coder<VexoSuiteApp> {
+    static QJsonValue write(VexoSuiteApp app) { return app.rawValue(); }
+    static VexoSuiteApp read(const QJsonValue& json);
+};
