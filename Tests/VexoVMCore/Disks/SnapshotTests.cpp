@@ -1,0 +1,143 @@
+#include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
+
+namespace {
+
+QByteArray firstByte(const QString& path) { return Machine::read(path, 0, 1); }
+
+// A hibernated machine with a data disk, and a snapshot of it.
+struct Hibernated : Machine {
+    Hibernated() {
+        spec.extraDisks.append(Engine::createSecondaryDisk(claim(), spec, QStringLiteral("  "), 1, false));
+        write(spec.efiVariableStorePath(), 0, "firmware 1");
+        write(spec.savedStatePath(), 0, "memory 1");
+        snapshot = Engine::createSnapshot(claim(), spec, QStringLiteral(" "), QStringLiteral("why"));
+        write(spec.diskImagePath(), 0, "b");
+        write(spec.efiVariableStorePath(), 0, "F");
+        write(spec.savedStatePath(), 0, "M");
+    }
+    bool restore() const { return Engine::restoreSnapshot(claim(), snapshot, spec); }
+    VMSnapshot snapshot;
+};
+
+TEST(Snapshots, BringBackDiskFirmwareAndMemory) {
+    const Hibernated machine;
+    EXPECT_EQ(machine.spec.extraDisks[0].name, QStringLiteral("Data Disk"));
+    EXPECT_EQ(machine.snapshot.name, QStringLiteral("Snapshot"));
+    EXPECT_GE(machine.snapshot.logicalDiskBytes, 2 * Machine::MiB);
+    EXPECT_FALSE(machine.snapshot.auxCloneFilename);
+    EXPECT_TRUE(machine.restore());
+    EXPECT_EQ(firstByte(machine.spec.diskImagePath()), QByteArray("a"));
+    EXPECT_EQ(firstByte(machine.spec.efiVariableStorePath()), QByteArray("f"));
+    EXPECT_EQ(firstByte(machine.spec.savedStatePath()), QByteArray("m"));
+    EXPECT_LT(Engine::actualAllocatedBytes(machine.spec.diskImagePath()), 3 * Machine::MiB);
+}
+
+TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {
+    const struct {
+        const char* name;
+        std::function<void(Hibernated&)> change;
+    } cases[] = {
+        {"the data disk was written since",
+         [](Hibernated& m) { Machine::write(m.spec.extraDiskPath(m.spec.extraDisks[0]), 9, "x"); }},
+        {"a disk on the network may have been", [](Hibernated& m) { m.spec.nbdDisks.append(VMNetworkBlockDisk()); }},
+        {"its copy is gone",
+         [](Hibernated& m) { QFile::remove(m.spec.snapshotFilePath(*m.snapshot.savedStateCloneFilename)); }},
+        {"the snapshot never had any", [](Hibernated& m) { m.snapshot.savedStateCloneFilename.reset(); }},
+    };
+    for (const auto& c : cases) {
+        Hibernated machine;
+        c.change(machine);
+        EXPECT_FALSE(machine.restore()) << c.name;
+        EXPECT_EQ(firstByte(machine.spec.diskImagePath()), QByteArray("a")) << c.name;
+        EXPECT_FALSE(machine.spec.hasHibernatedState()) << c.name;
+    }
+}
+
+TEST(Snapshots, ARestoreThatFailsKeepsDiskAndMemory) {
+    const Hibernated machine;
+    QFile::rename(machine.spec.diskImagePath(), machine.spec.diskImagePath() + QStringLiteral(".real"));
+    QDir().mkpath(machine.spec.diskImagePath() + QStringLiteral("/in the way")); // the last rename fails
+    EXPECT_THROW(machine.restore(), Platform::Files::Error);
+    EXPECT_EQ(firstByte(machine.spec.savedStatePath()), QByteArray("M"));
+    QDir(machine.spec.diskImagePath()).removeRecursively();
+    EXPECT_TRUE(machine.restore()); // also where the disk is missing
+}
+
+TEST(Snapshots, ABranchIsAMachineOfItsOwn) {
+    Hibernated machine;
+    machine.spec.isLocked = machine.spec.autoStartOnAppLaunch = true;
+    machine.spec.cloudInit = VMCloudInitConfig();
+    const auto branch = Engine::branchMachineFromSnapshot(machine.claim(), machine.snapshot, machine.spec,
+                                                          QStringLiteral(" "), machine.root());
+    EXPECT_EQ(branch.name, QStringLiteral("Dev — Snapshot"));
+    EXPECT_EQ(branch.notes, QStringLiteral("Branched from 'Dev' snapshot 'Snapshot'"));
+    EXPECT_EQ(firstByte(branch.diskImagePath()), QByteArray("a"));
+    EXPECT_TRUE(branch.hasHibernatedState());
+    EXPECT_TRUE(QFileInfo::exists(branch.extraDiskPath(branch.extraDisks[0])));
+    EXPECT_NE(branch.macAddress, machine.spec.macAddress);
+    EXPECT_FALSE(branch.isLocked || branch.autoStartOnAppLaunch || branch.cloudInit || !branch.snapshots.isEmpty());
+}
+
+VMSnapshot snapshot(char name, std::optional<char> parent = {}, int second = 0) {
+    const auto id = [](char c) { return QUuid(uint(c), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0); };
+    VMSnapshot made{.id = id(name), .name = QString(QLatin1Char(name))};
+    if (parent) made.parentSnapshotID = id(*parent);
+    made.createdAt = QDateTime::fromSecsSinceEpoch(second ? second : name);
+    return made;
+}
+
+TEST(Snapshots, RetentionTakesTheOldestAutomaticOnesAndKeepsTheTreeWhole) {
+    VMMachineSpec machine{.maxAutoSnapshots = 1};
+    machine.snapshots = {snapshot('e', 'd'), snapshot('d', 'c'), snapshot('c', 'b'), snapshot('b', 'a'), snapshot('a')};
+    machine.snapshots[1].notes = QStringLiteral("Auto boot");                                // d
+    machine.snapshots[2].name = machine.snapshots[4].name = QStringLiteral("Auto snapshot"); // c, a
+    machine.snapshots[3].name = QStringLiteral("auto, by hand");                             // b
+    machine.activeSnapshotID = machine.snapshots[2].id;
+    const auto removed = Engine::enforceAutoSnapshotRetention(machine);
+    EXPECT_EQ(removed.size(), 2);
+    ASSERT_EQ(machine.snapshots.size(), 3);
+    EXPECT_EQ(machine.snapshots[1].parentSnapshotID, snapshot('b').id);
+    EXPECT_EQ(machine.snapshots[2].parentSnapshotID, std::nullopt);
+    EXPECT_EQ(machine.activeSnapshotID, snapshot('b').id);
+    EXPECT_TRUE(Engine::enforceAutoSnapshotRetention(machine).isEmpty());
+}
+
+TEST(BurnerSessions, AreCopiesThatTheNextLaunchSweeps) {
+    const Hibernated machine;
+    const QString first = Engine::prepareBurnerClone(machine.claim(), machine.spec);
+    const QString second = Engine::prepareBurnerClone(machine.claim(), machine.spec);
+    EXPECT_NE(first, second);
+    EXPECT_EQ(Machine::contents(first).keys(),
+              (QStringList{QStringLiteral("Disks"), QStringLiteral("Disks/") + machine.spec.extraDisks[0].filename,
+                           QStringLiteral("disk.img"), QStringLiteral("efi-nvram.bin")}));
+    Machine::write(first + QStringLiteral("/.hidden"), 0, "x");
+    EXPECT_EQ(Engine::sweepOrphanBurnerSessions({machine.spec, VMMachineSpec()}), 2);
+    EXPECT_FALSE(QFileInfo::exists(QFileInfo(first).path()));
+    EXPECT_EQ(Engine::sweepOrphanBurnerSessions({machine.spec}), 0);
+}
+
+// One word a row: name, depth, "." for the last sibling, the guides, the number of children, "*" for the active one.
+QString drawn(const QList<VMSnapshot>& snapshots, std::optional<QUuid> active = {}) {
+    QStringList rows;
+    for (const auto& node : VMSnapshotTreeBuilder::buildTree(snapshots, active)) {
+        QString row =
+            node.snapshot.name + QString::number(node.depth) + (node.isLastSibling ? QStringLiteral(".") : QString());
+        for (bool more : node.ancestorHasMoreSiblings) row += more ? u'|' : u' ';
+        rows.append(row + QString::number(node.childrenCount) +
+                    (node.isActiveBranchTip ? QStringLiteral("*") : QString()));
+    }
+    return rows.join(u',');
+}
+
+TEST(SnapshotTree, IsDrawnInDepthFirstOrder) {
+    const auto s = [](auto... args) { return snapshot(args...); };
+    EXPECT_EQ(drawn({}), QString());
+    EXPECT_EQ(drawn({s('c', 'b'), s('a'), s('b', 'a')}, s('c').id), QStringLiteral("a0.1,b1.1,c2. 0*"));
+    EXPECT_EQ(drawn({s('d', 'b'), s('c', 'a'), s('b', 'a'), s('a')}), QStringLiteral("a0.2,b11,d2.|0,c1.0"));
+    EXPECT_EQ(drawn({s('b', 'x', 1), s('a', 'a', 1)}), QStringLiteral("a00,b0.0")); // no such parent; its own parent
+    EXPECT_EQ(drawn({s('b', 'a'), s('a', 'b')}), QStringLiteral("a0.1,b1.0"));      // a circle
+    EXPECT_EQ(drawn({s('b', 'a'), s('a', 'b'), s('z')}), QStringLiteral("z0.0,a01,b1.0"));
+}
+
+} // namespace
