@@ -1,0 +1,159 @@
+#include "Platform/Foundation/Json.h"
+#include "Tests/VexoVMCore/Disks/Machine.h"
+#include <QProcess>
+
+namespace {
+
+// A shell line in a folder, for tools that users have too.
+QString shell(const QString& folder, const QString& line) {
+    QProcess process;
+    process.setWorkingDirectory(folder);
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(QStringLiteral("/bin/sh"), {QStringLiteral("-ec"), line});
+    process.waitForFinished();
+    const QString output = QString::fromUtf8(process.readAll());
+    EXPECT_EQ(process.exitCode(), 0) << qPrintable(output);
+    return output;
+}
+
+struct Archived : Machine {
+    Archived() {
+        spec.extraDisks.append(Engine::createSecondaryDisk(claim(), spec, QStringLiteral("Data"), 64, false));
+        write(spec.extraDiskPath(spec.extraDisks[0]), 40000 * MiB + 5, QByteArray(70000, 'd'));
+        write(spec.savedStatePath(), 0, "memory");
+        spec.snapshots.append(Engine::createSnapshot(claim(), spec, QStringLiteral("First"), {}));
+        spec.activeSnapshotID = spec.snapshots[0].id;
+        spec.sharedFolders.append(VMSharedFolder());
+        spec.cloudInit = VMCloudInitConfig{.password = QStringLiteral("s3cret")};
+        for (const char* name : {"cidata-seed.iso", "BurnerSessions/x/disk.img", "CACHEDIR.TAG"})
+            write(spec.bundlePath + u'/' + QLatin1StringView(name), 0, "s3cret");
+    }
+    QString archive() const { return folder.filePath(QStringLiteral("a.vexovm.tar.gz")); }
+    void save() const { Engine::exportBundleArchive(claim(Use::exporting), spec, archive()); }
+    QString problemOfImport() const {
+        const auto before = contents(root());
+        QString text;
+        try {
+            Engine::importBundleArchive(archive(), root());
+        } catch (const Platform::Error& error) {
+            text = error.text();
+        }
+        EXPECT_EQ(contents(root()), before) << qPrintable(text);
+        return text;
+    }
+};
+
+TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
+    const Archived machine;
+    machine.save();
+    EXPECT_LT(QFileInfo(machine.archive()).size(), 100'000);
+    const auto imported = Engine::importBundleArchive(machine.archive(), machine.root());
+
+    auto sent = Machine::contents(machine.spec.bundlePath);
+    for (const QString& name : sent.keys())
+        if (name.startsWith(QStringLiteral("BurnerSessions")) || name == QStringLiteral("cidata-seed.iso") ||
+            name == QStringLiteral("CACHEDIR.TAG"))
+            sent.remove(name);
+    EXPECT_EQ(Machine::contents(imported.bundlePath), sent);
+    EXPECT_FALSE(
+        Platform::Files::read(imported.bundlePath + QStringLiteral("/vexovm-manifest.json")).contains("s3cret"));
+    EXPECT_LT(Engine::actualAllocatedBytes(imported.extraDiskPath(imported.extraDisks[0])), Machine::MiB);
+
+    EXPECT_EQ(imported.name, QStringLiteral("Dev (Imported)"));
+    EXPECT_TRUE(QFileInfo(imported.bundlePath).fileName().startsWith(QStringLiteral("dev-")));
+    EXPECT_NE(imported.id, machine.spec.id);
+    EXPECT_EQ(imported.snapshots, machine.spec.snapshots);
+    EXPECT_FALSE(imported.activeSnapshotID || imported.cloudInit || !imported.sharedFolders.isEmpty());
+    // The data disk hasn't changed since the snapshot, as the copy can tell too.
+    EXPECT_TRUE(Engine::restoreSnapshot(VMMachineClaim::take(imported.bundlePath, Use::snapshot), imported.snapshots[0],
+                                        imported));
+}
+
+TEST(BundleArchive, IsOneThatTarReadsAndWrites) {
+    const Machine machine;
+    const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
+    const auto sent = Machine::contents(machine.spec.bundlePath);
+    Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
+    shell(machine.folder.path(),
+          QStringLiteral("mkdir out; tar -xzf a.vexovm.tar.gz -C out; cd out; mv dev-* Old.vexovm; "
+                         "rm Old.vexovm/vexovm-manifest.json; tar -czSf ../a.vexovm.tar.gz ./Old.vexovm"));
+    EXPECT_EQ(Machine::contents(machine.folder.filePath(QStringLiteral("out/Old.vexovm"))), sent);
+    const auto imported = Engine::importBundleArchive(archive, machine.root());
+    EXPECT_EQ(Machine::contents(imported.bundlePath), sent);
+    EXPECT_EQ(imported.name, QStringLiteral("Old"));
+    EXPECT_EQ(std::tuple(imported.guestOS, imported.cpuCount, imported.diskSizeGB), std::tuple(VMGuestOS::linux, 4, 4));
+}
+
+TEST(BundleArchive, HostileOnesLeaveNoTrace) {
+    const struct {
+        const char *make, *problem;
+    } cases[] = {
+        {"ln -s /etc x.vexovm/link", "Security check blocked symlink/special archive entry: lrwxrwxrwx"},
+        {"ln x.vexovm/disk.img x.vexovm/link", "Security check blocked symlink/special archive entry: "},
+        {"mkfifo x.vexovm/pipe", "Security check blocked symlink/special archive entry: p"},
+        {"set -- -P --transform 's,^x.vexovm/disk,../up,'", "Security check blocked unsafe archive path: ../up.img"},
+        {"set -- -P --transform 's,^x.vexovm/disk,/tmp/up,'",
+         "Security check blocked unsafe archive path: /tmp/up.img"},
+        {"mv x.vexovm other; set -- other", "No VM bundle directory found inside archive."},
+        {"rm -r x.vexovm; set -- -T /dev/null", "Archive is empty."},
+    };
+    for (const auto& c : cases) {
+        const Machine machine;
+        shell(machine.folder.path(),
+              QStringLiteral("mkdir x.vexovm; echo hello >x.vexovm/disk.img; %1; [ ! -e x.vexovm ] || set -- \"$@\" "
+                             "x.vexovm; tar -czf a.vexovm.tar.gz \"$@\"")
+                  .arg(QLatin1StringView(c.make)));
+        const auto before = Machine::contents(machine.folder.path());
+        try {
+            Engine::importBundleArchive(machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz")), machine.root());
+            ADD_FAILURE() << c.make;
+        } catch (const VMDiskError& error) {
+            EXPECT_TRUE(
+                error.text().startsWith(QStringLiteral("Disk image operation failed: ") + QLatin1StringView(c.problem)))
+                << qPrintable(error.text());
+        }
+        EXPECT_EQ(Machine::contents(machine.folder.path()), before);
+    }
+}
+
+TEST(BundleArchive, ARecordMayNotNameFilesElsewhere) {
+    Archived machine;
+    machine.spec.snapshots[0].nvramCloneFilename = QStringLiteral("../../other.vexovm/disk.img");
+    machine.save();
+    EXPECT_TRUE(machine.problemOfImport().contains(QStringLiteral("Security check blocked unsafe archive path")));
+}
+
+TEST(BundleArchive, DamagedOnesAreRefusedWhereverTheyEnd) {
+    Archived machine;
+    QByteArray noise(3 * Machine::MiB, Qt::Uninitialized); // several blocks of the compression
+    QRandomGenerator(1).generate(reinterpret_cast<quint32*>(noise.data()),
+                                 reinterpret_cast<quint32*>(noise.data() + noise.size()));
+    Machine::write(machine.spec.diskImagePath(), 0, noise);
+    machine.save();
+    const QByteArray whole = Platform::Files::read(machine.archive());
+    QList<qsizetype> cuts{0, 1, whole.size() / 2, whole.size() - 1};
+    for (qsizetype member = 0; (member = whole.indexOf(QByteArray("\x1f\x8b\x08\0\0\0\0\0", 8), member + 1)) > 0;)
+        cuts.append(member);
+    EXPECT_GE(cuts.size(), 7);
+    for (qsizetype cut : cuts) {
+        Platform::Files::replace(machine.archive(), whole.left(cut));
+        EXPECT_NE(machine.problemOfImport(), QString()) << cut << " of " << whole.size();
+    }
+    QByteArray changed = whole;
+    changed[whole.size() / 2] = char(changed[whole.size() / 2] ^ 1);
+    Platform::Files::replace(machine.archive(), changed);
+    EXPECT_NE(machine.problemOfImport(), QString());
+}
+
+TEST(BundleArchive, AFailedExportKeepsTheEarlierArchive) {
+    const Archived machine;
+    machine.save();
+    const auto before = Machine::contents(machine.folder.path());
+    std::stop_source stop;
+    const VMDiskWork work{stop.get_token(), [&](qint64, qint64) { stop.request_stop(); }};
+    EXPECT_THROW(Engine::exportBundleArchive(machine.claim(), machine.spec, machine.archive(), work),
+                 VMDiskWorkStopped);
+    EXPECT_EQ(Machine::contents(machine.folder.path()), before);
+}
+
+} // namespace

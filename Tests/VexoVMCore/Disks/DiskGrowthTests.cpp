@@ -1,0 +1,46 @@
+#include "Tests/VexoVMCore/Disks/Machine.h"
+#include <fcntl.h>
+
+namespace {
+
+constexpr qint64 GiB = 1ll << 30;
+
+TEST(Compaction, GivesBackWhatReadsAsZerosAndNothingElse) {
+    const Machine machine;
+    const QString disk = machine.spec.diskImagePath();
+    Machine::write(disk, 100 * Machine::MiB, QByteArray(8 * Machine::MiB, '\0'));
+    Machine::write(disk, 102 * Machine::MiB, "in the middle");
+    QFile file(disk);
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    ASSERT_EQ(::fallocate(file.handle(), 0, 200 * Machine::MiB, 16 * Machine::MiB), 0); // never written, yet allocated
+    const auto before = Machine::contents(machine.spec.bundlePath);
+    const auto result = Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk);
+    EXPECT_EQ(result.logicalBytes, 4 * GiB);
+    EXPECT_GE(result.reclaimedBytes(), 23 * Machine::MiB);
+    EXPECT_LT(result.afterAllocatedBytes, 4 * Machine::MiB);
+    EXPECT_EQ(Machine::contents(machine.spec.bundlePath), before);
+    EXPECT_EQ(Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk).reclaimedBytes(), 0);
+}
+
+TEST(Growth, NeedsAFullDiskRoomOnTheHostAndConsent) {
+    using Question = Engine::AutoExpandDiskQuestion;
+    const Question full{
+        .currentSizeGB = 64, .maxAutoExpandDiskGB = 80, .allocatedBytes = 60 * GiB, .hostFreeBytes = 100 * GiB};
+    const auto target = [&](auto change) {
+        Question question = full;
+        change(question);
+        const auto decision = Engine::evaluateAutoExpand(question);
+        EXPECT_EQ(decision.shouldExpand, decision.targetSizeGB > decision.currentSizeGB);
+        return decision.targetSizeGB;
+    };
+    EXPECT_DOUBLE_EQ(Engine::evaluateAutoExpand(full).usedFraction, 0.9375);
+    EXPECT_EQ(target([](Question&) {}), 80);
+    EXPECT_EQ(target([](Question& q) { q.stepGB = 5; }), 72);
+    EXPECT_EQ(target([](Question& q) { q.hostFreeBytes = 16 * GiB - 1; }), 64);
+    EXPECT_EQ(target([](Question& q) { q.autoExpandEnabled = false; }), 64);
+    EXPECT_EQ(target([](Question& q) { q.allocatedBytes = 50 * GiB; }), 64);
+    EXPECT_EQ(target([](Question& q) { q.maxAutoExpandDiskGB = 64; }), 64);
+    EXPECT_EQ(target([](Question& q) { q.currentSizeGB = 2, q.allocatedBytes = 0; }), 4);
+}
+
+} // namespace

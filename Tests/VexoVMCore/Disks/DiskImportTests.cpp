@@ -1,0 +1,94 @@
+#include "Tests/VexoVMCore/Disks/Machine.h"
+#include <QProcess>
+
+namespace {
+
+const QString qemuImg = QStringLiteral("/usr/bin/qemu-img");
+
+struct Importing : Machine {
+    Importing() {
+        write(folder.filePath(QStringLiteral("in/source.raw")), 5 * MiB, "from elsewhere");
+        truncate(QStringLiteral("source.raw"), 10 * MiB);
+        before = contents(root());
+    }
+    void truncate(const QString& name, qint64 size) const { QFile::resize(file(name), size); }
+    QString file(const QString& name) const { return folder.filePath(QStringLiteral("in/") + name); }
+    void qemu(const QString& line) const {
+        QProcess process;
+        process.setWorkingDirectory(folder.filePath(QStringLiteral("in")));
+        process.start(qemuImg, line.split(u' '));
+        process.waitForFinished();
+        ASSERT_EQ(process.exitCode(), 0) << process.readAllStandardError().constData();
+    }
+    qint64 take(const QString& name, qint64 sizeGB = 1, std::optional<QString> tool = qemuImg) const {
+        return Engine::importPrimaryDiskImage(claim(Use::importing), file(name), spec.diskImagePath(), sizeGB, tool);
+    }
+    // Says why, after checking that the machine is as it was.
+    QString refusal(const QString& name, qint64 sizeGB = 1, std::optional<QString> tool = qemuImg) const {
+        QString text;
+        try {
+            take(name, sizeGB, tool);
+        } catch (const Platform::Error& error) {
+            text = error.text();
+        }
+        EXPECT_EQ(contents(root()), before) << qPrintable(text);
+        return text;
+    }
+    QMap<QString, QByteArray> before;
+};
+
+TEST(DiskImport, TakesEveryFormatWhateverItsName) {
+    for (const char* format : {"qcow2", "vmdk", "vdi", "vhdx", "raw"}) {
+        const Importing machine;
+        machine.qemu(QStringLiteral("convert -O %1 source.raw disk.img").arg(QLatin1StringView(format)));
+        EXPECT_EQ(machine.take(QStringLiteral("disk.img"), 2), 2) << format;
+        EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 14), QByteArray("from elsewhere"))
+            << format;
+        EXPECT_EQ(Engine::logicalFileSizeBytes(machine.spec.diskImagePath()), 2ll << 30);
+        EXPECT_LT(Engine::actualAllocatedBytes(machine.spec.diskImagePath()), Machine::MiB);
+    }
+}
+
+TEST(DiskImport, NeverShrinksAndRefusesWhatItCannotDo) {
+    const Importing machine;
+    machine.qemu(QStringLiteral("create -q -f qcow2 x.qcow2 1M"));
+    Machine::write(machine.file(QStringLiteral("bad.QCOW2")), 0, "no image at all");
+    EXPECT_TRUE(machine.refusal(QStringLiteral("source.raw"), 5000)
+                    .startsWith(QStringLiteral("Invalid virtual disk size: 5000")));
+    EXPECT_TRUE(
+        machine.refusal(QStringLiteral("none.raw")).startsWith(QStringLiteral("Virtual disk image not found at ")));
+    EXPECT_TRUE(
+        machine.refusal(QStringLiteral("x.qcow2"), 1, {}).startsWith(QStringLiteral("qemu-img was not found.")));
+    EXPECT_EQ(machine.refusal(QStringLiteral("x.qcow2"), 1, QStringLiteral("/bin/false")),
+              QStringLiteral("Disk image operation failed: Exit code 1"));
+    EXPECT_TRUE(machine.refusal(QStringLiteral("bad.QCOW2")).contains(QStringLiteral("not in qcow2 format")));
+    machine.truncate(QStringLiteral("source.raw"), (3ll << 30) + 1);
+    EXPECT_EQ(machine.take(QStringLiteral("source.raw"), 2), 4);
+}
+
+TEST(DiskImport, ImagesMayNameOnlyFilesBesideThem) {
+    const Importing machine;
+    const QString secret = machine.folder.filePath(QStringLiteral("secret"));
+    Machine::write(secret, 0, QByteArray(65536, 's'));
+    machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b %1 backing.qcow2").arg(secret));
+    machine.qemu(QStringLiteral("create -q -f qcow2 -F qcow2 -b backing.qcow2 chain.qcow2"));
+    machine.qemu(QStringLiteral("create -q -f qcow2 -u -F raw -b json:{\"driver\":\"raw\"} address.qcow2 1M"));
+    machine.qemu(QStringLiteral("create -q -f qcow2 -o data_file=%1.data data.qcow2 1M").arg(secret));
+    machine.qemu(QStringLiteral("create -q -f vmdk -o subformat=monolithicFlat flat.vmdk 1M"));
+    QByteArray descriptor = Platform::Files::read(machine.file(QStringLiteral("flat.vmdk")));
+    Machine::write(machine.file(QStringLiteral("extent.vmdk")), 0,
+                   descriptor.replace("flat-flat.vmdk", secret.toUtf8()).replace("RW 2048", "RW 128"));
+    QFile::link(secret, machine.file(QStringLiteral("link.raw")));
+    machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b link.raw link.qcow2"));
+    for (const char* name :
+         {"backing.qcow2", "chain.qcow2", "address.qcow2", "data.qcow2", "extent.vmdk", "link.qcow2"})
+        EXPECT_TRUE(machine.refusal(QLatin1StringView(name)).contains(QStringLiteral("outside its own folder")))
+            << name;
+
+    EXPECT_EQ(machine.take(QStringLiteral("flat.vmdk")), 1);
+    machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b source.raw good.qcow2"));
+    EXPECT_EQ(machine.take(QStringLiteral("good.qcow2")), 1);
+    EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
+}
+
+} // namespace
