@@ -40,9 +40,9 @@ void GzipWriter::compressBlock() {
 
 void GzipWriter::passOn(qsizetype most) {
     while (qsizetype(m_running.size()) > most) {
-        const QByteArray block = m_running.front().result();
+        QByteArray block = m_running.front().takeResult();
         m_running.pop_front();
-        m_sink(block.constData(), block.size());
+        m_sink(block.data(), block.size());
     }
 }
 

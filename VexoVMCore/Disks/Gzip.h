@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 
-using ByteSink = std::function<void(const char* bytes, qsizetype size)>;
+using ByteSink = std::function<void(char* bytes, qsizetype size)>; // may change the bytes
 // Fills the buffer as far as it can and returns how much that was; 0 at the end.
 using ByteSource = std::function<qsizetype(char* buffer, qsizetype size)>;
 

@@ -209,6 +209,9 @@ public:
         if (result != ARCHIVE_EOF) return true;
         // An archive ends with blocks of zeros. Without them it was cut off between two files.
         if (position() - before < 512) throw VMDiskError::conversionFailed(QStringLiteral("Truncated tar archive"));
+        while (m_input.stream.read(m_buffer.data(), m_buffer.size()) > 0) {
+            // What follows is nothing to us, but the last checksum stands behind it.
+        }
         return false;
     }
 
@@ -354,7 +357,7 @@ void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machi
     claim.mustCover(machine.bundlePath);
     NewFile file(destination);
     VMBundleArchive::write(
-        machine, [&](const char* bytes, qsizetype size) { file.write(bytes, size); }, work);
+        machine, [&](char* bytes, qsizetype size) { file.write(bytes, size); }, work);
     file.sync();
     file.commit();
 }
