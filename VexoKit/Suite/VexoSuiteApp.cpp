@@ -1,5 +1,6 @@
 #include "VexoKit/Suite/VexoSuiteApp.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include <QDirIterator>
 #include <QProcess>
@@ -51,6 +52,26 @@ std::optional<QString> VexoSuiteApp::installedPath() const {
     const QStringList own{Platform::Files::home() + QStringLiteral("/.local/bin")};
     for (const QStringList& folders : {own, QStringList()})
         if (const QString path = QStandardPaths::findExecutable(rawValue(), folders); !path.isEmpty()) return path;
+    return {};
+}
+
+QStringList VexoSuiteApp::cliBinaryNames() const {
+    const QString plain = slug(), marked = plain + QStringLiteral("-cli");
+    if (m_case == vexoVM) return {plain, marked};
+    if (m_case == vexoDownloads) return {QStringLiteral("vexodl"), marked, plain};
+    return {marked, plain};
+}
+
+std::optional<QString> VexoSuiteApp::cliExecutablePath(const QStringList& extraSearchDirectories) const {
+    QStringList folders = extraSearchDirectories;
+    if (const auto program = installedPath()) folders.append(QFileInfo(*program).path());
+    folders.append(Platform::Files::home() + QStringLiteral("/.local/bin"));
+    for (const QString& folder : std::as_const(folders))
+        for (const QString& name : cliBinaryNames())
+            if (const QFileInfo file(folder + u'/' + name); file.isFile() && file.isExecutable())
+                return file.filePath();
+    for (const QString& name : cliBinaryNames())
+        if (const auto path = VexoBinaryLocator::locate(name)) return path;
     return {};
 }
 

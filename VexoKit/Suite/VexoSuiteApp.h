@@ -17,11 +17,15 @@ public:
     QString slug() const { return rawValue().toLower(); } // in the names of files and notifications
     QString bundleIdentifier() const;
     QString symbolName() const;
+    QStringList cliBinaryNames() const; // of its command-line tool, the best first
 
     // These look at the host anew at every call: not for the body of a view.
     std::optional<QString> installedPath() const; // of its program: the user's own, else the system's
     bool isInstalled() const { return installedPath().has_value(); }
     bool isRunning() const;
+    // Its command-line tool: in the folders given, beside the program, in the user's own, where tools usually are.
+    std::optional<QString> cliExecutablePath(const QStringList& extraSearchDirectories = {}) const;
+    bool isCLIAvailable() const { return cliExecutablePath().has_value(); }
     // Starts the application. One that runs already comes to the front: a second start hands over to the first.
     bool launch() const;
 

@@ -1,6 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Enum.h"
-#include "VexoKit/Identity/Products.h"
+#include "VexoKit/Suite/VexoSuiteApp.h"
 
 // How a command is carried out.
 enum class VexoSuiteCommandExecutionStyle {
@@ -16,13 +16,17 @@ template<> inline constexpr int Platform::caseLimit<VexoSuiteCommandKind> = 139;
 
 constexpr VexoSuiteCommandExecutionStyle executionStyle(VexoSuiteCommandKind kind) {
     using enum VexoSuiteCommandExecutionStyle;
-#define VEXO_STYLE(name, style) style,
+#define VEXO_STYLE(name, style, ...) style,
     constexpr VexoSuiteCommandExecutionStyle styles[]{VEXO_SUITE(VEXO_NOTHING, VEXO_COMMANDS, VEXO_STYLE)};
 #undef VEXO_STYLE
     return styles[size_t(kind)];
 }
-#undef VEXO_COMMANDS
 
 constexpr bool isHeadlessFeature(VexoSuiteCommandKind kind) {
     return executionStyle(kind) == VexoSuiteCommandExecutionStyle::headlessFeature;
 }
+
+// The application that carries the command out.
+VexoSuiteApp target(VexoSuiteCommandKind kind);
+// The arguments of its command-line tool, as the table of products writes them; empty where the tool can't do it.
+QStringView commandLine(VexoSuiteCommandKind kind);
