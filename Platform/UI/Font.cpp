@@ -1,0 +1,47 @@
+#include "Platform/UI/Font.h"
+#include <QFontDatabase>
+#include <QGuiApplication>
+#include <QScreen>
+#include <map>
+
+namespace UI {
+
+Font Font::style(TextStyle style) {
+    switch (style) {
+    case TextStyle::LargeTitle: return {26};
+    case TextStyle::Title: return {22};
+    case TextStyle::Title2: return {17};
+    case TextStyle::Title3: return {15};
+    case TextStyle::Headline: return {13, QFont::DemiBold};
+    case TextStyle::Subheadline: return {11.5};
+    case TextStyle::Body: return {13};
+    case TextStyle::Callout: return {12};
+    case TextStyle::Footnote: return {11};
+    case TextStyle::Caption: return {11};
+    case TextStyle::Caption2: return {10};
+    }
+    return {};
+}
+
+QFont Font::resolved() const {
+    using Key = std::tuple<double, int, bool, bool, double, double>;
+    static std::map<Key, QFont> known;
+    // Only a size in points may have a fraction, so pixels are turned into points of this screen.
+    const auto* screen = QGuiApplication::primaryScreen();
+    const double dpi = screen ? screen->logicalDotsPerInchY() : 96;
+    const auto weight = chosen.value_or(this->weight);
+    QFont& font = known[{size, int(weight), monospaced, italic, tracking, dpi}];
+    if (font.pointSizeF() != size * 72 / dpi) {
+        font = QFontDatabase::systemFont(monospaced ? QFontDatabase::FixedFont : QFontDatabase::GeneralFont);
+        const auto& wanted = monospaced ? fixedFamilies : families;
+        if (!wanted.isEmpty()) font.setFamilies(wanted + font.families());
+        font.setPointSizeF(size * 72 / dpi);
+        font.setWeight(weight);
+        font.setItalic(italic);
+        font.setHintingPreference(QFont::PreferNoHinting);
+        if (tracking != 0) font.setLetterSpacing(QFont::AbsoluteSpacing, tracking);
+    }
+    return font;
+}
+
+} // namespace UI

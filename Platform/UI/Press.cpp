@@ -1,0 +1,112 @@
+#include "Platform/UI/Accessible.h"
+#include "Platform/UI/Shape.h"
+#include <QAbstractButton>
+#include <QEvent>
+
+namespace UI {
+
+struct PressNode : NodeOf<class PressElement> {
+    std::function<void()> action;
+    std::function<View(const PressState&)> look; // or
+    NodePtr child;
+};
+
+class PressWidget : public QAbstractButton {
+public:
+    std::function<void()> stateChanged;
+    PressWidget() {
+        setFocusPolicy(Qt::TabFocus);
+        setAttribute(Qt::WA_Hover);
+    }
+    bool byKeyboard = false;
+
+protected:
+    void paintEvent(QPaintEvent*) override {}
+    bool event(QEvent* event) override {
+        const bool result = QAbstractButton::event(event);
+        switch (event->type()) {
+        case QEvent::FocusIn: {
+            const auto reason = static_cast<QFocusEvent*>(event)->reason();
+            byKeyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason;
+            stateChanged();
+            break;
+        }
+        case QEvent::FocusOut:
+            byKeyboard = false;
+            stateChanged();
+            break;
+        case QEvent::Enter:
+        case QEvent::Leave:
+        case QEvent::EnabledChange: stateChanged(); break;
+        default: break;
+        }
+        return result;
+    }
+};
+
+class PressElement : public ElementOf<PressNode> {
+    PressWidget* button() const { return static_cast<PressWidget*>(widget()); }
+
+    void update(const PressNode* before) override {
+        if (!before) {
+            auto* button = new PressWidget;
+            setWidget(button, true);
+            button->stateChanged = [this] { stateChanged(); };
+            QObject::connect(button, &QAbstractButton::pressed, button, [this] { stateChanged(); });
+            QObject::connect(button, &QAbstractButton::released, button, [this] { stateChanged(); });
+            QObject::connect(button, &QAbstractButton::clicked, button, [this] {
+                const auto action = node().action; // outlives a rebuild that drops this element
+                if (action) action();
+            });
+        }
+        setChild(label());
+        button()->setAccessibleName(textWithin(*this));
+    }
+    NodePtr label() const { return node().look ? node().look(m_state).node() : node().child; }
+    void left() override {
+        button()->stateChanged = [] {};
+    }
+    void contentChanged() override { button()->setAccessibleName(textWithin(*this)); }
+
+    void stateChanged() {
+        const PressState state{button()->isDown(), button()->underMouse(), button()->byKeyboard};
+        if (state == m_state) return;
+        m_state = state;
+        if (node().look)
+            rebuild([this] { setChild(label()); });
+        else
+            repaint();
+    }
+
+    Element& content() const { return *children().front(); }
+    Size fit(Proposal offer) override { return content().measure(offer); }
+    void arrange() override { put(content(), QRectF({0, 0}, frame().size()), offer()); }
+    double priority() const override { return content().priority(); }
+    bool isAbsent() const override { return content().isAbsent(); }
+
+    void paint(QPainter& painter) override {
+        const double opacity = painter.opacity();
+        if (!node().look && m_state.pressed) painter.setOpacity(opacity * 0.7);
+        paintChildren(painter);
+        painter.setOpacity(opacity);
+        if (!node().look && m_state.focused) {
+            painter.strokePath(Rounded(6).path(frame().adjusted(-1, -1, 1, 1)), QPen(environment().tint, 2));
+        }
+    }
+    PressState m_state;
+};
+
+View Pressable(std::function<void()> action, std::function<View(const PressState&)> look) {
+    return make<PressNode>([&](PressNode& n) {
+        n.action = std::move(action);
+        n.look = std::move(look);
+    });
+}
+View View::onPress(std::function<void()> action) const {
+    return make<PressNode>([&](PressNode& n) {
+        n.action = std::move(action);
+        n.child = m_node;
+    });
+}
+
+} // namespace UI

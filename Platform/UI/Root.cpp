@@ -1,0 +1,154 @@
+#include "Platform/UI/Root.h"
+#include <QPaintEvent>
+#include <QScreen>
+
+namespace UI {
+
+Published<QLocale>& language() {
+    static Published<QLocale> language{QLocale(QLocale::English)};
+    return language;
+}
+
+Environment& Environment::base() {
+    static Environment base;
+    return base;
+}
+
+// Above the view: centres it in the window.
+struct TopNode : NodeOf<class TopElement> {
+    NodePtr child;
+};
+class TopElement : public WrapperOf<TopNode> {
+    void arrange() override {
+        const Size size = content().measure(offer());
+        const QPointF corner((frame().width() - size.width()) / 2, (frame().height() - size.height()) / 2);
+        put(content(), {corner, size}, offer());
+    }
+};
+
+Root::Root(View view, QWidget* parent) : QWidget(parent), m_top(std::make_unique<TopElement>()) {
+    auto top = std::make_shared<TopNode>();
+    top->child = view.node();
+    m_top->m_node = std::move(top);
+    m_language = std::make_unique<Platform::Observation>([this] {
+        auto environment = std::make_shared<Environment>(Environment::base());
+        environment->locale = language().get();
+        environment->mirrored = environment->locale.textDirection() == Qt::RightToLeft;
+        environment->root = this;
+        environment->host = this;
+        m_top->m_environment = std::move(environment);
+        m_top->updated(nullptr);
+        m_top->invalidate();
+    });
+}
+
+Root::~Root() {
+    m_language.reset();
+    m_top->leave();
+    m_top.reset();
+}
+
+Size Root::idealSize(Proposal offer) {
+    settle();
+    return m_top->measure(offer);
+}
+
+QSize Root::sizeHint() const {
+    const Size size = const_cast<Root*>(this)->idealSize();
+    return {int(std::ceil(size.width())), int(std::ceil(size.height()))};
+}
+
+void Root::wake() {
+    if (std::exchange(m_queued, true)) return;
+    QMetaObject::invokeMethod(this, &Root::settle, Qt::QueuedConnection);
+}
+
+void Root::rebuildLater(ComponentElement& component) {
+    m_dirty.insert(&component);
+    wake();
+}
+
+void Root::layOutLater() {
+    m_needsLayout = true;
+    wake();
+}
+
+void Root::afterLayout(std::function<void()> action) {
+    m_after.push_back(std::move(action));
+    wake();
+}
+
+void Root::settle() {
+    m_queued = false;
+    // What appears may change what others read. A view that does so for ever gets a turn of the event loop each time.
+    for (int round = 0; round < 8; ++round) {
+        // Those above first: they may drop or rebuild those below.
+        std::vector<std::pair<int, ComponentElement*>> batch;
+        for (auto* component : m_dirty) batch.emplace_back(component->depth(), component);
+        std::sort(batch.begin(), batch.end());
+        for (auto [_, component] : batch)
+            if (m_dirty.erase(component)) component->run();
+        if (std::exchange(m_needsLayout, false)) m_top->place(rect(), {double(width()), double(height())});
+        if (std::exchange(m_orderChanged, false)) order();
+        for (auto& action : std::exchange(m_after, {})) action();
+        if (m_dirty.empty() && m_after.empty() && !m_needsLayout) return;
+    }
+    wake();
+}
+
+void Root::resizeEvent(QResizeEvent*) {
+    m_top->invalidate();
+    settle();
+}
+
+// Widgets stand, and the Tab key goes, in the order of the tree.
+void Root::order() {
+    std::map<QWidget*, QList<QWidget*>> byHost;
+    QList<QWidget*> all;
+    const std::function<void(Element&)> walk = [&](Element& element) {
+        if (auto* widget = element.widget()) {
+            byHost[widget->parentWidget()] << widget;
+            all << widget;
+        }
+        for (auto& child : element.children()) walk(*child);
+    };
+    walk(*m_top);
+    if (all == m_order) return;
+    m_order = all;
+    for (auto& [host, widgets] : byHost) {
+        QList<QWidget*> now;
+        for (auto* child : host->children())
+            if (auto* widget = qobject_cast<QWidget*>(child); widget && widgets.contains(widget)) now << widget;
+        if (now != widgets)
+            for (auto* widget : widgets) widget->raise();
+    }
+    QWidget* before = nullptr;
+    for (auto* widget : all) {
+        if (widget->focusPolicy() == Qt::NoFocus) continue;
+        if (before) QWidget::setTabOrder(before, widget);
+        before = widget;
+    }
+}
+
+void Root::adopt(QWidget* widget) {
+    m_orderChanged = true;
+    widget->installEventFilter(this);
+    for (auto* child : widget->findChildren<QWidget*>())
+        if (!child->isWindow()) child->installEventFilter(this);
+}
+
+bool Root::eventFilter(QObject* object, QEvent* event) { return event->type() == QEvent::Paint && !m_rendering; }
+
+void Root::render(QPainter& painter, QWidget& widget) {
+    const bool outer = std::exchange(m_rendering, true);
+    widget.render(&painter, {}, {}, QWidget::DrawChildren);
+    m_rendering = outer;
+}
+
+void Root::paintEvent(QPaintEvent* event) {
+    QPainter painter(this);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    m_top->draw(painter, event->rect());
+}
+
+} // namespace UI

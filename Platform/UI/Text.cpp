@@ -1,0 +1,198 @@
+#include "Platform/UI/View.h"
+#include <QFontMetricsF>
+#include <QLabel>
+#include <QTextLayout>
+#include <cmath>
+
+namespace UI {
+
+struct TextNode : NodeOf<class TextElement> {
+    QString text;
+};
+
+class TextElement : public ElementOf<TextNode> {
+    // The text as it stands on screen: broken into lines and cut where room or the limit ends.
+    struct Setting {
+        QString text;
+        QFont font;
+        Size size;
+        bool cut = false;
+    };
+
+    void update(const TextNode* before) override {
+        const auto& e = environment();
+        const Look look{e.font, e.foreground, e.lineLimit, e.truncation, e.smallestScale, e.textAlign, e.lineSpacing};
+        if (before && before->text == node().text && look == m_look && m_mirrored == e.mirrored) return;
+        m_look = look;
+        m_mirrored = e.mirrored;
+        m_drawn.reset();
+        repaint();
+    }
+
+    Size fit(Proposal offer) override { return set(offer).size; }
+    double baseline(Size) override { return QFontMetricsF(m_look.font.resolved()).ascent(); }
+    QString reads() const override { return node().text; }
+
+    void arrange() override {
+        if (m_drawn && m_drawnFor == offer()) return;
+        m_drawnFor = offer();
+        const Setting setting = set(offer());
+        m_drawn = std::make_unique<QTextLayout>();
+        lay(*m_drawn, setting.text, setting.font, Infinity);
+        repaint();
+    }
+
+    void paint(QPainter& painter) override {
+        if (!m_drawn) return;
+        painter.setPen(QPen(m_look.foreground.brush(frame()), 1));
+        double y = frame().top();
+        for (int i = 0; i < m_drawn->lineCount(); ++i) {
+            const auto line = m_drawn->lineAt(i);
+            const double room = frame().width() - line.naturalTextWidth();
+            double x = m_look.align & Qt::AlignHCenter ? room / 2 : m_look.align & Trailing ? room : 0;
+            if (m_mirrored) x = room - x;
+            line.draw(&painter, {frame().left() + x, y});
+            y += std::ceil(line.height()) + m_look.lineSpacing;
+        }
+    }
+
+    // Lines broken at `width`, each at the origin: paint puts them in their place.
+    void lay(QTextLayout& layout, const QString& text, const QFont& font, double width) const {
+        layout.setText(text);
+        layout.setFont(font);
+        layout.setCacheEnabled(true);
+        QTextOption option;
+        option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+        layout.setTextOption(option);
+        if (m_look.font.monospacedDigits) layout.setFormats(evenDigits(text, font));
+        layout.beginLayout();
+        for (auto line = layout.createLine(); line.isValid(); line = layout.createLine())
+            line.setLineWidth(std::isinf(width) ? 1e7 : width);
+        layout.endLayout();
+    }
+
+    // Room after each narrow digit, so that all take as much as the widest.
+    static QList<QTextLayout::FormatRange> evenDigits(const QString& text, const QFont& font) {
+        const QFontMetricsF metrics(font);
+        double widths[10], widest = 0;
+        for (int i = 0; i < 10; ++i) widest = std::max(widest, widths[i] = metrics.horizontalAdvance(QChar('0' + i)));
+        QList<QTextLayout::FormatRange> ranges;
+        for (int i = 0; i < text.size(); ++i) {
+            const int digit = text[i].unicode() - '0';
+            if (digit < 0 || digit > 9 || widths[digit] == widest) continue;
+            QTextCharFormat format;
+            format.setFontLetterSpacingType(QFont::AbsoluteSpacing);
+            format.setFontLetterSpacing(font.letterSpacing() + widest - widths[digit]);
+            ranges.append({i, 1, format});
+        }
+        return ranges;
+    }
+
+    Setting set(const Proposal& offer) const {
+        Font font = m_look.font;
+        Setting setting = set(offer, font.resolved());
+        const double smallest = font.size * m_look.smallestScale;
+        while (setting.cut && font.size > smallest) {
+            font.size = std::max(smallest, font.size - 0.5);
+            setting = set(offer, font.resolved());
+        }
+        return setting;
+    }
+
+    Setting set(const Proposal& offer, const QFont& font) const {
+        const double width = offer.width.value_or(Infinity);
+        const QFontMetricsF metrics(font);
+        const double lineHeight = std::ceil(metrics.height());
+        if (width < 1) return {{}, font, {0, lineHeight}, true};
+        int limit = m_look.lineLimit > 0 ? m_look.lineLimit : INT_MAX;
+        if (offer.height && !std::isinf(*offer.height))
+            limit = std::clamp(int((*offer.height + m_look.lineSpacing + 0.5) / (lineHeight + m_look.lineSpacing)), 1,
+                               limit);
+
+        QString text = node().text;
+        text.replace('\n', QChar::LineSeparator);
+        QTextLayout layout;
+        lay(layout, text, font, width);
+        QStringList lines;
+        double widest = 0;
+        bool cut = false;
+        for (int i = 0; i < layout.lineCount(); ++i) {
+            const auto line = layout.lineAt(i);
+            if (i + 1 == limit && layout.lineCount() > limit) {
+                QString rest = text.mid(line.textStart());
+                rest.replace(QChar::LineSeparator, ' ');
+                rest = metrics.elidedText(rest, m_look.truncation, width);
+                widest = std::max(widest, std::min(width, metrics.horizontalAdvance(rest)));
+                lines << rest;
+                cut = true;
+                break;
+            }
+            QString part = text.mid(line.textStart(), line.textLength());
+            if (part.endsWith(QChar::LineSeparator)) part.chop(1);
+            lines << part;
+            widest = std::max(widest, line.naturalTextWidth());
+        }
+        const double height = lineHeight * double(lines.size()) + m_look.lineSpacing * double(lines.size() - 1);
+        return {lines.join(QChar::LineSeparator), font, {std::ceil(widest * 2) / 2, height}, cut};
+    }
+
+    struct Look {
+        Font font;
+        Fill foreground;
+        int lineLimit = 0;
+        Qt::TextElideMode truncation = Qt::ElideRight;
+        double smallestScale = 1;
+        Qt::Alignment align;
+        double lineSpacing = 0;
+        bool operator==(const Look&) const = default;
+    } m_look;
+    bool m_mirrored = false;
+    std::unique_ptr<QTextLayout> m_drawn;
+    Proposal m_drawnFor;
+};
+
+View Text(const QString& text) {
+    return make<TextNode>([&](TextNode& n) { n.text = text; });
+}
+
+// ---------------------------------------------------------------------------------------------- selectable
+struct SelectableTextNode : NodeOf<class SelectableTextElement> {
+    QString text;
+};
+class SelectableTextElement : public ElementOf<SelectableTextNode> {
+    QLabel* label() const { return static_cast<QLabel*>(widget()); }
+    void update(const SelectableTextNode* before) override {
+        if (!before) {
+            auto* label = new QLabel;
+            label->setTextFormat(Qt::PlainText);
+            label->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+            label->setWordWrap(true);
+            setWidget(label);
+        }
+        const auto& e = environment();
+        label()->setFont(e.font.resolved());
+        auto palette = label()->palette();
+        palette.setColor(QPalette::WindowText, e.foreground.color());
+        palette.setColor(QPalette::Text, e.foreground.color());
+        palette.setColor(QPalette::Highlight, faded(e.tint, 0.5));
+        label()->setPalette(palette);
+        label()->setAlignment((e.textAlign & Qt::AlignHorizontal_Mask) | Qt::AlignTop);
+        label()->setLayoutDirection(e.mirrored ? Qt::RightToLeft : Qt::LeftToRight);
+        if (label()->text() != node().text) label()->setText(node().text); // else a selection would be lost
+    }
+    Size fit(Proposal offer) override {
+        const QFontMetricsF metrics(label()->font());
+        double ideal = 0;
+        for (const auto& line : node().text.split('\n')) ideal = std::max(ideal, metrics.horizontalAdvance(line));
+        const double width = std::min(std::ceil(ideal) + 1, offer.width.value_or(Infinity));
+        return {width, double(label()->heightForWidth(std::max(1, int(width))))};
+    }
+    double baseline(Size) override { return QFontMetricsF(label()->font()).ascent(); }
+    void paint(QPainter& painter) override { paintWidget(painter); }
+    QString reads() const override { return node().text; }
+};
+View SelectableText(const QString& text) {
+    return make<SelectableTextNode>([&](SelectableTextNode& n) { n.text = text; });
+}
+
+} // namespace UI
