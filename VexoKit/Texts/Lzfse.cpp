@@ -1,5 +1,4 @@
 #include "VexoKit/Texts/Lzfse.h"
-#include <QVarLengthArray>
 #include <QtEndian>
 #include <array>
 #include <bit>
