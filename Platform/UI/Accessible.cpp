@@ -10,4 +10,16 @@ QString textWithin(const Element& element) {
     return texts.join(' ');
 }
 
+static void collectWidgets(const Element& element, QList<QWidget*>& widgets) {
+    if (element.widget())
+        widgets << element.widget();
+    else
+        for (auto& child : element.children()) collectWidgets(*child, widgets);
+}
+QWidget* onlyWidget(const Element& element) {
+    QList<QWidget*> widgets;
+    collectWidgets(element, widgets);
+    return widgets.size() == 1 ? widgets.first() : nullptr;
+}
+
 } // namespace UI

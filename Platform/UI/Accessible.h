@@ -6,4 +6,7 @@ namespace UI {
 // What a person reads in an element and all it holds.
 QString textWithin(const Element& element);
 
+// The one widget that an element holds, not counting those inside it; none if there are several.
+QWidget* onlyWidget(const Element& element);
+
 } // namespace UI

@@ -1,21 +1,8 @@
-#include "Platform/UI/Layout.h"
-#include "Platform/UI/Root.h"
+#include "Platform/UI/Shape.h"
+#include "Platform/UI/Wrap.h"
 #include <cmath>
 
 namespace UI {
-
-struct Wrapper : Node {
-    NodePtr child;
-};
-template<class E> struct Wraps : Wrapper {
-    ElementPtr mount() const override { return std::make_unique<E>(); }
-};
-template<class N, class F> static View wrap(const View& view, F&& fill) {
-    return make<N>([&](N& n) {
-        n.child = view.node();
-        fill(n);
-    });
-}
 
 // ---------------------------------------------------------------------------------------------- key, environment
 struct KeyNode : Wraps<class KeyElement> {};

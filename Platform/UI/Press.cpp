@@ -13,7 +13,7 @@ struct PressNode : NodeOf<class PressElement> {
 
 class PressWidget : public QAbstractButton {
 public:
-    std::function<void()> stateChanged;
+    std::function<void()> stateChanged = [] {};
     PressWidget() {
         setFocusPolicy(Qt::TabFocus);
         setAttribute(Qt::WA_Hover);

@@ -163,6 +163,7 @@ View Text(const QString& text);
 View SelectableText(const QString& text);
 View Picture(const QPixmap& pixmap, Qt::AspectRatioMode fit = Qt::KeepAspectRatio, bool smooth = true);
 View Canvas(std::function<void(QPainter& painter, QSizeF size)> paint); // fills the room it is offered
+View Sized(std::function<View(QSizeF room)> build);                     // so does this, and shows what suits it
 
 // A button: `look` shows how it stands. One without a look of its own: View::onPress.
 struct PressState {

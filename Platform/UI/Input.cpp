@@ -1,0 +1,201 @@
+#include "Platform/UI/Accessible.h"
+#include "Platform/UI/Root.h"
+#include "Platform/UI/Shape.h"
+#include "Platform/UI/Wrap.h"
+#include <QApplication>
+#include <QDragEnterEvent>
+#include <QShortcut>
+
+namespace UI {
+
+// ---------------------------------------------------------------------------------------------- names and tooltips
+struct DescriptionNode : Wraps<class DescriptionElement> {
+    QString tooltip, name, description;
+};
+// Describes the control inside it, or itself where there is none.
+class DescriptionElement : public WrapperOf<DescriptionNode> {
+    void update(const DescriptionNode* before) override {
+        WrapperOf::update(before);
+        describe();
+    }
+    void contentChanged() override { describe(); }
+    void describe() {
+        QWidget* target = widget() ? widget() : onlyWidget(content());
+        if (!target) setWidget(target = new QWidget);
+        const auto& n = node();
+        if (!n.tooltip.isNull()) {
+            // As rich text a tooltip would guess at markup, but only so does it break long lines.
+            const bool plain = n.tooltip.size() < 80;
+            target->setToolTip(plain && !Qt::mightBeRichText(n.tooltip)
+                                   ? n.tooltip
+                                   : "<span>" + n.tooltip.toHtmlEscaped() + "</span>");
+            if (target->accessibleName().isEmpty()) target->setAccessibleName(n.tooltip);
+        }
+        if (!n.name.isNull()) target->setAccessibleName(n.name);
+        if (!n.description.isNull()) target->setAccessibleDescription(n.description);
+    }
+};
+View View::tooltip(const QString& text) const {
+    return text.isEmpty() ? *this : wrap<DescriptionNode>(*this, [&](DescriptionNode& n) { n.tooltip = text; });
+}
+View View::accessible(const QString& name, const QString& description) const {
+    return wrap<DescriptionNode>(*this, [&](DescriptionNode& n) {
+        n.name = name;
+        n.description = description;
+    });
+}
+
+// ---------------------------------------------------------------------------------------------- mouse and drops
+struct CatchNode : Wraps<class CatchElement> {
+    std::function<void(bool)> hover;
+    std::function<void()> doubleClick;
+    std::function<bool(const QMimeData&)> accepts;
+    std::function<void(const QMimeData&)> drop;
+    std::function<void(bool)> dropHover;
+};
+class CatchWidget : public QWidget {
+public:
+    CatchNode handlers;
+
+protected:
+    void enterEvent(QEnterEvent*) override { call(handlers.hover, true); }
+    void leaveEvent(QEvent*) override { call(handlers.hover, false); }
+    void mouseDoubleClickEvent(QMouseEvent* event) override {
+        if (handlers.doubleClick)
+            call(handlers.doubleClick);
+        else
+            event->ignore();
+    }
+    void dragEnterEvent(QDragEnterEvent* event) override {
+        if (!handlers.accepts || !handlers.accepts(*event->mimeData())) return;
+        event->acceptProposedAction();
+        call(handlers.dropHover, true);
+    }
+    void dragLeaveEvent(QDragLeaveEvent*) override { call(handlers.dropHover, false); }
+    void dropEvent(QDropEvent* event) override {
+        event->acceptProposedAction();
+        call(handlers.dropHover, false);
+        call(handlers.drop, *event->mimeData());
+    }
+
+private:
+    // The handler may go while it runs.
+    template<class F, class... A> static void call(F handler, A&&... arguments) {
+        if (handler) handler(std::forward<A>(arguments)...);
+    }
+};
+class CatchElement : public WrapperOf<CatchNode> {
+    void update(const CatchNode* before) override {
+        if (!before) setWidget(new CatchWidget, true);
+        auto* catcher = static_cast<CatchWidget*>(widget());
+        catcher->handlers = node();
+        catcher->handlers.child.reset();
+        catcher->setAcceptDrops(bool(node().drop));
+        WrapperOf::update(before);
+    }
+    void left() override { static_cast<CatchWidget*>(widget())->handlers = {}; }
+};
+View View::onHover(std::function<void(bool)> action) const {
+    return wrap<CatchNode>(*this, [&](CatchNode& n) { n.hover = std::move(action); });
+}
+View View::onDoubleClick(std::function<void()> action) const {
+    return wrap<CatchNode>(*this, [&](CatchNode& n) { n.doubleClick = std::move(action); });
+}
+View View::onDrop(std::function<bool(const QMimeData&)> accepts, std::function<void(const QMimeData&)> action,
+                  std::function<void(bool)> hover) const {
+    return wrap<CatchNode>(*this, [&](CatchNode& n) {
+        n.accepts = std::move(accepts);
+        n.drop = std::move(action);
+        n.dropHover = std::move(hover);
+    });
+}
+
+struct HitShapeNode : Wraps<class HitShapeElement> {
+    std::optional<Shape> shape;
+};
+class HitShapeElement : public WrapperOf<HitShapeNode> {
+    void arrange() override {
+        WrapperOf::arrange();
+        auto* target = onlyWidget(content());
+        for (auto* e = parent(); e && !target; e = e->parent()) target = e->widget();
+        if (target) target->setMask(QRegion(node().shape->path(target->rect()).toFillPolygon().toPolygon()));
+    }
+};
+View View::hitShape(const Shape& shape) const {
+    return wrap<HitShapeNode>(*this, [&](HitShapeNode& n) { n.shape = shape; });
+}
+
+// ---------------------------------------------------------------------------------------------- keyboard
+struct ShortcutNode : Wraps<class ShortcutElement> {
+    QKeySequence keys;
+    std::function<void()> action;
+};
+class ShortcutElement : public WrapperOf<ShortcutNode> {
+    void update(const ShortcutNode* before) override {
+        WrapperOf::update(before);
+        if (!m_shortcut) {
+            m_shortcut = std::make_unique<QShortcut>(environment().root);
+            const auto run = [this] {
+                const auto action = node().action;
+                if (isShown()) action();
+            };
+            QObject::connect(m_shortcut.get(), &QShortcut::activated, run);
+            QObject::connect(m_shortcut.get(), &QShortcut::activatedAmbiguously, run);
+        }
+        m_shortcut->setKey(node().keys);
+        m_shortcut->setEnabled(environment().enabled);
+    }
+    void left() override {
+        m_shortcut->setEnabled(false);
+        m_shortcut.release()->deleteLater(); // it may be what led here
+    }
+    std::unique_ptr<QShortcut> m_shortcut;
+};
+View View::shortcut(const QKeySequence& keys, std::function<void()> action) const {
+    return wrap<ShortcutNode>(*this, [&](ShortcutNode& n) {
+        n.keys = keys;
+        n.action = std::move(action);
+    });
+}
+
+struct FocusNode : Wraps<class FocusElement> {
+    Published<bool>* focused = nullptr;
+    bool wanted = false;
+};
+class FocusElement : public WrapperOf<FocusNode> {
+    void update(const FocusNode* before) override {
+        WrapperOf::update(before);
+        if (!before)
+            m_connection = QObject::connect(qApp, &QApplication::focusChanged, [this](QWidget* old, QWidget* now) {
+                auto* target = this->target();
+                const auto inside = [&](QWidget* w) { return target && w && (w == target || target->isAncestorOf(w)); };
+                if (inside(old) != inside(now)) *node().focused = inside(now);
+            });
+        if (before && before->wanted == node().wanted) return;
+        if (!before && !node().wanted) return;
+        environment().root->afterLayout([wanted = node().wanted, target = QPointer(target())] {
+            if (!target) return;
+            if (wanted)
+                target->setFocus(Qt::OtherFocusReason);
+            else
+                target->clearFocus();
+        });
+    }
+    void left() override { QObject::disconnect(m_connection); }
+    QWidget* target() const { return firstFocusable(content()); }
+    static QWidget* firstFocusable(const Element& element) {
+        if (auto* widget = element.widget(); widget && widget->focusPolicy() != Qt::NoFocus) return widget;
+        for (auto& child : element.children())
+            if (auto* widget = firstFocusable(*child)) return widget;
+        return nullptr;
+    }
+    QMetaObject::Connection m_connection;
+};
+View View::focus(Published<bool>& focused) const {
+    return wrap<FocusNode>(*this, [&](FocusNode& n) {
+        n.focused = &focused;
+        n.wanted = focused.get();
+    });
+}
+
+} // namespace UI

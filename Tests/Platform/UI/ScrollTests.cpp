@@ -1,0 +1,43 @@
+#include "Platform/UI/Scroll.h"
+#include "Tests/Platform/UI/Screen.h"
+
+using namespace UI;
+
+namespace {
+
+QList<int> numbers(int count) {
+    QList<int> numbers;
+    for (int i = 0; i < count; ++i) numbers << i;
+    return numbers;
+}
+const auto itself = [](int number) { return number; };
+
+TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
+    Scroller scroller;
+    Published<QList<int>> items{numbers(5000)};
+    const auto list = Component([&] {
+        return LazyColumn(4, items.get(), itself, [](int i) {
+            return Text(QString("Row %1").arg(i)).frame({.height = i % 3 ? 20.0 : 35.0}).onPress([] {});
+        });
+    });
+    Screen screen(Scroll({.scroller = &scroller}, list), {300, 400});
+    EXPECT_TRUE(screen.shows("Row 0"));
+    EXPECT_LT(screen.root.findChildren<QWidget*>().size(), 60);
+
+    scroller.toRow("4000");
+    screen.settle();
+    ASSERT_TRUE(screen.shows("Row 4000"));
+    EXPECT_NEAR(screen.find("Row 4000")->frameInWindow().center().y(), 200, 20);
+    EXPECT_LT(screen.root.findChildren<QWidget*>().size(), 60);
+
+    // Rows that vanish above and below leave the place where one reads.
+    scroller.toEnd();
+    screen.settle();
+    ASSERT_TRUE(screen.shows("Row 4999"));
+    items = numbers(10);
+    screen.settle();
+    EXPECT_TRUE(screen.shows("Row 0"));
+    EXPECT_EQ(screen.find("Row 0")->frameInWindow().top() >= 0, true);
+}
+
+} // namespace
