@@ -8,8 +8,8 @@
 // Platform::inBackground(). Whoever passes a claim on keeps it until the machine's record says what was done:
 //
 //   const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::snapshot);
-//   const VMSnapshot made = co_await Platform::inBackground([=] { return createSnapshot(claim, machine, name, notes);
-//   });
+//   const auto work = [=] { return createSnapshot(claim, machine, name, notes); };
+//   const VMSnapshot made = co_await Platform::inBackground(work);
 //
 // Sizes in GB count 2^30 bytes. Failures are VMDiskError, Platform::Files::Error or VMDiskWorkStopped.
 namespace DiskAndAPFSSnapshotEngine {

@@ -8,7 +8,8 @@ static QCoro::Task<TcpRelay::Target> findTarget(PortForwardProxyEngine::Reach re
     const GuestNetwork::Endpoint endpoint = co_await reach(guestIP, port);
     QHostAddress address;
     if (!address.setAddress(endpoint.host)) {
-        const QHostInfo info = co_await inBackground([host = endpoint.host] { return QHostInfo::fromName(host); });
+        const auto lookUp = [host = endpoint.host] { return QHostInfo::fromName(host); };
+        const QHostInfo info = co_await inBackground(lookUp);
         if (info.addresses().isEmpty()) throw Error(info.errorString());
         address = info.addresses().constFirst();
     }
