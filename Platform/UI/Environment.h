@@ -23,6 +23,7 @@ struct Environment {
     Font font;
     Fill foreground{Qt::white};
     QColor tint{"#5aa9ff"};
+    Fill ground{"#111624"}; // of sheets and popovers
     bool enabled = true;
     bool passThrough = false; // clicks go to what is behind
 

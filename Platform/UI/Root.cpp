@@ -1,6 +1,8 @@
 #include "Platform/UI/Root.h"
+#include "Platform/UI/ScrollElement.h"
+#include <QApplication>
 #include <QPaintEvent>
-#include <QScreen>
+#include <cmath>
 
 namespace UI {
 
@@ -26,12 +28,31 @@ class TopElement : public WrapperOf<TopNode> {
     }
 };
 
-Root::Root(View view, QWidget* parent) : QWidget(parent), m_top(std::make_unique<TopElement>()) {
+static NodePtr topNode(const View& view) {
     auto top = std::make_shared<TopNode>();
     top->child = view.node();
-    m_top->m_node = std::move(top);
-    m_language = std::make_unique<Platform::Observation>([this] {
-        auto environment = std::make_shared<Environment>(Environment::base());
+    return top;
+}
+
+// Scrolls to the element of `widget`, the innermost scrolling first.
+static Element* reveal(Element& element, QWidget* widget) {
+    if (element.widget() == widget) return &element;
+    for (auto& child : element.children())
+        if (auto* found = reveal(*child, widget)) {
+            if (auto* scroll = dynamic_cast<ScrollElement*>(&element)) scroll->reveal(found->frameInWindow());
+            return found;
+        }
+    return nullptr;
+}
+
+Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
+    : QWidget(parent)
+    , m_top(std::make_unique<TopElement>()) {
+    s_all.insert(this);
+    m_top->m_node = topNode(view);
+    if (!inherited) inherited = std::shared_ptr<const Environment>(std::shared_ptr<void>(), &Environment::base());
+    m_language = std::make_unique<Platform::Observation>([this, inherited] {
+        auto environment = std::make_shared<Environment>(*inherited);
         environment->locale = language().get();
         environment->mirrored = environment->locale.textDirection() == Qt::RightToLeft;
         environment->root = this;
@@ -40,22 +61,69 @@ Root::Root(View view, QWidget* parent) : QWidget(parent), m_top(std::make_unique
         m_top->updated(nullptr);
         m_top->invalidate();
     });
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+        // What the keyboard reaches comes into sight.
+        if (now && isAncestorOf(now) && QGuiApplication::mouseButtons() == Qt::NoButton) reveal(*m_top, now);
+    });
+    m_fade.setEasingCurve(QEasingCurve::OutCubic);
+    connect(&m_fade, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
+    connect(&m_fade, &QVariantAnimation::finished, this, [this] {
+        m_before = {};
+        update();
+    });
 }
 
 Root::~Root() {
-    m_language.reset();
-    m_top->leave();
-    m_top.reset();
+    dismantle();
+    s_all.erase(this);
 }
 
-Size Root::idealSize(Proposal offer) {
-    settle();
-    return m_top->measure(offer);
+void Root::dismantle() {
+    if (!m_language) return;
+    m_language.reset();
+    m_top->leave();
+    m_after.clear();
 }
+
+void Root::setView(const View& view) {
+    m_top->m_node = topNode(view);
+    m_top->updated(nullptr);
+    m_top->invalidate();
+}
+
+void Root::fade(double seconds) {
+    if (!isVisible()) return;
+    QPixmap now(size() * devicePixelRatioF());
+    now.setDevicePixelRatio(devicePixelRatioF());
+    now.fill(Qt::transparent);
+    QPainter painter(&now);
+    paint(painter, rect());
+    painter.end();
+    m_before = now;
+    m_fade.stop();
+    m_fade.setStartValue(1.0);
+    m_fade.setEndValue(0.0);
+    m_fade.setDuration(int(seconds * 1000));
+    m_fade.start();
+}
+
+void animated(double seconds, const std::function<void()>& change) {
+    change();
+    // Nothing is rebuilt before the next turn: this is still the old picture.
+    for (auto* root : Root::all())
+        if (root->isWaiting()) root->fade(seconds);
+}
+
+Size Root::idealSize(Proposal offer) { return m_top->measure(offer); }
 
 QSize Root::sizeHint() const {
     const Size size = const_cast<Root*>(this)->idealSize();
     return {int(std::ceil(size.width())), int(std::ceil(size.height()))};
+}
+
+void Root::followContent() {
+    m_followsContent = true;
+    layOutLater();
 }
 
 void Root::wake() {
@@ -88,6 +156,7 @@ void Root::settle() {
         std::sort(batch.begin(), batch.end());
         for (auto [_, component] : batch)
             if (m_dirty.erase(component)) component->run();
+        if (m_needsLayout && m_followsContent && size() != sizeHint()) resize(sizeHint());
         if (std::exchange(m_needsLayout, false)) m_top->place(rect(), {double(width()), double(height())});
         if (std::exchange(m_orderChanged, false)) order();
         for (auto& action : std::exchange(m_after, {})) action();
@@ -147,8 +216,15 @@ void Root::render(QPainter& painter, QWidget& widget) {
 
 void Root::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
+    paint(painter, event->rect());
+    if (m_before.isNull()) return;
+    painter.setOpacity(m_fade.currentValue().toDouble());
+    painter.drawPixmap(0, 0, m_before);
+}
+
+void Root::paint(QPainter& painter, const QRectF& visible) {
     painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
-    m_top->draw(painter, event->rect());
+    m_top->draw(painter, visible);
 }
 
 } // namespace UI

@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/UI/Component.h"
 #include "Platform/UI/View.h"
+#include <QVariantAnimation>
 #include <QWidget>
 
 namespace UI {
@@ -9,10 +10,17 @@ namespace UI {
 // values have changed once per turn of the event loop, and everything when the language changes.
 class Root : public QWidget {
 public:
-    explicit Root(View view, QWidget* parent = nullptr);
+    // `inherited`: for a window that belongs to a view of another.
+    explicit Root(View view, QWidget* parent = nullptr, EnvironmentPtr inherited = {});
     ~Root() override;
+    void setView(const View& view);
+    void dismantle(); // ends all views, before the window itself goes
 
     Size idealSize(Proposal offer = {});
+    void followContent();      // from now on it is as large as its content would like it to be
+    void fade(double seconds); // from how it looks now to what comes
+    static const std::set<Root*>& all() { return s_all; }
+    bool isWaiting() const { return !m_dirty.empty(); } // to be rebuilt
     QSize sizeHint() const override;
     // Does at once what waits for the next turn.
     void settle();
@@ -35,12 +43,16 @@ protected:
 private:
     void wake();
     void order();
+    void paint(QPainter& painter, const QRectF& visible);
     ElementPtr m_top; // around the view
     std::unique_ptr<Platform::Observation> m_language;
     QList<QWidget*> m_order;
     std::set<ComponentElement*> m_dirty;
     std::vector<std::function<void()>> m_after;
-    bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false;
+    bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false, m_followsContent = false;
+    QPixmap m_before; // fading away
+    QVariantAnimation m_fade;
+    static inline std::set<Root*> s_all;
 };
 
 } // namespace UI

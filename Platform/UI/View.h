@@ -136,13 +136,23 @@ public:
     // Life
     View onAppear(std::function<void()> action) const;
     View onDisappear(std::function<void()> action) const;
-    template<class T> View onChange(T value, std::function<void(const T&)> action) const;
+    template<class T> View onChange(T value, std::function<void(const std::type_identity_t<T>&)> action) const;
     // Runs while the view is there. Ask `stop` after each wait; what the body keeps lives until the task has ended.
     View task(std::function<QCoro::Task<>(std::stop_token stop)> work) const;
+
+    // A window above this one while `shown` holds; closing it ends that. `content` is a component of its own.
+    View sheet(Published<bool>& shown, std::function<View()> content) const;
+    template<class T>
+    View sheet(Published<std::optional<T>>& item, std::function<View(const std::type_identity_t<T>&)> content) const;
+    // The same, beside this view; a click elsewhere closes it.
+    View popover(Published<bool>& shown, std::function<View()> content) const;
 
 private:
     NodePtr m_node;
 };
+
+// Makes `change` and lets what it alters on screen follow smoothly.
+void animated(double seconds, const std::function<void()>& change);
 
 // A container's children: views in braces, or a list of them.
 struct Views : std::vector<View> {
@@ -230,10 +240,20 @@ template<class Make, class Body> View Component(Make make, Body body) {
     return View(std::make_shared<StatefulNode<Make, Body>>(std::move(make), std::move(body)));
 }
 
-// ------------------------------------------------------------------------------------------------ hooks
+// ------------------------------------------------------------------------------------------------ behind the modifiers
+View sheetOn(const View& view, bool shown, std::function<void()> closed, std::function<View()> content);
+template<class T>
+View View::sheet(Published<std::optional<T>>& item, std::function<View(const std::type_identity_t<T>&)> content) const {
+    // What is shown stays as it was while the sheet closes.
+    const auto shown = item.get();
+    return sheetOn(
+        *this, shown.has_value(), [&item] { item = std::nullopt; },
+        [shown, content = std::move(content)] { return shown ? content(*shown) : View(); });
+}
+
 View onChangeOf(const View& view, std::any value, std::function<bool(const std::any&, const std::any&)> same,
                 std::function<void(const std::any&)> action);
-template<class T> View View::onChange(T value, std::function<void(const T&)> action) const {
+template<class T> View View::onChange(T value, std::function<void(const std::type_identity_t<T>&)> action) const {
     return onChangeOf(
         *this, std::move(value),
         [](const std::any& a, const std::any& b) { return std::any_cast<const T&>(a) == std::any_cast<const T&>(b); },

@@ -1,0 +1,154 @@
+#include "Platform/Foundation/Tasks.h"
+#include "Platform/UI/Root.h"
+#include "Platform/UI/Shape.h"
+#include "Platform/UI/Wrap.h"
+#include <QKeyEvent>
+#include <QScreen>
+
+namespace UI {
+
+// A sheet's or popover's window. It has the size of its content and tells when a person closes it.
+class PresentedWindow : public Root {
+public:
+    PresentedWindow(const View& content, QWidget* over, EnvironmentPtr inherited, bool popover,
+                    std::function<void()> closed)
+        : Root(framed(content, popover), over, std::move(inherited))
+        , m_closed(std::move(closed))
+        , m_popover(popover) {
+        setWindowFlags(popover ? Qt::Popup | Qt::FramelessWindowHint : Qt::Dialog | Qt::FramelessWindowHint);
+        setAttribute(Qt::WA_TranslucentBackground);
+        if (!popover) setWindowModality(Qt::WindowModal);
+    }
+    static View framed(const View& content, bool popover) {
+        const double radius = popover ? 10 : 14;
+        return Component([content] { return content.environment([](Environment& e) { e.axis = Qt::Vertical; }); })
+            .background(Ground())
+            .clip(Rounded(radius))
+            .overlay(Rounded(radius).border(faded(Qt::white, 0.14)).fill(Qt::transparent));
+    }
+    void openAt(const QRect& anchor) {
+        m_anchor = anchor;
+        followContent();
+        settle();
+        show();
+        // Typing starts in the first field.
+        for (auto* widget : findChildren<QWidget*>())
+            if ((widget->focusPolicy() & Qt::ClickFocus) && widget->isVisible()) return widget->setFocus();
+    }
+    // Hides it at once; what runs inside may still be on its way out.
+    void end() {
+        m_closed = {};
+        dismantle();
+        hide();
+        deleteLater();
+    }
+
+protected:
+    void resizeEvent(QResizeEvent* event) override {
+        Root::resizeEvent(event);
+        const auto* screen = parentWidget()->screen();
+        const QRect room = screen->availableGeometry();
+        QRect frame = rect();
+        if (m_popover) {
+            frame.moveTo(m_anchor.center().x() - width() / 2, m_anchor.bottom() + 6);
+            if (frame.bottom() > room.bottom()) frame.moveBottom(m_anchor.top() - 6);
+        } else {
+            frame.moveCenter(m_anchor.center());
+        }
+        frame.moveLeft(std::clamp(frame.left(), room.left(), std::max(room.left(), room.right() - width())));
+        frame.moveTop(std::clamp(frame.top(), room.top(), std::max(room.top(), room.bottom() - height())));
+        move(frame.topLeft());
+    }
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() == Qt::Key_Escape)
+            close();
+        else
+            Root::keyPressEvent(event);
+    }
+    void hideEvent(QHideEvent* event) override {
+        if (!event->spontaneous())
+            if (const auto closed = m_closed) closed();
+    }
+
+private:
+    static View Ground();
+    std::function<void()> m_closed;
+    bool m_popover;
+    QRect m_anchor;
+};
+
+struct GroundNode : NodeOf<class GroundElement> {};
+class GroundElement : public ElementOf<GroundNode> {
+    void update(const GroundNode*) override {}
+    Size fit(Proposal offer) override { return {offer.width.value_or(0), offer.height.value_or(0)}; }
+    void paint(QPainter& painter) override { painter.fillRect(frame(), environment().ground.brush(frame())); }
+};
+View PresentedWindow::Ground() {
+    return make<GroundNode>([](GroundNode&) {});
+}
+
+struct PresentNode : Wraps<class PresentElement> {
+    bool shown = false, popover = false;
+    std::function<void()> closed;
+    std::function<View()> content;
+};
+class PresentElement : public WrapperOf<PresentNode> {
+    void update(const PresentNode* before) override {
+        WrapperOf::update(before);
+        if (!node().shown) return end();
+        if (m_window) return m_window->setView(PresentedWindow::framed(content(), node().popover));
+        // First everything here finds its place: a popover opens beside it.
+        environment().root->afterLayout([this, alive = m_lifetime.token()] {
+            if (alive && node().shown && !m_window) open();
+        });
+    }
+    View content() const {
+        return Component([build = node().content] { return build(); });
+    }
+    void open() {
+        auto* root = environment().root;
+        const QRect anchor = node().popover ? frameInWindow().toAlignedRect() : root->window()->rect();
+        auto* origin = node().popover ? static_cast<QWidget*>(root) : root->window();
+        // Styles and colours go along, what a text beside it looks like doesn't.
+        auto inherited = std::make_shared<Environment>(Environment::base());
+        inherited->tint = environment().tint;
+        inherited->ground = environment().ground;
+        inherited->more = environment().more;
+        m_window = new PresentedWindow(content(), root->window(), inherited, node().popover, [this] {
+            const auto closed = node().closed;
+            closed();
+        });
+        m_window->openAt({origin->mapToGlobal(anchor.topLeft()), anchor.size()});
+    }
+    void end() {
+        if (m_window) std::exchange(m_window, nullptr)->end();
+    }
+    void left() override {
+        m_lifetime = {};
+        end();
+    }
+    QPointer<PresentedWindow> m_window;
+    Platform::Lifetime m_lifetime;
+};
+
+View sheetOn(const View& view, bool shown, std::function<void()> closed, std::function<View()> content) {
+    return wrap<PresentNode>(view, [&](PresentNode& n) {
+        n.shown = shown;
+        n.closed = std::move(closed);
+        n.content = std::move(content);
+    });
+}
+View View::sheet(Published<bool>& shown, std::function<View()> content) const {
+    return sheetOn(
+        *this, shown.get(), [&shown] { shown = false; }, std::move(content));
+}
+View View::popover(Published<bool>& shown, std::function<View()> content) const {
+    return wrap<PresentNode>(*this, [&](PresentNode& n) {
+        n.shown = shown.get();
+        n.popover = true;
+        n.closed = [&shown] { shown = false; };
+        n.content = std::move(content);
+    });
+}
+
+} // namespace UI
