@@ -1,0 +1,56 @@
+#pragma once
+#include "Platform/Desktop/Desktop.h"
+#include <QUrl>
+
+// A desktop whose user answers as a test has written down, in order. Once the answers are used up, every question is
+// answered by its cancelling button and every panel is dismissed.
+class ScriptedDesktop : public Platform::Desktop {
+public:
+    QStringList buttons;        // the titles of the buttons to press
+    QString fieldText;          // typed into every field
+    bool suppresses = false;    // ticks every "Remember my choice"
+    QList<QStringList> choices; // of files
+    QStringList targets;
+
+    QList<Platform::Alert> alerts; // what was asked
+    QString clipboard;
+    int clipboardChanges = 0;
+    bool clipboardConcealed = false;
+    bool active = true;
+    QList<QUrl> opened;
+    QStringList revealed, notifications;
+
+    QCoro::Task<Platform::AlertAnswer> ask(Platform::Alert alert) override {
+        alerts.append(alert);
+        const bool scripted = !buttons.isEmpty();
+        const QString title = scripted ? buttons.takeFirst() : QString();
+        for (int i = 0; i < alert.buttons.size(); ++i)
+            if (scripted ? alert.buttons[i].title == title : alert.buttons[i].cancels || alert.buttons.size() == 1)
+                co_return Platform::AlertAnswer{i, suppresses, fieldText};
+        qFatal("\"%s\" has no button \"%s\"", qPrintable(alert.message), qPrintable(title));
+    }
+    QCoro::Task<QStringList> chooseFiles(Platform::OpenPanel) override {
+        co_return choices.isEmpty() ? QStringList() : choices.takeFirst();
+    }
+    QCoro::Task<std::optional<QString>> chooseTarget(Platform::SavePanel) override {
+        if (targets.isEmpty()) co_return std::nullopt;
+        co_return targets.takeFirst();
+    }
+
+    QString clipboardText() const override { return clipboard; }
+    int clipboardChangeCount() const override { return clipboardChanges; }
+    void setClipboardText(const QString& text, bool concealed) override {
+        clipboard = text;
+        clipboardConcealed = concealed;
+        ++clipboardChanges;
+    }
+
+    bool isActive() const override { return active; }
+    void activate() override { active = true; }
+    bool open(const QUrl& url) override {
+        opened.append(url);
+        return true;
+    }
+    void reveal(const QString& path) override { revealed.append(path); }
+    void notify(const QString& title, const QString& text) override { notifications.append(title + u'\n' + text); }
+};

@@ -1,0 +1,72 @@
+#include "VexoVM/Controller/Studio.h"
+
+static bool countsAsRunning(VMRunState state) {
+    return state == VMRunState::starting || state == VMRunState::running || state == VMRunState::paused;
+}
+
+std::optional<VMMachineSpec> VMStudioViewModel::machine(const QUuid& id) const {
+    for (const auto& machine : *machines)
+        if (machine.id == id) return machine;
+    return {};
+}
+
+std::optional<VMMachineSpec> VMStudioViewModel::selectedMachine() const {
+    if (const auto id = *selectedMachineID)
+        if (auto selected = machine(*id)) return selected;
+    return machines->isEmpty() ? std::nullopt : std::optional(machines->first());
+}
+
+VMRuntimeStatus VMStudioViewModel::status(const QUuid& id) const {
+    if (runtimeStatuses.contains(id)) return runtimeStatuses.value(id);
+    return {.state = hibernatedVMIDs.contains(id) ? VMRunState::hibernated : VMRunState::stopped};
+}
+
+QList<VMMachineSpec> VMStudioViewModel::activeRunningMachines() const {
+    QList<VMMachineSpec> running;
+    for (const auto& machine : *machines)
+        if (countsAsRunning(status(machine.id).state)) running.append(machine);
+    return running;
+}
+
+int VMStudioViewModel::runningCount() const {
+    return int(
+        std::ranges::count_if(runtimeStatuses.all(), [](const auto& status) { return countsAsRunning(status.state); }));
+}
+
+qint64 VMStudioViewModel::allocatedRunningRAMGB() const {
+    qint64 sum = 0;
+    for (const auto& machine : activeRunningMachines()) sum += machine.memoryGB;
+    return sum;
+}
+
+qint64 VMStudioViewModel::allocatedDiskBytes(const QUuid& id) const { return cachedAllocatedDiskBytes.value(id); }
+
+QList<VMMachineSpec> VMStudioViewModel::filteredMachines() const {
+    const QString query = searchQuery->trimmed().toLower();
+    if (query.isEmpty()) return *machines;
+    const auto holds = [&](const QString& text) { return text.toLower().contains(query); };
+    QList<VMMachineSpec> found;
+    for (const auto& machine : *machines)
+        if (holds(machine.name) || holds(machine.distroLabel) || holds(facts(machine.guestOS).displayName) ||
+            std::ranges::any_of(machine.tags, holds) || holds(machine.notes))
+            found.append(machine);
+    return found;
+}
+
+int VMStudioViewModel::totalSnapshotsCount() const {
+    int sum = 0;
+    for (const auto& machine : *machines) sum += int(machine.snapshots.size());
+    return sum;
+}
+
+qint64 VMStudioViewModel::totalActualAPFSDiskBytes() const {
+    qint64 sum = 0;
+    for (const auto& machine : *machines) sum += cachedAllocatedDiskBytes.value(machine.id);
+    return sum;
+}
+
+qint64 VMStudioViewModel::totalLogicalSparseDiskGB() const {
+    qint64 sum = 0;
+    for (const auto& machine : *machines) sum += machine.diskSizeGB;
+    return sum;
+}

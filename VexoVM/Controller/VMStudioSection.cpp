@@ -1,0 +1,50 @@
+#include "VexoVM/Controller/VMStudioSection.h"
+#include "VexoKit/Texts/VexoText.h"
+
+QString title(VMStudioSection section, VexoLanguage language) {
+    const auto text = [&](const char* en, const char* tr) { return vexoText(en, tr, {}, language); };
+    switch (section) {
+    case VMStudioSection::dashboard: return text("Live Dashboard", "Canlı Kokpit");
+    case VMStudioSection::machines: return text("Virtual Machines", "Sanal Makineler");
+    case VMStudioSection::stacks: return text("Stacks & YAML", "Yığınlar & YAML");
+    case VMStudioSection::snapshots: return text("Snapshots & Burner", "Snapshot & Burner");
+    case VMStudioSection::portForwards: return text("Port Forwarding", "Port Yönlendirme");
+    case VMStudioSection::cloudInitAndDiskLab: return text("Cloud-Init & ISO Lab", "Cloud-Init & ISO Lab");
+    case VMStudioSection::plugins: return text("Plugin Store", "Eklenti Mağazası");
+    case VMStudioSection::mobileCompanion: return text("Mobile Companion", "Mobil Kokpit");
+    case VMStudioSection::templates: return text("OS & Downloads", "OS & İndirme Merkezi");
+    case VMStudioSection::hostHardware: return text("Host & Hardware", "Ana Makine & Donanım");
+    case VMStudioSection::settings: return text("Settings & Logs", "Ayarlar & Loglar");
+    }
+    Q_UNREACHABLE();
+}
+
+QString symbolName(VMStudioSection section) {
+    switch (section) {
+    case VMStudioSection::dashboard: return QStringLiteral("gauge.with.dots.needle.67percent");
+    case VMStudioSection::machines: return QStringLiteral("desktopcomputer");
+    case VMStudioSection::stacks: return QStringLiteral("square.3.layers.3d.top.filled");
+    case VMStudioSection::snapshots: return QStringLiteral("camera.on.rectangle.fill");
+    case VMStudioSection::portForwards: return QStringLiteral("arrow.left.arrow.right.circle.fill");
+    case VMStudioSection::cloudInitAndDiskLab: return QStringLiteral("wand.and.stars.inverse");
+    case VMStudioSection::plugins: return QStringLiteral("puzzlepiece.extension.fill");
+    case VMStudioSection::mobileCompanion: return QStringLiteral("iphone.and.arrow.forward.outward");
+    case VMStudioSection::templates: return QStringLiteral("square.stack.3d.up.fill");
+    case VMStudioSection::hostHardware: return QStringLiteral("cpu.fill");
+    case VMStudioSection::settings: return QStringLiteral("gearshape.fill");
+    }
+    Q_UNREACHABLE();
+}
+
+QString title(VMInspectorTab tab, VexoLanguage language) {
+    const auto text = [&](const char* en, const char* tr) { return vexoText(en, tr, {}, language); };
+    switch (tab) {
+    case VMInspectorTab::computeAndBoot: return text("Compute & Boot", "Donanım & Boot");
+    case VMInspectorTab::storageAndDisks: return text("Storage & ISO", "Diskler & ISO");
+    case VMInspectorTab::serialConsole: return text("Serial Console", "Seri Konsol (TTY)");
+    case VMInspectorTab::guestExec: return text("Guest SSH", "Misafir SSH");
+    case VMInspectorTab::networkAndShares: return text("Network & Shares", "Ağ & Klasörler");
+    case VMInspectorTab::portForwards: return text("Port Forwards", "Port Yönlendirme");
+    }
+    Q_UNREACHABLE();
+}
