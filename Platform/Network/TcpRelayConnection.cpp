@@ -9,9 +9,6 @@ namespace Platform {
 using namespace std::chrono_literals;
 using Clock = TcpRelayLoop::Clock;
 
-// Up to here one copy costs less than handing pages through a pipe.
-static constexpr size_t smallRead = 64 * 1024;
-
 TcpRelayConnection::TcpRelayConnection(std::shared_ptr<TcpRelayState> state, Descriptor client)
     : loop(TcpRelayLoop::next())
     , m_state(std::move(state)) {
@@ -69,115 +66,96 @@ TcpRelayConnection::Outcome TcpRelayConnection::relay(Direction& d) {
             return flushed;
         }
         const TcpRelay::Link link = m_state->link.load(std::memory_order_relaxed);
-        Outcome read = flushed;
-        if (link.bytesPerSecond > 0 && d.inPipe == 0)
-            read = readSlowly(d, link);
-        else if (flushed == Outcome::done)
-            read = readAtOnce(d);
-        if (read != Outcome::done) return read;
+        if (flushed == Outcome::blocked && link.bytesPerSecond == 0) return flushed;
+        if (const Outcome outcome = read(d, link); outcome != Outcome::done) return outcome;
     }
     wakeAt(Clock::now()); // the loop's other connections come first
     return Outcome::blocked;
 }
 
+// Writes what is due of the bytes that are held.
 TcpRelayConnection::Outcome TcpRelayConnection::flush(Direction& d) {
-    const auto wrote = [&](ssize_t count) {
-        if (count > 0) return Outcome::done;
-        if (count == 0 || errno != EAGAIN) return Outcome::failed;
-        d.to.writable = false;
-        return Outcome::blocked;
-    };
     while (!d.held.empty()) {
         Held& first = d.held.front();
         if (first.due > Clock::now()) {
             wakeAt(first.due);
             return Outcome::blocked;
         }
-        while (first.sent < first.bytes.size()) {
-            if (!d.to.writable) return Outcome::blocked;
-            const ssize_t count = ::send(d.to.socket.get(), first.bytes.data() + first.sent,
-                                         first.bytes.size() - first.sent, MSG_NOSIGNAL);
-            if (const Outcome outcome = wrote(count); outcome != Outcome::done) return outcome;
-            first.sent += size_t(count);
-        }
-        d.heldBytes -= first.bytes.size();
+        const size_t before = first.begin;
+        const Outcome outcome = write(d.to, first.bytes.get(), first.begin, first.end);
+        d.heldBytes -= first.begin - before;
+        if (outcome != Outcome::done) return outcome;
         d.held.pop_front();
     }
-    while (d.inPipe > 0) {
-        if (!d.to.writable) return Outcome::blocked;
-        const ssize_t count = ::splice(d.pipe->out.get(), nullptr, d.to.socket.get(), nullptr, d.inPipe,
-                                       SPLICE_F_MOVE | SPLICE_F_NONBLOCK);
-        if (const Outcome outcome = wrote(count); outcome != Outcome::done) return outcome;
-        d.inPipe -= size_t(count);
-    }
-    if (d.pipe && !d.isBulk) loop.returnPipe(std::move(d.pipe));
     return Outcome::done;
 }
 
-TcpRelayConnection::Outcome TcpRelayConnection::received(Direction& d, ssize_t count) {
-    if (count > 0) {
-        m_state->bytes.fetch_add(count, std::memory_order_relaxed);
-        return Outcome::done;
+TcpRelayConnection::Outcome TcpRelayConnection::write(Side& to, const char* bytes, size_t& begin, size_t end) {
+    while (begin < end) {
+        if (!to.writable) return Outcome::blocked;
+        const ssize_t count = ::send(to.socket.get(), bytes + begin, end - begin, MSG_NOSIGNAL);
+        if (count > 0)
+            begin += size_t(count);
+        else if (errno == EAGAIN)
+            to.writable = false;
+        else
+            return Outcome::failed;
     }
-    if (count == 0) {
-        d.allRead = true;
-        d.isBulk = false;
-        return Outcome::done;
-    }
-    if (errno != EAGAIN) return Outcome::failed;
-    d.from.readable = false;
-    return Outcome::blocked;
+    return Outcome::done;
 }
 
-void TcpRelayConnection::hold(Direction& d, const char* bytes, size_t count, Clock::time_point due) {
-    d.held.push_back({.bytes = {bytes, bytes + count}, .due = due});
-    d.heldBytes += count;
-}
-
-TcpRelayConnection::Outcome TcpRelayConnection::readAtOnce(Direction& d) {
+// An imitated link takes a quarter of a second's worth at a time. A chunk arrives when all of it has passed and the
+// latency is over; meanwhile the link takes the next.
+TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Link link) {
     if (!d.from.readable) return Outcome::blocked;
-    if (d.isBulk && !d.pipe) d.pipe = loop.takePipe();
-    if (d.isBulk && d.pipe) {
-        const ssize_t count = ::splice(d.from.socket.get(), nullptr, d.pipe->in.get(), nullptr, d.pipe->capacity,
-                                       SPLICE_F_MOVE | SPLICE_F_NONBLOCK);
-        const Outcome outcome = received(d, count);
-        if (count > 0) d.inPipe = size_t(count);
-        if (outcome == Outcome::blocked) {
-            d.isBulk = false;
-            loop.returnPipe(std::move(d.pipe));
+    size_t limit = TcpRelayLoop::bufferSize;
+    const bool isSlow = link.bytesPerSecond > 0;
+    const auto now = isSlow ? Clock::now() : Clock::time_point();
+    if (isSlow) {
+        limit = std::clamp<size_t>(link.bytesPerSecond / 4, 1, limit);
+        const size_t onTheWay = size_t(link.bytesPerSecond) * link.oneWayLatencyMs / 1000;
+        if (d.heldBytes > limit + onTheWay) return Outcome::blocked;
+        if (now < d.linkFree) {
+            wakeAt(d.linkFree);
+            return Outcome::blocked;
         }
-        return outcome;
     }
-    const ssize_t count = ::recv(d.from.socket.get(), loop.scratch(), smallRead, 0);
-    if (const Outcome outcome = received(d, count); count <= 0) return outcome;
-    d.isBulk = size_t(count) == smallRead;
-    if (!d.isBulk && !d.from.closing) d.from.readable = false; // that was all: more of it is told anew
-    ssize_t sent = d.to.writable ? ::send(d.to.socket.get(), loop.scratch(), size_t(count), MSG_NOSIGNAL) : 0;
-    if (sent < 0 && errno != EAGAIN) return Outcome::failed;
-    sent = std::max<ssize_t>(sent, 0);
-    if (sent < count) hold(d, loop.scratch() + sent, size_t(count - sent), {});
-    return Outcome::done;
+
+    auto buffer = loop.takeBuffer();
+    const ssize_t received = ::recv(d.from.socket.get(), buffer.get(), limit, 0);
+    Outcome outcome = Outcome::done;
+    if (received > 0) {
+        const size_t count = size_t(received);
+        m_state->bytes.fetch_add(received, std::memory_order_relaxed);
+        if (count < limit && !d.from.closing) d.from.readable = false; // that was all: more of it is told anew
+        size_t begin = 0;
+        if (isSlow) {
+            // A timer that rings a little late costs the link nothing.
+            d.linkFree = std::max(d.linkFree, now - 5ms) +
+                         std::chrono::nanoseconds(received * 1'000'000'000 / link.bytesPerSecond);
+            hold(d, buffer, 0, count, d.linkFree + std::chrono::milliseconds(link.oneWayLatencyMs));
+        } else if (outcome = write(d.to, buffer.get(), begin, count); outcome == Outcome::blocked)
+            hold(d, buffer, begin, count, {});
+    } else if (received == 0)
+        d.allRead = true;
+    else if (errno == EAGAIN) {
+        d.from.readable = false;
+        outcome = Outcome::blocked;
+    } else
+        outcome = Outcome::failed;
+    if (buffer) loop.returnBuffer(std::move(buffer));
+    return outcome;
 }
 
-// The link takes a quarter of a second's worth at a time. A chunk arrives when all of it has passed and the latency is
-// over; meanwhile the link takes the next.
-TcpRelayConnection::Outcome TcpRelayConnection::readSlowly(Direction& d, TcpRelay::Link link) {
-    const size_t chunk = std::clamp<size_t>(link.bytesPerSecond / 4, 1, TcpRelayLoop::scratchSize);
-    const size_t onTheWay = size_t(link.bytesPerSecond) * link.oneWayLatencyMs / 1000;
-    if (!d.from.readable || d.heldBytes > chunk + onTheWay) return Outcome::blocked;
-    const auto now = Clock::now();
-    if (now < d.linkFree) {
-        wakeAt(d.linkFree);
-        return Outcome::blocked;
-    }
-    const ssize_t count = ::recv(d.from.socket.get(), loop.scratch(), chunk, 0);
-    if (const Outcome outcome = received(d, count); count <= 0) return outcome;
-    if (size_t(count) < chunk && !d.from.closing) d.from.readable = false;
-    // A timer that rings a little late costs the link nothing.
-    d.linkFree =
-        std::max(d.linkFree, now - 5ms) + std::chrono::nanoseconds(qint64(count) * 1'000'000'000 / link.bytesPerSecond);
-    hold(d, loop.scratch(), size_t(count), d.linkFree + std::chrono::milliseconds(link.oneWayLatencyMs));
-    return Outcome::done;
+// Small pieces are copied, so that many of them don't each hold a large buffer.
+void TcpRelayConnection::hold(Direction& d, TcpRelayLoop::Buffer& buffer, size_t begin, size_t end,
+                              Clock::time_point due) {
+    const size_t count = end - begin;
+    d.heldBytes += count;
+    if (count > TcpRelayLoop::bufferSize / 2) return d.held.push_back({std::move(buffer), begin, end, due});
+    TcpRelayLoop::Buffer copy(new char[count]);
+    memcpy(copy.get(), buffer.get() + begin, count);
+    d.held.push_back({std::move(copy), 0, count, due});
 }
 
 void TcpRelayConnection::wakeAt(Clock::time_point time) {

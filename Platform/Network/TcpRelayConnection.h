@@ -40,18 +40,15 @@ private:
         bool closing = false; // the end follows what can still be read
     };
     struct Held {
-        std::vector<char> bytes;
+        TcpRelayLoop::Buffer bytes;
+        size_t begin, end;
         TcpRelayLoop::Clock::time_point due;
-        size_t sent = 0;
     };
     struct Direction {
         Side &from, &to;
-        std::unique_ptr<TcpRelayLoop::Pipe> pipe;
-        size_t inPipe = 0;
         std::deque<Held> held;
         size_t heldBytes = 0;
         TcpRelayLoop::Clock::time_point linkFree; // when the imitated link can take more
-        bool isBulk = false;
         bool allRead = false;
         bool ended = false;
     };
@@ -60,10 +57,10 @@ private:
     void relay();
     Outcome relay(Direction& direction);
     Outcome flush(Direction& direction);
-    Outcome received(Direction& direction, ssize_t count);
-    void hold(Direction& direction, const char* bytes, size_t count, TcpRelayLoop::Clock::time_point due);
-    Outcome readAtOnce(Direction& direction);
-    Outcome readSlowly(Direction& direction, TcpRelay::Link link);
+    Outcome read(Direction& direction, TcpRelay::Link link);
+    Outcome write(Side& to, const char* bytes, size_t& begin, size_t end);
+    void hold(Direction& direction, TcpRelayLoop::Buffer& buffer, size_t begin, size_t end,
+              TcpRelayLoop::Clock::time_point due);
     void wakeAt(TcpRelayLoop::Clock::time_point time);
     void finish();
 

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <atomic>
 #include <csignal>
-#include <fcntl.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/resource.h>
@@ -29,8 +28,7 @@ TcpRelayLoop& TcpRelayLoop::next() {
 
 TcpRelayLoop::TcpRelayLoop()
     : m_poll(::epoll_create1(EPOLL_CLOEXEC))
-    , m_wakeUp(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
-    , m_scratch(scratchSize) {
+    , m_wakeUp(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     epoll_event event{.events = EPOLLIN, .data = {.ptr = nullptr}};
     if (::epoll_ctl(m_poll.get(), EPOLL_CTL_ADD, m_wakeUp.get(), &event) != 0)
         qFatal("The relay can't wait for connections: %s", strerror(errno));
@@ -93,24 +91,15 @@ void TcpRelayLoop::run() {
     }
 }
 
-std::unique_ptr<TcpRelayLoop::Pipe> TcpRelayLoop::takePipe() {
-    if (!m_pipes.empty()) {
-        auto pipe = std::move(m_pipes.back());
-        m_pipes.pop_back();
-        return pipe;
-    }
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return {};
-    auto pipe = std::make_unique<Pipe>();
-    pipe->out = Descriptor(ends[0]);
-    pipe->in = Descriptor(ends[1]);
-    ::fcntl(ends[1], F_SETPIPE_SZ, 256 * 1024); // a user has so much for all pipes; a smaller one does too
-    pipe->capacity = size_t(std::max(::fcntl(ends[1], F_GETPIPE_SZ), 4096));
-    return pipe;
+TcpRelayLoop::Buffer TcpRelayLoop::takeBuffer() {
+    if (m_buffers.empty()) return Buffer(new char[bufferSize]);
+    Buffer buffer = std::move(m_buffers.back());
+    m_buffers.pop_back();
+    return buffer;
 }
 
-void TcpRelayLoop::returnPipe(std::unique_ptr<Pipe> emptyPipe) {
-    if (m_pipes.size() < 4) m_pipes.push_back(std::move(emptyPipe));
+void TcpRelayLoop::returnBuffer(Buffer buffer) {
+    if (m_buffers.size() < 4) m_buffers.push_back(std::move(buffer));
 }
 
 } // namespace Platform

@@ -30,16 +30,10 @@ public:
     // Keeps an object until no event of this round can still mean it.
     void retire(std::shared_ptr<void> object) { m_retired.push_back(std::move(object)); }
 
-    // Holds bytes inside the kernel on their way from one socket to another.
-    struct Pipe {
-        Descriptor out, in;
-        size_t capacity = 0;
-    };
-    std::unique_ptr<Pipe> takePipe(); // null when there are no more descriptors
-    void returnPipe(std::unique_ptr<Pipe> emptyPipe);
-
-    char* scratch() { return m_scratch.data(); }
-    static constexpr size_t scratchSize = 256 * 1024;
+    static constexpr size_t bufferSize = 256 * 1024;
+    using Buffer = std::unique_ptr<char[]>;
+    Buffer takeBuffer();
+    void returnBuffer(Buffer buffer);
 
 private:
     TcpRelayLoop();
@@ -50,8 +44,7 @@ private:
     std::vector<std::function<void()>> m_posted;
     std::multimap<Clock::time_point, std::function<void()>> m_timers;
     std::vector<std::shared_ptr<void>> m_retired;
-    std::vector<std::unique_ptr<Pipe>> m_pipes;
-    std::vector<char> m_scratch;
+    std::vector<Buffer> m_buffers;
 };
 
 } // namespace Platform
