@@ -55,8 +55,8 @@ PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const VMPortForward
 void PortForwardProxyEngine::stopAll(const QUuid& vmID) { m_forwards.erase(vmID); }
 void PortForwardProxyEngine::stopAllVMs() { m_forwards.clear(); }
 
-QMap<QUuid, PortForwardLiveMetric> PortForwardProxyEngine::liveMetrics(const QUuid& vmID) {
-    QMap<QUuid, PortForwardLiveMetric> metrics;
+QHash<QUuid, PortForwardLiveMetric> PortForwardProxyEngine::liveMetrics(const QUuid& vmID) {
+    QHash<QUuid, PortForwardLiveMetric> metrics;
     if (const auto found = m_forwards.find(vmID); found != m_forwards.end())
         for (Forward& forward : found->second) metrics.insert(forward.rule.id, forward.metric());
     return metrics;

@@ -4,7 +4,7 @@
 #include "VexoVMCore/Machines/PortForwardLiveMetric.h"
 #include "VexoVMCore/Machines/VMNetworkConditionProfile.h"
 #include "VexoVMCore/Machines/VMPortForwardRule.h"
-#include <QMap>
+#include <QHash>
 #include <map>
 
 // Makes the services of running machines reachable at ports of this host, at the speed of the machine's simulated
@@ -22,7 +22,7 @@ public:
     void stopAllVMs();
 
     // By the rules' identifiers. Rates are means since the metrics were last asked for, a quarter second ago or more.
-    QMap<QUuid, PortForwardLiveMetric> liveMetrics(const QUuid& vmID);
+    QHash<QUuid, PortForwardLiveMetric> liveMetrics(const QUuid& vmID);
     qint64 totalActiveForwardCount() const; // those included whose port couldn't be had
 
 private:

@@ -1,5 +1,7 @@
 #include "VexoVMCore/Machines/VMStore.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Host/VexoKeychainStore.h"
+#include "VexoKit/Identity/VexoIdentifier.h"
 #include <QFileInfo>
 
 using namespace Platform;
@@ -50,7 +52,7 @@ void VMStore::keepDamagedFile() {
     QFile file(m_path);
     if (!file.rename(kept)) throw Files::Error(m_path, file.errorString());
     m_fileIsDamaged = false;
-    report(onDamagedFileKept, kept);
+    report(&VMStore::onDamagedFileKept, kept);
 }
 
 void VMStore::persist(PersistedState state) {
@@ -76,13 +78,35 @@ void VMStore::writePending() {
     try {
         save(*state);
     } catch (const std::exception& error) {
-        report(onSaveFailed, errorText(error));
+        report(&VMStore::onSaveFailed, errorText(error));
     }
 }
 
-void VMStore::report(std::function<void(const QString&)> to, const QString& text) {
-    if (!to) return;
-    onMainThread([alive = m_lifetime.token(), to = std::move(to), text] {
-        if (alive) to(text);
+void VMStore::report(std::function<void(const QString&)> VMStore::*listener, const QString& text) {
+    onMainThread([this, alive = m_lifetime.token(), listener, text] {
+        if (alive && this->*listener) (this->*listener)(text);
     });
 }
+
+QString VMStore::keychainService() { return vexoIdentifier(QStringLiteral("vexovm")); }
+
+static QString account(VexoAIProvider provider) { return QStringLiteral("ai.") + rawValue(provider); }
+
+void VMStore::saveAIAPIKey(const QString& key, VexoAIProvider provider) {
+    const QString trimmed = key.trimmed();
+    if (trimmed.isEmpty())
+        deleteAIAPIKey(provider);
+    else
+        VexoKeychainStore::save(trimmed, keychainService(), account(provider));
+}
+
+std::optional<QString> VMStore::loadAIAPIKey(VexoAIProvider provider) {
+    const QString key = VexoKeychainStore::load(keychainService(), account(provider)).value_or(QString()).trimmed();
+    return key.isEmpty() ? std::nullopt : std::optional(key);
+}
+
+void VMStore::deleteAIAPIKey(VexoAIProvider provider) {
+    VexoKeychainStore::remove(keychainService(), account(provider));
+}
+
+bool VMStore::hasSavedAIAPIKey(VexoAIProvider provider) { return loadAIAPIKey(provider).has_value(); }

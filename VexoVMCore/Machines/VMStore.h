@@ -41,14 +41,22 @@ public:
     // Waits until the last state is written. Only for quitting.
     void flush();
 
-    // Told on the main thread; set them before the first save.
+    // Called on the main thread.
     std::function<void(const QString& path)> onDamagedFileKept; // where the unreadable inventory is now
     std::function<void(const QString& problem)> onSaveFailed;
+
+    // The user's keys for AI providers, in the desktop's keyring. It may ask the user for its password and wait: not on
+    // the main thread. Saving throws VexoKeychainError; a blank key is deleted.
+    static QString keychainService();
+    static void saveAIAPIKey(const QString& key, VexoAIProvider provider);
+    static std::optional<QString> loadAIAPIKey(VexoAIProvider provider);
+    static void deleteAIAPIKey(VexoAIProvider provider);
+    static bool hasSavedAIAPIKey(VexoAIProvider provider);
 
 private:
     void keepDamagedFile();
     void writePending();
-    void report(std::function<void(const QString&)> to, const QString& text);
+    void report(std::function<void(const QString&)> VMStore::*listener, const QString& text);
 
     const QString m_path;
     std::mutex m_fileLock; // one save at a time, and none while loading

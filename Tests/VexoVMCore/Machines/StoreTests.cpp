@@ -1,5 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/Keyring.h"
+#include "VexoKit/Host/VexoKeychainStore.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <QDirIterator>
 #include <QTemporaryDir>
@@ -97,6 +99,21 @@ TEST_F(Store, StoresNoPasswordOnceTheSeedImageIsBuilt) {
     const auto stored = VMStore(folder).load();
     EXPECT_EQ(stored.machines[0].cloudInit->password, u"secret"_s);
     EXPECT_EQ(stored.machines[1].cloudInit->password, QString());
+}
+
+TEST_F(Store, KeepsAPIKeysInTheKeyring) {
+    using enum VexoAIProvider;
+    Keyring keyring;
+    EXPECT_THROW(VMStore::saveAIAPIKey(u"lost"_s, openAI), VexoKeychainError);
+    keyring.start();
+    VMStore::saveAIAPIKey(u" sk-1\n"_s, openAI);
+    VMStore::saveAIAPIKey(u"other"_s, ollamaLocal);
+    EXPECT_EQ(VMStore::loadAIAPIKey(openAI), u"sk-1"_s);
+    VMStore::saveAIAPIKey(u" \n"_s, openAI);
+    EXPECT_FALSE(VMStore::hasSavedAIAPIKey(openAI));
+    EXPECT_TRUE(VMStore::hasSavedAIAPIKey(ollamaLocal));
+    VMStore::deleteAIAPIKey(ollamaLocal);
+    EXPECT_FALSE(VMStore::hasSavedAIAPIKey(ollamaLocal));
 }
 
 TEST_F(Store, AKilledProcessLeavesAWholeFile) {
