@@ -81,12 +81,7 @@ void Element::leave() {
     if (m_children.empty()) repaint();
     for (auto& child : m_children) child->leave();
     left();
-    if (m_widget) {
-        // It may be the sender of the event that led here.
-        m_widget->blockSignals(true);
-        m_widget->hide();
-        m_widget->deleteLater();
-    }
+    if (m_widget) m_environment->root->bury(m_widget);
 }
 
 double Element::baseline(Size size) { return m_children.empty() ? size.height() : m_children.front()->baseline(size); }

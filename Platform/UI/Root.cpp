@@ -63,7 +63,10 @@ Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
     });
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
         // What the keyboard reaches comes into sight.
-        if (now && isAncestorOf(now) && QGuiApplication::mouseButtons() == Qt::NoButton) reveal(*m_top, now);
+        if (!now || !isAncestorOf(now) || QGuiApplication::mouseButtons() != Qt::NoButton) return;
+        afterLayout([this, now = QPointer(now)] {
+            if (now) reveal(*m_top, now);
+        });
     });
     m_fade.setEasingCurve(QEasingCurve::OutCubic);
     connect(&m_fade, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
@@ -83,6 +86,7 @@ void Root::dismantle() {
     m_language.reset();
     m_top->leave();
     m_after.clear();
+    disconnect(qApp, nullptr, this, nullptr);
 }
 
 void Root::setView(const View& view) {
@@ -148,6 +152,7 @@ void Root::afterLayout(std::function<void()> action) {
 
 void Root::settle() {
     m_queued = false;
+    if (!m_language) return;
     // What appears may change what others read. A view that does so for ever gets a turn of the event loop each time.
     for (int round = 0; round < 8; ++round) {
         // Those above first: they may drop or rebuild those below.
@@ -159,6 +164,12 @@ void Root::settle() {
         if (m_needsLayout && m_followsContent && size() != sizeHint()) resize(sizeHint());
         if (std::exchange(m_needsLayout, false)) m_top->place(rect(), {double(width()), double(height())});
         if (std::exchange(m_orderChanged, false)) order();
+        // Only now: hiding one moves the focus, and the sender of the event that led here may be among them.
+        for (const auto& widget : std::exchange(m_buried, {}))
+            if (widget) {
+                widget->hide();
+                widget->deleteLater();
+            }
         for (auto& action : std::exchange(m_after, {})) action();
         if (m_dirty.empty() && m_after.empty() && !m_needsLayout) return;
     }
@@ -197,6 +208,12 @@ void Root::order() {
         if (before) QWidget::setTabOrder(before, widget);
         before = widget;
     }
+}
+
+void Root::bury(QWidget* widget) {
+    widget->blockSignals(true);
+    m_buried << widget;
+    wake();
 }
 
 void Root::adopt(QWidget* widget) {

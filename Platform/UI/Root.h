@@ -33,6 +33,7 @@ public:
     void orderChanged() { m_orderChanged = true; }
     void afterLayout(std::function<void()> action); // once everything stands where it belongs
     void adopt(QWidget* widget);                    // from now on the window paints it, in its turn
+    void bury(QWidget* widget);                     // its element is gone
     void render(QPainter& painter, QWidget& widget);
 
 protected:
@@ -47,6 +48,7 @@ private:
     ElementPtr m_top; // around the view
     std::unique_ptr<Platform::Observation> m_language;
     QList<QWidget*> m_order;
+    QList<QPointer<QWidget>> m_buried;
     std::set<ComponentElement*> m_dirty;
     std::vector<std::function<void()>> m_after;
     bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false, m_followsContent = false;

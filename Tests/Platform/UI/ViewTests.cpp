@@ -1,16 +1,30 @@
-#include "Platform/UI/Layout.h"
+#include "Platform/Foundation/Tasks.h"
+#include "Platform/UI/Scroll.h"
 #include "Tests/Platform/UI/Screen.h"
+#include <QCoroTimer>
+#include <QLineEdit>
 
 using namespace UI;
 
 namespace {
 
-struct Machine {
-    int id;
+// A control made the way Element.h says.
+struct FieldNode : NodeOf<class FieldElement> {
     QString name;
 };
+class FieldElement : public ElementOf<FieldNode> {
+    void update(const FieldNode* before) override {
+        if (!before) setWidget(new QLineEdit);
+        widget()->setAccessibleName(node().name);
+    }
+    Size fit(Proposal offer) override { return {offer.width.value_or(100), 24}; }
+    void paint(QPainter& painter) override { paintWidget(painter); }
+};
+View field(const QString& name) {
+    return make<FieldNode>([&](FieldNode& n) { n.name = name; });
+}
 
-TEST(View, ComponentRebuildsAloneAndKeepsItsState) {
+TEST(View, ComponentsRebuildAloneAndKeepTheirState) {
     Published<int> count{0}, unread{0};
     const auto view = Column(6, {
                                     Component([&] { return Text(QString("%1 ON").arg(count.get())); }),
@@ -32,6 +46,139 @@ TEST(View, ComponentRebuildsAloneAndKeepsItsState) {
     EXPECT_EQ(ComponentElement::builds, builds + 1);
     EXPECT_TRUE(screen.shows("3 ON"));
     EXPECT_TRUE(screen.shows("More"));
+}
+
+TEST(View, RowsKeepCaretAndFocusWhenTheyMove) {
+    Published<QStringList> names{{"a", "b", "c"}};
+    Screen screen(Component([&] {
+        return Column(4, each(
+                             names.get(), [](const QString& name) { return name; },
+                             [](const QString& name) { return field(name); }));
+    }));
+    auto* b = screen.widget<QLineEdit>("b");
+    b->setFocus();
+    screen.type("Debian");
+    b->setCursorPosition(2);
+    b->setSelection(1, 3);
+    names = {"new", "c", "b"};
+    screen.settle();
+    EXPECT_EQ(screen.widget<QLineEdit>("b"), b);
+    EXPECT_EQ(screen.root.focusWidget(), b);
+    EXPECT_EQ(b->selectedText(), "ebi");
+    EXPECT_EQ(screen.widget<QLineEdit>("a"), nullptr);
+    // The Tab key follows the new order.
+    screen.widget<QLineEdit>("new")->setFocus();
+    screen.key(Qt::Key_Tab);
+    EXPECT_EQ(screen.root.focusWidget(), screen.widget<QLineEdit>("c"));
+}
+
+TEST(View, AControlMayRemoveItselfWhileItIsClicked) {
+    for (const bool nested : {false, true}) {
+        Published<bool> there{true};
+        int clicks = 0;
+        Screen screen(Component([&] {
+            return when(there.get(), [&] {
+                return Row(4, {Text("Remove"), Text("me").onPress([] {})}).onPress([&, text = QString("still here")] {
+                    there = false;
+                    // Such as a file dialog would do.
+                    if (nested) {
+                        QCoreApplication::processEvents();
+                        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+                    }
+                    clicks += text.size() == 10;
+                });
+            });
+        }));
+        screen.click("Remove");
+        EXPECT_EQ(clicks, 1);
+        EXPECT_FALSE(screen.shows("Remove"));
+    }
+}
+
+TEST(View, PaintsAndClicksInTheOrderOfTheTree) {
+    Published<bool> more{false};
+    QString clicked;
+    Screen screen(Layers({
+                      Component([&] {
+                          return Layers({field("field").fillBoth(), when(more.get(), [&] {
+                                             return Rectangle().fill(Qt::blue).onPress([&] { clicked = "late"; });
+                                         })});
+                      }),
+                      Rectangle().fill(Qt::red).size(40, 40).onPress([&] { clicked = "top"; }),
+                  }),
+                  {100, 100});
+    more = true; // comes later, and stands behind all the same
+    screen.settle();
+    const auto picture = screen.picture();
+    EXPECT_EQ(picture.pixelColor(50, 50), QColor(Qt::red));
+    EXPECT_EQ(picture.pixelColor(10, 10), QColor(Qt::blue));
+    screen.click(QPointF(50, 50));
+    EXPECT_EQ(clicked, "top");
+    screen.click(QPointF(10, 10));
+    EXPECT_EQ(clicked, "late");
+}
+
+TEST(View, TellsOfItsLife) {
+    Published<bool> there{true};
+    Published<int> value{1};
+    QStringList log;
+    bool ended = false;
+    Screen screen(Component([&] {
+        return when(there.get(), [&] {
+            return Text("Machine")
+                .onAppear([&] { log << "appeared"; })
+                .onDisappear([&] { log << "disappeared"; })
+                .onChange(value.get(), [&](int now) { log << QString::number(now); })
+                .task([&ended](std::stop_token stop) -> QCoro::Task<> {
+                    while (!stop.stop_requested()) co_await QCoro::sleepFor(std::chrono::milliseconds(1));
+                    ended = true;
+                });
+        });
+    }));
+    value = 2;
+    screen.settle();
+    EXPECT_FALSE(ended);
+    there = false;
+    screen.settle();
+    const QDeadlineTimer patience(5000);
+    while (!ended && !patience.hasExpired()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_TRUE(ended);
+    EXPECT_EQ(log, QStringList({"appeared", "2", "disappeared"}));
+}
+
+TEST(View, ChangesTheLanguageEverywhere) {
+    const auto greeting = [] { return Text(language().get().language() == QLocale::Turkish ? "Merhaba" : "Hello"); };
+    Screen screen(Column(
+        4, {Component([=] { return greeting(); }), Component([=] { return Component([=] { return greeting(); }); })}));
+    language() = QLocale(QLocale::Turkish);
+    screen.settle();
+    EXPECT_EQ(screen.text(), "Merhaba Merhaba");
+    language() = QLocale(QLocale::English);
+}
+
+struct TextCase {
+    const char* name;
+    View view;
+    double width;
+    int lines;
+};
+TEST(Text, BreaksCutsAndShrinks) {
+    const QString words = "Rotating runtime logs of this application";
+    const std::vector<TextCase> cases{
+        {"breaks", Text(words), 120, 3},
+        {"cuts at its limit", Text(words).lineLimit(2), 120, 2},
+        {"shrinks before it cuts", Text("Rotating logs").lineLimit(1).shrinking(0.5), 70, 1},
+        {"keeps its own lines", Text("one\ntwo"), 120, 2},
+        {"shows markup as it stands", Text("<b>&amp;</b>"), 120, 1},
+    };
+    for (const auto& c : cases) {
+        Screen screen(c.view.width(c.width), {300, 200});
+        auto* element = screen.find(screen.text());
+        ASSERT_NE(element, nullptr);
+        EXPECT_LE(element->frame().width(), c.width) << c.name;
+        const double line = std::ceil(QFontMetricsF(Font{}.resolved()).height());
+        EXPECT_EQ(std::ceil(element->frame().height() / line), c.lines) << c.name;
+    }
 }
 
 } // namespace
