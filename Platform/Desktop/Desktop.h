@@ -66,6 +66,8 @@ public:
 
     virtual QString clipboardText() const = 0;
     virtual int clipboardChangeCount() const = 0; // grows with every change, whoever made it
+    // Marked as a secret, as short-lived or as made by a program: not for anyone's collection.
+    virtual bool clipboardIsConcealed() const = 0;
     // A concealed text is marked so that clipboard histories leave it out.
     virtual void setClipboardText(const QString& text, bool concealed = false) = 0;
 

@@ -39,6 +39,7 @@ public:
 
     QString clipboardText() const override { return clipboard; }
     int clipboardChangeCount() const override { return clipboardChanges; }
+    bool clipboardIsConcealed() const override { return clipboardConcealed; }
     void setClipboardText(const QString& text, bool concealed) override {
         clipboard = text;
         clipboardConcealed = concealed;

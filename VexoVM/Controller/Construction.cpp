@@ -1,3 +1,5 @@
+#include "Platform/Desktop/HostSleep.h"
+#include "VexoKit/Suite/VexoSuiteCommandBus.h"
 #include "VexoVM/Controller/Studio.h"
 
 VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
@@ -10,9 +12,81 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     machines = std::move(state.machines);
     stacks = std::move(state.stacks);
     settings = std::move(state.settings);
+
+    m->listenToStore();
+    m->listenToEngines();
+    m->listenToHost();
+
+    refreshHostCapabilities();
+    refreshDiskAndHibernationCache();
+    refreshCachedImages();
+    m->sweepLeftovers();
+    publishTelemetry();
+    m->pollTimer.setSingleShot(true);
+    m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
+    m->waitForNextPoll();
+    Platform::spawn(m->startMarkedMachines());
 }
 
-VMStudioViewModel::~VMStudioViewModel() = default;
+VMStudioViewModel::~VMStudioViewModel() {
+    store.onSaveFailed = nullptr;
+    store.onDamagedFileKept = nullptr;
+    // They outlive what listens to them.
+    runtimeController.onStatusChange = nullptr;
+    runtimeController.onSerialOutput = nullptr;
+}
+
+void VMStudioViewModel::Private::listenToStore() {
+    studio.store.onSaveFailed = [this](const QString& problem) {
+        studio.logger.error(QStringLiteral("Failed to persist VexoVM state: ") + problem, QStringLiteral("store"));
+    };
+    studio.store.onDamagedFileKept = [this](const QString& path) {
+        studio.errorBanner =
+            vexoText("The damaged inventory is kept at " + path + ".", "Hasarlı envanter şurada saklanıyor: " + path);
+    };
+    if (const auto& problem = studio.store.loadProblem()) {
+        studio.logger.error(QStringLiteral("The inventory can't be read: ") + *problem, QStringLiteral("store"));
+        studio.errorBanner = vexoText("Your machines can't be listed, because the inventory can't be read: " + *problem,
+                                      "Envanter okunamadığı için makineleriniz listelenemiyor: " + *problem);
+    }
+}
+
+void VMStudioViewModel::Private::listenToHost() {
+    suiteCommands = VexoSuiteCommandBus::shared().startListening(
+        VexoSuiteApp::vexoVM, [this](const VexoSuiteCommandEnvelope& command) { studio.handleSuiteCommand(command); });
+    hostSleep = Platform::HostSleep::observe([this] {
+        if (studio.settings->autoPauseOnHostSleep)
+            Platform::spawn(studio.runtimeController.pauseAllRunningForHostSleep());
+    });
+}
+
+void VMStudioViewModel::Private::sweepLeftovers() {
+    const auto sweep = [machines = *studio.machines, root = studio.settings->vmStorageRootPath] {
+        DiskAndAPFSSnapshotEngine::sweepOrphanBurnerSessions(machines);
+        DiskAndAPFSSnapshotEngine::sweepUnfinishedBundles(root);
+    };
+    Platform::inBackground(sweep);
+}
+
+// One after another, so that they don't all fight for the host at once.
+QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
+    const auto alive = lifetime.token();
+    QList<QUuid> marked;
+    // A locked machine would ask for a password out of the blue.
+    for (const auto& machine : *studio.machines)
+        if (machine.autoStartOnAppLaunch && !machine.isLocked) marked.append(machine.id);
+    if (marked.isEmpty()) co_return;
+
+    const auto pause = std::chrono::seconds(1);
+    co_await QCoro::sleepFor(pause);
+    for (const QUuid& id : marked) {
+        if (!alive || quitting.stop_requested()) co_return;
+        const auto machine = studio.machine(id);
+        if (!machine || machine->isLocked || facts(studio.status(id).state).isActive) continue;
+        co_await studio.startMachine(id);
+        co_await QCoro::sleepFor(pause);
+    }
+}
 
 void VMStudioViewModel::Private::notAvailableYet(const QString& en, const QString& tr) {
     studio.errorBanner = vexoText("Not available yet: " + en, "Henüz kullanılamıyor: " + tr);

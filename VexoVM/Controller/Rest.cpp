@@ -1,6 +1,16 @@
 #include "VexoVM/Controller/Studio.h"
 
-static const QString en = QStringLiteral("this"), tr = QStringLiteral("bu");
+QCoro::Task<> VMStudioViewModel::hibernateAllRunningMachines() {
+    const auto alive = m->lifetime.token();
+    QList<QUuid> ids;
+    for (const auto& machine : activeRunningMachines())
+        if (machine.architecture != VMArchitecture::x86_64QEMU && !status(machine.id).isBurnerSession)
+            ids.append(machine.id);
+    for (const QUuid& id : ids) {
+        co_await hibernateMachine(id);
+        if (!alive) co_return;
+    }
+}
 
 void VMStudioViewModel::presentCreationWizard(const std::optional<VMTemplateItem>& item,
                                               const std::optional<QString>& isoPath) {
@@ -8,28 +18,13 @@ void VMStudioViewModel::presentCreationWizard(const std::optional<VMTemplateItem
     pendingISOPathForCreation = isoPath;
     isCreationSheetPresented = true;
 }
-QCoro::Task<> VMStudioViewModel::hibernateAllRunningMachines() { return m->notAvailableYetTask(en, tr); }
-void VMStudioViewModel::sendSerialLine(const QUuid&, const QString&) { m->notAvailableYet(en, tr); }
-void VMStudioViewModel::sendSerialCtrlC(const QUuid&) { m->notAvailableYet(en, tr); }
-void VMStudioViewModel::clearSerialOutput(const QUuid&) { m->notAvailableYet(en, tr); }
-void VMStudioViewModel::growGuestRootPartition(const QUuid&, bool) { m->notAvailableYet(en, tr); }
-void VMStudioViewModel::trimGuestDiskNow(const QUuid&) { m->notAvailableYet(en, tr); }
-QCoro::Task<bool> VMStudioViewModel::guardMutationAllowed(QUuid, MutationGuard) { co_return false; }
-QCoro::Task<bool> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid) { co_return false; }
-QCoro::Task<bool> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid, QString, QString) { co_return false; }
-QCoro::Task<> VMStudioViewModel::toggleVMLock(QUuid) { return m->notAvailableYetTask(en, tr); }
-QCoro::Task<std::optional<QString>> VMStudioViewModel::fitLiveDisplayToWindow(QUuid, QSizeF, double) {
-    co_return std::nullopt;
+
+void VMStudioViewModel::sendSerialLine(const QUuid& id, const QString& line) {
+    runtimeController.sendSerialLine(id, line);
 }
-QCoro::Task<> VMStudioViewModel::applyLiveDisplayResolution(QUuid, VMDisplayPreset) {
-    return m->notAvailableYetTask(en, tr);
+void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) { runtimeController.sendSerialCtrlC(id); }
+void VMStudioViewModel::clearSerialOutput(const QUuid& id) { runtimeController.clearSerialOutput(id); }
+
+QCoro::Task<> VMStudioViewModel::openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort) {
+    return m->notAvailableYetTask("the local web gateway", "yerel web ağ geçidi");
 }
-QCoro::Task<> VMStudioViewModel::applyLiveMemoryBalloon(QUuid, qint64) { return m->notAvailableYetTask(en, tr); }
-void VMStudioViewModel::refreshHostCapabilities() {}
-void VMStudioViewModel::refreshDiskAndHibernationCache() {}
-void VMStudioViewModel::refreshCachedImages() {}
-void VMStudioViewModel::publishTelemetry() {}
-void VMStudioViewModel::handleURLCommand(const VMURLCommand&) { m->notAvailableYet(en, tr); }
-void VMStudioViewModel::openFiles(const QStringList&) { m->notAvailableYet(en, tr); }
-QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool) { return m->notAvailableYetTask(en, tr); }
-void VMStudioViewModel::cleanupBackgroundServicesBeforeExit() {}

@@ -1,15 +1,75 @@
 #pragma once
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/GuestClipboard.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
+#include <QElapsedTimer>
+#include <QTimer>
 
 // What the controller's groups of operations share beside its published state. Each group is a file of this folder.
 struct VMStudioViewModel::Private {
     explicit Private(VMStudioViewModel& studio) : studio(studio) {}
 
     VMStudioViewModel& studio;
-    Platform::Lifetime lifetime;
+    std::stop_source quitting; // hand its token to long work on disks, and start nothing any more
+
+    // Launching.
+    void listenToStore();
+    void listenToEngines();
+    void listenToHost();
+    void sweepLeftovers();
+    QCoro::Task<> startMarkedMachines();
+    Platform::Subscription suiteCommands, hostSleep;
+
+    // What the engines report.
+    void machineReported(const QUuid& id, VMRuntimeStatus status);
+    void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
+    void downloadReported(const VMDownloadJob& job);
+    void fileReceived(const QUuid& id, const QString& path);
+    bool sharesClipboard(const QUuid& id) const;
+    GuestClipboard clipboard{studio.desktop};
+
+    // The regular look at the host and the guests.
+    QTimer pollTimer;
+    QElapsedTimer sinceReclaim;
+    bool isShowingHost() const; // somebody looks at the host's figures
+    void waitForNextPoll();
+    QCoro::Task<> pollAndWait();
+    void powerWasSampled(const HostPowerTelemetry& power);
+    void hostWasSampled(quint64 memoryUsed, qint64 storageFree);
+    void addSparklineSample();
+    QCoro::Task<> reclaimMemoryUnderPressure();
+    QCoro::Task<> reclaimForTravel(bool automatic);
+    QCoro::Task<> refreshAddresses();
+    void exchangeWithAgents();
+    QCoro::Task<> probeHost();
+    QCoro::Task<> hostIsKnown(); // wait for it before a new machine is fitted to the host
+
+    // Caches of what lies on the disk.
+    int diskCacheRequests = 0;
+    QCoro::Task<> measureDisks();
+    void disksChanged();
+
+    // Disks of machines at rest.
+    QCoro::Task<DiskAndAPFSSnapshotEngine::DiskCompactionResult> compact(VMMachineSpec machine);
+    QCoro::Task<> compactOnRequest(QUuid id);
+    QCoro::Task<> compactAllStopped();
+    QCoro::Task<> compactAfterShutdown(QUuid id);
+
+    // Running guests.
+    int guestCommandsRunning = 0;
+    QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, QString command);
+    QCoro::Task<> runInGuestAndTell(QUuid id, QString command, std::optional<QString> banner);
+    QCoro::Task<> growPartitionOnceReachable(QUuid id);
+    QCoro::Task<std::optional<QString>> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied
+
+    // The user's own password, for what is locked. True as well where there is none to ask for.
+    QCoro::Task<bool> authenticateDeviceOwner(QString reason);
 
     // The answer of what waits for something that isn't built yet.
     void notAvailableYet(const QString& en, const QString& tr);
     QCoro::Task<> notAvailableYetTask(QString en, QString tr);
+
+    Platform::Lifetime lifetime; // ends first
 };

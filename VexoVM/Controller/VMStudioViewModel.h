@@ -3,13 +3,16 @@
 #include "Platform/Foundation/Published.h"
 #include "Platform/Foundation/Tasks.h"
 #include "VexoKit/Log/VexoAppLogger.h"
+#include "VexoKit/Suite/VexoSuiteCommandEnvelope.h"
+#include "VexoVM/Controller/CachedImageEntry.h"
 #include "VexoVM/Controller/VMStudioSection.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
+#include "VexoVMCore/Guests/VMGuestDropBridgeServer.h"
+#include "VexoVMCore/Images/VMImageDownloaderService.h"
 #include "VexoVMCore/Machines/HostPowerTelemetry.h"
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
 #include "VexoVMCore/Machines/PortForwardLiveMetric.h"
 #include "VexoVMCore/Machines/VMDisplayPreset.h"
-#include "VexoVMCore/Machines/VMDownloadJob.h"
 #include "VexoVMCore/Machines/VMGuestExecResult.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
 #include "VexoVMCore/Machines/VMStackSpec.h"
@@ -32,6 +35,8 @@ public:
     VMStore& store;
     VexoAppLogger& logger;
     VMRuntimeController runtimeController;
+    VMImageDownloaderService downloader;
+    VMGuestDropBridgeServer guestDropBridge;
 
     // The inventory and what of it is in view.
     Platform::Published<QList<VMMachineSpec>> machines;
@@ -52,6 +57,10 @@ public:
     Platform::PublishedMap<QUuid, qint64> cachedAllocatedDiskBytes;
     Platform::PublishedMap<QUuid, QString> lastReceivedFileByVM;
     Platform::PublishedMap<QUuid, QHash<QUuid, PortForwardLiveMetric>> portForwardMetrics;
+
+    // Images of operating systems.
+    Platform::Published<QList<VMDownloadJob>> downloadJobs; // newest first
+    Platform::Published<QList<CachedImageEntry>> cachedImages;
 
     // The host.
     Platform::Published<HostVirtualizationCapabilities> hostCapabilities;
@@ -77,6 +86,7 @@ public:
     VMRuntimeStatus status(const QUuid& id) const;
     QList<VMMachineSpec> activeRunningMachines() const; // starting, running or paused, as in the next two
     int runningCount() const;
+    QList<VMMachineSpec> activeMachines() const; // those too that are on their way up or down: quitting waits for them
     qint64 allocatedRunningRAMGB() const;
     qint64 allocatedDiskBytes(const QUuid& id) const;
     QList<VMMachineSpec> filteredMachines() const; // by searchQuery
@@ -140,8 +150,15 @@ public:
     QCoro::Task<> detachCloudInitISO(QUuid id);
     void togglePortForward(const QUuid& ruleID, const QUuid& id);
     void removePortForward(const QUuid& ruleID, const QUuid& id);
-    void growGuestRootPartition(const QUuid& id, bool silentIfNoSSH);
+    void compactPrimaryDisk(const QUuid& id);
+    void compactAllStoppedMachines();
+
+    // Inside guests, over SSH.
+    void runGuestSSHCommand(const QUuid& id, const QString& command); // the result goes to guestExecLogs
+    // Grown and trimmed at once, or by hand with the command on the clipboard.
+    void growGuestRootPartition(const QUuid& id);
     void trimGuestDiskNow(const QUuid& id);
+    QCoro::Task<> openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort);
 
     // Guards: whether the operation may go ahead, after asking where the user decides.
     struct MutationGuard {
@@ -154,23 +171,27 @@ public:
     QCoro::Task<> toggleVMLock(QUuid id);
 
     // The display of a running machine.
-    QCoro::Task<std::optional<QString>> fitLiveDisplayToWindow(QUuid id, QSizeF viewSize, double backingScaleFactor);
+    QCoro::Task<std::optional<QString>> fitLiveDisplayToWindow(QUuid id, QSizeF viewSize);
     QCoro::Task<> applyLiveDisplayResolution(QUuid id, VMDisplayPreset preset);
     QCoro::Task<> applyLiveMemoryBalloon(QUuid id, qint64 targetMB);
 
-    // The host and caches.
+    // The host and caches. The refreshing ones return at once.
     void refreshHostCapabilities();
     void refreshDiskAndHibernationCache();
     void refreshCachedImages();
-    void publishTelemetry();
+    void publishTelemetry(); // the live tile that the suite's other applications show
+    void setTravelMode(bool on, bool automatic = false);
+    QCoro::Task<> poll(); // a look at the host and the guests, as it happens by itself every few seconds
 
     // Links, files and commands from outside.
+    std::optional<VMMachineSpec> findMachine(const QString& nameOrID) const;
     void handleURLCommand(const VMURLCommand& command);
+    void handleSuiteCommand(const VexoSuiteCommandEnvelope& command);
     void openFiles(const QStringList& paths); // by their kind: archives, images, plug-ins, blueprints
 
-    // Quitting.
+    // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
     QCoro::Task<> shutdownAllForTermination(bool hibernateFirst);
-    void cleanupBackgroundServicesBeforeExit();
+    void cleanupBackgroundServicesBeforeExit(); // waits until the inventory is written
 
 private:
     struct Private;

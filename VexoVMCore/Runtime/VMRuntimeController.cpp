@@ -2,7 +2,10 @@
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 
 struct VMRuntimeController::Private {};
-VMRuntimeController::VMRuntimeController() = default;
+static QCoro::Task<Platform::GuestNetwork::Endpoint> directly(QString address, quint16 port) {
+    co_return Platform::GuestNetwork::Endpoint{address, port};
+}
+VMRuntimeController::VMRuntimeController() : portForwardEngine(directly) {}
 VMRuntimeController::~VMRuntimeController() = default;
 
 template<class T = void> static QCoro::Task<T> notAvailableYet() {

@@ -2,6 +2,7 @@
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "VexoVMCore/Console/VMSerialConsoleBridge.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Forwarding/PortForwardProxyEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
 #include <QCoroTask>
@@ -27,6 +28,8 @@ public:
 
     std::function<void(const QUuid& vmID, const VMRuntimeStatus& status)> onStatusChange;
     std::function<void(const QUuid& vmID, const QString& text)> onSerialOutput; // the whole latest text
+
+    PortForwardProxyEngine portForwardEngine; // of the machines that run here
 
     std::shared_ptr<Platform::VirtualMachine> virtualMachine(const QUuid& vmID) const; // null when it doesn't run here
     bool isRunning(const QUuid& vmID) const;

@@ -1,0 +1,91 @@
+// What lies on the disk and takes time to find out, for whoever shows it.
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
+#include "VexoVM/Controller/Studio.h"
+
+namespace {
+
+struct DiskFacts {
+    QHash<QUuid, qint64> allocatedBytes;
+    QSet<QUuid> hibernated;
+};
+
+DiskFacts measure(const QList<VMMachineSpec>& machines) {
+    DiskFacts facts;
+    for (const auto& machine : machines) {
+        qint64 bytes = DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath());
+        for (const auto& disk : machine.extraDisks) {
+            try {
+                bytes += DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.extraDiskPath(disk));
+            } catch (const Platform::Files::Error&) {
+                // Its name leads out of the machine's folder: it isn't the machine's.
+            }
+        }
+        facts.allocatedBytes[machine.id] = bytes;
+        if (machine.hasHibernatedState()) facts.hibernated += machine.id;
+    }
+    return facts;
+}
+
+QList<CachedImageEntry> listImages(const QString& folder) {
+    static const QStringList kinds{"*.iso", "*.ipsw", "*.img", "*.qcow2", "*.vhdx", "*.dmg"};
+    QDir().mkpath(folder);
+    QList<CachedImageEntry> images;
+    for (const QFileInfo& file : QDir(folder).entryInfoList(kinds, QDir::Files, QDir::Name))
+        images.append({file.filePath(), file.size()});
+    return images;
+}
+
+} // namespace
+
+void VMStudioViewModel::refreshDiskAndHibernationCache() {
+    if (++m->diskCacheRequests == 1) Platform::spawn(m->measureDisks());
+}
+
+// One measurement at a time. What was asked for in the meantime makes its result stale.
+QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
+    const auto alive = lifetime.token();
+    DiskFacts facts;
+    for (int answered = 0; answered != diskCacheRequests;) {
+        answered = diskCacheRequests;
+        const auto work = [machines = *studio.machines] { return measure(machines); };
+        facts = co_await Platform::inBackground(work);
+        if (!alive) co_return;
+    }
+    diskCacheRequests = 0;
+    studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
+    studio.hibernatedVMIDs.setAll(facts.hibernated);
+}
+
+void VMStudioViewModel::refreshCachedImages() {
+    const auto list = [](Private& m) -> QCoro::Task<> {
+        const auto alive = m.lifetime.token();
+        const auto work = [folder = m.studio.settings->imagesCacheDirectory] { return listImages(folder); };
+        const auto images = co_await Platform::inBackground(work);
+        if (alive) m.studio.cachedImages = images;
+    };
+    Platform::spawn(list(*m));
+}
+
+void VMStudioViewModel::publishTelemetry() {
+    const int running = runningCount();
+    const auto number = [](qint64 value) { return QString::number(value); };
+    VexoLiveActivityTile tile{.titleEN = QStringLiteral("Virtual Machines"),
+                              .titleTR = QStringLiteral("Sanal Makineler"),
+                              .symbolName = QStringLiteral("desktopcomputer.and.macbook")};
+    const QString count = number(machines->size()) + u' ';
+    if (running > 0) {
+        tile.primaryMetric = number(running) + u'/' + count + vexoText("Active", "Aktif");
+        tile.secondaryMetric = number(allocatedRunningRAMGB()) + QStringLiteral(" GB RAM · ") +
+                               number(runtimeController.portForwardEngine.totalActiveForwardCount()) +
+                               QStringLiteral(" fwd");
+        tile.tone = VexoLiveActivityTile::Tone::active;
+        tile.priority = 74;
+    } else {
+        tile.primaryMetric = count + vexoText("Ready", "Hazır");
+        tile.secondaryMetric = number(hostCapabilities->hostCPUCount) + QStringLiteral("c · ") +
+                               number(hostCapabilities->hostMemoryGB()) + QStringLiteral(" GB");
+        tile.priority = 28;
+    }
+    VexoSuiteTelemetryBus::shared().publishLiveTile(tile, false);
+}

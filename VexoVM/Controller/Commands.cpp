@@ -1,0 +1,109 @@
+// Links, files and the suite's commands, which become operations here.
+#include "VexoVM/Controller/Studio.h"
+
+std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameOrID) const {
+    if (const QUuid id = QUuid::fromString(nameOrID); !id.isNull()) return machine(id);
+    for (const auto& machine : *machines)
+        if (machine.name.compare(nameOrID, Qt::CaseInsensitive) == 0) return machine;
+    for (const auto& machine : *machines)
+        if (machine.name.contains(nameOrID, Qt::CaseInsensitive)) return machine;
+    return {};
+}
+
+void VMStudioViewModel::handleURLCommand(const VMURLCommand& command) {
+    using enum VMURLCommand::Action;
+    const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
+    const QUuid id = machine ? machine->id : QUuid();
+    const auto select = [&] { selectedMachineID = id; };
+
+    switch (command.action) {
+    case open: selectedSection = VMStudioSection::machines; return;
+    case openTemplates: selectedSection = VMStudioSection::templates; return;
+    case openHostInspector:
+        selectedSection = VMStudioSection::hostHardware;
+        refreshHostCapabilities();
+        return;
+    case openPlugins: selectedSection = VMStudioSection::plugins; return;
+    case importImage: openFiles({command.path}); return;
+    case installPlugin:
+    case startPlugin:
+    case stopPlugin: m->notAvailableYet("plug-ins", "eklentiler"); return;
+    case syncSSHConfig: m->notAvailableYet("SSH configuration", "SSH yapılandırması"); return;
+    case bootStack: m->notAvailableYet("starting stacks", "yığınları başlatma"); return;
+    case pullOCI: m->notAvailableYet("image downloads", "imaj indirme"); return;
+    case torAction: m->notAvailableYet("Tor", "Tor"); return;
+    default: break;
+    }
+
+    if (!machine) return; // what is meant for a machine that isn't there does nothing
+    switch (command.action) {
+    case start:
+    case startHeadless:
+    case launchBurner: {
+        select();
+        StartOptions options;
+        options.burner = command.action == launchBurner;
+        if (command.action == startHeadless) options.headless = true;
+        Platform::spawn(startMachine(id, options));
+        return;
+    }
+    case hibernate:
+        select();
+        Platform::spawn(hibernateMachine(id));
+        return;
+    case stop: Platform::spawn(gracefulShutdown(id)); return;
+    case createSnapshot:
+        Platform::spawn(this->createSnapshot(id, command.label.value_or(QStringLiteral("Quick Snapshot")), {}));
+        return;
+    case compactDisk:
+        select();
+        selectedSection = VMStudioSection::machines;
+        compactPrimaryDisk(id);
+        return;
+    case renameMachine:
+        select();
+        selectedSection = VMStudioSection::machines;
+        this->renameMachine(id, command.newName.value_or(QString()));
+        return;
+    case branchSnapshot: m->notAvailableYet("branches of snapshots", "anlık görüntü dalları"); return;
+    case optimizeMachine: m->notAvailableYet("automatic optimisation", "otomatik optimizasyon"); return;
+    case dropFile:
+    case installGuestTools: m->notAvailableYet("guest tools", "misafir araçları"); return;
+    default: Q_UNREACHABLE();
+    }
+}
+
+void VMStudioViewModel::handleSuiteCommand(const VexoSuiteCommandEnvelope& command) {
+    if (command.kind == VexoSuiteCommandKind::vmRefresh) return refreshHostCapabilities();
+    const bool isSnapshot =
+        command.kind == VexoSuiteCommandKind::vmCreateSnapshot; // its payload is the snapshot's name
+    const auto name = command.targetName || isSnapshot ? command.targetName : command.payload;
+    const auto machine = name ? findMachine(*name) : std::nullopt;
+    if (!machine) return;
+    StartOptions options;
+    switch (command.kind) {
+    case VexoSuiteCommandKind::vmLaunchBurner: options.burner = true; [[fallthrough]];
+    case VexoSuiteCommandKind::vmStartMachine: Platform::spawn(startMachine(machine->id, options)); return;
+    case VexoSuiteCommandKind::vmStopMachine: Platform::spawn(gracefulShutdown(machine->id)); return;
+    case VexoSuiteCommandKind::vmCreateSnapshot:
+        Platform::spawn(createSnapshot(machine->id, command.payload.value_or(QStringLiteral("Suite Snapshot")), {}));
+        return;
+    default: return;
+    }
+}
+
+void VMStudioViewModel::openFiles(const QStringList& paths) {
+    static const QStringList images{"iso", "img", "dmg", "ipsw", "qcow2", "vhdx", "vmdk", "vdi", "raw"};
+    for (const QString& path : paths) {
+        const QString name = QFileInfo(path).fileName().toLower();
+        const auto ends = [&](const char* ending) { return name.endsWith(QLatin1StringView(ending)); };
+        if (ends(".vexovmplugin") || name == QStringLiteral("plugin.json"))
+            m->notAvailableYet("plug-ins", "eklentiler");
+        else if (ends(".vexovm.enc") || ends(".tar.gz") || ends(".tgz"))
+            m->notAvailableYet("importing machines", "makineleri içe aktarma");
+        else if (ends(".yaml") || ends(".yml"))
+            m->notAvailableYet("blueprints", "şablon dosyaları");
+        else if (images.contains(QFileInfo(name).suffix()))
+            presentCreationWizard({}, path);
+    }
+}

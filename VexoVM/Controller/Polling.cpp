@@ -1,0 +1,169 @@
+// The one thing that happens by itself: a look at the host, and at the guests while there are any.
+#include "VexoVM/Controller/HostFacts.h"
+#include "VexoVM/Controller/Studio.h"
+
+static double usedFraction(const HostVirtualizationCapabilities& host) {
+    if (host.hostPhysicalMemoryBytes == 0) return 0;
+    return qBound(0.0, double(host.hostMemoryUsedBytes) / double(host.hostPhysicalMemoryBytes), 1.0);
+}
+
+bool VMStudioViewModel::Private::isShowingHost() const {
+    const VMStudioSection section = *studio.selectedSection;
+    return studio.desktop.isActive() &&
+           (section == VMStudioSection::dashboard || section == VMStudioSection::hostHardware);
+}
+
+void VMStudioViewModel::Private::waitForNextPoll() {
+    using std::chrono::seconds;
+    const bool saves = studio.settings->travelModeEnabled;
+    if (studio.runningCount() > 0)
+        pollTimer.start(saves ? seconds(10) : seconds(3));
+    else if (isShowingHost())
+        pollTimer.start(saves ? seconds(12) : seconds(6));
+    else
+        pollTimer.start(saves ? seconds(60) : seconds(30));
+}
+
+QCoro::Task<> VMStudioViewModel::Private::pollAndWait() {
+    const auto alive = lifetime.token();
+    try {
+        co_await studio.poll();
+    } catch (const std::exception& error) {
+        if (alive) studio.logger.error(Platform::errorText(error), QStringLiteral("poll"));
+    }
+    if (alive && !quitting.stop_requested()) waitForNextPoll();
+}
+
+QCoro::Task<> VMStudioViewModel::poll() {
+    const auto alive = m->lifetime.token();
+    struct Sample {
+        HostVirtualizationProbe::LiveHostTelemetry live;
+        HostPowerTelemetry power;
+    };
+    const auto sample = [folder = settings->vmStorageRootPath] {
+        return Sample{HostVirtualizationProbe::sampleLiveTelemetry(folder),
+                      VMSecurityVaultEngine::sampleHostPowerTelemetry()};
+    };
+    const Sample now = co_await Platform::inBackground(sample);
+    if (!alive) co_return;
+    m->powerWasSampled(now.power);
+    m->hostWasSampled(now.live.hostMemoryUsedBytes, now.live.storageFreeBytes);
+    if (runningCount() == 0) co_return;
+
+    co_await m->reclaimMemoryUnderPressure();
+    if (!alive) co_return;
+    co_await m->refreshAddresses();
+    if (!alive) co_return;
+    QHash<QUuid, QHash<QUuid, PortForwardLiveMetric>> metrics;
+    for (const QUuid& id : runtimeController.activeVMIDs()) {
+        const auto rules = runtimeController.portForwardEngine.liveMetrics(id);
+        metrics.insert(id, QHash<QUuid, PortForwardLiveMetric>(rules.constKeyValueBegin(), rules.constKeyValueEnd()));
+    }
+    portForwardMetrics.setAll(metrics);
+    if (guestDropBridge.isListening()) m->exchangeWithAgents();
+}
+
+void VMStudioViewModel::Private::powerWasSampled(const HostPowerTelemetry& power) {
+    if (power == *studio.hostPower) return;
+    studio.hostPower = power;
+    const VexoVMSettings& settings = *studio.settings;
+    if (settings.autoTravelModeOnBattery && !settings.travelModeEnabled && power.hasBattery && power.isOnBatteryPower &&
+        power.batteryPercent <= settings.autoTravelModeBatteryThreshold)
+        studio.setTravelMode(true, true);
+}
+
+// The figures move all the time. Who doesn't look at them is told of large steps only.
+void VMStudioViewModel::Private::hostWasSampled(quint64 memoryUsed, qint64 storageFree) {
+    HostVirtualizationCapabilities host = *studio.hostCapabilities;
+    const auto moved = [](qint64 from, qint64 to, int megabytes) { return qAbs(to - from) >= qint64(megabytes) << 20; };
+    if (isShowingHost() || moved(qint64(host.hostMemoryUsedBytes), qint64(memoryUsed), 64) ||
+        moved(host.storageFreeBytes, storageFree, 256)) {
+        host.hostMemoryUsedBytes = memoryUsed;
+        host.storageFreeBytes = storageFree;
+        studio.hostCapabilities = host;
+    }
+    if (isShowingHost() || studio.runningCount() > 0) addSparklineSample();
+}
+
+void VMStudioViewModel::Private::addSparklineSample() {
+    QList<double> history = *studio.ramUsageHistory;
+    history.append(usedFraction(*studio.hostCapabilities));
+    studio.ramUsageHistory = history.mid(qMax(0, history.size() - 60));
+}
+
+QCoro::Task<> VMStudioViewModel::Private::reclaimMemoryUnderPressure() {
+    const auto alive = lifetime.token();
+    const bool isRecent = sinceReclaim.isValid() && !sinceReclaim.hasExpired(60'000);
+    if (!studio.settings->autoReclaimRAMUnderPressure || isRecent || usedFraction(*studio.hostCapabilities) < 0.88)
+        co_return;
+    const int count = co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(0.75);
+    if (!alive || count == 0) co_return;
+    sinceReclaim.start();
+    const QString number = QString::number(count);
+    studio.statusBanner =
+        vexoText("Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from " + number + " VM(s) back to macOS.",
+                 "Bellek Baskısı Koruması (≥%88): " + number + " VM'den boşta duran RAM'in %25'i macOS'e iade edildi.");
+}
+
+QCoro::Task<> VMStudioViewModel::Private::refreshAddresses() {
+    const auto alive = lifetime.token();
+    const auto addresses = co_await studio.runtimeController.refreshGuestIPAddresses(*studio.machines);
+    if (!alive) co_return;
+    for (auto it = addresses.begin(); it != addresses.end(); ++it) {
+        VMRuntimeStatus status = studio.status(it.key());
+        if (!facts(status.state).isActive || status.guestIPAddress == it.value())
+            continue; // stopped meanwhile, or known
+        status.guestIPAddress = it.value();
+        studio.runtimeStatuses.set(it.key(), status);
+        if (studio.pendingAutoGrowPartitionVMIDs.contains(it.key()))
+            Platform::spawn(growPartitionOnceReachable(it.key()));
+    }
+}
+
+void VMStudioViewModel::Private::exchangeWithAgents() {
+    studio.connectedGuestToolsVMIDs.setAll(studio.guestDropBridge.connectedVMIDs(12));
+    const QSet<QUuid> agents = studio.connectedGuestToolsVMIDs.all();
+    if (!std::ranges::any_of(agents, [this](const QUuid& id) { return sharesClipboard(id); })) return;
+    if (const auto text = clipboard.takeNewText()) studio.guestDropBridge.updateHostClipboard(*text);
+}
+
+void VMStudioViewModel::setTravelMode(bool on, bool automatic) {
+    updateSettings([&](VexoVMSettings& settings) { settings.travelModeEnabled = on; });
+    if (on)
+        Platform::spawn(m->reclaimForTravel(automatic));
+    else
+        statusBanner = vexoText("Travel Mode OFF — full performance telemetry restored.",
+                                "Seyahat Modu KAPALI — tam performans telemetrisi etkin.");
+}
+
+QCoro::Task<> VMStudioViewModel::Private::reclaimForTravel(bool automatic) {
+    const auto alive = lifetime.token();
+    const QString count = QString::number(co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(0.75));
+    if (!alive) co_return;
+    const QString percent = QString::number(studio.hostPower->batteryPercent);
+    studio.statusBanner =
+        automatic
+            ? vexoText("Travel Mode auto-enabled on battery (" + percent +
+                           "%): low-energy polling & idle RAM reclaimed (" + count + " VM).",
+                       "Pil modunda (% " + percent +
+                           ") Seyahat Modu otomatik açıldı: düşük enerji modu ve boşta RAM iadesi (" + count + " VM).")
+            : vexoText("Travel Mode ON — low-energy polling active and idle RAM reclaimed from " + count + " VM(s).",
+                       "Seyahat Modu AÇIK — düşük enerji taraması aktif, " + count + " VM'den boşta RAM iade edildi.");
+}
+
+void VMStudioViewModel::refreshHostCapabilities() { Platform::spawn(m->probeHost()); }
+
+QCoro::Task<> VMStudioViewModel::Private::probeHost() {
+    const auto alive = lifetime.token();
+    const auto inspect = [folder = studio.settings->vmStorageRootPath] {
+        return HostVirtualizationProbe::inspect(folder);
+    };
+    const HostVirtualizationCapabilities host = co_await Platform::inBackground(inspect);
+    if (!alive) co_return;
+    studio.hostCapabilities = host;
+    addSparklineSample();
+}
+
+QCoro::Task<> VMStudioViewModel::Private::hostIsKnown() {
+    if (studio.hostCapabilities->hostPhysicalMemoryBytes == 0) co_await probeHost();
+}

@@ -1,0 +1,49 @@
+#include "VexoVM/Controller/Studio.h"
+
+QList<VMMachineSpec> VMStudioViewModel::activeMachines() const {
+    QList<VMMachineSpec> active;
+    for (const auto& machine : *machines)
+        if (facts(status(machine.id).state).isActive) active.append(machine);
+    return active;
+}
+
+QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) {
+    const auto alive = m->lifetime.token();
+    statusBanner = hibernateFirst ? vexoText("Saving running VM RAM state to disk before quitting…",
+                                             "Çıkmadan önce çalışan VM'lerin RAM durumu diske kaydediliyor…")
+                                  : vexoText("Shutting down active VMs before quitting…",
+                                             "Çıkmadan önce etkin VM'ler kapatılıyor…");
+    m->quitting.request_stop();
+    m->pollTimer.stop();
+    QList<QUuid> ids;
+    if (hibernateFirst)
+        for (const auto& machine : activeMachines())
+            if (machine.architecture != VMArchitecture::x86_64QEMU && !status(machine.id).isBurnerSession)
+                ids.append(machine.id);
+
+    co_await runtimeController.stopAllForTermination(hibernateFirst);
+    if (!alive) co_return;
+
+    QStringList lost;
+    for (const QUuid& id : ids)
+        if (const auto machine = this->machine(id); machine && status(id).state != VMRunState::hibernated)
+            lost.append(machine->name);
+    if (!lost.isEmpty()) {
+        const QString names = lost.join(QStringLiteral(", "));
+        logger.error(QStringLiteral("Shut down instead of hibernated while quitting: ") + names, QStringLiteral("vm"));
+        // The window is about to close: what it says would be lost.
+        desktop.notify(QStringLiteral("VexoVM"), vexoText("Couldn't be hibernated and was shut down instead: " + names,
+                                                          "Hazırda bekletilemediği için kapatıldı: " + names));
+    }
+    cleanupBackgroundServicesBeforeExit();
+}
+
+void VMStudioViewModel::cleanupBackgroundServicesBeforeExit() {
+    m->quitting.request_stop();
+    m->pollTimer.stop();
+    m->hostSleep.end();
+    m->suiteCommands.end();
+    guestDropBridge.stop();
+    persist();
+    store.flush();
+}
