@@ -30,8 +30,9 @@ QFont Font::resolved() const {
     const auto* screen = QGuiApplication::primaryScreen();
     const double dpi = screen ? screen->logicalDotsPerInchY() : 96;
     const auto weight = chosen.value_or(this->weight);
-    QFont& font = known[{size, int(weight), monospaced, italic, tracking, dpi}];
-    if (font.pointSizeF() != size * 72 / dpi) {
+    const auto [at, isNew] = known.try_emplace({size, int(weight), monospaced, italic, tracking, dpi});
+    QFont& font = at->second;
+    if (isNew) {
         font = QFontDatabase::systemFont(monospaced ? QFontDatabase::FixedFont : QFontDatabase::GeneralFont);
         const auto& wanted = monospaced ? fixedFamilies : families;
         if (!wanted.isEmpty()) font.setFamilies(wanted + font.families());

@@ -55,9 +55,18 @@ struct Stack : Layout {
             size_t end = start;
             for (; end < wishes.size() && wishes[end].priority == wishes[start].priority; ++end)
                 reserved -= wishes[end].least;
+            double least = 0;
+            for (size_t i = start; i < end; ++i) least += wishes[i].least;
             for (; start < end; ++start) {
-                auto& share = offers[wishes[start].item];
-                share = offered(std::max(0.0, (left - reserved) / double(end - start)), offer);
+                const Wish& wish = wishes[start];
+                const double room = left - reserved, count = double(end - start);
+                double own = room / count;
+                // What the others need at least is theirs, the rest is shared: nothing is cut while everything fits.
+                if (std::isfinite(wish.range))
+                    own = std::max(own, wish.least + std::min(wish.range, (room - least) / count));
+                least -= wish.least;
+                auto& share = offers[wish.item];
+                share = offered(std::max(0.0, own), offer);
                 left -= along(items[wishes[start].item]->measure(share));
             }
         }
@@ -178,34 +187,30 @@ struct FlowLayout : Layout {
     double spacing = 8, lineSpacing = 8;
     Size measure(const Items& items, Proposal offer) const override {
         Size size(0, 0);
-        for (auto& spot : place(items, {}, offer)) size = size.expandedTo({spot.frame.right(), spot.frame.bottom()});
-        return size;
+        for (auto& spot : lines(items, offer.width.value_or(Infinity)))
+            size = size.expandedTo({spot.frame.right(), spot.frame.bottom()});
+        return {offer.width && std::isfinite(*offer.width) ? *offer.width : size.width(), size.height()};
     }
-    std::vector<Spot> place(const Items& items, Size, Proposal offer) const override {
-        const double width = offer.width.value_or(Infinity);
+    // Rounding on the way here must not move the last item of a line.
+    std::vector<Spot> place(const Items& items, Size size, Proposal) const override {
+        return lines(items, size.width() + 0.5);
+    }
+
+private:
+    // Every item at its ideal size: one that is wider than the room has a line of its own and reaches beyond it.
+    std::vector<Spot> lines(const Items& items, double width) const {
         std::vector<Spot> spots;
         double x = 0, y = 0, tallest = 0;
-        size_t lineStart = 0;
-        const auto centerLine = [&] {
-            for (; lineStart < spots.size(); ++lineStart) {
-                auto& frame = spots[lineStart].frame;
-                frame.translate(0, (tallest - frame.height()) / 2);
-            }
-        };
         for (auto* item : items) {
-            Proposal share;
-            Size size = item->measure(share);
-            if (size.width() > width) size = item->measure(share = {width, {}});
+            const Size size = item->measure({});
             if (x > 0 && x + size.width() > width) {
-                centerLine();
                 y += tallest + lineSpacing;
                 x = tallest = 0;
             }
-            spots.push_back({{{x, y}, size}, share});
+            spots.push_back({{{x, y}, size}, {size.width(), size.height()}});
             x += size.width() + spacing;
             tallest = std::max(tallest, size.height());
         }
-        centerLine();
         return spots;
     }
 };

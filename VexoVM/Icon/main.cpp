@@ -1,4 +1,4 @@
-#include "VexoKit/Emblems/ApplicationIcon.h"
+#include "VexoKit/Look/ApplicationIcon.h"
 #include <QDir>
 #include <cstdio>
 

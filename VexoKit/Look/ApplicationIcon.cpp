@@ -1,4 +1,4 @@
-#include "VexoKit/Emblems/ApplicationIcon.h"
+#include "VexoKit/Look/ApplicationIcon.h"
 #include "VexoKit/Emblems/VexoEmblemRenderer.h"
 #include "VexoKit/Emblems/VexoFlatDraw.h"
 #include "VexoKit/Look/VexoGlassTokens.h"

@@ -1,0 +1,290 @@
+#include "Platform/UI/Controls/TextField.h"
+#include "Platform/UI/Controls/ControlSize.h"
+#include "Platform/UI/Controls/MenuStyle.h"
+#include "Platform/UI/Element.h"
+#include "Platform/UI/Shape.h"
+#include <QContextMenuEvent>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QScrollBar>
+#include <QTextLayout>
+#include <cmath>
+
+namespace UI {
+
+struct FieldNode {
+    QString placeholder;
+    Binding<QString> text{QString(), {}};
+    TextFieldOptions options;
+    Lines lines; // most = 0: as many as fit
+};
+
+static void showTextMenu(QMenu* menu, const QPoint& at) {
+    if (!menu) return;
+    menu->setStyle(MenuStyle::shared());
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->popup(at);
+}
+
+static bool isReturn(const QEvent* event) {
+    const int key = static_cast<const QKeyEvent*>(event)->key();
+    return key == Qt::Key_Return || key == Qt::Key_Enter;
+}
+
+// What one line and several have in common: their colours, and the frame around them.
+template<class N> class FieldElement : public ElementOf<N> {
+protected:
+    template<class W> void dress(W* input) {
+        const auto& environment = this->environment();
+        const QColor ink = environment.foreground.color();
+        QPalette palette = input->palette();
+        palette.setColor(QPalette::Base, Qt::transparent);
+        palette.setColor(QPalette::Text, ink);
+        palette.setColor(QPalette::PlaceholderText, faded(ink, 0.42));
+        palette.setColor(QPalette::Highlight, faded(environment.tint, 0.45));
+        palette.setColor(QPalette::HighlightedText, Qt::white);
+        if (palette != input->palette()) input->setPalette(palette);
+        const QFont font = environment.font.resolved();
+        if (font != input->font()) input->setFont(font);
+        const auto& options = this->node().options;
+        input->setPlaceholderText(this->node().placeholder);
+        input->setAccessibleName(options.name.isEmpty() ? this->node().placeholder : options.name);
+        input->setEnabled(environment.enabled);
+        input->setLayoutDirection(environment.mirrored ? Qt::RightToLeft : Qt::LeftToRight);
+    }
+    bool isBordered() const { return this->environment().template value<TextFieldStyle>() == TextFieldStyle::Bordered; }
+    QMarginsF margins() const {
+        if (!isBordered()) return {};
+        const auto size = this->environment().template value<ControlSize>();
+        const double across = forSize(size, 8.0, 7.0, 5.0), down = forSize(size, 5.0, 3.5, 2.0);
+        return {across, down, across, down};
+    }
+    double lineHeight() const { return std::ceil(QFontMetricsF(this->environment().font.resolved()).height()); }
+
+    void paint(QPainter& painter) override {
+        const double opacity = painter.opacity();
+        if (!this->environment().enabled) painter.setOpacity(opacity * 0.45);
+        if (isBordered()) {
+            const bool focused = this->widget()->hasFocus();
+            const QPainterPath outline = Rounded(7).path(this->frame().adjusted(.5, .5, -.5, -.5));
+            painter.fillPath(outline, faded(Qt::black, 0.2));
+            painter.strokePath(outline, QPen(focused ? this->environment().tint : faded(Qt::white, 0.16), 1));
+            if (focused)
+                painter.strokePath(Rounded(8.5).path(this->frame().adjusted(-1, -1, 1, 1)),
+                                   QPen(faded(this->environment().tint, 0.3), 2));
+        }
+        this->paintWidget(painter);
+        painter.setOpacity(opacity);
+    }
+    void repaintRinged() { this->repaint(this->frame().adjusted(-4, -4, 4, 4)); }
+};
+
+// ------------------------------------------------------------------------------------------------ one line
+struct TextFieldNode : NodeOf<class TextFieldElement>, FieldNode {};
+
+class LineInput : public QLineEdit {
+public:
+    std::function<void()> focusChanged;
+    bool submits = false;
+
+protected:
+    // Return is this field's, not the window's default button's.
+    bool event(QEvent* event) override {
+        if (event->type() == QEvent::ShortcutOverride && submits && isReturn(event)) {
+            event->accept();
+            return true;
+        }
+        return QLineEdit::event(event);
+    }
+    void focusInEvent(QFocusEvent* event) override {
+        QLineEdit::focusInEvent(event);
+        if (focusChanged) focusChanged();
+    }
+    void focusOutEvent(QFocusEvent* event) override {
+        QLineEdit::focusOutEvent(event);
+        if (focusChanged) focusChanged();
+    }
+    void contextMenuEvent(QContextMenuEvent* event) override {
+        showTextMenu(createStandardContextMenu(), event->globalPos());
+    }
+};
+
+class TextFieldElement : public FieldElement<TextFieldNode> {
+public:
+    void update(const TextFieldNode* before) override {
+        if (!before) {
+            m_line = new LineInput;
+            m_line->setFrame(false);
+            m_line->focusChanged = [this] { repaintRinged(); };
+            setWidget(m_line);
+            QObject::connect(m_line, &QLineEdit::textEdited, m_line, [this](const QString& text) {
+                const auto set = node().text.set;
+                set(text);
+            });
+            QObject::connect(m_line, &QLineEdit::returnPressed, m_line, [this] {
+                if (const auto submit = node().options.onSubmit) submit();
+            });
+        }
+        m_line->submits = bool(node().options.onSubmit);
+        m_line->setEchoMode(node().options.masked ? QLineEdit::Password : QLineEdit::Normal);
+        m_line->setAlignment(environment().textAlign & Qt::AlignHorizontal_Mask);
+        dress(m_line);
+        const auto around = margins().toMargins() - QMargins(2, 1, 2, 1); // which Qt adds
+        if (m_line->textMargins() != around) m_line->setTextMargins(around);
+        if (m_line->text() != node().text.value) {
+            const int caret = m_line->cursorPosition();
+            m_line->setText(node().text.value);
+            m_line->setCursorPosition(caret);
+        }
+        repaint();
+    }
+    void left() override { m_line->focusChanged = {}; }
+
+    Size fit(Proposal offer) override {
+        const QMarginsF around = margins();
+        return {offer.width.value_or(160), lineHeight() + around.top() + around.bottom()};
+    }
+    double baseline(Size size) override {
+        const QFontMetricsF metrics(environment().font.resolved());
+        return (size.height() + metrics.ascent() - metrics.descent()) / 2;
+    }
+
+private:
+    LineInput* m_line = nullptr;
+};
+
+View TextField(const QString& placeholder, const Binding<QString>& text, const TextFieldOptions& options) {
+    return make<TextFieldNode>([&](TextFieldNode& n) {
+        n.placeholder = placeholder;
+        n.text = text;
+        n.options = options;
+    });
+}
+
+// ------------------------------------------------------------------------------------------------ several lines
+struct TextAreaNode : NodeOf<class TextAreaElement>, FieldNode {};
+
+class AreaInput : public QPlainTextEdit {
+public:
+    std::function<void()> focusChanged, submit;
+    using QPlainTextEdit::setViewportMargins;
+
+protected:
+    bool event(QEvent* event) override {
+        if (event->type() == QEvent::ShortcutOverride && submit && isReturn(event)) {
+            event->accept();
+            return true;
+        }
+        return QPlainTextEdit::event(event);
+    }
+    void keyPressEvent(QKeyEvent* event) override {
+        if (submit && isReturn(event) && event->modifiers() & Qt::ControlModifier) {
+            const auto run = submit;
+            return run();
+        }
+        QPlainTextEdit::keyPressEvent(event);
+    }
+    void focusInEvent(QFocusEvent* event) override {
+        QPlainTextEdit::focusInEvent(event);
+        if (focusChanged) focusChanged();
+    }
+    void focusOutEvent(QFocusEvent* event) override {
+        QPlainTextEdit::focusOutEvent(event);
+        if (focusChanged) focusChanged();
+    }
+    void contextMenuEvent(QContextMenuEvent* event) override {
+        showTextMenu(createStandardContextMenu(), event->globalPos());
+    }
+};
+
+class TextAreaElement : public FieldElement<TextAreaNode> {
+public:
+    void update(const TextAreaNode* before) override {
+        if (!before) {
+            m_area = new AreaInput;
+            m_area->setFrameShape(QFrame::NoFrame);
+            m_area->viewport()->setAutoFillBackground(false);
+            m_area->document()->setDocumentMargin(0);
+            m_area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+            m_area->setTabChangesFocus(true);
+            m_area->focusChanged = [this] { repaintRinged(); };
+            setWidget(m_area);
+            QObject::connect(m_area, &QPlainTextEdit::textChanged, m_area, [this] {
+                if (m_showing) return;
+                const auto set = node().text.set;
+                set(m_area->toPlainText());
+            });
+        }
+        m_showing = true;
+        m_area->submit = node().options.onSubmit;
+        dress(m_area);
+        if (m_area->toPlainText() != node().text.value) {
+            const int caret = m_area->textCursor().position();
+            m_area->setPlainText(node().text.value);
+            QTextCursor cursor = m_area->textCursor();
+            cursor.setPosition(std::min(caret, int(node().text.value.size())));
+            m_area->setTextCursor(cursor);
+        }
+        m_showing = false;
+        repaint();
+    }
+    void left() override {
+        m_area->focusChanged = {};
+        m_area->submit = {};
+    }
+
+    Size fit(Proposal offer) override {
+        const QMarginsF around = margins();
+        const double width = offer.width.value_or(240);
+        if (node().lines.most <= 0) return {width, offer.height.value_or(lineHeight() * 5)};
+        const int lines =
+            std::clamp(linesAt(width - around.left() - around.right()), node().lines.least, node().lines.most);
+        return {width, lines * lineHeight() + around.top() + around.bottom()};
+    }
+    void arrange() override {
+        m_area->setViewportMargins(margins().toMargins());
+        const bool scrolls = node().lines.most <= 0 || linesAt(m_area->viewport()->width()) > node().lines.most;
+        m_area->setVerticalScrollBarPolicy(scrolls ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
+    }
+    double baseline(Size) override { return margins().top() + QFontMetricsF(environment().font.resolved()).ascent(); }
+
+private:
+    int linesAt(double width) const {
+        int lines = 0;
+        const QFont font = environment().font.resolved();
+        for (const QString& paragraph : node().text.value.split(u'\n')) {
+            QTextLayout layout(paragraph, font);
+            layout.beginLayout();
+            int own = 0;
+            while (own <= node().lines.most) {
+                QTextLine line = layout.createLine();
+                if (!line.isValid()) break;
+                line.setLineWidth(std::max(1.0, width));
+                ++own;
+            }
+            layout.endLayout();
+            lines += std::max(1, own);
+            if (lines > node().lines.most) break;
+        }
+        return lines;
+    }
+    AreaInput* m_area = nullptr;
+    bool m_showing = false;
+};
+
+View TextArea(const QString& placeholder, const Binding<QString>& text, const Lines& lines,
+              const TextFieldOptions& options) {
+    return make<TextAreaNode>([&](TextAreaNode& n) {
+        n.placeholder = placeholder;
+        n.text = text;
+        n.options = options;
+        n.lines = lines;
+    });
+}
+
+View TextEditor(const QString& placeholder, const Binding<QString>& text, const TextFieldOptions& options) {
+    return TextArea(placeholder, text, {0, 0}, options);
+}
+
+} // namespace UI

@@ -1,0 +1,5 @@
+#pragma once
+#include "Platform/UI/View.h"
+
+// Every control and component of the look on one page, in the language in force.
+UI::View gallery();

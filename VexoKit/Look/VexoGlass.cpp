@@ -1,0 +1,111 @@
+#include "VexoKit/Look/VexoGlass.h"
+#include "Platform/UI/Controls/Composed.h"
+#include "Platform/UI/Controls/TextField.h"
+#include "Platform/UI/Layout.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Texts/VexoLanguage.h"
+#include <QApplication>
+#include <QToolTip>
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+void installVexoLook(VexoProductPalette palette) {
+    Font::families = {QStringLiteral("Inter")};
+    Font::fixedFamilies = {QStringLiteral("JetBrains Mono")};
+    auto& base = Environment::base();
+    base.foreground = textPrimary;
+    base.tint = accentColor(palette);
+    const auto stops = groundStops(palette);
+    base.ground = Fill::linear({stops.topLeft, stops.middle, stops.bottomRight}, {0, 0}, {1, 1});
+
+    // What Qt itself shows: tooltips, and the scroll bars of its text editors.
+    QPalette colors;
+    colors.setColor(QPalette::ToolTipBase, stops.middle.darker(130));
+    colors.setColor(QPalette::ToolTipText, textPrimary);
+    QToolTip::setPalette(colors);
+    QToolTip::setFont(Font{11.5}.resolved());
+
+    language() = VexoLanguage::current().locale();
+    static const auto follow = vexoLanguageDidChange.subscribeOnMainThread(
+        [](VexoLanguage chosen) { language() = chosen.locale(); });
+}
+
+// ------------------------------------------------------------------------------------------------ ground and cards
+struct GlassGroundNode : NodeOf<class GlassGroundElement> {
+    VexoProductPalette palette{};
+};
+
+class GlassGroundElement : public ComposedOf<GlassGroundNode> {
+    // From the corner where people begin to read.
+    View compose() override {
+        const auto stops = groundStops(node().palette);
+        const double from = environment().mirrored ? 1 : 0;
+        const Fill ground = Fill::linear({stops.topLeft, stops.middle, stops.bottomRight}, {from, 0}, {1 - from, 1});
+        const Fill shine = Fill::radial({colorFromHex(0xFFFFFF, 0.09), colorFromHex(0xFFFFFF, 0)}, {from, 0}, 20, 520);
+        return Layers({Rectangle().fill(ground), Rectangle().fill(shine)});
+    }
+};
+
+View VexoGroundBackground(VexoProductPalette palette) {
+    return make<GlassGroundNode>([&](GlassGroundNode& n) { n.palette = palette; });
+}
+
+View VexoGlassCard(double padding, double cornerRadius, const View& content) {
+    return content.padding(padding).background(Rounded(cornerRadius).fill(surface1).border(borderSubtle, 1));
+}
+
+// ------------------------------------------------------------------------------------------------ buttons
+ButtonStyle VexoPrimaryButtonStyle() {
+    return {.look =
+                [](const ButtonState& state) {
+                    return state.label.lineLimit(1)
+                        .font(13, QFont::DemiBold)
+                        .foreground(colorFromHex(0x000000, 0.9))
+                        .padding(14, 7)
+                        .background(Rounded(9).fill(colorFromHex(0xFFFFFF, 0.96 - 0.14 * state.press)))
+                        .scale(1 - 0.02 * state.press);
+                },
+            .shape = Rounded(9),
+            .milliseconds = 120};
+}
+
+ButtonStyle VexoGlassButtonStyle(bool isActive) {
+    return {.look =
+                [isActive](const ButtonState& state) {
+                    const Shape shape = Rounded(8);
+                    const View back = shape.fill(isActive ? surface3 : surface2)
+                                          .border(isActive ? borderStrong : borderSubtle, 1)
+                                          .overlay(shape.fill(faded(Qt::white, state.hovered ? 0.05 : 0)));
+                    return state.label.lineLimit(1)
+                        .font(12.5, QFont::Medium)
+                        .foreground(textPrimary)
+                        .padding(11, 6)
+                        .background(back)
+                        .opacity(state.pressed ? 0.78 : 1);
+                },
+            .shape = Rounded(8)};
+}
+
+// ------------------------------------------------------------------------------------------------ the rest
+View VexoFlowLayout(double spacing, double lineSpacing, const Views& views) {
+    return Flow(spacing, lineSpacing, views);
+}
+
+View VexoToastBanner(const QString& message, bool isError) {
+    const QString symbol =
+        isError ? QStringLiteral("exclamationmark.triangle.fill") : QStringLiteral("checkmark.circle.fill");
+    return Row(8, {Symbol(symbol).foreground(isError ? warning : success),
+                   Text(message).font(TextStyle::Callout, QFont::Medium).foreground(Qt::white)})
+        .padding(16, 10)
+        .background(Capsule().fill(colorFromHex(0x000000, 0.84)).border(borderSubtle, 1))
+        .shadow({.color = colorFromHex(0x000000, 0.35), .radius = 12, .y = 4});
+}
+
+View vexoGlassInputField(const View& field, double cornerRadius, double horizontalPadding, double verticalPadding) {
+    return field.with(TextFieldStyle::Plain)
+        .font(12.5)
+        .foreground(textPrimary)
+        .padding(horizontalPadding, verticalPadding)
+        .background(Rounded(cornerRadius).fill(surface2).border(borderSubtle, 1));
+}
