@@ -1,4 +1,6 @@
 #include "Platform/UI/Accessible.h"
+#include "Platform/UI/Root.h"
+#include <QAccessibleWidget>
 
 namespace UI {
 
@@ -20,6 +22,75 @@ QWidget* onlyWidget(const Element& element) {
     QList<QWidget*> widgets;
     collectWidgets(element, widgets);
     return widgets.size() == 1 ? widgets.first() : nullptr;
+}
+
+// ---------------------------------------------------------------------------------------------- for screen readers
+// A text that the window paints.
+class AccessibleText : public QAccessibleInterface {
+public:
+    explicit AccessibleText(Element& element) : m_element(element) {}
+    bool isValid() const override { return true; }
+    QObject* object() const override { return nullptr; }
+    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
+    QAccessibleInterface* parent() const override {
+        return QAccessible::queryAccessibleInterface(m_element.environment().host);
+    }
+    QAccessibleInterface* child(int) const override { return nullptr; }
+    int childCount() const override { return 0; }
+    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
+    QString text(QAccessible::Text kind) const override {
+        return kind == QAccessible::Name ? m_element.reads() : QString();
+    }
+    void setText(QAccessible::Text, const QString&) override {}
+    QRect rect() const override {
+        const QRect frame = m_element.frameInWindow().toAlignedRect();
+        return {m_element.environment().root->mapToGlobal(frame.topLeft()), frame.size()};
+    }
+    QAccessible::Role role() const override { return QAccessible::StaticText; }
+    QAccessible::State state() const override { return {}; }
+
+private:
+    Element& m_element;
+};
+
+// A widget with elements in it: their texts and widgets, in the order of the tree.
+class AccessibleHost : public QAccessibleWidget {
+public:
+    AccessibleHost(QWidget* widget, Element& element) : QAccessibleWidget(widget), m_element(element) {}
+    int childCount() const override { return int(all().size()); }
+    QAccessibleInterface* child(int index) const override { return all().value(index); }
+    int indexOfChild(const QAccessibleInterface* child) const override {
+        return int(all().indexOf(const_cast<QAccessibleInterface*>(child)));
+    }
+
+private:
+    QList<QAccessibleInterface*> all() const {
+        QList<QAccessibleInterface*> found;
+        for (auto& child : m_element.children()) collect(*child, found);
+        return found;
+    }
+    static void collect(Element& element, QList<QAccessibleInterface*>& found) {
+        if (!element.isShown()) return;
+        if (auto* widget = element.widget())
+            found << QAccessible::queryAccessibleInterface(widget);
+        else if (!element.reads().isEmpty())
+            found << element.accessible();
+        else
+            for (auto& child : element.children()) collect(*child, found);
+    }
+    Element& m_element;
+};
+
+QAccessibleInterface* Element::accessible() {
+    if (!m_accessible) m_accessible = QAccessible::registerAccessibleInterface(new AccessibleText(*this));
+    return QAccessible::accessibleInterface(m_accessible);
+}
+
+QAccessibleInterface* accessibleHost(const QString& kind, QObject* object) {
+    if (kind != QLatin1String("QWidget")) return nullptr;
+    for (auto* root : Root::all())
+        if (auto* element = root->hostedBy(object)) return new AccessibleHost(static_cast<QWidget*>(object), *element);
+    return nullptr;
 }
 
 } // namespace UI

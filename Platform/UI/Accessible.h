@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/UI/Element.h"
+#include <QAccessible>
 
 namespace UI {
 
@@ -8,5 +9,8 @@ QString textWithin(const Element& element);
 
 // The one widget that an element holds, not counting those inside it; none if there are several.
 QWidget* onlyWidget(const Element& element);
+
+// Gives screen readers the texts that windows paint (a factory for QAccessible).
+QAccessibleInterface* accessibleHost(const QString& kind, QObject* object);
 
 } // namespace UI

@@ -1,5 +1,6 @@
 #include "Platform/UI/Element.h"
 #include "Platform/UI/Root.h"
+#include <QAccessible>
 #include <QHash>
 #include <cmath>
 
@@ -81,6 +82,7 @@ void Element::leave() {
     if (m_children.empty()) repaint();
     for (auto& child : m_children) child->leave();
     left();
+    if (m_accessible) QAccessible::deleteAccessibleInterface(std::exchange(m_accessible, 0));
     if (m_widget) m_environment->root->bury(m_widget);
 }
 
@@ -179,7 +181,7 @@ void Element::setWidget(QWidget* widget, bool hostsChildren) {
     m_widget = widget;
     m_hosts = hostsChildren;
     widget->setParent(environment().host);
-    environment().root->adopt(widget);
+    environment().root->adopt(widget, hostsChildren ? this : nullptr);
     widget->setVisible(isShown());
 }
 

@@ -9,6 +9,8 @@
 #include <typeinfo>
 #include <vector>
 
+class QAccessibleInterface;
+
 // How views work inside, and how a new kind of view or control is made. A kind is a pair:
 //
 //   a Node     what to show: a plain value, made anew by each run of a body and never changed afterwards;
@@ -96,6 +98,7 @@ public:
     QWidget* widget() const { return m_widget; }
     bool isShown() const; // and all around it
     QRectF frameInWindow() const;
+    QAccessibleInterface* accessible(); // of a text that the window paints
 
     // Its size may have changed: measures it and all around it again.
     void invalidate();
@@ -142,6 +145,7 @@ private:
     QRectF m_frame, m_visible;
     Proposal m_offer;
     std::vector<std::pair<Proposal, Size>> m_sizes;
+    unsigned m_accessible = 0;
 };
 
 template<class N> class ElementOf : public Element {

@@ -1,7 +1,7 @@
 #include "Platform/UI/Accessible.h"
 #include "Platform/UI/Shape.h"
-#include <QAbstractButton>
 #include <QEvent>
+#include <QPushButton>
 
 namespace UI {
 
@@ -11,7 +11,7 @@ struct PressNode : NodeOf<class PressElement> {
     NodePtr child;
 };
 
-class PressWidget : public QAbstractButton {
+class PressWidget : public QPushButton {
 public:
     std::function<void()> stateChanged = [] {};
     PressWidget() {
@@ -21,9 +21,9 @@ public:
     bool byKeyboard = false;
 
 protected:
-    void paintEvent(QPaintEvent*) override {}
+    bool hitButton(const QPoint& at) const override { return rect().contains(at); }
     bool event(QEvent* event) override {
-        const bool result = QAbstractButton::event(event);
+        const bool result = QPushButton::event(event);
         switch (event->type()) {
         case QEvent::FocusIn: {
             const auto reason = static_cast<QFocusEvent*>(event)->reason();

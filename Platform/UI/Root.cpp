@@ -1,4 +1,5 @@
 #include "Platform/UI/Root.h"
+#include "Platform/UI/Accessible.h"
 #include "Platform/UI/ScrollElement.h"
 #include <QApplication>
 #include <QPaintEvent>
@@ -48,6 +49,7 @@ static Element* reveal(Element& element, QWidget* widget) {
 Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
     : QWidget(parent)
     , m_top(std::make_unique<TopElement>()) {
+    if (s_all.empty()) QAccessible::installFactory(accessibleHost); // once: a second call changes nothing
     s_all.insert(this);
     m_top->m_node = topNode(view);
     if (!inherited) inherited = std::shared_ptr<const Environment>(std::shared_ptr<void>(), &Environment::base());
@@ -212,11 +214,13 @@ void Root::order() {
 
 void Root::bury(QWidget* widget) {
     widget->blockSignals(true);
+    m_hosts.remove(widget);
     m_buried << widget;
     wake();
 }
 
-void Root::adopt(QWidget* widget) {
+void Root::adopt(QWidget* widget, Element* host) {
+    if (host) m_hosts[widget] = host;
     m_orderChanged = true;
     widget->installEventFilter(this);
     for (auto* child : widget->findChildren<QWidget*>())

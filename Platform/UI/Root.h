@@ -24,6 +24,7 @@ public:
     QSize sizeHint() const override;
     // Does at once what waits for the next turn.
     void settle();
+    Element* hostedBy(const QObject* widget) const { return widget == this ? m_top.get() : m_hosts.value(widget); }
     Element& element() const { return *m_top->children().front(); }
 
     // For elements.
@@ -32,7 +33,7 @@ public:
     void layOutLater();
     void orderChanged() { m_orderChanged = true; }
     void afterLayout(std::function<void()> action); // once everything stands where it belongs
-    void adopt(QWidget* widget);                    // from now on the window paints it, in its turn
+    void adopt(QWidget* widget, Element* host);     // from now on the window paints it, in its turn
     void bury(QWidget* widget);                     // its element is gone
     void render(QPainter& painter, QWidget& widget);
 
@@ -47,6 +48,7 @@ private:
     void paint(QPainter& painter, const QRectF& visible);
     ElementPtr m_top; // around the view
     std::unique_ptr<Platform::Observation> m_language;
+    QHash<const QObject*, Element*> m_hosts; // by their widget
     QList<QWidget*> m_order;
     QList<QPointer<QWidget>> m_buried;
     std::set<ComponentElement*> m_dirty;

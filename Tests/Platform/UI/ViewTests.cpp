@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Scroll.h"
 #include "Tests/Platform/UI/Screen.h"
+#include <QAccessible>
 #include <QCoroTimer>
 #include <QLineEdit>
 
@@ -154,6 +155,30 @@ TEST(View, ChangesTheLanguageEverywhere) {
     screen.settle();
     EXPECT_EQ(screen.text(), "Merhaba Merhaba");
     language() = QLocale(QLocale::English);
+}
+
+QStringList spoken(QAccessibleInterface* interface) {
+    QStringList names;
+    if (const auto name = interface->text(QAccessible::Name); !name.isEmpty())
+        names << (interface->role() == QAccessible::Button ? "[" + name + "]" : name);
+    for (int i = 0; i < interface->childCount(); ++i) names << spoken(interface->child(i));
+    return names;
+}
+TEST(View, SpeaksToAScreenReader) {
+    Published<int> pressed{0};
+    Screen screen(Column(4, {
+                                Text("Machines"),
+                                Row(4, {Text("Debian"), Text("Start").onPress([&] { pressed = pressed.get() + 1; })}),
+                                Circle().onPress([] {}).tooltip("Delete"),
+                                Component([&] { return Text(QString("%1 started").arg(pressed.get())); }),
+                            }));
+    auto* interface = QAccessible::queryAccessibleInterface(&screen.root);
+    EXPECT_EQ(spoken(interface), QStringList({"Machines", "Debian", "[Start]", "[Delete]", "0 started"}));
+    interface->child(2)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    const QDeadlineTimer patience(5000);
+    while (pressed.get() == 0 && !patience.hasExpired()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    screen.settle();
+    EXPECT_EQ(spoken(interface).last().toStdString(), "1 started");
 }
 
 struct TextCase {
