@@ -1,10 +1,10 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Descriptor.h"
 #include <QDir>
 #include <QSaveFile>
 #include <QStandardPaths>
 #include <QTemporaryDir>
 #include <fcntl.h>
-#include <unistd.h>
 
 namespace Platform::Files {
 
@@ -40,18 +40,27 @@ QByteArray read(const QString& path) {
     return bytes;
 }
 
+// A rename itself lives in the folder.
+static void syncFolderOf(const QString& path) {
+    const Descriptor folder(
+        ::open(QFile::encodeName(QFileInfo(path).absolutePath()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ::fsync(folder.get());
+}
+
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions) {
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly) || !file.setPermissions(permissions) || file.write(bytes) != bytes.size() ||
         !file.commit())
         throw Error(path, file.errorString());
-    // The rename itself lives in the folder.
-    const int folder =
-        ::open(QFile::encodeName(QFileInfo(path).absolutePath()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (folder >= 0) {
-        ::fsync(folder);
-        ::close(folder);
-    }
+    syncFolderOf(path);
+}
+
+void moveOver(const QString& from, const QString& to) {
+    const Descriptor file(::open(QFile::encodeName(from).constData(), O_RDONLY | O_CLOEXEC));
+    if (!file || ::fsync(file.get()) != 0 ||
+        ::rename(QFile::encodeName(from).constData(), QFile::encodeName(to).constData()) != 0)
+        throw Error(to, qt_error_string(errno));
+    syncFolderOf(to);
 }
 
 QString child(const QString& folder, const QString& name) {

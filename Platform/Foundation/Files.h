@@ -31,6 +31,8 @@ void makePrivateFolder(const QString& path);
 QByteArray read(const QString& path);
 // The file holds the old bytes or the new ones, never a mixture, also after a power cut.
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions = sharedFile);
+// Puts a finished file in the other's place, in the same file system, with the same promise.
+void moveOver(const QString& from, const QString& to);
 
 // Joins a folder and a name that came from outside; throws unless the name is one plain component.
 QString child(const QString& folder, const QString& name);

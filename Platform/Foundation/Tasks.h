@@ -4,6 +4,7 @@
 #include <QCoroTask>
 #include <QThreadPool>
 #include <QtConcurrent>
+#include <coroutine>
 #include <functional>
 #include <memory>
 
@@ -13,13 +14,50 @@ namespace Platform {
 QThreadPool& blockingPool();
 
 // Runs `work` off the main thread; whoever awaits it gets the result, or the exception, where it awaited.
-template<class F> auto inBackground(F work) { return QtConcurrent::run(&blockingPool(), std::move(work)); }
+//
+//   const auto bytes = co_await inBackground(Files::read, path);
+//
+// GCC 12 destroys what a lambda captured by value twice when the lambda stands inside the co_await expression. So pass
+// the values as arguments, or name the future first: `auto read = inBackground([=] { … }); co_await read;`
+template<class F, class... Args> auto inBackground(F work, Args... args) {
+    return QtConcurrent::run(&blockingPool(), [work = std::move(work), ... args = std::move(args)]() mutable {
+        return std::invoke(work, std::move(args)...);
+    });
+}
 
 // Runs `work` on the main thread, in a later turn of its event loop.
 void onMainThread(std::function<void()> work);
 
 // Lets a task run on by itself. What it throws is logged as a programming error: a task handles its own failures.
 void spawn(QCoro::Task<> task);
+
+// Where a task on the main thread waits until something happens, however often that is:
+//
+//   connect(socket, &QIODevice::readyRead, this, [this] { m_news.wake(); });
+//   while (!enough()) co_await m_news;
+//
+// It goes on in a later turn of the event loop. (Awaiting a signal directly is a trap: QCoro 0.8 touches freed memory
+// when the signal comes twice in one turn.)
+class Wakeup {
+public:
+    Wakeup() = default;
+    Wakeup(const Wakeup&) = delete;
+    void wake() {
+        if (const auto task = std::exchange(m_waiting, nullptr)) onMainThread([task] { task.resume(); });
+    }
+    auto operator co_await() {
+        struct Awaiter {
+            std::coroutine_handle<>& waiting;
+            bool await_ready() const { return false; }
+            void await_suspend(std::coroutine_handle<> task) const { waiting = task; }
+            void await_resume() const {}
+        };
+        return Awaiter{m_waiting};
+    }
+
+private:
+    std::coroutine_handle<> m_waiting;
+};
 
 // Work in order, one piece at a time, off the main thread.
 class SerialQueue {

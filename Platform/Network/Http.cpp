@@ -1,0 +1,202 @@
+#include "Platform/Network/Http.h"
+#include <QCoreApplication>
+#include <QHostAddress>
+#include <QNetworkAccessManager>
+#include <QNetworkProxy>
+#include <QThread>
+
+namespace Platform::Http {
+namespace {
+
+constexpr qint64 pieceSize = 1 << 20;
+
+// The desktop's proxy, though never for this computer itself.
+class ProxyChoice : public QNetworkProxyFactory {
+    QList<QNetworkProxy> queryProxy(const QNetworkProxyQuery& query) override {
+        const QString host = query.peerHostName();
+        if (host == QStringLiteral("localhost") || QHostAddress(host).isLoopback()) return {QNetworkProxy::NoProxy};
+        return systemProxyForQuery(query);
+    }
+};
+
+QNetworkAccessManager& network() {
+    Q_ASSERT(QThread::currentThread() == QCoreApplication::instance()->thread());
+    static auto* manager = [] {
+        auto* made = new QNetworkAccessManager; // outlives the application object, like those who use it
+        made->setProxyFactory(new ProxyChoice);
+        made->setRedirectPolicy(QNetworkRequest::ManualRedirectPolicy);
+        return made;
+    }();
+    return *manager;
+}
+
+bool sameHost(const QUrl& a, const QUrl& b) {
+    const auto port = [](const QUrl& url) { return url.port(url.scheme() == QStringLiteral("https") ? 443 : 80); };
+    return a.scheme() == b.scheme() && a.host() == b.host() && port(a) == port(b);
+}
+
+void removeHeaders(Headers& headers, std::initializer_list<const char*> names) {
+    for (const QByteArray& header : headers.keys())
+        for (const char* name : names)
+            if (header.compare(name, Qt::CaseInsensitive) == 0) headers.remove(header);
+}
+
+// Turns the request into the one that the answer asks for instead.
+void redirect(Request& request, const Head& answer) {
+    const QUrl target = answer.url.resolved(QUrl::fromEncoded(answer.headers.value("location")));
+    const QString scheme = target.scheme();
+    if (scheme != QStringLiteral("https") &&
+        (scheme != QStringLiteral("http") || answer.url.scheme() == QStringLiteral("https")))
+        throw Error(Error::Kind::badRedirect,
+                    QStringLiteral("%1 redirects to an address that is not safe.").arg(answer.url.host()));
+    if (!sameHost(answer.url, target))
+        removeHeaders(request.headers, {"authorization", "proxy-authorization", "cookie"});
+    if (answer.status == 303 ? request.method != "HEAD" : answer.status < 307 && request.method == "POST") {
+        request.method = "GET";
+        request.body.clear();
+        removeHeaders(request.headers, {"content-type", "content-length"});
+    }
+    request.url = target;
+}
+
+} // namespace
+
+Stream::Stream(const Request& request)
+    : m_maximumSize(request.maximumSize)
+    , m_reply([&] {
+        QNetworkRequest sent(request.url);
+        sent.setHeader(QNetworkRequest::UserAgentHeader,
+                       QString(QCoreApplication::applicationName() + u'/' + QCoreApplication::applicationVersion()));
+        for (auto it = request.headers.begin(); it != request.headers.end(); ++it)
+            sent.setRawHeader(it.key(), it.value());
+        return network().sendCustomRequest(sent, request.method, request.body);
+    }())
+    , m_cancellation(request.cancellation, [this] {
+        QMetaObject::invokeMethod(
+            this, [this] { fail(Error::Kind::cancelled, QStringLiteral("The transfer was cancelled.")); },
+            Qt::QueuedConnection);
+    }) {
+    m_reply->setReadBufferSize(4 * pieceSize);
+    m_patience.setSingleShot(true);
+    m_patience.setInterval(request.timeout);
+    connect(&m_patience, &QTimer::timeout, this, [this] {
+        fail(Error::Kind::timedOut, QStringLiteral("%1 does not answer in time.").arg(m_reply->url().host()));
+    });
+    connect(m_reply, &QNetworkReply::uploadProgress, this, [this] {
+        if (m_patience.isActive()) m_patience.start();
+    });
+    for (auto signal : {&QNetworkReply::metaDataChanged, &QNetworkReply::finished})
+        connect(m_reply, signal, this, [this] { m_news.wake(); });
+    connect(m_reply, &QNetworkReply::readyRead, this, [this] { m_news.wake(); });
+}
+
+Stream::~Stream() {
+    m_reply->disconnect(this);
+    m_reply->abort();
+    m_reply->deleteLater();
+}
+
+void Stream::fail(Error::Kind kind, const QString& text) {
+    if (!m_problem) m_problem.emplace(kind, text);
+    m_reply->abort();
+    m_news.wake();
+}
+
+void Stream::check() const {
+    if (m_problem) throw *m_problem;
+    if (!m_reply->isFinished()) return;
+    const auto error = m_reply->error();
+    const bool answered = m_head.status >= 400 && error >= QNetworkReply::ContentAccessDenied;
+    if (error != QNetworkReply::NoError && !answered) throw Error(Error::Kind::unreachable, m_reply->errorString());
+}
+
+QCoro::Task<> Stream::change() {
+    m_patience.start();
+    co_await m_news;
+    m_patience.stop();
+}
+
+QCoro::Task<> Stream::receiveHead() {
+    for (;;) {
+        m_head.status = m_reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
+        check();
+        if (m_head.status) break;
+        co_await change();
+    }
+    m_head.url = m_reply->url();
+    for (const auto& [name, value] : m_reply->rawHeaderPairs()) m_head.headers.insert(name.toLower(), value);
+}
+
+qint64 Stream::expectedSize() const {
+    // Qt unpacks what comes packed, and that has another size.
+    if (m_head.headers.contains("content-encoding")) return -1;
+    bool known = false;
+    const qint64 size = m_head.headers.value("content-length").toLongLong(&known);
+    return known ? size : -1;
+}
+
+QCoro::Task<QByteArray> Stream::read() {
+    for (;;) {
+        if (m_problem) throw *m_problem;
+        const QByteArray bytes = m_reply->read(pieceSize);
+        m_received += bytes.size();
+        if (!bytes.isEmpty()) co_return bytes;
+        check();
+        if (m_reply->isFinished()) break;
+        co_await change();
+    }
+    if (m_received < expectedSize() && m_reply->operation() != QNetworkAccessManager::HeadOperation)
+        throw Error(Error::Kind::unreachable, QStringLiteral("%1 ended the transfer early.").arg(m_head.url.host()));
+    co_return QByteArray();
+}
+
+QCoro::Task<std::optional<QByteArray>> Stream::readLine() {
+    for (qsizetype searched = 0;;) {
+        const qsizetype end = m_line.indexOf('\n', searched);
+        if (end >= 0) {
+            QByteArray line = m_line.left(end);
+            m_line.remove(0, end + 1);
+            if (line.endsWith('\r')) line.chop(1);
+            co_return line;
+        }
+        if (m_line.size() > m_maximumSize)
+            throw Error(Error::Kind::tooLarge, QStringLiteral("%1 sends a line without end.").arg(m_head.url.host()));
+        searched = m_line.size();
+        const QByteArray more = co_await read();
+        if (!more.isEmpty())
+            m_line += more;
+        else if (m_line.isEmpty())
+            co_return std::nullopt;
+        else
+            co_return std::exchange(m_line, {});
+    }
+}
+
+QCoro::Task<std::shared_ptr<Stream>> open(Request request) {
+    for (int hop = 0; hop < 10; ++hop) {
+        const std::shared_ptr<Stream> stream(new Stream(request), [](Stream* ended) { ended->deleteLater(); });
+        co_await stream->receiveHead();
+        const Head& head = stream->head();
+        const bool redirected =
+            head.status == 301 || head.status == 302 || head.status == 303 || head.status == 307 || head.status == 308;
+        if (!redirected || !head.headers.contains("location")) co_return stream;
+        redirect(request, head);
+    }
+    throw Error(Error::Kind::badRedirect, QStringLiteral("%1 redirects without end.").arg(request.url.host()));
+}
+
+QCoro::Task<Response> send(Request request) {
+    const qint64 maximum = request.maximumSize;
+    const auto stream = co_await open(std::move(request));
+    Response response{stream->head(), {}};
+    for (;;) {
+        const QByteArray bytes = co_await stream->read();
+        if (bytes.isEmpty()) co_return response;
+        response.body += bytes;
+        if (response.body.size() > maximum)
+            throw Error(Error::Kind::tooLarge,
+                        QStringLiteral("%1 sends more than is expected.").arg(response.url.host()));
+    }
+}
+
+} // namespace Platform::Http

@@ -1,0 +1,107 @@
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/Tasks.h"
+#include "Platform/Network/Http.h"
+#include <QFile>
+
+namespace Platform::Http {
+namespace {
+
+QString partPath(const QString& path) { return path + QStringLiteral(".part"); }
+QString originPath(const QString& path) { return path + QStringLiteral(".part.json"); }
+
+// Where a part came from, and how the server tells that version from others.
+struct Origin {
+    QString url;
+    QString version;
+    static void fields(auto& f) {
+        f.required("url", &Origin::url);
+        f.required("version", &Origin::version);
+    }
+};
+
+QString versionOf(const Head& head) {
+    const QByteArray tag = head.headers.value("etag");
+    return QString::fromLatin1(tag.startsWith('"') ? tag : head.headers.value("last-modified"));
+}
+
+struct Part {
+    explicit Part(const QString& path) : file(path) {}
+    QFile file;
+    QString version; // of what the file holds
+
+    [[noreturn]] void fail() const { throw Files::Error(file.fileName(), file.errorString()); }
+    void write(const QByteArray& bytes) {
+        if (file.write(bytes) != bytes.size() || !file.flush()) fail();
+    }
+};
+using SharedPart = std::shared_ptr<Part>; // a copy goes to each piece of work on other threads
+
+SharedPart openPart(const QString& path, const QString& url) {
+    const auto part = std::make_shared<Part>(partPath(path));
+    try {
+        const auto origin = Json::read<Origin>(Files::read(originPath(path)));
+        if (origin.url == url) part->version = origin.version;
+    } catch (const Platform::Error&) {
+        // No part, or nothing known about it: it starts anew.
+    }
+    if (!part->file.open(QIODevice::ReadWrite) || (part->version.isEmpty() && !part->file.resize(0)) ||
+        !part->file.seek(part->file.size()))
+        part->fail();
+    return part;
+}
+
+void startAnew(const SharedPart& part, const QString& path, const QString& url, const QString& version) {
+    if (!part->file.resize(0) || !part->file.seek(0)) part->fail();
+    QFile::remove(originPath(path));
+    if (!version.isEmpty()) Files::replace(originPath(path), Json::write(Origin{url, version}));
+}
+
+void complete(const SharedPart& part, const QString& path) {
+    part->file.close();
+    Files::moveOver(part->file.fileName(), path);
+    QFile::remove(originPath(path));
+}
+
+} // namespace
+
+QCoro::Task<> download(Request request, QString path, Progress progress) {
+    const QString url = request.url.toString(QUrl::FullyEncoded);
+    const SharedPart part = co_await inBackground(openPart, path, url);
+    qint64 received = part->file.size();
+    request.headers.insert("Accept-Encoding", "identity"); // a part of something packed is of no use
+    Request whole = request;
+    if (received > 0) {
+        request.headers.insert("Range", "bytes=" + QByteArray::number(received) + '-');
+        request.headers.insert("If-Range", part->version.toLatin1());
+    }
+    auto stream = co_await open(std::move(request));
+    if (stream->head().status == 416) stream = co_await open(std::move(whole)); // the part was all, or too much
+    const Head head = stream->head();
+    if (!head.ok())
+        throw Error(Error::Kind::refused, QStringLiteral("%1 answers %2.").arg(head.url.host()).arg(head.status));
+    const bool goesOn = head.status == 206 &&
+                        head.headers.value("content-range").startsWith("bytes " + QByteArray::number(received) + '-');
+    if (!goesOn) {
+        if (head.status == 206)
+            throw Error(Error::Kind::refused, QStringLiteral("%1 sends another part.").arg(head.url.host()));
+        received = 0;
+        co_await inBackground(startAnew, part, path, url, versionOf(head));
+    }
+    const qint64 total = stream->expectedSize() < 0 ? -1 : received + stream->expectedSize();
+    for (;;) {
+        if (progress) progress(received, total);
+        const QByteArray bytes = co_await stream->read();
+        if (bytes.isEmpty()) break;
+        co_await inBackground(&Part::write, part, bytes);
+        received += bytes.size();
+    }
+    co_await inBackground(complete, part, path);
+}
+
+void discardPartialDownload(const QString& path) {
+    QFile::remove(partPath(path));
+    QFile::remove(originPath(path));
+}
+
+} // namespace Platform::Http
