@@ -6,10 +6,11 @@
 // answered by its cancelling button and every panel is dismissed.
 class ScriptedDesktop : public Platform::Desktop {
 public:
-    QStringList buttons;        // the titles of the buttons to press
-    QString fieldText;          // typed into every field
-    bool suppresses = false;    // ticks every "Remember my choice"
-    QList<QStringList> choices; // of files
+    QStringList buttons;               // the titles of the buttons to press
+    QString fieldText;                 // typed into every field
+    bool suppresses = false;           // ticks every "Remember my choice"
+    std::function<void()> whileAsking; // what happens while a question stands
+    QList<QStringList> choices;        // of files
     QStringList targets;
 
     QList<Platform::Alert> alerts; // what was asked
@@ -22,6 +23,7 @@ public:
 
     QCoro::Task<Platform::AlertAnswer> ask(Platform::Alert alert) override {
         alerts.append(alert);
+        if (whileAsking) whileAsking();
         const bool scripted = !buttons.isEmpty();
         const QString title = scripted ? buttons.takeFirst() : QString();
         for (int i = 0; i < alert.buttons.size(); ++i)

@@ -107,3 +107,7 @@ void VMStudioViewModel::openFiles(const QStringList& paths) {
             presentCreationWizard({}, path);
     }
 }
+
+QCoro::Task<> VMStudioViewModel::openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort) {
+    return m->notAvailableYetTask("the local web gateway", "yerel web ağ geçidi");
+}

@@ -21,7 +21,6 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     refreshDiskAndHibernationCache();
     refreshCachedImages();
     m->sweepLeftovers();
-    publishTelemetry();
     m->pollTimer.setSingleShot(true);
     m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
     m->waitForNextPoll();

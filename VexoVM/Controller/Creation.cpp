@@ -9,3 +9,10 @@ QCoro::Task<std::optional<QUuid>> VMStudioViewModel::createMachine(VMManagerServ
 }
 QCoro::Task<> VMStudioViewModel::cloneMachine(QUuid) { return m->notAvailableYetTask(en, tr); }
 QCoro::Task<> VMStudioViewModel::deleteMachine(QUuid) { return m->notAvailableYetTask(en, tr); }
+
+void VMStudioViewModel::presentCreationWizard(const std::optional<VMTemplateItem>& item,
+                                              const std::optional<QString>& isoPath) {
+    creationTemplate = item;
+    pendingISOPathForCreation = isoPath;
+    isCreationSheetPresented = true;
+}

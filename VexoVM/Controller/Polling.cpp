@@ -160,8 +160,10 @@ QCoro::Task<> VMStudioViewModel::Private::probeHost() {
     };
     const HostVirtualizationCapabilities host = co_await Platform::inBackground(inspect);
     if (!alive) co_return;
+    const bool isFirst = studio.hostCapabilities->hostPhysicalMemoryBytes == 0;
     studio.hostCapabilities = host;
     addSparklineSample();
+    if (isFirst) studio.publishTelemetry();
 }
 
 QCoro::Task<> VMStudioViewModel::Private::hostIsKnown() {

@@ -11,3 +11,21 @@ QCoro::Task<> VMStudioViewModel::gracefulShutdown(QUuid) { return m->notAvailabl
 QCoro::Task<> VMStudioViewModel::requestInteractiveClose(QUuid) { return m->notAvailableYetTask(en, tr); }
 QCoro::Task<> VMStudioViewModel::hotPlugISOPanel(QUuid) { return m->notAvailableYetTask(en, tr); }
 QCoro::Task<> VMStudioViewModel::detachHotPlugISO(QUuid) { return m->notAvailableYetTask(en, tr); }
+
+QCoro::Task<> VMStudioViewModel::hibernateAllRunningMachines() {
+    const auto alive = m->lifetime.token();
+    QList<QUuid> ids;
+    for (const auto& machine : activeRunningMachines())
+        if (machine.architecture != VMArchitecture::x86_64QEMU && !status(machine.id).isBurnerSession)
+            ids.append(machine.id);
+    for (const QUuid& id : ids) {
+        co_await hibernateMachine(id);
+        if (!alive) co_return;
+    }
+}
+
+void VMStudioViewModel::sendSerialLine(const QUuid& id, const QString& line) {
+    runtimeController.sendSerialLine(id, line);
+}
+void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) { runtimeController.sendSerialCtrlC(id); }
+void VMStudioViewModel::clearSerialOutput(const QUuid& id) { runtimeController.clearSerialOutput(id); }

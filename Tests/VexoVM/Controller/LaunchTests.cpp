@@ -1,0 +1,50 @@
+#include "Tests/VexoVM/Controller/TestStudio.h"
+
+namespace {
+
+TEST(Polling, LooksAtTheHost) {
+    TestStudio studio({"web"});
+    ASSERT_TRUE(eventually([&] { return studio->hostCapabilities->hostPhysicalMemoryBytes > 0; }));
+    const auto samples = [&] { return studio->ramUsageHistory->size(); };
+    const auto atFirst = samples();
+    finish(studio->poll());
+    EXPECT_EQ(samples(), atFirst); // nobody looks, and nothing runs
+    studio->selectedSection = VMStudioSection::dashboard;
+    for (int i = 0; i < 70; ++i) finish(studio->poll());
+    EXPECT_EQ(samples(), 60);
+    EXPECT_GT(studio->ramUsageHistory->last(), 0);
+    EXPECT_LT(studio->ramUsageHistory->last(), 1);
+}
+
+TEST(Polling, TravelModeIsASetting) {
+    TestStudio studio;
+    studio->setTravelMode(true);
+    EXPECT_TRUE(studio->settings->travelModeEnabled);
+    EXPECT_TRUE(eventually([&] { return studio.status().startsWith("Travel Mode ON"); }));
+    studio->setTravelMode(false);
+    EXPECT_TRUE(studio.status().startsWith("Travel Mode OFF"));
+    studio->cleanupBackgroundServicesBeforeExit();
+    EXPECT_FALSE(VMStore(studio.folder.filePath("App")).load().settings.travelModeEnabled);
+}
+
+TEST(Commands, LinksAndFilesBecomeOperations) {
+    TestStudio studio({"web", "db"});
+    const auto follow = [&](const char* link) {
+        studio->handleURLCommand(*VMURLCommand::parse(QUrl(QString::fromLatin1(link))));
+    };
+    follow("vexovm://rename/db?to=store");
+    EXPECT_EQ(studio.machine(1).name, "store");
+    EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
+    follow("vexovm://start/nobody");
+    EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
+    follow("vexovm://templates");
+    EXPECT_EQ(*studio->selectedSection, VMStudioSection::templates);
+    studio->openFiles({"/tmp/Debian.ISO", "/tmp/readme.txt"});
+    EXPECT_TRUE(*studio->isCreationSheetPresented);
+    EXPECT_EQ(*studio->pendingISOPathForCreation, "/tmp/Debian.ISO");
+    EXPECT_EQ(studio.error(), "");
+    follow("vexovm://tor/rotate");
+    EXPECT_EQ(studio.error(), "Not available yet: Tor");
+}
+
+} // namespace

@@ -1,0 +1,119 @@
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
+#include "VexoVM/Controller/GuestClipboard.h"
+
+namespace {
+
+TEST(Reports, WhatAMachineSaysOfItselfIsShown) {
+    TestStudio studio({"web", "db"});
+    QList<QUuid> closed;
+    studio->onCloseConsoleWindow = [&](const QUuid& id) { closed += id; };
+    studio.report(VMRunState::running);
+    studio->runtimeController.onSerialOutput(studio.id(), "login:");
+    EXPECT_EQ(studio->serialBuffers.value(studio.id()), "login:");
+    EXPECT_FALSE(studio->serialBuffers.contains(studio.id(1)));
+
+    studio->runtimeController.onStatusChange(studio.id(),
+                                             {.state = VMRunState::error, .lastErrorMessage = "QEMU crashed"});
+    EXPECT_EQ(studio.error(), "QEMU crashed");
+    EXPECT_EQ(closed, QList{studio.id()});
+    studio.report(VMRunState::error);
+    EXPECT_EQ(studio.error(), "QEMU crashed");
+
+    studio.report(VMRunState::hibernated, 1);
+    EXPECT_TRUE(studio->hibernatedVMIDs.contains(studio.id(1)));
+    studio.report(VMRunState::running, 1);
+    EXPECT_FALSE(studio->hibernatedVMIDs.contains(studio.id(1)));
+}
+
+TEST(Reports, ADiskIsCompactedAfterShutdown) {
+    constexpr qint64 MiB = 1 << 20;
+    TestStudio studio({"web", "burnt", "small"}, [](auto& state) {
+        for (int i = 0; i < 2; ++i) { // 300 MiB of zeros that take room
+            QFile disk(state.machines[i].diskImagePath());
+            ASSERT_TRUE(disk.open(QFile::ReadWrite));
+            for (int n = 0; n < 300; ++n) disk.write(QByteArray(MiB, '\0'));
+        }
+    });
+    const auto allocated = [&](int i) {
+        return DiskAndAPFSSnapshotEngine::actualAllocatedBytes(studio.machine(i).diskImagePath());
+    };
+    ASSERT_GE(allocated(0), 300 * MiB);
+    studio->runtimeController.onStatusChange(studio.id(1), {.state = VMRunState::running, .isBurnerSession = true});
+    for (const auto state : {VMRunState::running, VMRunState::stopped}) {
+        studio.report(state, 0);
+        studio.report(state, 2);
+    }
+    studio.report(VMRunState::stopped, 1);
+    ASSERT_TRUE(eventually([&] { return studio.status().startsWith("Auto SSD Cleanup ('web')"); }));
+    EXPECT_LT(allocated(0), 16 * MiB);
+    EXPECT_GE(allocated(1), 300 * MiB); // a burner run leaves the machine's own disk alone
+    EXPECT_TRUE(eventually([&] { return studio->autoCompactingVMIDs.all().isEmpty(); }));
+
+    studio->compactAllStoppedMachines();
+    ASSERT_TRUE(eventually([&] { return studio.status().startsWith("Compacted 3 VM disk(s)"); }));
+    EXPECT_LT(allocated(1), 16 * MiB);
+    EXPECT_FALSE(*studio->isBusy);
+}
+
+TEST(Reports, DownloadsAreListedNewestFirst) {
+    TestStudio studio;
+    VMDownloadJob first{.id = QUuid::createUuid(), .destinationPath = "/images/debian.iso"},
+        second{.id = QUuid::createUuid()};
+    for (const auto& job : {first, second}) studio->downloader.onJobUpdated(job);
+    first.isCompleted = true;
+    second.errorMessage = "404";
+    for (const auto& job : {first, second}) studio->downloader.onJobUpdated(job);
+    EXPECT_EQ(*studio->downloadJobs, (QList{second, first}));
+    EXPECT_EQ(studio.status(), "Downloaded debian.iso cleanly!");
+    EXPECT_EQ(studio.error(), "404");
+}
+
+TEST(Reports, GuestsReachOnlyWhatTheirMachineShares) {
+    TestStudio studio({"open", "closed"}, [](auto& state) { state.machines[1].enableClipboardSync = false; });
+    auto& bridge = studio->guestDropBridge;
+    bridge.onGuestClipboardReceived(studio.id(1), "no");
+    EXPECT_EQ(studio.desktop.clipboard, "");
+    bridge.onGuestClipboardReceived(studio.id(0), "yes");
+    EXPECT_EQ(studio.desktop.clipboard, "yes");
+    EXPECT_TRUE(bridge.sharesClipboard(studio.id(0)));
+    EXPECT_FALSE(bridge.sharesClipboard(studio.id(1)));
+    EXPECT_FALSE(bridge.sharesClipboard(QUuid::createUuid()));
+
+    bridge.onFileReceivedFromGuest(studio.id(0), "/home/me/Downloads/VexoVM-From-open/a.txt");
+    EXPECT_EQ(studio.status(), "Received 'a.txt' from 'open' → ~/Downloads/VexoVM-From-open/");
+    EXPECT_EQ(studio.desktop.notifications.size(), 1);
+}
+
+TEST(Reports, GuestsGetEachTextOnceAndNoSecrets) {
+    ScriptedDesktop desktop;
+    GuestClipboard clipboard(desktop);
+    const auto copy = [&](const QString& text, bool concealed = false) {
+        desktop.setClipboardText(text, concealed);
+        return clipboard.takeNewText();
+    };
+    EXPECT_EQ(copy("one"), "one");
+    EXPECT_FALSE(clipboard.takeNewText());
+    EXPECT_FALSE(copy("secret", true));
+    EXPECT_EQ(copy("secret"), "secret");
+    EXPECT_TRUE(copy(QString(128 * 1024, u'ş')));
+    EXPECT_FALSE(copy(QString(128 * 1024, u'ş') + 'x'));
+    EXPECT_FALSE(copy(""));
+    clipboard.putFromGuest("from a guest");
+    EXPECT_FALSE(clipboard.takeNewText());
+}
+
+TEST(Reports, TheSuiteSeesALiveTile) {
+    TestStudio studio({"web", "db"});
+    const auto tile = [] {
+        const auto tiles = VexoSuiteTelemetryBus::shared().readLiveTiles(QDateTime::currentDateTimeUtc(), 60);
+        return tiles.isEmpty() ? QString() : tiles[0].primaryMetric + " | " + *tiles[0].secondaryMetric;
+    };
+    const QString ready = QStringLiteral("2 Ready | %1c · ").arg(QThread::idealThreadCount());
+    EXPECT_TRUE(eventually([&] { return tile().startsWith(ready); })) << qPrintable(tile());
+    studio.report(VMRunState::paused);
+    const QString running = QStringLiteral("1/2 Active | %1 GB RAM · 0 fwd").arg(studio.machine().memoryGB);
+    EXPECT_TRUE(eventually([&] { return tile() == running; })) << qPrintable(tile());
+}
+
+} // namespace

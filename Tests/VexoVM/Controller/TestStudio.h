@@ -1,0 +1,42 @@
+#pragma once
+#include "Tests/Support/Eventually.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include <gtest/gtest.h>
+
+// A studio on folders of its own, with machines that have their files. The engines' reports are the test's.
+struct TestStudio {
+    explicit TestStudio(const QStringList& names = {}, const std::function<void(VMStore::PersistedState&)>& edit = {}) {
+        VMStore::PersistedState state;
+        state.settings.vmStorageRootPath = folder.filePath("VMs");
+        state.settings.imagesCacheDirectory = folder.filePath("Images");
+        for (const QString& name : names) {
+            VMManagerService::CreationRequest request(VMGuestOS::linux);
+            request.name = name;
+            state.machines.append(
+                VMManagerService::createMachine(request, state.settings.vmStorageRootPath,
+                                                {.maxAllowedCPUCount = 8, .maxAllowedMemoryBytes = 8ull << 30}));
+        }
+        if (edit) edit(state);
+        store.save(state);
+        studio = std::make_unique<VMStudioViewModel>(store, desktop);
+    }
+    VMStudioViewModel* operator->() const { return studio.get(); }
+
+    QUuid id(int i = 0) const { return (*studio->machines)[i].id; }
+    VMMachineSpec machine(int i = 0) const { return (*studio->machines)[i]; }
+    void report(VMRunState state, int i = 0) const {
+        studio->runtimeController.onStatusChange(id(i), {.state = state});
+    }
+    QString status() const { return studio->statusBanner->value_or(QString()); }
+    QString error() const { return studio->errorBanner->value_or(QString()); }
+
+    QTemporaryDir folder;
+    VMStore store{folder.filePath("App")};
+    ScriptedDesktop desktop;
+    std::unique_ptr<VMStudioViewModel> studio;
+};
+
+// Runs the event loop until the task is done.
+template<class T> T finish(QCoro::Task<T> task) { return QCoro::waitFor(std::move(task)); }
