@@ -2,7 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
-#include <QFileInfo>
+#include <QDir>
 
 using namespace Platform;
 
@@ -22,6 +22,10 @@ VMStore::PersistedState VMStore::load() {
     const std::lock_guard lock(m_fileLock);
     m_fileIsDamaged = false;
     m_loadProblem.reset();
+    // Who is killed just before the new file takes the old one's name leaves it beside.
+    QDir folder = QFileInfo(m_path).dir();
+    for (const QString& name : folder.entryList({QStringLiteral("vm-inventory.json.??????")}, QDir::Files))
+        folder.remove(name);
     if (!QFileInfo::exists(m_path)) return {};
     try {
         return Json::read<PersistedState>(Files::read(m_path));

@@ -26,6 +26,7 @@ TEST(AIConfig, TheGatewaysAddressCanBeReplaced) {
     EXPECT_EQ(GatewayAddress::resolvedGatewayURL(u" https://given.example/ "_s), u"https://given.example"_s);
     EXPECT_EQ(GatewayAddress::resolvedGatewayURL(u"  "_s), u"https://test.example"_s);
     qunsetenv("PELLANDON_API_URL");
+    Platform::Preferences::flush();
 }
 
 } // namespace
