@@ -119,8 +119,8 @@ QCoro::Task<> Stream::change() {
 QCoro::Task<> Stream::receiveHead() {
     for (;;) {
         m_head.status = m_reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
+        if (m_head.status) break; // a body that broke off has its beginning all the same
         check();
-        if (m_head.status) break;
         co_await change();
     }
     m_head.url = m_reply->url();

@@ -109,8 +109,7 @@ TEST(Http, NothingWaitsOrGrowsForEver) {
     QTimer::singleShot(50, [&] { source.request_stop(); });
     EXPECT_EQ(failure([&] { send({.url = silent.url(), .cancellation = source.get_token()}); }), Kind::cancelled);
     EXPECT_EQ(failure([&] { send({.url = silent.url(), .cancellation = source.get_token()}); }), Kind::cancelled);
-    const QUrl gone = silent.url();
-    silent.close();
+    const QUrl gone = Server([](const QByteArray&) { return QByteArray(); }).url();
     EXPECT_EQ(failure([&] { send({.url = gone}); }), Kind::unreachable);
 }
 
