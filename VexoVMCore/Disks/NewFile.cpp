@@ -12,13 +12,16 @@ NewFile::NewFile(const QString& path) : m_path(path) {
     Platform::Files::makeFolder(folder);
     m_file.setFileTemplate(folder + QStringLiteral("/.XXXXXX.part"));
     if (!m_file.open()) throw Error(path, m_file.errorString());
+    m_writeback.emplace(descriptor());
 }
 
-void NewFile::write(const char* bytes, qint64 size) {
+void NewFile::append(const char* bytes, qint64 size) {
     while (size > 0) {
         const ssize_t written = ::write(descriptor(), bytes, size_t(size));
         if (written < 0 && errno == EINTR) continue;
         if (written < 0) throw Error(m_path, qt_error_string());
+        m_writeback->wrote(m_size, written);
+        m_size += written;
         bytes += written;
         size -= written;
     }

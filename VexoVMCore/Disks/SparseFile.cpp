@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
+#include "VexoVMCore/Disks/Writeback.h"
 #include <QFileInfo>
 #include <cstring>
 #include <fcntl.h>
@@ -70,7 +71,8 @@ bool copy(int from, int to, VMDiskMeter& meter) {
     }
     if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(qt_error_string());
     ::posix_fadvise(from, 0, 0, POSIX_FADV_SEQUENTIAL);
-    std::vector<char> buffer(1 << 20);
+    std::vector<char> buffer(256 * 1024);
+    Writeback writeback(to);
     forEachRegion(from, info.st_size, [&](qint64 position, qint64 end, bool isData) {
         while (isData && position < end) {
             const ssize_t count =
@@ -79,6 +81,7 @@ bool copy(int from, int to, VMDiskMeter& meter) {
             if (count < 0) throw VMDiskError::cloneFailed(qt_error_string());
             if (count == 0) throw VMDiskError::cloneFailed(QStringLiteral("The file became shorter meanwhile."));
             writeAt(to, buffer.data(), count, position);
+            writeback.wrote(position, count);
             position += count;
             meter.advance(count);
         }

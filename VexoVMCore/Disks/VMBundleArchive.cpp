@@ -240,6 +240,7 @@ public:
         const Descriptor file(
             ::open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!file) throw Platform::Files::Error(path, qt_error_string());
+        Writeback writeback(file.get());
         for (;;) {
             const void* bytes;
             size_t size;
@@ -248,6 +249,7 @@ public:
             check(result);
             if (result == ARCHIVE_EOF) break;
             SparseFile::write(file.get(), static_cast<const char*>(bytes), qint64(size), offset);
+            writeback.wrote(offset, qint64(size));
         }
         const timespec modified{archive_entry_mtime(m_entry), archive_entry_mtime_nsec(m_entry)};
         const timespec times[] = {modified, modified};
@@ -357,7 +359,7 @@ void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machi
     claim.mustCover(machine.bundlePath);
     NewFile file(destination);
     VMBundleArchive::write(
-        machine, [&](char* bytes, qsizetype size) { file.write(bytes, size); }, work);
+        machine, [&](char* bytes, qsizetype size) { file.append(bytes, size); }, work);
     file.sync();
     file.commit();
 }

@@ -121,10 +121,10 @@ void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& mac
     claim.mustCover(machine.bundlePath);
     Vault vault = newVault(password);
     NewFile file(destination);
-    file.write(vault.start.constData(), vault.start.size());
+    file.append(vault.start.constData(), vault.start.size());
     const auto seal = [&](char* bytes, qsizetype size) {
         vault.cipher.apply(bytes, size);
-        file.write(bytes, size);
+        file.append(bytes, size);
     };
     try {
         VMBundleArchive::write(machine, seal, work);
@@ -132,7 +132,7 @@ void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& mac
         throw VMProVaultError(Kind::ioFailure, error.text());
     }
     const QByteArray tag = vault.cipher.tag();
-    file.write(tag.constData(), tag.size());
+    file.append(tag.constData(), tag.size());
     file.sync();
     file.commit();
 }
