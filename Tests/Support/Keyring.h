@@ -1,25 +1,12 @@
 #pragma once
-#include "Platform/Foundation/Files.h"
-#include <gtest/gtest.h>
+#include "Tests/Support/PrivateBus.h"
 
 // A session bus and a keyring service of the test's own, with a login keyring in the test's own home.
 class Keyring {
 public:
-    Keyring() {
-        // A bus that starts no service by itself.
-        Platform::Files::replace(m_configuration, R"(<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen>
-            <policy context="default"><allow send_destination="*" eavesdrop="true"/>
-            <allow eavesdrop="true"/><allow own="*"/></policy></busconfig>)");
-        m_bus.start(QStringLiteral("dbus-daemon"), {QStringLiteral("--nofork"), QStringLiteral("--print-address"),
-                                                    QStringLiteral("--config-file=") + m_configuration});
-        EXPECT_TRUE(m_bus.waitForReadyRead());
-        qputenv("DBUS_SESSION_BUS_ADDRESS", m_bus.readLine().trimmed());
-    }
     ~Keyring() {
-        for (QProcess* process : {&m_service, &m_bus}) {
-            process->terminate();
-            process->waitForFinished();
-        }
+        m_service.terminate();
+        m_service.waitForFinished();
     }
     void start() {
         m_service.start(
@@ -37,6 +24,6 @@ public:
     }
 
 private:
-    const QString m_configuration = Platform::Files::temporary() + QStringLiteral("/bus.conf");
-    QProcess m_bus, m_service;
+    PrivateBus m_bus{PrivateBus::Kind::session};
+    QProcess m_service;
 };
