@@ -1,7 +1,8 @@
 #include "Platform/Network/TcpRelayConnection.h"
 #include "Platform/Network/TcpRelaySocket.h"
-#include <fcntl.h>
+#include <linux/sockios.h>
 #include <sys/epoll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 
 namespace Platform {
@@ -40,37 +41,50 @@ void TcpRelayConnection::finish() {
 }
 
 void TcpRelayConnection::Side::ready(quint32 events) {
-    if (events & EPOLLERR) return connection.cut();
+    if (events & EPOLLERR) breaks();
     if (events & (EPOLLIN | EPOLLRDHUP | EPOLLHUP)) readable = true;
     if (events & (EPOLLRDHUP | EPOLLHUP)) closing = true;
     if (events & EPOLLOUT) writable = true;
     connection.relay();
 }
 
+// What came before the error can still be read.
+void TcpRelayConnection::Side::breaks() { isBroken = readable = closing = writable = true; }
+
 void TcpRelayConnection::relay() {
-    if (!m_client.socket) return;
     for (Direction* direction : {&m_up, &m_down})
-        if (!direction->ended && relay(*direction) == Outcome::failed) return cut();
-    if (m_up.ended && m_down.ended) finish();
+        if (m_client.socket && !direction->ended) relay(*direction);
+    if (m_client.socket && m_up.ended && m_down.ended) finish();
 }
 
-TcpRelayConnection::Outcome TcpRelayConnection::relay(Direction& d) {
+void TcpRelayConnection::relay(Direction& d) {
     for (int round = 0; round < 64; ++round) {
         const Outcome flushed = flush(d);
-        if (flushed == Outcome::failed) return flushed;
-        if (d.allRead) {
-            if (flushed == Outcome::done) {
-                ::shutdown(d.to.socket.get(), SHUT_WR);
-                d.ended = true;
-            }
-            return flushed;
-        }
+        if (flushed == Outcome::done && d.allRead) return end(d);
         const TcpRelay::Link link = m_state->link.load(std::memory_order_relaxed);
-        if (flushed == Outcome::blocked && link.bytesPerSecond == 0) return flushed;
-        if (const Outcome outcome = read(d, link); outcome != Outcome::done) return outcome;
+        if (d.allRead || (flushed == Outcome::blocked && link.bytesPerSecond == 0)) return;
+        const Outcome outcome = flushed == Outcome::failed ? flushed : read(d, link);
+        if (outcome == Outcome::blocked) return;
+        if (outcome == Outcome::failed) {
+            d.held.clear();
+            d.ended = true; // nobody takes it; the other direction may still hold something
+            break;
+        }
     }
     wakeAt(Clock::now()); // the loop's other connections come first
-    return Outcome::blocked;
+}
+
+void TcpRelayConnection::end(Direction& d) {
+    if (!d.from.isBroken) {
+        ::shutdown(d.to.socket.get(), SHUT_WR);
+        d.ended = true;
+        return;
+    }
+    int onTheWay = 0; // cutting the connection would take it back
+    if (!d.to.isBroken && ::ioctl(d.to.socket.get(), SIOCOUTQ, &onTheWay) == 0 && onTheWay > 0)
+        wakeAt(Clock::now() + 10ms);
+    else
+        cut();
 }
 
 // Writes what is due of the bytes that are held.
@@ -98,8 +112,10 @@ TcpRelayConnection::Outcome TcpRelayConnection::write(Side& to, const char* byte
             begin += size_t(count);
         else if (errno == EAGAIN)
             to.writable = false;
-        else
+        else {
+            to.breaks();
             return Outcome::failed;
+        }
     }
     return Outcome::done;
 }
@@ -136,13 +152,13 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
             hold(d, buffer, 0, count, d.linkFree + std::chrono::milliseconds(link.oneWayLatencyMs));
         } else if (outcome = write(d.to, buffer.get(), begin, count); outcome == Outcome::blocked)
             hold(d, buffer, begin, count, {});
-    } else if (received == 0)
-        d.allRead = true;
-    else if (errno == EAGAIN) {
+    } else if (received < 0 && errno == EAGAIN) {
         d.from.readable = false;
         outcome = Outcome::blocked;
-    } else
-        outcome = Outcome::failed;
+    } else {
+        if (received < 0) d.from.breaks();
+        d.allRead = true;
+    }
     if (buffer) loop.returnBuffer(std::move(buffer));
     return outcome;
 }

@@ -33,11 +33,13 @@ private:
     struct Side : TcpRelayLoop::Watcher {
         explicit Side(TcpRelayConnection& connection) : connection(connection) {}
         void ready(quint32 events) override;
+        void breaks();
         TcpRelayConnection& connection;
         Descriptor socket;
         bool readable = false;
         bool writable = false;
         bool closing = false; // the end follows what can still be read
+        bool isBroken = false;
     };
     struct Held {
         TcpRelayLoop::Buffer bytes;
@@ -55,7 +57,8 @@ private:
     enum class Outcome { done, blocked, failed };
 
     void relay();
-    Outcome relay(Direction& direction);
+    void relay(Direction& direction);
+    void end(Direction& direction);
     Outcome flush(Direction& direction);
     Outcome read(Direction& direction, TcpRelay::Link link);
     Outcome write(Side& to, const char* bytes, size_t& begin, size_t end);

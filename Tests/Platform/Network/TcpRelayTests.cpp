@@ -113,6 +113,30 @@ TEST(TcpRelay, AClientThatHasSentAllGetsItsReply) {
     EXPECT_EQ(relay.bytesRelayed(), 2 * (1 + 65536 + 20'000'000));
 }
 
+// As servers do that answer without reading the request.
+TEST(TcpRelay, AReplyArrivesAlthoughTheGuestThenBreaksOff) {
+    const Guest guest;
+    TcpRelay relay(0, TcpRelay::Accept::thisHost, guest.reach(), {});
+    for (int round = 0; round < 100; ++round) {
+        auto served = inBackground([&] {
+            const Descriptor socket = guest.accept();
+            char byte;
+            ::recv(socket.get(), &byte, 1, MSG_PEEK);
+            sendAll(socket, "hello");
+            return true;
+        });
+        auto got = inBackground([port = relay.port()] {
+            const Descriptor socket = connectTo(port);
+            sendAll(socket, "request");
+            return receiveAll(socket);
+        });
+        const Received received = result(got);
+        ASSERT_EQ(received.bytes, "hello") << round;
+        ASSERT_EQ(received.error, ECONNRESET);
+        result(served);
+    }
+}
+
 TEST(TcpRelay, NothingIsLostWhenTheLinkChanges) {
     const Guest guest;
     TcpRelay relay(0, TcpRelay::Accept::thisHost, guest.reach(), {});
