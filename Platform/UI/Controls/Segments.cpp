@@ -47,6 +47,12 @@ public:
         m_group->blockSignals(true);
     }
 
+    QString reads() const override {
+        QStringList titles;
+        for (const auto& choice : node().choices) titles.append(choice.title);
+        return titles.join(u' ');
+    }
+
     Size fit(Proposal offer) override {
         const QFontMetricsF metrics(font(true).resolved());
         double widest = 0;

@@ -30,7 +30,7 @@ public:
 
     // The innermost thing on screen that reads so: a text, or a control with that name.
     UI::Element* find(const QString& text) const { return find(root.element(), text); }
-    bool shows(const QString& text) const { return find(text) != nullptr; }
+    bool shows(const QString& text) const { return find(text) || widget(text); }
     QString text() const { return UI::textWithin(root.element()); }
 
     // A control by its name, such as a field by its placeholder or label.
@@ -42,6 +42,8 @@ public:
 
     void click(const QString& text, Qt::MouseButton button = Qt::LeftButton) {
         auto* element = find(text);
+        if (auto* part = element ? nullptr : widget(text)) // of a control with several, such as a segment
+            return click(QPointF(part->mapTo(&root, part->rect().center())), button);
         if (!element) {
             ADD_FAILURE() << "nothing reads \"" << text.toStdString() << "\" in: " << this->text().toStdString();
             return;

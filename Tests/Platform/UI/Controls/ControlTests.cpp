@@ -1,0 +1,238 @@
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Controls/Disclosure.h"
+#include "Platform/UI/Controls/Menu.h"
+#include "Platform/UI/Controls/Picker.h"
+#include "Platform/UI/Controls/Stepper.h"
+#include "Platform/UI/Controls/TextField.h"
+#include "Platform/UI/Controls/Toggle.h"
+#include "Tests/Platform/UI/Screen.h"
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPlainTextEdit>
+
+using namespace UI;
+
+// A binding that counts what people write, to show that nothing else does.
+template<class T> struct Watched {
+    Published<T> value;
+    int writes = 0;
+    explicit Watched(T value) : value(std::move(value)) {}
+    Binding<T> binding() {
+        return {value.get(), [this](T next) {
+                    ++writes;
+                    value = next;
+                }};
+    }
+};
+
+static QMenu* openedMenu() {
+    QCoreApplication::processEvents();
+    return qobject_cast<QMenu*>(QApplication::activePopupWidget());
+}
+static QAction* line(QMenu* menu, const QString& title) {
+    for (auto* action : menu->actions())
+        if (action->text() == title) return action;
+    return nullptr;
+}
+
+TEST(Controls, ShowingAValueNeverWritesIt) {
+    // Between the steps, outside the span, none of the choices.
+    Watched<int> cores(7), memory(900);
+    Watched<double> disk(0.333);
+    Watched<QString> system("beos"), name("a  b\nc");
+    Watched<bool> on(true);
+    const QList<Choice<QString>> choices{{"linux", "Linux"}, {"windows", "Windows"}};
+    Screen screen(Component([&] {
+        return Column(4,
+                      {Stepper("Cores", cores.binding(), {2, 64, 8}), Slider("Cores", cores.binding(), {2, 64, 8}),
+                       Stepper("Memory", memory.binding(), {4, 64, 4}), Slider("Memory", memory.binding(), {4, 64, 4}),
+                       Slider("Disk", disk.binding(), {0, 1, 0.25}), PopUp("System", system.binding(), choices),
+                       Segments("System", system.binding(), choices), TextField("Name", name.binding()),
+                       TextArea("Notes", name.binding(), {2, 5}), Toggle("On", on.binding())});
+    }));
+    screen.root.resize(500, 500);
+    screen.settle();
+    EXPECT_EQ(cores.writes + memory.writes + disk.writes + system.writes + name.writes + on.writes, 0);
+}
+
+TEST(Controls, SteppingStartsFromTheValueAndStaysInTheSpan) {
+    Watched<int> value(12);
+    Screen screen(Component([&] { return Stepper("Memory", value.binding(), {4, 20, 8}); }));
+    auto* stepper = screen.widget("Memory");
+    ASSERT_TRUE(stepper);
+    stepper->setFocus();
+    const auto after = [&](int key, int from) {
+        value.value = from;
+        screen.settle();
+        screen.key(key);
+        return value.value.get();
+    };
+    EXPECT_EQ(after(Qt::Key_Up, 5), 13);
+    EXPECT_EQ(after(Qt::Key_Up, 15), 20);
+    EXPECT_EQ(after(Qt::Key_Down, 5), 4);
+    EXPECT_EQ(after(Qt::Key_Up, 100), 100) << "a value above the span must not fall when a person adds";
+    EXPECT_EQ(after(Qt::Key_Down, 100), 20);
+    // The upper half adds, the lower takes away.
+    value.value = 12;
+    screen.settle();
+    const QRect place(stepper->mapTo(&screen.root, QPoint()), stepper->size());
+    screen.click(place.center() - QPointF(0, 5));
+    EXPECT_EQ(value.value.get(), 20);
+    screen.click(place.center() + QPointF(0, 6));
+    EXPECT_EQ(value.value.get(), 12);
+}
+
+TEST(Controls, ASliderGoesWhereItIsPressedAndMirrors) {
+    for (const bool mirrored : {false, true}) {
+        Watched<int> value(0);
+        Screen screen(Component([&] {
+                          return Slider("Size", value.binding(), {0, 100, 10}).width(216);
+                      }).mirrored(mirrored));
+        auto* slider = screen.widget("Size");
+        const QPointF left(slider->mapTo(&screen.root, QPoint()));
+        screen.click(left + QPointF(8 + 62, 10));
+        EXPECT_EQ(value.value.get(), mirrored ? 70 : 30);
+        slider->setFocus();
+        screen.key(Qt::Key_Right);
+        EXPECT_EQ(value.value.get(), mirrored ? 60 : 40);
+        screen.key(Qt::Key_End);
+        EXPECT_EQ(value.value.get(), 100);
+    }
+}
+
+TEST(Controls, AButtonIsPressedByMouseKeyboardAndShortcut) {
+    int pressed = 0, cancelled = 0;
+    Published<bool> enabled{true};
+    Screen screen(Component([&] {
+        return Row(8, {Button("Start", [&] { ++pressed; }, {.shortcut = Qt::Key_Return}).disabled(!enabled.get()),
+                       Button("Close", [&] { ++cancelled; }, {.role = Role::Cancel, .shortcut = Qt::Key_Escape})});
+    }));
+    screen.click("Start");
+    EXPECT_EQ(pressed, 1);
+    screen.widget("Start")->setFocus();
+    screen.key(Qt::Key_Space);
+    EXPECT_EQ(pressed, 2);
+    enabled = false;
+    screen.settle();
+    screen.click("Start");
+    EXPECT_EQ(pressed, 2);
+    EXPECT_EQ(cancelled, 0);
+}
+
+TEST(Controls, AToggleShowsWhatItsOwnerDecides) {
+    Published<bool> on{false};
+    int asked = 0;
+    Screen screen(Component([&] { return Toggle("Kill switch", {on.get(), [&](bool) { ++asked; }}); }));
+    screen.click("Kill switch"); // the owner refuses
+    EXPECT_EQ(asked, 1);
+    EXPECT_FALSE(screen.widget<QAbstractButton>("Kill switch")->isChecked());
+    on = true;
+    screen.settle();
+    EXPECT_TRUE(screen.widget<QAbstractButton>("Kill switch")->isChecked());
+}
+
+TEST(Controls, PickersChooseByMouseAndKeyboard) {
+    Watched<QString> system("linux");
+    const QList<Choice<QString>> choices{{"macos", "macOS"}, {"linux", "Linux"}, {}, {"windows", "Windows"}};
+    Screen screen(Component([&] {
+        return Column(8,
+                      {PopUp("System", system.binding(), choices),
+                       Segments("Kind", system.binding(), QList<Choice<QString>>{{"linux", "L"}, {"windows", "W"}})});
+    }));
+    auto* box = screen.widget<QComboBox>("System");
+    EXPECT_EQ(box->currentText(), "Linux");
+    screen.click(QPointF(box->mapTo(&screen.root, QPoint(10, 10))));
+    auto* menu = openedMenu();
+    ASSERT_TRUE(menu);
+    EXPECT_TRUE(line(menu, "Linux")->isChecked());
+    line(menu, "Windows")->trigger();
+    menu->close();
+    screen.settle();
+    EXPECT_EQ(system.value.get(), "windows");
+    box->setFocus();
+    screen.key(Qt::Key_Up);
+    EXPECT_EQ(system.value.get(), "linux");
+    screen.click("W");
+    EXPECT_EQ(system.value.get(), "windows");
+    screen.key(Qt::Key_Left); // the arrow keys go on from the chosen segment
+    EXPECT_EQ(system.writes, 3);
+}
+
+TEST(Controls, MenusShowTheirItemsAndCloseWithTheirView) {
+    Published<bool> shown{true};
+    int deleted = 0;
+    const auto items = [&]() -> MenuItems {
+        return {
+            {.title = "Start & stop", .action = [] {}, .shortcut = "Ctrl+R"},
+            MenuDivider(),
+            {.title = "More", .items = {{.title = "Delete", .action = [&] { ++deleted; }, .role = Role::Destructive}}}};
+    };
+    Screen screen(
+        Component([&] { return shown.get() ? ContextMenu(MenuButton("Machine", {}, items), items) : Text("Gone"); }));
+    screen.click("Machine");
+    auto* menu = openedMenu();
+    ASSERT_TRUE(menu);
+    ASSERT_TRUE(line(menu, "Start && stop\tCtrl+R")) << "an ampersand is text, no mnemonic";
+    line(line(menu, "More")->menu(), "Delete")->trigger();
+    EXPECT_EQ(deleted, 1);
+    shown = false;
+    screen.settle();
+    EXPECT_FALSE(openedMenu());
+    EXPECT_TRUE(screen.shows("Gone"));
+}
+
+TEST(Controls, TextFieldsKeepTheCaretAndSubmit) {
+    Published<QString> name{"vm"};
+    QString submitted;
+    int fallback = 0;
+    Screen screen(Component([&] {
+        return Column(8, {TextField("Name", name, {.onSubmit = [&] { submitted = name.get(); }}),
+                          TextField("Password", name, {.masked = true}),
+                          Button("Create", [&] { ++fallback; }, {.shortcut = Qt::Key_Return})});
+    }));
+    auto* field = screen.widget<QLineEdit>("Name");
+    field->setFocus();
+    field->setCursorPosition(0);
+    screen.type("my-");
+    EXPECT_EQ(name.get(), "my-vm");
+    EXPECT_EQ(field->cursorPosition(), 3);
+    screen.key(Qt::Key_Return);
+    EXPECT_EQ(submitted, "my-vm");
+    EXPECT_EQ(fallback, 0);
+    EXPECT_EQ(screen.widget<QLineEdit>("Password")->displayText().contains("vm"), false);
+}
+
+TEST(Controls, ATextAreaGrowsWithItsLines) {
+    Published<QString> notes;
+    Screen screen(Component([&] { return TextArea("Notes", notes, {2, 5}).width(200); }));
+    auto* area = screen.widget<QPlainTextEdit>("Notes");
+    const auto heightOf = [&](const QString& text) {
+        notes = text;
+        screen.settle();
+        return area->height();
+    };
+    const int two = heightOf("one"), four = heightOf("1\n2\n3\n4"), five = heightOf("1\n2\n3\n4\n5");
+    EXPECT_EQ(heightOf("one\ntwo"), two);
+    EXPECT_GT(four, two);
+    EXPECT_GT(five, four);
+    EXPECT_EQ(heightOf("1\n2\n3\n4\n5\n6\n7\n8"), five);
+    EXPECT_GT(heightOf("words that are wrapped at the width of the field count as lines of their own, too"), two);
+}
+
+TEST(Controls, ADisclosureBuildsItsContentOnlyWhileOpen) {
+    Published<bool> open{false};
+    int built = 0;
+    Screen screen(Component([&] {
+        return Disclosure(Text("Advanced"), open, [&] {
+            ++built;
+            return Text("Inside");
+        });
+    }));
+    EXPECT_EQ(built, 0);
+    screen.click("Advanced");
+    EXPECT_TRUE(screen.shows("Inside"));
+    screen.click("Advanced");
+    EXPECT_FALSE(screen.shows("Inside"));
+}
