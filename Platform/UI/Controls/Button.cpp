@@ -1,4 +1,5 @@
 #include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Accessible.h"
 #include "Platform/UI/Controls/Composed.h"
 #include "Platform/UI/Controls/Eased.h"
 #include "Platform/UI/Symbols/Symbol.h"
@@ -13,6 +14,14 @@ struct ButtonNode : NodeOf<class ButtonElement> {
 
 // Composes the button from the style, size and tint that hold where it stands.
 class ButtonElement : public ComposedOf<ButtonNode> {
+public:
+    void update(const ButtonNode* before) override {
+        ComposedOf::update(before);
+        if (auto* widget = onlyWidget(content()))
+            widget->setFocusPolicy(node().options.focusable ? Qt::TabFocus : Qt::NoFocus);
+    }
+
+private:
     View compose() override {
         const auto& options = node().options;
         const auto size = environment().value<ControlSize>();

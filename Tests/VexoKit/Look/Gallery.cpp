@@ -56,7 +56,7 @@ View buttons() {
         return Row(8, {Button(start, "play.fill", nothing), Button(remove, nothing, {.role = Role::Destructive}),
                        Button(start, nothing).with(prominentButton(size)),
                        Button(remove, nothing, {.role = Role::Destructive}).with(prominentButton(size)),
-                       Button(more, nothing).with(borderlessButton()), MenuButton(more, "ellipsis", machineMenu)})
+                       Button(more, nothing).with(borderlessButton()), MenuButton(vexoText("Options", "Seçenekler"), "ellipsis", machineMenu)})
             .with(size);
     };
     return Group(

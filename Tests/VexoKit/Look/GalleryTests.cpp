@@ -25,3 +25,47 @@ TEST(Gallery, ShowsEveryComponentInBothDirectionsWideAndNarrow) {
         EXPECT_FALSE(screen.picture(file).isNull());
     }
 }
+
+TEST(Gallery, TheKeyboardReachesEverythingAndEverythingHasAName) {
+    installVexoLook(VexoProductPalette::deepCobalt);
+    Screen screen(gallery(), {960, 900});
+    QSet<QWidget*> reachable, reached;
+    for (auto* widget : screen.root.findChildren<QWidget*>())
+        if (widget->isVisible() && widget->isEnabled() && widget->focusPolicy() & Qt::TabFocus)
+            reachable.insert(widget);
+    EXPECT_GT(reachable.size(), 30);
+    // From the chosen segment the arrow keys go on to the others.
+    reachable.removeIf([](QWidget* widget) {
+        auto* segment = qobject_cast<QRadioButton*>(widget);
+        return segment && !segment->isChecked();
+    });
+    for (int i = 0; i < 2 * reachable.size(); ++i) {
+        screen.key(Qt::Key_Tab);
+        auto* widget = screen.root.focusWidget();
+        if (reached.contains(widget)) continue;
+        reached.insert(widget);
+        EXPECT_FALSE(widget->accessibleName().isEmpty()) << widget->metaObject()->className();
+        if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
+            screen.picture(QString("%1/focus-%2.png").arg(folder).arg(reached.size(), 2, 10, QChar('0')));
+    }
+    for (auto* widget : reachable - reached)
+        ADD_FAILURE() << "not reached: " << widget->accessibleName().toStdString() << " "
+                      << widget->metaObject()->className();
+}
+
+TEST(Gallery, AMenuInBothDirections) {
+    installVexoLook(VexoProductPalette::deepCobalt);
+    const QString folder = qEnvironmentVariable("VEXO_GALLERY");
+    for (const VexoLanguage language : {VexoLanguage::en, VexoLanguage::ar}) {
+        VexoLanguage::setCurrent(language);
+        QCoreApplication::processEvents();
+        Screen screen(gallery(), {960, 900});
+        screen.click("Options");
+        auto* menu = QApplication::activePopupWidget();
+        ASSERT_TRUE(menu);
+        QKeyEvent down(QEvent::KeyPress, Qt::Key_Down, Qt::NoModifier);
+        QCoreApplication::sendEvent(menu, &down);
+        if (!folder.isEmpty()) menu->grab().save(QString("%1/menu-%2.png").arg(folder, language.rawValue()));
+        menu->close();
+    }
+}

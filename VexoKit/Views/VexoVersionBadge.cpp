@@ -1,0 +1,44 @@
+#include "VexoKit/Views/VexoVersionBadge.h"
+#include "Platform/UI/Controls/Button.h"
+#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Views/VexoVersionAndLogsView.h"
+
+using namespace UI;
+
+View VexoVersionBadge(const VexoAppVersion& version, bool showBuild) {
+    return Text(showBuild ? version.detailedDisplay() : version.tag())
+        .font(10, QFont::DemiBold)
+        .monospaced()
+        .lineLimit(1)
+        .foreground(VexoGlassTokens::textSecondary)
+        .padding(7, 2.5)
+        .background(Capsule().fill(VexoGlassTokens::surface2).border(VexoGlassTokens::borderSubtle, 1));
+}
+
+View VexoVersionBadgeButton(const VexoVersionBadgeButtonOptions& options) {
+    auto* logger = options.logger ? options.logger : &VexoAppLogger::shared(options.appName);
+    return Component([=](Published<bool>& isPresented) {
+        const QString version = options.version.detailedDisplay();
+        const QString help =
+            vexoText(QStringLiteral("Version %1 — Click to view Release History & Logs").arg(version),
+                     QStringLiteral("Sürüm %1 — Sürüm Geçmişi ve Logları görmek için tıklayın").arg(version), {},
+                     options.language);
+        auto pill = plainButton();
+        pill.shape = Capsule();
+        return Button(VexoVersionBadge(options.version, options.showBuild), [&] { isPresented = true; },
+                      {.focusable = false})
+            .with(pill)
+            .tooltip(help)
+            .sheet(isPresented, [=, &isPresented] {
+                return VexoVersionAndLogsView({.appName = options.appName,
+                                               .version = options.version,
+                                               .logger = *logger,
+                                               .palette = options.palette,
+                                               .language = options.language,
+                                               .onClose = [&] { isPresented = false; },
+                                               .desktop = options.desktop})
+                    .frame({.minWidth = 720, .minHeight = 560});
+            });
+    });
+}
