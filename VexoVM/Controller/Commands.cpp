@@ -99,8 +99,10 @@ void VMStudioViewModel::openFiles(const QStringList& paths) {
         const auto ends = [&](const char* ending) { return name.endsWith(QLatin1StringView(ending)); };
         if (ends(".vexovmplugin") || name == QStringLiteral("plugin.json"))
             m->notAvailableYet("plug-ins", "eklentiler");
-        else if (ends(".vexovm.enc") || ends(".tar.gz") || ends(".tgz"))
-            m->notAvailableYet("importing machines", "makineleri içe aktarma");
+        else if (ends(".vexovm.enc"))
+            Platform::spawn(importEncryptedVaultArchive(path));
+        else if (ends(".tar.gz") || ends(".tgz"))
+            Platform::spawn(importPortableArchive(path));
         else if (ends(".yaml") || ends(".yml"))
             m->notAvailableYet("blueprints", "şablon dosyaları");
         else if (images.contains(QFileInfo(name).suffix()))

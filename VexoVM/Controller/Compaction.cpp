@@ -29,7 +29,7 @@ QCoro::Task<> VMStudioViewModel::Private::compactOnRequest(QUuid id) {
     const auto machine = studio.machine(id);
     if (!machine) co_return;
 
-    studio.isBusy = true;
+    const auto busy = beBusy();
     try {
         const Result result = co_await compact(*machine);
         if (!alive) co_return;
@@ -41,10 +41,8 @@ QCoro::Task<> VMStudioViewModel::Private::compactOnRequest(QUuid id) {
                                            " SSD alanı geri kazanıldı (şu an " + left + ").");
         disksChanged();
     } catch (const std::exception& error) {
-        if (!alive) co_return;
-        studio.errorBanner = Platform::errorText(error);
+        if (alive) studio.errorBanner = Platform::errorText(error);
     }
-    studio.isBusy = false;
 }
 
 void VMStudioViewModel::compactAllStoppedMachines() { Platform::spawn(m->compactAllStopped()); }
@@ -66,7 +64,7 @@ QCoro::Task<> VMStudioViewModel::Private::compactAllStopped() {
         co_return;
     }
 
-    studio.isBusy = true;
+    const auto busy = beBusy();
     int count = 0;
     qint64 reclaimed = 0;
     for (const QUuid& id : candidates) {
@@ -87,7 +85,6 @@ QCoro::Task<> VMStudioViewModel::Private::compactAllStopped() {
     const QString total = VexoByteFormatter::format(reclaimed), number = QString::number(count);
     studio.statusBanner = vexoText("Compacted " + number + " VM disk(s) — reclaimed " + total + " back to Mac SSD!",
                                    number + " VM diski sıkıştırıldı — Mac SSD'ye " + total + " alan geri kazanıldı!");
-    studio.isBusy = false;
 }
 
 static bool isWorthCompacting(const VMMachineSpec& machine) {

@@ -46,6 +46,17 @@ struct VMStudioViewModel::Private {
     QCoro::Task<> probeHost();
     QCoro::Task<> hostIsKnown(); // wait for it before a new machine is fitted to the host
 
+    void addMachine(const VMMachineSpec& machine); // at the front of the list, and selected
+    // The studio shows that something long is under way while the guard lives.
+    [[nodiscard]] auto beBusy() {
+        ++busyCount;
+        studio.isBusy = true;
+        return qScopeGuard([this, alive = lifetime.token()] {
+            if (alive) studio.isBusy = --busyCount > 0;
+        });
+    }
+    int busyCount = 0;
+
     // Caches of what lies on the disk.
     int diskCacheRequests = 0;
     QCoro::Task<> measureDisks();

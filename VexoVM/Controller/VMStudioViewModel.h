@@ -188,6 +188,8 @@ public:
     void handleURLCommand(const VMURLCommand& command);
     void handleSuiteCommand(const VexoSuiteCommandEnvelope& command);
     void openFiles(const QStringList& paths); // by their kind: archives, images, plug-ins, blueprints
+    QCoro::Task<> importPortableArchive(QString path);
+    QCoro::Task<> importEncryptedVaultArchive(QString path); // asks for the password
 
     // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
     QCoro::Task<> shutdownAllForTermination(bool hibernateFirst);

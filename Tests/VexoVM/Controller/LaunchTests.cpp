@@ -1,4 +1,5 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 
 namespace {
 
@@ -25,6 +26,28 @@ TEST(Polling, TravelModeIsASetting) {
     EXPECT_TRUE(studio.status().startsWith("Travel Mode OFF"));
     studio->cleanupBackgroundServicesBeforeExit();
     EXPECT_FALSE(VMStore(studio.folder.filePath("App")).load().settings.travelModeEnabled);
+}
+
+TEST(Commands, AnOpenedArchiveBecomesAMachine) {
+    TestStudio studio({"web"});
+    const QString vault = studio.folder.filePath("web.vexovm.enc"),
+                  archive = studio.folder.filePath("web.vexovm.tar.gz");
+    {
+        const auto claim = VMMachineClaim::take(studio.machine().bundlePath, VMMachineClaim::Use::exporting);
+        DiskAndAPFSSnapshotEngine::exportBundleArchive(claim, studio.machine(), archive);
+        VMSecurityVaultEngine::exportEncryptedBundle(claim, studio.machine(), vault, "open sesame");
+    }
+    studio->openFiles({archive});
+    ASSERT_TRUE(eventually([&] { return studio->machines->size() == 2; })) << qPrintable(studio.error());
+    EXPECT_EQ(*studio->selectedMachineID, studio.id(0));
+    studio.desktop.buttons = {"Decrypt & Import", "Decrypt & Import"};
+    studio.desktop.fieldText = "wrong";
+    studio->openFiles({vault});
+    ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
+    studio.desktop.fieldText = "open sesame";
+    studio->openFiles({vault});
+    ASSERT_TRUE(eventually([&] { return studio->machines->size() == 3; })) << qPrintable(studio.error());
+    EXPECT_FALSE(*studio->isBusy);
 }
 
 TEST(Commands, LinksAndFilesBecomeOperations) {

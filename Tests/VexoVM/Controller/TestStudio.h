@@ -22,6 +22,10 @@ struct TestStudio {
         store.save(state);
         studio = std::make_unique<VMStudioViewModel>(store, desktop);
     }
+    ~TestStudio() {
+        studio.reset();
+        Platform::blockingPool().waitForDone(); // what still runs writes into the folder
+    }
     VMStudioViewModel* operator->() const { return studio.get(); }
 
     QUuid id(int i = 0) const { return (*studio->machines)[i].id; }
