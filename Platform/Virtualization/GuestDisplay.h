@@ -36,8 +36,9 @@ public:
     void setClipboard(const QString& text);                            // the guest may paste it
     void requestSize(QSize pixels);
 
-private:
     struct Connection;
+
+private:
     std::shared_ptr<Connection> m;
 };
 

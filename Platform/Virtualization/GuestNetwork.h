@@ -1,12 +1,14 @@
 #pragma once
 #include <QCoroTask>
+#include <QMap>
 #include <QString>
+#include <functional>
 
 // The network that running machines share with this host, without privileges: 192.168.64.0/24, the host at .1. Each
-// machine has an address of its own there; machines don't see each other.
+// machine has an address of its own there; machines don't see each other. Used on the main thread.
 namespace Platform::GuestNetwork {
 
-// Addresses that running guests have taken, a block each with `name`, `ip_address`, `hw_address` and `lease`.
+// Addresses that running guests have taken, on bridges too: a block each with `ip_address`, `hw_address` and `lease`.
 QString leasesFile();
 
 struct Endpoint {
@@ -16,8 +18,32 @@ struct Endpoint {
 };
 
 // Where to connect from this host to reach a guest's port: ask it for every connection, also for those of ssh and
-// other programs. Any other address is its own answer. Such a connection is always accepted; one that ends without a
-// byte was refused by the guest.
+// other programs. Any other address is its own answer. A connection to a guest is always accepted; one that ends
+// without a byte was refused.
 QCoro::Task<Endpoint> reach(QString address, quint16 port);
+
+// A running machine's place in the network.
+class Member {
+public:
+    // Opens a port of this host that leads to the guest's; none for a machine that others reach directly.
+    using Forward = std::function<QCoro::Task<quint16>(QString address, quint16 port)>;
+
+    // A machine keeps its address from run to run unless another one has taken it.
+    Member(const QString& macAddress, const QString& earlierAddress, Forward forward);
+    ~Member();
+    Member(const Member&) = delete;
+    Member& operator=(const Member&) = delete;
+
+    const QString& offeredAddress() const { return m_offered; }
+    const QString& address() const { return m_address; } // empty until the guest uses one
+    void setAddress(const QString& address);
+
+private:
+    friend QCoro::Task<Endpoint> reach(QString, quint16);
+    static void writeLeases();
+    QString m_offered, m_address, m_macAddress;
+    Forward m_forward;
+    QMap<quint16, quint16> m_forwarded;
+};
 
 } // namespace Platform::GuestNetwork

@@ -37,9 +37,11 @@ struct MachineDisk {
 };
 
 struct NetworkCard {
-    QString macAddress; // empty, or no address of a single card: QEMU's own
+    QString macAddress; // of a single card, else it gets a common one
     QString bridge;     // one of HostBridges::available(); empty: the shared network of GuestNetwork
     bool operator==(const NetworkCard&) const = default;
+
+    QString usedMACAddress() const; // in lower case
 };
 
 struct SharedFolder {

@@ -36,24 +36,24 @@ private:
     static constexpr auto script = R"sh(
 set -e -o pipefail
 folder=$(mktemp -d "$2.XXXXXX"); cd "$folder"; trap 'rm -rf "$folder"' EXIT
-zcat "$1" | cpio -idm --quiet 'bin/*' 'sbin/*' 'lib64*' 'lib/ld*' 'lib/*-linux-gnu*' 'usr/lib/*-linux-gnu/lib*' \
+zcat "$1" | cpio -idm --quiet 'bin/*' 'sbin/*' 'usr/bin/*' 'lib64*' 'lib/ld*' 'lib/*-linux-gnu*' 'usr/lib/*-linux-gnu/lib*' \
     'lib/libselinux*' 'lib/modules/*/modules.*' '*/virtio*.ko' '*/failover.ko' '*/net_failover.ko' '*/drm/drm*.ko' \
     '*/fb_sys_fops.ko' '*/sys*.ko' '*/usb-common.ko' '*/usbcore.ko' '*/xhci-*.ko' '*/usb-storage.ko' '*/scsi_*.ko' \
     '*/sd_mod.ko' '*/t10-pi.ko' '*/crc*.ko' '*/hid.ko' '*/hid-generic.ko' '*/usbhid.ko' '*/e1000.ko'
 mkdir -p proc sys dev etc tmp run mnt
 cat >tiny-guest <<'END'
 #!/bin/sh
-export PATH=/sbin:/bin TERM=dumb
+export PATH=/sbin:/bin:/usr/bin TERM=dumb
 mount -t devtmpfs dev /dev; mount -t proc proc /proc; mount -t sysfs sys /sys
 for module in virtio_pci virtio_console virtio_net virtio-gpu virtio_balloon virtio-rng xhci-pci usbhid hid-generic \
     usb-storage sd_mod e1000; do modprobe -q $module; done
 console=/dev/$(sed 's/.*console=\([A-Za-z0-9]*\).*/\1/' /proc/cmdline)
-until [ -e $console ]; do sleep 0.1; done
+until [ -e $console ]; do :; done
 exec >$console 2>&1
 ip link set lo up
 if ip link set eth0 up; then udhcpc -i eth0 -n -q -s /tiny-guest-address; fi
 while true; do
-    printf 'HTTP/1.0 200 OK\r\n\r\nTiny guest at %s\n' "$(cat /address)" | busybox nc -l -p 80 >/dev/null
+    printf 'HTTP/1.0 200 OK\r\n\r\nTiny guest at %s\n' "$(cat /address)" | nc -l -p 80 >/dev/null
 done &
 echo "Ready at $(cat /address)"
 while true; do steal-ctty $console sh -i; done

@@ -1,0 +1,240 @@
+#include "Platform/Virtualization/GuestDisplay.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Tasks.h"
+#include <linux/input-event-codes.h>
+#include <mutex>
+#include <poll.h>
+#include <rfb/rfbclient.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <thread>
+
+namespace Platform {
+
+// The protocol's client waits inside its calls, so it has a thread of its own, which alone uses it.
+struct GuestDisplay::Connection : std::enable_shared_from_this<GuestDisplay::Connection> {
+    explicit Connection(int socket) : socket(socket) {}
+
+    GuestDisplay* owner = nullptr; // the main thread's
+    const int socket;              // the client closes it
+    const Descriptor wake{::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
+
+    std::mutex lock; // guards the next five
+    QImage picture;
+    QRegion damage;
+    bool announced = false;
+    bool ended = false;
+    std::vector<std::function<void(rfbClient*)>> orders;
+
+    QImage incoming; // the thread's
+    QRegion changed;
+
+    void order(std::function<void(rfbClient*)> work) {
+        const std::lock_guard guard(lock);
+        orders.push_back(std::move(work));
+        ::eventfd_write(wake.get(), 1);
+    }
+    // Calls the owner on the main thread, if it still exists.
+    void tell(std::function<void(GuestDisplay&)> news) {
+        onMainThread([self = shared_from_this(), news = std::move(news)] {
+            if (self->owner) news(*self->owner);
+        });
+    }
+    void run();
+    void serve(rfbClient* client);
+    void show();
+};
+
+static char connectionTag;
+static auto& connectionOf(rfbClient* client) {
+    return *static_cast<GuestDisplay::Connection*>(rfbClientGetClientData(client, &connectionTag));
+}
+
+void GuestDisplay::Connection::run() {
+    rfbEnableClientLogging = FALSE; // it writes on standard error
+    rfbClient* client = rfbGetClient(8, 3, 4);
+    rfbClientSetClientData(client, &connectionTag, this);
+    client->sock = socket;
+    client->listenSpecified = TRUE; // it is connected already
+    client->canHandleNewFBSize = TRUE;
+    client->appData.encodingsString = "raw"; // both ends share this host's memory
+    client->appData.useRemoteCursor = TRUE;
+    client->format.redShift = 16; // as QImage::Format_RGB32 has it
+    client->format.blueShift = 0;
+    client->MallocFrameBuffer = [](rfbClient* client) -> rfbBool {
+        auto& self = connectionOf(client);
+        self.incoming = QImage(client->width, client->height, QImage::Format_RGB32);
+        if (self.incoming.isNull()) return FALSE;
+        self.incoming.fill(Qt::black);
+        client->frameBuffer = self.incoming.bits();
+        self.changed = self.incoming.rect();
+        return TRUE;
+    };
+    client->GotFrameBufferUpdate = [](rfbClient* client, int x, int y, int width, int height) {
+        connectionOf(client).changed += QRect(x, y, width, height);
+    };
+    client->FinishedFrameBufferUpdate = [](rfbClient* client) { connectionOf(client).show(); };
+    client->GotCursorShape = [](rfbClient* client, int x, int y, int width, int height, int) {
+        QImage shape(width, height, QImage::Format_ARGB32);
+        const auto* colours = reinterpret_cast<const quint32*>(client->rcSource);
+        for (int i = 0; i < width * height; ++i)
+            shape.setPixel(i % width, i / width, client->rcMask[i] ? 0xff000000 | colours[i] : 0);
+        connectionOf(client).tell([shape, hotSpot = QPoint(x, y)](GuestDisplay& display) {
+            if (display.onCursor) display.onCursor(shape, hotSpot);
+        });
+    };
+    client->GotXCutText = [](rfbClient* client, const char* text, int length) {
+        connectionOf(client).tell([text = QString::fromUtf8(text, length)](GuestDisplay& display) {
+            if (display.onClipboard) display.onClipboard(text);
+        });
+    };
+    if (rfbInitClient(client, nullptr, nullptr)) { // which frees it when it fails
+        serve(client);
+        client->frameBuffer = nullptr;
+        rfbClientCleanup(client);
+    }
+    tell([](GuestDisplay& display) {
+        if (display.onClose) display.onClose();
+    });
+}
+
+void GuestDisplay::Connection::serve(rfbClient* client) {
+    while (true) {
+        std::vector<std::function<void(rfbClient*)>> now;
+        {
+            const std::lock_guard guard(lock);
+            if (ended) return;
+            now.swap(orders);
+        }
+        for (const auto& order : now) order(client);
+        pollfd ready[] = {{socket, POLLIN, 0}, {wake.get(), POLLIN, 0}};
+        if (client->buffered <= 0 && ::poll(ready, 2, -1) < 0) continue;
+        eventfd_t count;
+        if (ready[1].revents) ::eventfd_read(wake.get(), &count);
+        if ((client->buffered > 0 || ready[0].revents) && !HandleRFBServerMessage(client)) return;
+    }
+}
+
+void GuestDisplay::Connection::show() {
+    const std::lock_guard guard(lock);
+    if (picture.size() != incoming.size()) {
+        picture = incoming.copy();
+        tell([size = picture.size()](GuestDisplay& display) {
+            if (display.onResize) display.onResize(size);
+        });
+    } else {
+        for (const QRect& rect : changed)
+            for (int y = rect.top(); y <= rect.bottom(); ++y)
+                memcpy(picture.scanLine(y) + 4 * rect.left(), incoming.constScanLine(y) + 4 * rect.left(),
+                       4 * size_t(rect.width()));
+    }
+    damage += std::exchange(changed, {});
+    // A busy main thread finds one message with all that changed.
+    if (std::exchange(announced, true)) return;
+    tell([](GuestDisplay& display) {
+        QRegion region;
+        {
+            const std::lock_guard guard(display.m->lock);
+            region = std::exchange(display.m->damage, {});
+            display.m->announced = false;
+        }
+        if (display.onDamage) display.onDamage(region);
+    });
+}
+
+GuestDisplay::GuestDisplay(int socket) : m(std::make_shared<Connection>(socket)) {
+    m->owner = this;
+    std::thread([connection = m] { connection->run(); }).detach();
+}
+
+GuestDisplay::~GuestDisplay() {
+    m->owner = nullptr;
+    const std::lock_guard guard(m->lock);
+    m->ended = true;
+    ::eventfd_write(m->wake.get(), 1);
+}
+
+QSize GuestDisplay::size() const {
+    const std::lock_guard guard(m->lock);
+    return m->picture.size();
+}
+
+void GuestDisplay::draw(const std::function<void(const QImage&)>& painter) const {
+    const std::lock_guard guard(m->lock);
+    painter(m->picture);
+}
+
+QImage GuestDisplay::copy() const {
+    QImage copy;
+    draw([&](const QImage& picture) { copy = picture.copy(); });
+    return copy;
+}
+
+// QEMU numbers keys as the first PC keyboards did, later keys with the highest bit set.
+static int qemuKey(int code) {
+    if (code <= KEY_KPDOT || (code >= KEY_102ND && code <= KEY_F12)) return code;
+    static const std::map<int, int> later{{KEY_RO, 0x73},         {KEY_KATAKANAHIRAGANA, 0x70},
+                                          {KEY_HENKAN, 0x79},     {KEY_MUHENKAN, 0x7b},
+                                          {KEY_KPENTER, 0x9c},    {KEY_RIGHTCTRL, 0x9d},
+                                          {KEY_KPSLASH, 0xb5},    {KEY_SYSRQ, 0x54},
+                                          {KEY_RIGHTALT, 0xb8},   {KEY_HOME, 0xc7},
+                                          {KEY_UP, 0xc8},         {KEY_PAGEUP, 0xc9},
+                                          {KEY_LEFT, 0xcb},       {KEY_RIGHT, 0xcd},
+                                          {KEY_END, 0xcf},        {KEY_DOWN, 0xd0},
+                                          {KEY_PAGEDOWN, 0xd1},   {KEY_INSERT, 0xd2},
+                                          {KEY_DELETE, 0xd3},     {KEY_MUTE, 0xa0},
+                                          {KEY_VOLUMEDOWN, 0xae}, {KEY_VOLUMEUP, 0xb0},
+                                          {KEY_KPEQUAL, 0x59},    {KEY_PAUSE, 0xc6},
+                                          {KEY_KPCOMMA, 0x7e},    {KEY_HANGEUL, 0x72},
+                                          {KEY_HANJA, 0x71},      {KEY_YEN, 0x7d},
+                                          {KEY_LEFTMETA, 0xdb},   {KEY_RIGHTMETA, 0xdc},
+                                          {KEY_COMPOSE, 0xdd}};
+    const auto found = later.find(code);
+    return found == later.end() ? 0 : found->second;
+}
+
+void GuestDisplay::key(int code, bool pressed) {
+    if (const int number = qemuKey(code))
+        m->order([=](rfbClient* client) { SendExtendedKeyEvent(client, 0, uint32_t(number), pressed); });
+}
+
+static int buttonMask(Qt::MouseButtons buttons) {
+    return (buttons & Qt::LeftButton ? 1 : 0) | (buttons & Qt::MiddleButton ? 2 : 0) |
+           (buttons & Qt::RightButton ? 4 : 0);
+}
+
+void GuestDisplay::pointer(QPoint position, Qt::MouseButtons buttons) {
+    m->order([=](rfbClient* client) {
+        SendPointerEvent(client, std::clamp(position.x(), 0, client->width - 1),
+                         std::clamp(position.y(), 0, client->height - 1), buttonMask(buttons));
+    });
+}
+
+void GuestDisplay::scroll(QPoint position, Qt::MouseButtons buttons, int steps) {
+    m->order([=](rfbClient* client) {
+        const int held = buttonMask(buttons), wheel = steps > 0 ? 8 : 16;
+        for (int i = 0; i < std::min(std::abs(steps), 100); ++i) {
+            SendPointerEvent(client, position.x(), position.y(), held | wheel);
+            SendPointerEvent(client, position.x(), position.y(), held);
+        }
+    });
+}
+
+void GuestDisplay::setClipboard(const QString& text) {
+    m->order([bytes = text.toUtf8()](rfbClient* client) mutable {
+        SendClientCutText(client, bytes.data(), int(bytes.size()));
+    });
+}
+
+void GuestDisplay::requestSize(QSize pixels) {
+    // The library's own call waits for a list of screens, which QEMU sends only after a change.
+    QByteArray message;
+    QDataStream stream(&message, QIODevice::WriteOnly);
+    const auto width = quint16(std::clamp(pixels.width(), 1, 0xffff));
+    const auto height = quint16(std::clamp(pixels.height(), 1, 0xffff));
+    stream << quint8(rfbSetDesktopSize) << quint8(0) << width << height << quint8(1) << quint8(0); // one screen:
+    stream << quint32(0) << quint16(0) << quint16(0) << width << height << quint32(0);
+    m->order([message](rfbClient* client) { WriteToRFBServer(client, message.constData(), unsigned(message.size())); });
+}
+
+} // namespace Platform

@@ -1,0 +1,77 @@
+#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Tasks.h"
+#include <QDateTime>
+#include <QSet>
+
+namespace Platform::GuestNetwork {
+
+using namespace Qt::StringLiterals;
+
+// The network gives a guest with several cards' addresses up to fifteen more, all within the last byte.
+static constexpr uint firstOffered = 16, offeredCount = 224;
+
+static QList<Member*>& members() {
+    static QList<Member*> list;
+    return list;
+}
+
+QString leasesFile() { return Files::temporary() + u"/guest-leases"_s; }
+
+Member::Member(const QString& macAddress, const QString& earlierAddress, Forward forward)
+    : m_macAddress(macAddress)
+    , m_forward(std::move(forward)) {
+    QSet<QString> taken;
+    for (const Member* member : members()) taken << member->m_offered << member->m_address;
+    m_offered = earlierAddress;
+    const size_t start = qHash(macAddress, 0);
+    for (uint i = 0; i < offeredCount && (m_offered.isEmpty() || taken.contains(m_offered)); ++i)
+        m_offered = u"192.168.64.%1"_s.arg(firstOffered + (start + i) % offeredCount);
+    members().append(this);
+}
+
+Member::~Member() {
+    members().removeOne(this);
+    if (!m_address.isEmpty()) writeLeases();
+}
+
+void Member::setAddress(const QString& address) {
+    m_address = address;
+    writeLeases();
+}
+
+void Member::writeLeases() {
+    QString text;
+    const QString expiry = QString::number(QDateTime::currentSecsSinceEpoch() + 86400, 16);
+    for (const Member* member : members())
+        if (!member->m_address.isEmpty())
+            text += u"{\n\tip_address=%1\n\thw_address=1,%2\n\tlease=0x%3\n}\n"_s.arg(member->m_address,
+                                                                                      member->m_macAddress, expiry);
+    static SerialQueue writer(u"guest leases"_s); // in order, and off the main thread
+    writer.async([text] {
+        try {
+            Files::replace(leasesFile(), text.toUtf8());
+        } catch (const Error& error) {
+            qWarning("Guests' addresses could not be written: %s", error.what());
+        }
+    });
+}
+
+QCoro::Task<Endpoint> reach(QString address, quint16 port) {
+    const auto find = [](const QString& address) -> Member* {
+        for (Member* member : members())
+            if (member->m_forward && member->m_address == address) return member;
+        return nullptr;
+    };
+    Member* member = find(address);
+    if (!member) co_return Endpoint{address, port};
+    quint16 local = member->m_forwarded.value(port);
+    if (!local) {
+        local = co_await member->m_forward(address, port);
+        member = find(address); // it may have ended meanwhile
+        if (member) member->m_forwarded.insert(port, local);
+    }
+    co_return Endpoint{u"127.0.0.1"_s, local};
+}
+
+} // namespace Platform::GuestNetwork

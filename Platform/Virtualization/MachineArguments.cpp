@@ -1,0 +1,174 @@
+#include "Platform/Virtualization/MachineArguments.h"
+#include "Platform/Virtualization/Firmware.h"
+#include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QUrl>
+
+namespace Platform {
+
+using namespace Qt::StringLiterals;
+
+// Every device keeps its place whatever else a machine has: guests name their network cards and disks after it.
+namespace Slot {
+enum { display = 1, network, usb, entropy, balloon, ports, audio, sockets, share, firstDisk = 0x10, disks = 15 };
+}
+
+void MachineArguments::back(const char* option, const QJsonObject& value) {
+    back(option, QString::fromUtf8(QJsonDocument(value).toJson(QJsonDocument::Compact)));
+}
+
+MachineArguments::MachineArguments(const MachineConfiguration& configuration, const Surroundings& surroundings) {
+    m_hardware << u"-nodefaults"_s << u"-no-user-config"_s;
+    back("-display", u"none"_s);
+    back("-vnc", u"none"_s); // for connections that are handed over
+    m_backing << u"-S"_s;    // what is added before the first instruction belongs to the machine
+    processor(configuration);
+    boot(configuration);
+    m_hardware << u"-uuid"_s << configuration.identifier.toString(QUuid::WithoutBraces);
+
+    back("-chardev", u"socket,id=monitor,fd=%1"_s.arg(surroundings.monitor));
+    back("-mon", u"chardev=monitor,mode=control"_s);
+
+    device(u"qemu-xhci,id=usb,p2=8,p3=8,addr=%1"_s.arg(Slot::usb));
+    device(u"virtio-rng-pci,addr=%1"_s.arg(Slot::entropy));
+    device(u"virtio-balloon-pci,id=balloon,deflate-on-oom=on,free-page-reporting=on,addr=%1"_s.arg(Slot::balloon));
+    device(u"virtio-serial-pci,id=ports,addr=%1"_s.arg(Slot::ports));
+    if (configuration.serialConsole) {
+        back("-chardev", u"stdio,id=console,signal=off"_s);
+        device(u"virtconsole,chardev=console"_s);
+    }
+    if (configuration.display) {
+        const bool arm = configuration.architecture == GuestArchitecture::aarch64;
+        device(u"%1,id=display,xres=%2,yres=%3,addr=%4"_s.arg(arm ? u"virtio-gpu-pci"_s : u"virtio-vga"_s)
+                   .arg(configuration.display->width())
+                   .arg(configuration.display->height())
+                   .arg(Slot::display));
+        device(u"usb-kbd,bus=usb.0"_s);
+        device(u"usb-tablet,bus=usb.0"_s);
+    }
+    if (configuration.network) network(*configuration.network, surroundings);
+    if (configuration.audio) {
+        back("-audiodev", u"alsa,id=audio"_s); // without a sound card QEMU plays into the void
+        device(u"ich9-intel-hda,addr=%1"_s.arg(Slot::audio));
+        device(u"hda-duplex,audiodev=audio"_s);
+    }
+    if (surroundings.socketDevice >= 0) // its number changes with every run, and the guest expects that
+        back("-device", u"vhost-vsock-pci,guest-cid=%1,vhostfd=%2,addr=%3"_s.arg(surroundings.socketCID)
+                            .arg(surroundings.socketDevice)
+                            .arg(Slot::sockets));
+    if (configuration.share)
+        device(u"pcie-root-port,id=%1,chassis=1,addr=%2"_s.arg(QLatin1StringView(shareSlot)).arg(Slot::share));
+    for (qsizetype i = 0; i < configuration.disks.size(); ++i) disk(configuration.disks[i], i);
+}
+
+void MachineArguments::processor(const MachineConfiguration& configuration) {
+    const bool arm = configuration.architecture == GuestArchitecture::aarch64;
+    const bool accelerated = MachineLimits::isAccelerated(configuration.architecture);
+    m_program = arm ? u"/usr/bin/qemu-system-aarch64"_s : u"/usr/bin/qemu-system-x86_64"_s;
+    // A fixed version: a saved memory outlives an update of QEMU.
+    m_machine = arm ? u"virt-7.2,gic-version=3"_s : u"pc-q35-7.2"_s;
+    QString model = accelerated ? u"host"_s : arm ? u"cortex-a76"_s : u"max"_s;
+    if (arm && !accelerated && configuration.nestedVirtualization) m_machine += u",virtualization=on"_s;
+    if (!arm && !configuration.nestedVirtualization) model += u",-vmx,-svm"_s;
+    m_machine += accelerated ? u",accel=kvm"_s : u",accel=tcg"_s;
+
+    m_hardware << u"-cpu"_s << model << u"-smp"_s << QString::number(configuration.processors) << u"-m"_s
+               << u"%1M"_s.arg(configuration.memory >> 20);
+    if (configuration.share) { // another process reads and writes there
+        m_hardware << u"-object"_s
+                   << u"memory-backend-memfd,id=memory,share=on,size=%1M"_s.arg(configuration.memory >> 20);
+        m_machine += u",memory-backend=memory"_s;
+    }
+}
+
+void MachineArguments::boot(const MachineConfiguration& configuration) {
+    if (const auto& kernel = configuration.kernel) {
+        back("-kernel", kernel->path);
+        if (!kernel->initialRAMDisk.isEmpty()) back("-initrd", kernel->initialRAMDisk);
+        back("-append", kernel->commandLine);
+    } else {
+        const auto flash = [this](const QString& name, const QString& path, bool readOnly) {
+            const QJsonObject file{{u"driver"_s, u"file"_s}, {u"filename"_s, path}};
+            back("-blockdev",
+                 {{u"driver"_s, u"raw"_s}, {u"node-name"_s, name}, {u"read-only"_s, readOnly}, {u"file"_s, file}});
+        };
+        flash(u"firmware"_s, Firmware::code(configuration.architecture), true);
+        flash(u"variables"_s, configuration.firmwareVariables, false);
+        m_machine += u",pflash0=firmware,pflash1=variables"_s;
+    }
+    m_hardware << u"-machine"_s << m_machine;
+}
+
+void MachineArguments::network(const NetworkCard& card, const Surroundings& surroundings) {
+    if (card.bridge.isEmpty())
+        back("-netdev",
+             u"user,id=network,net=192.168.64.0/24,host=192.168.64.1,dhcpstart=%1"_s.arg(surroundings.guestAddress));
+    else
+        back("-netdev", u"bridge,id=network,br=%1"_s.arg(card.bridge));
+    device(u"virtio-net-pci,id=card,netdev=network,romfile=,addr=%1,mac=%2"_s.arg(Slot::network)
+               .arg(card.usedMACAddress()));
+    back("-object",
+         u"filter-dump,id=watch,netdev=network,queue=all,maxlen=600,file=/dev/fd/%1"_s.arg(surroundings.addressWatch));
+}
+
+QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& name) {
+    QJsonObject storage;
+    if (disk.isRemote()) {
+        const QUrl url(disk.source);
+        const QJsonObject server{
+            {u"type"_s, u"inet"_s}, {u"host"_s, url.host()}, {u"port"_s, QString::number(url.port(10809))}};
+        storage = {{u"driver"_s, u"nbd"_s},
+                   {u"server"_s, server},
+                   {u"export"_s, url.path().mid(1)},
+                   {u"open-timeout"_s, 15},
+                   {u"reconnect-delay"_s, 15}};
+        if (url.scheme().compare(u"nbds"_s, Qt::CaseInsensitive) == 0) {
+            storage.insert(u"tls-creds"_s, u"authorities"_s);
+            storage.insert(u"tls-hostname"_s, url.host());
+        }
+    } else {
+        storage = {{u"driver"_s, u"file"_s}, {u"filename"_s, disk.source}};
+    }
+    const QJsonObject cache{{u"no-flush"_s, disk.caching == MachineDisk::Caching::unsafe}};
+    storage.insert(u"discard"_s, u"unmap"_s);
+    storage.insert(u"cache"_s, cache);
+    storage.insert(u"read-only"_s, disk.readOnly);
+    return {
+        {u"driver"_s, u"raw"_s},    {u"node-name"_s, name}, {u"read-only"_s, disk.readOnly},
+        {u"discard"_s, u"unmap"_s}, {u"cache"_s, cache},    {u"detect-zeroes"_s, disk.readOnly ? u"off"_s : u"unmap"_s},
+        {u"file"_s, storage}};
+}
+
+bool MachineArguments::isOptical(const MachineDisk& disk) {
+    QFile image(disk.source);
+    return disk.readOnly && image.open(QFile::ReadOnly) && image.seek(32769) && image.read(5) == "CD001";
+}
+
+void MachineArguments::disk(const MachineDisk& disk, qsizetype index) {
+    const QString name = u"disk%1"_s.arg(index);
+    const QString place = u"0x%1.%2"_s.arg(Slot::firstDisk + index % Slot::disks, 0, 16).arg(index / Slot::disks);
+    if (disk.isRemote()) {
+        device(u"pcie-root-port,id=%1,chassis=%2,multifunction=on,addr=%3"_s.arg(remoteSlot(index))
+                   .arg(index + 2)
+                   .arg(place));
+        return;
+    }
+    back("-blockdev", blockNode(disk, name));
+    const QString common = u",drive=%1,bootindex=%2"_s.arg(name).arg(index);
+    const QString cache =
+        disk.caching == MachineDisk::Caching::writeThrough ? u",write-cache=off"_s : u",write-cache=on"_s;
+    if (disk.bus == MachineDisk::Bus::usb && isOptical(disk)) {
+        device(u"usb-bot,id=bot%1,bus=usb.0"_s.arg(index));
+        device(u"scsi-cd,bus=bot%1.0%2"_s.arg(index).arg(common));
+    } else if (disk.bus == MachineDisk::Bus::usb) {
+        device(u"usb-storage,bus=usb.0"_s + common + cache);
+    } else if (disk.bus == MachineDisk::Bus::nvme) {
+        device(u"nvme,serial=%1,multifunction=on,addr=%2"_s.arg(name, place) + common + cache);
+    } else {
+        device(u"virtio-blk-pci,multifunction=on,addr="_s + place + common + cache);
+    }
+}
+
+} // namespace Platform

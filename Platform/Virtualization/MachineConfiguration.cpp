@@ -1,0 +1,91 @@
+#include "Platform/Virtualization/MachineConfiguration.h"
+#include "Platform/Foundation/Descriptor.h"
+#include <QDir>
+#include <QFile>
+#include <QRegularExpression>
+#include <QThread>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace Platform {
+
+using namespace Qt::StringLiterals;
+
+static QByteArray contents(const QString& path) {
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+QString NetworkCard::usedMACAddress() const {
+    // The lowest bit of the first byte marks a group of cards.
+    static const QRegularExpression single(u"^[0-9a-f][02468ace](:[0-9a-f]{2}){5}$"_s);
+    const QString mac = macAddress.trimmed().toLower();
+    return single.match(mac).hasMatch() ? mac : u"52:54:00:12:34:56"_s;
+}
+
+namespace MachineLimits {
+
+int maximumProcessors() { return QThread::idealThreadCount(); }
+
+qint64 maximumMemory() { return qint64(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE); }
+
+bool isAccelerated(GuestArchitecture architecture) {
+#if defined(__aarch64__)
+    if (architecture != GuestArchitecture::aarch64) return false;
+#elif defined(__x86_64__)
+    if (architecture != GuestArchitecture::x86_64) return false;
+    // Inside some hosted machines /dev/kvm opens, yet has no processor support to build on and runs no usual guest.
+    static const bool capable = [] {
+        const QByteArray processor = contents(u"/proc/cpuinfo"_s);
+        return processor.contains(" vmx ") || processor.contains(" svm ");
+    }();
+    if (!capable) return false;
+#else
+    return false;
+#endif
+    return bool(Descriptor(::open("/dev/kvm", O_RDWR | O_CLOEXEC)));
+}
+
+bool supportsNestedVirtualization(GuestArchitecture architecture) {
+    if (!isAccelerated(architecture)) return true; // an emulated processor has it
+    for (const auto& module : {u"kvm_intel"_s, u"kvm_amd"_s}) {
+        const QByteArray nested = contents(u"/sys/module/%1/parameters/nested"_s.arg(module)).trimmed();
+        if (nested == "1" || nested == "Y") return true;
+    }
+    return false;
+}
+
+} // namespace MachineLimits
+
+namespace HostBridges {
+
+// The rules of QEMU's bridge helper, the last fitting one decides.
+static void readRules(const QString& path, const QString& bridge, bool& allowed) {
+    for (const QByteArray& line : contents(path).split('\n')) {
+        const QStringList words = QString::fromUtf8(line).simplified().split(u' ');
+        if (words.size() < 2 || words[0].startsWith(u'#')) continue;
+        if (words[0] == "include"_L1) readRules(words[1], bridge, allowed);
+        if (words[1] != bridge && words[1] != "all"_L1) continue;
+        if (words[0] == "allow"_L1) allowed = true;
+        if (words[0] == "deny"_L1) allowed = false;
+    }
+}
+
+QStringList available() {
+    struct stat helper {};
+    if (::stat("/usr/lib/qemu/qemu-bridge-helper", &helper) != 0) return {};
+    if (::geteuid() != 0 && !(helper.st_uid == 0 && (helper.st_mode & S_ISUID))) return {};
+    QStringList found;
+    for (const QString& name : QDir(u"/sys/class/net"_s).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name)) {
+        bool allowed = false;
+        if (!QFile::exists(u"/sys/class/net/%1/bridge"_s.arg(name))) continue;
+        readRules(u"/etc/qemu/bridge.conf"_s, name, allowed);
+        if (allowed) found.append(name);
+    }
+    return found;
+}
+
+} // namespace HostBridges
+
+} // namespace Platform

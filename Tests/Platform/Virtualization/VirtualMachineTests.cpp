@@ -1,0 +1,184 @@
+#include "Platform/Virtualization/GuestDisplay.h"
+#include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/VirtualMachine.h"
+#include "Tests/Platform/Virtualization/GuestConsole.h"
+#include "Tests/Support/TinyGuest.h"
+#include <QTcpSocket>
+#include <QTemporaryDir>
+#include <linux/input-event-codes.h>
+
+using namespace Platform;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+MachineConfiguration tinyMachine(const GuestConsole& console, const QString& macAddress) {
+    const TinyGuest& guest = TinyGuest::arm64();
+    MachineConfiguration machine;
+    machine.identifier = QUuid::createUuid();
+    machine.memory = 512 << 20;
+    machine.kernel = LinuxKernel{guest.kernel, guest.initialRAMDisk, guest.commandLine};
+    machine.network = NetworkCard{macAddress, {}};
+    machine.serialConsole = console.line();
+    return machine;
+}
+
+// Two guests that run side by side and serve all tests which leave them running.
+struct RunningMachines : testing::Test {
+    struct Guest {
+        GuestConsole console;
+        std::unique_ptr<VirtualMachine> machine;
+    };
+    static inline std::unique_ptr<Guest> first, second;
+
+    static void SetUpTestSuite() {
+        first = std::make_unique<Guest>();
+        second = std::make_unique<Guest>();
+        auto one = tinyMachine(first->console, u"52:54:00:aa:00:01"_s);
+        one.display = QSize(800, 600);
+        one.clipboard = true;
+        first->machine = std::make_unique<VirtualMachine>(one);
+        second->machine = std::make_unique<VirtualMachine>(tinyMachine(second->console, u"52:54:00:aa:00:02"_s));
+        for (Guest* guest : {first.get(), second.get()}) ASSERT_EQ(failureOf(guest->machine->start()), QString());
+        for (Guest* guest : {first.get(), second.get()}) ASSERT_TRUE(guest->console.shows("Ready at"));
+    }
+    static void TearDownTestSuite() {
+        first.reset();
+        second.reset();
+    }
+};
+
+QByteArray page(const QString& address) {
+    const auto endpoint = QCoro::waitFor(GuestNetwork::reach(address, 80));
+    QTcpSocket socket;
+    socket.connectToHost(endpoint.host, endpoint.port);
+    socket.write("GET / HTTP/1.0\r\n\r\n");
+    waitUntil([&] { return socket.state() == QAbstractSocket::UnconnectedState; }, 10);
+    return socket.readAll();
+}
+
+} // namespace
+
+TEST_F(RunningMachines, answerTypedLines) {
+    EXPECT_EQ(first->console.run("echo $((6 * 7))"), "42");
+    EXPECT_EQ(first->console.run("cat /sys/class/virtio-ports/vport*/name"), "com.redhat.spice.0");
+}
+
+TEST_F(RunningMachines, areReachedByTheirOwnAddresses) {
+    QString leases;
+    waitUntil(
+        [&] {
+            QFile file(GuestNetwork::leasesFile());
+            if (file.open(QFile::ReadOnly)) leases = QString::fromUtf8(file.readAll());
+            return leases.count(u'{') == 2;
+        },
+        5);
+    QStringList addresses;
+    for (const auto& guest : {first.get(), second.get()}) {
+        const QString address = QString::fromUtf8(guest->console.run("cat /address"));
+        EXPECT_TRUE(leases.contains(
+            u"ip_address=%1\n\thw_address=1,%2\n"_s.arg(address, guest->machine->configuration().network->macAddress)))
+            << leases.toStdString();
+        EXPECT_TRUE(page(address).endsWith("Tiny guest at " + address.toUtf8() + "\n"));
+        addresses << address;
+    }
+    EXPECT_NE(addresses[0], addresses[1]);
+    const auto elsewhere = QCoro::waitFor(GuestNetwork::reach(u"192.168.64.250"_s, 80));
+    EXPECT_EQ(elsewhere, (GuestNetwork::Endpoint{u"192.168.64.250"_s, 80}));
+}
+
+TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
+    const auto display = QCoro::waitFor(first->machine->openDisplay());
+    EXPECT_TRUE(waitUntil([&] { return display->size() == QSize(800, 600); }, 5));
+    QRegion damage;
+    display->onDamage = [&](const QRegion& region) { damage += region; };
+    first->console.run("printf '\\033[2J\\033[H\\033[47m\\033[J' >/dev/tty1"); // a light screen
+    const auto colour = [&](QPoint place) { return QColor(display->copy().pixel(place)).lightness(); };
+    EXPECT_TRUE(waitUntil([&] { return colour({790, 590}) > 100; }, 5));
+    EXPECT_TRUE(damage.contains(QPoint(790, 590)));
+
+    first->console.type("(echo lis''tening; read typed; echo \"typed $typed\") </dev/tty1");
+    ASSERT_TRUE(first->console.shows("listening"));
+    for (const int code : {KEY_LEFTSHIFT, KEY_V, KEY_M, KEY_KPENTER}) display->key(code, true);
+    for (const int code : {KEY_LEFTSHIFT, KEY_V, KEY_M, KEY_KPENTER}) display->key(code, false);
+    EXPECT_TRUE(first->console.shows("typed VM", 5));
+    first->console.type("head -c 3 /dev/input/mouse0 >/dev/null && echo mo''ved");
+    int x = 0;
+    EXPECT_TRUE(waitUntil(
+        [&] {
+            display->pointer({x = (x + 10) % 800, 300}, Qt::NoButton);
+            return first->console.text.contains("moved");
+        },
+        5));
+
+    EXPECT_EQ(failureOf(first->machine->resizeDisplay({1024, 768})), QString());
+    EXPECT_EQ(first->console.run("cd /sys/class/drm/card0-Virtual-1; echo detect >status; head -n 1 modes"), "1024x768");
+    display->copy().save(u"/tmp/virt-x/screen.png"_s);
+}
+
+TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
+    QTemporaryFile image;
+    ASSERT_TRUE(image.open());
+    image.write("a stick's first words");
+    image.resize(1 << 20);
+    image.flush();
+    const QString name = QCoro::waitFor(first->machine->attachImage(image.fileName()));
+    EXPECT_EQ(first->console.run("until [ -e /dev/sda ]; do :; done; head -c 21 /dev/sda"), "a stick's first words");
+    EXPECT_EQ(failureOf(first->machine->detachImage(name)), QString());
+    EXPECT_EQ(first->console.run("sleep 1; ls /dev/sda 2>/dev/null"), "");
+    EXPECT_NE(failureOf(first->machine->attachImage(u"/nowhere"_s)), QString());
+
+    EXPECT_EQ(failureOf(first->machine->setMemoryTarget(256 << 20)), QString());
+    EXPECT_TRUE(waitUntil(
+        [&] {
+            return first->console.run("sed -n 's/MemFree: *\\([0-9]*\\) kB/\\1/p' /proc/meminfo").toInt() < 200 << 10;
+        },
+        10));
+}
+
+TEST(SavedMachine, goesOnWhereItWas) {
+    QTemporaryDir folder;
+    const QString state = folder.filePath(u"memory"_s);
+    GuestConsole console;
+    MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:03"_s);
+    configuration.clipboard = true;
+    QByteArray address;
+    int count = 0;
+    {
+        VirtualMachine machine(configuration);
+        ASSERT_EQ(failureOf(machine.start()), QString());
+        ASSERT_TRUE(console.shows("Ready at"));
+        address = console.run("cat /address");
+        console.run("(i=0; while true; do i=$((i + 1)); echo $i >/tmp/count; sleep 0; done) & true");
+
+        EXPECT_NE(failureOf(machine.saveState(u"/dev/full/memory"_s)), QString());
+        EXPECT_EQ(machine.state(), VirtualMachine::State::running);
+
+        count = console.run("sleep 1; cat /tmp/count").toInt();
+        EXPECT_GT(count, 5);
+        ASSERT_EQ(failureOf(machine.saveState(state)).toStdString(), "");
+        EXPECT_EQ(machine.state(), VirtualMachine::State::paused);
+        EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList{u"memory"_s});
+        ASSERT_EQ(failureOf(machine.stop()), QString());
+    }
+    {
+        auto other = configuration;
+        other.memory *= 2;
+        VirtualMachine machine(other);
+        EXPECT_EQ(failureOf(machine.restoreState(state)), u"The saved memory belongs to other hardware."_s);
+        EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
+    }
+    VirtualMachine machine(configuration);
+    ASSERT_EQ(failureOf(machine.restoreState(state)), QString());
+    EXPECT_EQ(machine.state(), VirtualMachine::State::paused);
+    ASSERT_EQ(failureOf(machine.resume()), QString());
+    const int later = console.run("cat /tmp/count").toInt();
+    EXPECT_GE(later, count);
+    EXPECT_GT(console.run("sleep 1; cat /tmp/count").toInt(), later);
+    EXPECT_TRUE(page(QString::fromUtf8(address)).endsWith("Tiny guest at " + address + "\n"));
+    std::optional<QString> error = u"not stopped"_s;
+    machine.onStop = [&](std::optional<QString> reason) { error = reason; };
+    console.type("poweroff -f");
+    EXPECT_TRUE(waitUntil([&] { return !error; }, 10));
+    EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
+}
