@@ -59,7 +59,8 @@ public:
     // Await it on the main thread; elsewhere result() waits. All output of the child was handled before it is there.
     QFuture<Exit> exit() const;
 
-    // Asks the child and all of its group to end, and kills what is left after the grace. Returns at once.
+    // Asks the child and all of its group to end. Kills what is left of them once the child has ended or the grace is
+    // over. Returns at once.
     void stop(std::chrono::milliseconds grace = std::chrono::seconds(3));
 
     // Sends a signal to the child alone; false once it has ended.

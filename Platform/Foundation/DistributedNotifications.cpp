@@ -87,10 +87,11 @@ void send(const QByteArray& message) {
 } // namespace
 
 void post(const QString& name, const QString& object) {
-    static SerialQueue queue(QStringLiteral("distributed notifications"));
+    static auto* queue = new SerialQueue(QStringLiteral("distributed notifications"));
+    static const auto atEnd = qScopeGuard([] { queue->sync([] {}); }); // what was posted last is sent too
     const QByteArray message = name.toUtf8() + '\0' + object.toUtf8();
     Q_ASSERT(message.size() <= maximumSize);
-    queue.async([message] {
+    queue->async([message] {
         try {
             send(message);
         } catch (const std::exception& error) {

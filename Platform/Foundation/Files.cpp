@@ -5,6 +5,7 @@
 #include <QStandardPaths>
 #include <QTemporaryDir>
 #include <fcntl.h>
+#include <sys/file.h>
 
 namespace Platform::Files {
 
@@ -16,9 +17,31 @@ QString resources() {
     return QDir::cleanPath(QCoreApplication::applicationDirPath() + QStringLiteral("/../share/VexoVM"));
 }
 
+namespace {
+
+Descriptor lockedFolder(const QString& path) {
+    Descriptor folder(::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    return ::flock(folder.get(), LOCK_EX | LOCK_NB) == 0 ? std::move(folder) : Descriptor();
+}
+
+// Whole disk images may lie in the folder of a process that was killed.
+void removeAbandonedFolders(const QString& pattern) {
+    const QDir place(QDir::tempPath(), pattern, QDir::NoSort, QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot);
+    const QDateTime minuteAgo = QDateTime::currentDateTimeUtc().addSecs(-60); // a newer one may be about to be locked
+    for (const QFileInfo& folder : place.entryInfoList())
+        if (folder.ownerId() == ::getuid() && folder.lastModified() < minuteAgo && lockedFolder(folder.filePath()))
+            QDir(folder.filePath()).removeRecursively();
+}
+
+} // namespace
+
 QString temporary() {
     static const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/vexovm-XXXXXX"));
     if (!folder.isValid()) throw Error(QDir::tempPath(), folder.errorString());
+    static const Descriptor inUse = [] {
+        removeAbandonedFolders(QStringLiteral("vexovm-??????"));
+        return lockedFolder(folder.path());
+    }();
     return folder.path();
 }
 

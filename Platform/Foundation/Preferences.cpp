@@ -86,12 +86,14 @@ private:
     mutable std::shared_mutex m_mutex;
     QJsonObject m_values;
     QSet<QString> m_unsaved;
-    SerialQueue m_writer{QStringLiteral("preferences")}; // last: it ends after the last change is written
+    SerialQueue m_writer{QStringLiteral("preferences")};
 };
 
+// Other threads may read while the process ends: the store outlives them, and only its last changes are awaited.
 Store& store() {
-    static Store store;
-    return store;
+    static auto* store = new Store;
+    static const auto atEnd = qScopeGuard([] { store->flush(); });
+    return *store;
 }
 
 } // namespace

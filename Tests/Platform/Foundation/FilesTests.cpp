@@ -1,0 +1,76 @@
+#include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
+#include <csignal>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+using namespace Platform;
+
+namespace {
+
+// Started with this variable the program plays another run of the application, and waits to be killed.
+const char* const otherRun = "VEXO_TEST_OTHER_RUN";
+[[maybe_unused]] const bool played = [] {
+    if (!qEnvironmentVariableIsSet(otherRun)) return false;
+    Files::replace(Files::temporary() + QStringLiteral("/image"), "big");
+    [[maybe_unused]] const auto written = ::write(1, ".", 1);
+    for (;;) ::pause();
+}();
+
+struct OtherRun {
+    std::atomic<bool> ready = false;
+    ChildProcess process{{.program = QCoreApplication::applicationFilePath(),
+                          .environment = {{QString::fromLatin1(otherRun), QStringLiteral("1")}},
+                          .output = {.handler = [this](const QByteArray&) { ready = true; }}}};
+    OtherRun() {
+        while (!ready && process.isRunning()) QThread::msleep(1);
+    }
+    ~OtherRun() {
+        process.signal(SIGKILL);
+        process.exit().waitForFinished();
+    }
+};
+
+TEST(Files, TemporaryFoldersOfTheDeadAreRemoved) {
+    const QTemporaryDir place;
+    qputenv("TMPDIR", place.path().toLocal8Bit());
+    const auto age = [&] { // nothing young is touched
+        for (const QFileInfo& folder : QDir(place.path()).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+            const timespec longAgo[2]{};
+            ::utimensat(AT_FDCWD, QFile::encodeName(folder.filePath()).constData(), longAgo, 0);
+        }
+        return QDir(place.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    };
+    { const OtherRun killed; }
+    const QStringList abandoned = age();
+    EXPECT_EQ(abandoned.size(), 1);
+    const OtherRun living;
+    const QStringList left = age();
+    EXPECT_EQ(left.size(), 1);
+    EXPECT_NE(left, abandoned);
+    const OtherRun another;
+    EXPECT_EQ(age().size(), 2);
+    qunsetenv("TMPDIR");
+}
+
+TEST(Files, ReplacementsKeepTheirPermissionsAndNamesStayInTheirFolder) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(QStringLiteral("secret")), other = folder.filePath(QStringLiteral("new"));
+    Files::replace(path, "old", Files::privateFile);
+    Files::replace(path, "one", Files::privateFile);
+    struct stat status {};
+    ASSERT_EQ(::stat(QFile::encodeName(path).constData(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+    Files::replace(other, "two");
+    Files::moveOver(other, path);
+    EXPECT_EQ(Files::read(path), "two");
+    EXPECT_THROW(Files::moveOver(other, path), Files::Error);
+    EXPECT_THROW(Files::replace(folder.filePath(QStringLiteral("no/folder")), "x"), Files::Error);
+    for (const char* name : {"", ".", "..", "a/b", "/etc/passwd"})
+        EXPECT_THROW(Files::child(folder.path(), QString::fromLatin1(name)), Files::Error) << name;
+    EXPECT_EQ(Files::child(QStringLiteral("/a"), QStringLiteral("..b")), QStringLiteral("/a/..b"));
+}
+
+} // namespace
