@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Error.h"
 #include <QCoroFuture>
 #include <QCoroTask>
+#include <QPromise>
 #include <QThreadPool>
 #include <QtConcurrent>
 #include <coroutine>
@@ -20,9 +21,26 @@ QThreadPool& blockingPool();
 // GCC 12 destroys what a lambda captured by value twice when the lambda stands inside the co_await expression. So pass
 // the values as arguments, or name the future first: `auto read = inBackground([=] { … }); co_await read;`
 template<class F, class... Args> auto inBackground(F work, Args... args) {
-    return QtConcurrent::run(&blockingPool(), [work = std::move(work), ... args = std::move(args)]() mutable {
-        return std::invoke(work, std::move(args)...);
-    });
+    using Result = std::invoke_result_t<F&, Args...>;
+    // QtConcurrent::run would hand on any exception but its own as a QUnhandledException.
+    QPromise<Result> promise;
+    promise.start();
+    QFuture<Result> future = promise.future();
+    auto run = [promise = std::move(promise), work = std::move(work), ... args = std::move(args)]() mutable {
+        try {
+            auto own = std::move(work); // what it holds is free again by the time the result is there
+            if constexpr (std::is_void_v<Result>)
+                std::invoke(own, std::move(args)...);
+            else
+                promise.addResult(std::invoke(own, std::move(args)...));
+        } catch (...) {
+            promise.setException(std::current_exception());
+        }
+        promise.finish();
+    };
+    // The pool takes only what can be copied.
+    blockingPool().start([run = std::make_shared<decltype(run)>(std::move(run))] { (*run)(); });
+    return future;
 }
 
 // Runs `work` on the main thread, in a later turn of its event loop.
