@@ -6,6 +6,7 @@
 #include <QTemporaryDir>
 #include <benchmark/benchmark.h>
 #include <csignal>
+#include <malloc.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -192,30 +193,30 @@ void Connect(benchmark::State& state) {
 }
 BENCHMARK(Connect)->DenseRange(direct, socat)->UseRealTime()->Iterations(300)->Unit(benchmark::kMicrosecond);
 
-qint64 residentKB() {
-    QFile file(u"/proc/self/statm"_s);
-    file.open(QIODevice::ReadOnly);
-    return file.readAll().split(' ').value(1).toLongLong() * 4;
+// What the relay holds; the guest's threads, which live here too, take none of it.
+double heapKB() {
+    const struct mallinfo2 info = ::mallinfo2();
+    return double(info.uordblks + info.hblkhd) / 1024;
 }
 
 void Memory(benchmark::State& state) {
     const Way way{relay};
     const Descriptor first = way.open('r');
+    const std::vector<char> bytes(1 << 20);
     for (auto _ : state) {
-        const qint64 before = residentKB();
+        const double before = heapKB();
         std::vector<Descriptor> idle;
         for (int i = 0; i < 1000; ++i) idle.push_back(connectTo(way.port));
         eventually([&] { return way.ours->activeConnections() == 1001; });
-        const qint64 withIdle = residentKB();
+        const double withIdle = heapKB();
         const Descriptor stalled = way.open('s');
-        const std::vector<char> bytes(1 << 20);
         qint64 sent = 0;
         for (int i = 0; i < 1000; ++i) {
             sent += std::max<ssize_t>(::send(stalled.get(), bytes.data(), bytes.size(), MSG_DONTWAIT), 0);
             QThread::msleep(1);
         }
-        state.counters["idle1000KB"] = double(withIdle - before);
-        state.counters["stalledKB"] = double(residentKB() - withIdle);
+        state.counters["idle1000KB"] = withIdle - before;
+        state.counters["stalledKB"] = heapKB() - withIdle;
         state.counters["acceptedKB"] = double(sent) / 1024;
     }
 }

@@ -119,6 +119,11 @@ TEST(Records, NestedRecordsNeedTheirKeys) {
         EXPECT_THROW(Json::read<VMPortForwardRule>(QByteArray(rule).replace("80", port)), Json::Error) << port;
 }
 
+TEST(Records, ASharedFolderIsNamedAfterItsLastPart) {
+    for (const QString& path : {u"/home/u/My Projects"_s, u"/home/u/My Projects/"_s})
+        EXPECT_EQ(VMSharedFolder{.hostPath = path}.folderName(), u"My Projects"_s);
+}
+
 TEST(Records, DatesOutsideTheCalendarDontSpoilTheFile) {
     VMStackSpec stack; // createdAt was never set
     EXPECT_NO_THROW(Json::read<VMStackSpec>(Json::write(stack)));
