@@ -215,7 +215,7 @@ TEST(TcpRelay, AClientIsTurnedAwayWhenTheGuestCantBeReached) {
         TcpRelay relay(0, TcpRelay::Accept::thisHost, reach, {});
         auto got = inBackground([port = relay.port()] { return receiveAll(connectTo(port)); });
         EXPECT_EQ(result(got).error, ECONNRESET);
-        EXPECT_EQ(relay.activeConnections(), 0);
+        EXPECT_TRUE(eventually([&] { return relay.activeConnections() == 0; }));
     }
 }
 
