@@ -128,6 +128,7 @@ struct ChildProcess::State {
     std::mutex mutex;
     bool ended = false; // and its number may belong to another process
     bool stopping = false;
+    bool detached = false;
     Clock::time_point deadline;
 
     void deliver(Source& source, qsizetype most) {
@@ -257,7 +258,11 @@ ChildProcess::~ChildProcess() {
         const std::lock_guard lock(m_state->delivering);
         m_state->abandoned = true;
     }
-    stop();
+    if (!m_state->detached) stop();
+}
+
+void ChildProcess::startDetached(const QString& program, const QStringList& arguments) {
+    ChildProcess({.program = program, .arguments = arguments}).m_state->detached = true;
 }
 
 qint64 ChildProcess::pid() const { return m_state->pid; }

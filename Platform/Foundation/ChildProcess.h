@@ -49,6 +49,10 @@ public:
     };
 
     explicit ChildProcess(const Options& options); // throws Error
+
+    // Starts a program that is on its own from then on, such as another application.
+    static void startDetached(const QString& program, const QStringList& arguments = {}); // throws Error
+
     ChildProcess(const ChildProcess&) = delete;
     ChildProcess& operator=(const ChildProcess&) = delete;
     ~ChildProcess(); // stops it, without waiting; no handler runs afterwards

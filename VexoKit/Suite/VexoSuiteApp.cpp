@@ -1,9 +1,9 @@
 #include "VexoKit/Suite/VexoSuiteApp.h"
+#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include <QDirIterator>
-#include <QProcess>
 #include <QStandardPaths>
 #include <array>
 
@@ -80,7 +80,14 @@ bool VexoSuiteApp::isRunning() const { return runningPath(rawValue()).has_value(
 bool VexoSuiteApp::launch() const {
     auto path = installedPath();
     if (!path) path = runningPath(rawValue());
-    return path && QProcess::startDetached(*path, {});
+    if (!path) return false;
+    try {
+        Platform::ChildProcess::startDetached(*path);
+        return true;
+    } catch (const Platform::ChildProcess::Error& error) {
+        qWarning("An application can't be started: %s", error.what());
+        return false;
+    }
 }
 
 VexoSuiteApp Json::Coder<VexoSuiteApp>::read(const QJsonValue& json) {

@@ -94,6 +94,14 @@ TEST(ChildProcess, EndsWithItsOwner) {
     EXPECT_TRUE(soon([&] { return !exists(pid_t(pid)); }));
 }
 
+TEST(ChildProcess, ADetachedOneLivesOn) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(QStringLiteral("written"));
+    ChildProcess::startDetached(QStringLiteral("/bin/sh"),
+                                {QStringLiteral("-c"), QStringLiteral("sleep 0.1; : > \"$0\""), file});
+    EXPECT_TRUE(soon([&] { return QFile::exists(file); }));
+}
+
 // Started with this variable the program plays an application that runs a guest.
 const char* const application = "VEXO_TEST_APPLICATION";
 [[maybe_unused]] const bool played = [] {
