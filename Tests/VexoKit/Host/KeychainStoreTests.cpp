@@ -37,6 +37,15 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     remove(service, account);
     EXPECT_FALSE(exists(service, account));
     EXPECT_TRUE(exists(service, other));
+
+    // Locked, and with nobody to ask for the password: it still tells what it holds, and only that.
+    VexoProcessRunner::run(QStringLiteral("/usr/bin/secret-tool"),
+                           {QStringLiteral("lock"), QStringLiteral("--collection=login")});
+    EXPECT_TRUE(exists(service, other));
+    EXPECT_FALSE(exists(service, account));
+    EXPECT_FALSE(load(service, other));
+    EXPECT_THROW(save(QStringLiteral("new"), service, other), VexoKeychainError);
+    EXPECT_TRUE(exists(service, other));
 }
 
 } // namespace
