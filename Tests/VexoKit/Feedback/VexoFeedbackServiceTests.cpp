@@ -1,0 +1,18 @@
+#include "VexoKit/Feedback/VexoFeedbackService.h"
+#include <QUrlQuery>
+#include <gtest/gtest.h>
+
+TEST(VexoFeedbackService, TheWebFormKnowsTheProgram) {
+    const VexoAppVersion version{QStringLiteral("1.2.3"), QStringLiteral("4")};
+    const QUrl url =
+        VexoFeedbackService::webFeedbackURL(QStringLiteral("My App 2.0"), version, VexoFeedbackKind::newApp,
+                                            VexoLanguage::tr, QStringLiteral(" https://a.example/x/ "));
+    EXPECT_EQ(url.toString(QUrl::RemoveQuery), QStringLiteral("https://a.example/x/tr/geri-bildirim"));
+    const QUrlQuery query(url);
+    EXPECT_EQ(query.queryItemValue(QStringLiteral("type")), QStringLiteral("new_app"));
+    EXPECT_EQ(query.queryItemValue(QStringLiteral("app")), QStringLiteral("myapp20"));
+    EXPECT_EQ(query.queryItemValue(QStringLiteral("version")), QStringLiteral("1.2.3"));
+    EXPECT_TRUE(VexoFeedbackService::webFeedbackURL({}, {}, VexoFeedbackKind::bug, VexoLanguage::ptBR)
+                    .path()
+                    .startsWith(QStringLiteral("/pt-BR/feedback")));
+}

@@ -1,0 +1,13 @@
+#pragma once
+#include <QString>
+#include <optional>
+
+// The address of one of the vendor's services, without slashes at its ends: the one given here, else that of the
+// environment variable, else that of the preferences, else the built-in one. Worked out anew at each call.
+struct ServiceAddress {
+    const char* environmentVariable;
+    QString defaultsKey;
+    QString builtIn;
+
+    QString resolved(const std::optional<QString>& override = {}) const;
+};
