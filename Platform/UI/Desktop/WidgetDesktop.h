@@ -1,0 +1,31 @@
+#pragma once
+#include "Platform/Desktop/Desktop.h"
+#include <QObject>
+
+namespace UI {
+
+// The real desktop, around the program's windows.
+class WidgetDesktop : public QObject, public Platform::Desktop {
+public:
+    WidgetDesktop();
+
+    QCoro::Task<Platform::AlertAnswer> ask(Platform::Alert alert) override;
+    QCoro::Task<QStringList> chooseFiles(Platform::OpenPanel panel) override;
+    QCoro::Task<std::optional<QString>> chooseTarget(Platform::SavePanel panel) override;
+
+    QString clipboardText() const override;
+    int clipboardChangeCount() const override { return m_clipboardChanges; }
+    bool clipboardIsConcealed() const override;
+    void setClipboardText(const QString& text, bool concealed) override;
+
+    bool isActive() const override;
+    void activate() override;
+    bool open(const QUrl& url) override;
+    void reveal(const QString& path) override;
+    void notify(const QString& title, const QString& text) override;
+
+private:
+    int m_clipboardChanges = 0;
+};
+
+} // namespace UI

@@ -1,0 +1,76 @@
+#include "Platform/UI/Desktop/WidgetDesktop.h"
+#include "Platform/UI/Root.h"
+#include "Tests/Support/Eventually.h"
+#include <QApplication>
+#include <QClipboard>
+#include <QFileDialog>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QMimeData>
+#include <gtest/gtest.h>
+
+using namespace Platform;
+
+namespace {
+
+struct Question {
+    explicit Question(Alert alert) {
+        [](UI::WidgetDesktop& desktop, Alert alert, std::optional<AlertAnswer>& answer) -> QCoro::Task<> {
+            answer = co_await desktop.ask(std::move(alert));
+        }(desktop, std::move(alert), answer);
+        QCoreApplication::processEvents();
+        for (auto* root : UI::Root::all())
+            if (root->isVisible()) window = root;
+    }
+    void type(QWidget* into, const QString& text, int key = 0) {
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text);
+        QCoreApplication::sendEvent(into, &event);
+    }
+    UI::WidgetDesktop desktop;
+    std::optional<AlertAnswer> answer;
+    UI::Root* window = nullptr;
+};
+
+const Alert rename{
+    .message = QStringLiteral("Rename \"a & b\""),
+    .information = QStringLiteral("Names are shown as they are: <b>"),
+    .buttons = {{.title = QStringLiteral("Rename")}, {.title = QStringLiteral("Cancel"), .cancels = true}},
+    .suppression = QStringLiteral("Remember my choice"),
+    .field = Alert::Field{.text = QStringLiteral("old")}};
+
+TEST(WidgetDesktop, QuestionsAreAnsweredByKeyboard) {
+    Question question(rename);
+    ASSERT_TRUE(question.window);
+    if (qEnvironmentVariableIsSet("PICTURES"))
+        question.window->grab().save(qEnvironmentVariable("PICTURES") + "/alert.png");
+    auto* field = question.window->findChild<QLineEdit*>();
+    ASSERT_TRUE(field);
+    EXPECT_TRUE(field->hasFocus());
+    field->selectAll();
+    question.type(field, QStringLiteral("new"));
+    question.type(field, {}, Qt::Key_Return);
+    ASSERT_TRUE(eventually([&] { return question.answer.has_value(); }));
+    EXPECT_EQ(question.answer->button, 0);
+    EXPECT_EQ(question.answer->text, QStringLiteral("new"));
+}
+
+TEST(WidgetDesktop, ClosingAQuestionCancelsIt) {
+    Question question(rename);
+    ASSERT_TRUE(question.window);
+    question.window->close();
+    ASSERT_TRUE(eventually([&] { return question.answer.has_value(); }));
+    EXPECT_EQ(question.answer->button, 1);
+}
+
+TEST(WidgetDesktop, ConcealedTextsAreMarked) {
+    UI::WidgetDesktop desktop;
+    const int before = desktop.clipboardChangeCount();
+    desktop.setClipboardText(QStringLiteral("token"), true);
+    EXPECT_GT(desktop.clipboardChangeCount(), before);
+    EXPECT_TRUE(desktop.clipboardIsConcealed());
+    EXPECT_EQ(desktop.clipboardText(), QStringLiteral("token"));
+    desktop.setClipboardText(QStringLiteral("open"), false);
+    EXPECT_FALSE(desktop.clipboardIsConcealed());
+}
+
+} // namespace
