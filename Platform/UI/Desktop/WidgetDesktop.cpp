@@ -89,7 +89,7 @@ private:
                 critical ? Symbol(QStringLiteral("exclamationmark.octagon.fill")).foreground(QColor("#ff647c"))
                 : alert->style == Alert::Style::warning
                     ? Symbol(QStringLiteral("exclamationmark.triangle.fill")).foreground(QColor("#ffb84d"))
-                    : Symbol(QStringLiteral("info.circle.fill")).foreground(QColor("#5cc4ff"));
+                    : Symbol(QStringLiteral("info.circle")).foreground(QColor("#5cc4ff"));
             return Row(16, Top,
                        {
                            sign.font(28).padding({0, 2, 0, 0}),
@@ -119,7 +119,8 @@ private:
                                })
                                .width(400, Leading),
                        })
-                .padding(20);
+                .padding(20)
+                .background(Ground());
         });
     }
     AlertAnswer dismissed() const {
