@@ -78,6 +78,9 @@ struct VMStudioViewModel::Private {
     // The user's own password, for what is locked. True as well where there is none to ask for.
     QCoro::Task<bool> authenticateDeviceOwner(QString reason);
 
+    // Offers the command that installs what is missing.
+    QCoro::Task<> presentMissingQEMUAlert(bool forDiskConversion, QString vmName);
+
     // The answer of what waits for something that isn't built yet.
     void notAvailableYet(const QString& en, const QString& tr);
     QCoro::Task<> notAvailableYetTask(QString en, QString tr);

@@ -1,0 +1,35 @@
+#include "VexoVM/Controller/Studio.h"
+
+QCoro::Task<> VMStudioViewModel::Private::presentMissingQEMUAlert(bool forDiskConversion, QString vmName) {
+    const auto alive = lifetime.token();
+    const QString command = forDiskConversion ? QStringLiteral("sudo apt install qemu-utils")
+                                              : QStringLiteral("sudo apt install qemu-system-x86 qemu-system-gui ovmf");
+    Platform::Alert alert;
+    alert.message =
+        forDiskConversion
+            ? vexoText("QEMU Tools Needed for Disk Conversion", "Disk Dönüştürme İçin QEMU Gerekli")
+            : vexoText("Install QEMU to Boot Intel x86_64 VMs", "Intel x86_64 VM Başlatmak İçin QEMU Gerekli");
+    alert.information =
+        (forDiskConversion
+             ? vexoText("Converting .qcow2 / .vhdx / .vmdk / .vdi disks for '" + vmName +
+                            "' uses `qemu-img`. Install it once in Terminal with:",
+                        "'" + vmName +
+                            "' için .qcow2 / .vhdx / .vmdk / .vdi disklerini dönüştürmek `qemu-img` aracını kullanır. "
+                            "Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:")
+             : vexoText("'" + vmName +
+                            "' uses the Hybrid QEMU x86_64 engine, which is not installed on this Mac yet. Install it "
+                            "once in Terminal with:",
+                        "'" + vmName +
+                            "' Hibrit QEMU x86_64 motorunu kullanıyor ancak bu Mac'te henüz QEMU kurulu değil. "
+                            "Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:")) +
+        QStringLiteral("\n\n") + command;
+    alert.buttons = {{.title = vexoText("Copy `" + command + "`", "`" + command + "` Kopyala")},
+                     {.title = vexoText("Close", "Kapat"), .cancels = true}};
+    const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+    if (!alive || answer.button != 0) co_return;
+    studio.desktop.setClipboardText(command);
+    studio.statusBanner = vexoText("Copied `" + command + "` — paste in Terminal, then click Start again.",
+                                   "`" + command +
+                                       "` panoya kopyalandı — Terminal'de çalıştırıp ardından VM'i yeniden "
+                                       "başlatabilirsiniz.");
+}
