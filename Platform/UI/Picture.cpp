@@ -83,4 +83,24 @@ View Sized(std::function<View(QSizeF)> build) {
     return make<SizedNode>([&](SizedNode& n) { n.build = std::move(build); });
 }
 
+// ---------------------------------------------------------------------------------------------- embedded
+struct EmbeddedNode : NodeOf<class EmbeddedElement> {
+    std::function<QWidget*()> make;
+};
+class EmbeddedElement : public ElementOf<EmbeddedNode> {
+    void update(const EmbeddedNode* before) override {
+        if (!before) setWidget(node().make());
+    }
+    Size fit(Proposal offer) override {
+        const Size ideal = widget()->sizeHint();
+        return {offer.width.value_or(ideal.width()), offer.height.value_or(ideal.height())};
+    }
+    void paint(QPainter& painter) override {
+        if (!widget()->testAttribute(Qt::WA_OpaquePaintEvent)) paintWidget(painter);
+    }
+};
+View Embedded(std::function<QWidget*()> make) {
+    return UI::make<EmbeddedNode>([&](EmbeddedNode& n) { n.make = std::move(make); });
+}
+
 } // namespace UI

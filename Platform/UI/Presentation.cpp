@@ -30,12 +30,13 @@ public:
         if (!popover) setWindowModality(Qt::WindowModal);
     }
     static View framed(const View& content, bool popover) {
-        const double radius = popover ? 10 : 14;
+        const double radius = roundness(popover);
         return Component([content] { return content.environment([](Environment& e) { e.axis = Qt::Vertical; }); })
             .background(Ground())
             .clip(Rounded(radius))
             .overlay(Rounded(radius).border(faded(Qt::white, 0.14)).fill(Qt::transparent));
     }
+    static double roundness(bool popover) { return popover ? 10 : 14; }
     void openAt(const QRect& anchor) {
         m_anchor = anchor;
         followContent();
@@ -53,9 +54,15 @@ public:
         deleteLater();
     }
 
+    bool isPopover() const { return m_popover; }
+
 protected:
     void resizeEvent(QResizeEvent* event) override {
         Root::resizeEvent(event);
+        // Round corners also on an X11 desktop that can't show a window through another.
+        const auto outline = Rounded(roundness(m_popover)).path(QRectF(rect()).adjusted(-0.5, -0.5, 0.5, 0.5));
+        if (QGuiApplication::platformName() == QLatin1String("xcb"))
+            setMask(QRegion(outline.toFillPolygon().toPolygon()));
         const auto* screen = parentWidget()->screen();
         const QRect room = screen->availableGeometry();
         QRect frame = rect();
@@ -117,10 +124,13 @@ class PresentElement : public WrapperOf<PresentNode> {
             const auto closed = node().closed;
             closed();
         });
+        if (!node().popover) root->shade(true);
         m_window->openAt({origin->mapToGlobal(anchor.topLeft()), anchor.size()});
     }
     void end() {
-        if (m_window) std::exchange(m_window, nullptr)->end();
+        if (!m_window) return;
+        if (!m_window->isPopover()) environment().root->shade(false);
+        std::exchange(m_window, nullptr)->end();
     }
     void left() override {
         m_lifetime = {};

@@ -89,9 +89,8 @@ class PressElement : public ElementOf<PressNode> {
         if (!node().look && m_state.pressed) painter.setOpacity(opacity * 0.7);
         paintChildren(painter);
         painter.setOpacity(opacity);
-        if (!node().look && m_state.focused) {
-            painter.strokePath(Rounded(6).path(frame().adjusted(-1, -1, 1, 1)), QPen(environment().tint, 2));
-        }
+        if (!node().look && m_state.focused)
+            painter.strokePath(Rounded(7).path(frame().adjusted(1, 1, -1, -1)), QPen(environment().tint, 2));
     }
     PressState m_state;
 };

@@ -17,14 +17,15 @@ Environment& Environment::base() {
     return base;
 }
 
-// Above the view: centres it in the window.
+// Above the view: centres it in the window. What doesn't fit starts at the leading top corner.
 struct TopNode : NodeOf<class TopElement> {
     NodePtr child;
 };
 class TopElement : public WrapperOf<TopNode> {
     void arrange() override {
         const Size size = content().measure(offer());
-        const QPointF corner((frame().width() - size.width()) / 2, (frame().height() - size.height()) / 2);
+        const QPointF corner(std::max(0.0, (frame().width() - size.width()) / 2),
+                             std::max(0.0, (frame().height() - size.height()) / 2));
         put(content(), {corner, size}, offer());
     }
 };
@@ -111,6 +112,11 @@ void Root::fade(double seconds) {
     m_fade.setEndValue(0.0);
     m_fade.setDuration(int(seconds * 1000));
     m_fade.start();
+}
+
+void Root::shade(bool behindSheet) {
+    m_shades += behindSheet ? 1 : -1;
+    update();
 }
 
 void animated(double seconds, const std::function<void()>& change) {
@@ -222,6 +228,7 @@ void Root::bury(QWidget* widget) {
 void Root::adopt(QWidget* widget, Element* host) {
     if (host) m_hosts[widget] = host;
     m_orderChanged = true;
+    if (widget->testAttribute(Qt::WA_OpaquePaintEvent)) return; // nothing shows through it: it paints by itself
     widget->installEventFilter(this);
     for (auto* child : widget->findChildren<QWidget*>())
         if (!child->isWindow()) child->installEventFilter(this);
@@ -238,6 +245,7 @@ void Root::render(QPainter& painter, QWidget& widget) {
 void Root::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
     paint(painter, event->rect());
+    if (m_shades > 0) painter.fillRect(event->rect(), faded(Qt::black, 0.4));
     if (m_before.isNull()) return;
     painter.setOpacity(m_fade.currentValue().toDouble());
     painter.drawPixmap(0, 0, m_before);

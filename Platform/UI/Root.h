@@ -7,18 +7,23 @@
 namespace UI {
 
 // A window's content, or that of a part of a window of another kind. It paints all of its views, rebuilds those whose
-// values have changed once per turn of the event loop, and everything when the language changes.
+// values have changed once per turn of the event loop, and everything when the language changes:
+//
+//   Root window([&] { return Studio(model); });
 class Root : public QWidget {
 public:
-    // `inherited`: for a window that belongs to a view of another.
+    template<std::invocable Build>
+    explicit Root(Build build, QWidget* parent = nullptr) : Root(Component(std::move(build)), parent) {}
+    // What is read to make `view` isn't followed. `inherited`: for a window that belongs to a view of another.
     explicit Root(View view, QWidget* parent = nullptr, EnvironmentPtr inherited = {});
     ~Root() override;
     void setView(const View& view);
     void dismantle(); // ends all views, before the window itself goes
 
     Size idealSize(Proposal offer = {});
-    void followContent();      // from now on it is as large as its content would like it to be
-    void fade(double seconds); // from how it looks now to what comes
+    void followContent();         // from now on it is as large as its content would like it to be
+    void fade(double seconds);    // from how it looks now to what comes
+    void shade(bool behindSheet); // darker while a sheet is open
     static const std::set<Root*>& all() { return s_all; }
     bool isWaiting() const { return !m_dirty.empty(); } // to be rebuilt
     QSize sizeHint() const override;
@@ -54,6 +59,7 @@ private:
     std::set<ComponentElement*> m_dirty;
     std::vector<std::function<void()>> m_after;
     bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false, m_followsContent = false;
+    int m_shades = 0;
     QPixmap m_before; // fading away
     QVariantAnimation m_fade;
     static inline std::set<Root*> s_all;

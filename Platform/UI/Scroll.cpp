@@ -138,8 +138,11 @@ Proposal ScrollElement::inner(Proposal offer) const {
 Size ScrollElement::fit(Proposal offer) {
     const Size size = content().measure(inner(offer));
     const auto axes = node().scrolling.axes;
-    return {axes & Qt::Horizontal ? offer.width.value_or(size.width()) : size.width(),
-            axes & Qt::Vertical ? offer.height.value_or(size.height()) : size.height()};
+    // Across, it takes what its content does, but never more than there is.
+    return {axes & Qt::Horizontal ? offer.width.value_or(size.width())
+                                  : std::min(size.width(), offer.width.value_or(Infinity)),
+            axes & Qt::Vertical ? offer.height.value_or(size.height())
+                                : std::min(size.height(), offer.height.value_or(Infinity))};
 }
 
 QPointF ScrollElement::end() const {

@@ -176,6 +176,10 @@ View Ground(); // what windows in front of others stand on, filling the room it 
 View Canvas(std::function<void(QPainter& painter, QSizeF size)> paint); // fills the room it is offered
 View Sized(std::function<View(QSizeF room)> build);                     // so does this, and shows what suits it
 
+// Any Qt widget in the room it is offered, made when the view appears. An opaque one, such as a guest's display, paints
+// by itself and stands above everything.
+View Embedded(std::function<QWidget*()> make);
+
 // A button: `look` shows how it stands. One without a look of its own: View::onPress.
 struct PressState {
     bool pressed = false, hovered = false, focused = false; // focused: reached with the keyboard

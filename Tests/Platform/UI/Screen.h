@@ -3,20 +3,28 @@
 #include "Platform/UI/Root.h"
 #include <QApplication>
 #include <QKeyEvent>
+#include <QLineEdit>
+#include <QMenu>
 #include <QMouseEvent>
 #include <gtest/gtest.h>
 
+// Qt's own, which runs shortcuts as a real key does.
+Q_GUI_EXPORT bool qt_sendShortcutOverrideEvent(QObject*, ulong, int, Qt::KeyboardModifiers, const QString&, bool,
+                                               ushort);
+
 // Shows a view without a screen and uses it as a person does: finds things by what they read, clicks where they stand.
+// Sheets and popovers are in front of the window, menus in front of all.
 //
-//   Screen screen(VersionBadge(version), {400, 300});
+//   Screen screen([&] { return VersionBadge(version); }, {400, 300});
 //   screen.click("1.7.0");
 //   EXPECT_TRUE(screen.shows("Version & Logs"));
 //   screen.picture("/tmp/badge.png");
 class Screen {
 public:
-    explicit Screen(UI::View view, QSize size = {800, 600}) : root(std::move(view)) {
+    template<class V> explicit Screen(V view, QSize size = {800, 600}) : root(std::move(view)) {
         root.resize(size);
         root.show();
+        root.activateWindow();
         settle();
     }
 
@@ -27,23 +35,53 @@ public:
             QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         }
     }
+    // For what takes its time: until `condition` holds, five seconds at most.
+    bool waitFor(const std::function<bool()>& condition) {
+        const QDeadlineTimer patience(5000);
+        while (!condition() && !patience.hasExpired()) {
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents | QEventLoop::AllEvents, 20);
+        }
+        settle();
+        return condition();
+    }
 
-    // The innermost thing on screen that reads so: a text, or a control with that name.
-    UI::Element* find(const QString& text) const { return find(root.element(), text); }
-    bool shows(const QString& text) const { return find(text) || widget(text); }
-    QString text() const { return UI::textWithin(root.element()); }
+    // The window in front: the newest sheet or popover, else the view itself.
+    UI::Root& front() {
+        UI::Root* front = &root;
+        for (bool deeper = true; deeper;) {
+            deeper = false;
+            for (auto* other : UI::Root::all())
+                if (other->isWindow() && other->isVisible() && other->parentWidget() == front) {
+                    front = other;
+                    deeper = true;
+                    break;
+                }
+        }
+        return *front;
+    }
+
+    // The innermost thing in front that reads so: a text, or a control with that name.
+    UI::Element* find(const QString& text) { return find(front().element(), text); }
+    bool shows(const QString& text) { return find(text) || widget(text) || menuItem(text); }
+    QString text() { return UI::textWithin(front().element()); }
 
     // A control by its name, such as a field by its placeholder or label.
-    template<class W = QWidget> W* widget(const QString& name) const {
-        for (auto* widget : root.findChildren<W*>())
+    template<class W = QWidget> W* widget(const QString& name) {
+        for (auto* widget : front().template findChildren<W*>())
             if (widget->isVisible() && widget->accessibleName() == name) return widget;
         return nullptr;
     }
 
     void click(const QString& text, Qt::MouseButton button = Qt::LeftButton) {
+        if (auto* item = menuItem(text)) {
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            item->trigger();
+            if (menu) menu->close();
+            return settle();
+        }
         auto* element = find(text);
         if (auto* part = element ? nullptr : widget(text)) // of a control with several, such as a segment
-            return click(QPointF(part->mapTo(&root, part->rect().center())), button);
+            return click(QPointF(part->mapTo(&front(), part->rect().center())), button);
         if (!element) {
             ADD_FAILURE() << "nothing reads \"" << text.toStdString() << "\" in: " << this->text().toStdString();
             return;
@@ -51,13 +89,18 @@ public:
         click(element->frameInWindow().center(), button);
     }
     void click(QPointF at, Qt::MouseButton button = Qt::LeftButton) {
-        QPointer<QWidget> target = root.childAt(at.toPoint());
-        if (!target) target = &root;
-        const QPointF local = target->mapFrom(&root, at.toPoint());
+        QPointer<QWidget> window = &front();
+        QPointer<QWidget> target = window->childAt(at.toPoint());
+        if (!target) target = window;
+        const QPointF local = target->mapFrom(window, at.toPoint()), global = target->mapToGlobal(local);
         for (auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
             if (!target) break;
-            QMouseEvent event(type, local, target->mapToGlobal(local), button,
-                              type == QEvent::MouseButtonPress ? button : Qt::NoButton, Qt::NoModifier);
+            QMouseEvent event(type, local, global, button, type == QEvent::MouseButtonPress ? button : Qt::NoButton,
+                              Qt::NoModifier);
+            QCoreApplication::sendEvent(target, &event);
+        }
+        if (target && button == Qt::RightButton) {
+            QContextMenuEvent event(QContextMenuEvent::Mouse, local.toPoint(), global.toPoint());
             QCoreApplication::sendEvent(target, &event);
         }
         settle();
@@ -67,9 +110,23 @@ public:
     void type(const QString& text) {
         for (const QChar c : text) key(0, Qt::NoModifier, c);
     }
+    // Replaces what stands in the field of that name.
+    void type(const QString& field, const QString& text) {
+        auto* widget = this->widget<QWidget>(field);
+        if (!widget) {
+            ADD_FAILURE() << "no field is called \"" << field.toStdString() << "\"";
+            return;
+        }
+        widget->setFocus();
+        key(Qt::Key_A, Qt::ControlModifier);
+        key(Qt::Key_Backspace);
+        type(text);
+    }
     void key(int key, Qt::KeyboardModifiers modifiers = Qt::NoModifier, const QString& text = {}) {
         for (auto type : {QEvent::KeyPress, QEvent::KeyRelease}) {
-            QWidget* target = root.focusWidget() ? root.focusWidget() : &root;
+            QWidget* target = front().focusWidget() ? front().focusWidget() : &front();
+            if (type == QEvent::KeyPress && qt_sendShortcutOverrideEvent(target, 0, key, modifiers, text, false, 1))
+                break;
             QKeyEvent event(type, key, modifiers, text);
             QCoreApplication::sendEvent(target, &event);
         }
@@ -78,7 +135,7 @@ public:
 
     QImage picture(const QString& file = {}) {
         settle();
-        QImage image = root.grab().toImage();
+        QImage image = front().grab().toImage();
         if (!file.isEmpty()) image.save(file);
         return image;
     }
@@ -86,6 +143,13 @@ public:
     UI::Root root;
 
 private:
+    static QAction* menuItem(const QString& text) {
+        const auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+        if (!menu) return nullptr;
+        for (auto* action : menu->findChildren<QAction*>())
+            if (QString(action->text()).replace("&&", "&") == text && action->isEnabled()) return action;
+        return nullptr;
+    }
     static UI::Element* find(UI::Element& element, const QString& text) {
         if (!element.isShown()) return nullptr;
         for (auto& child : element.children())

@@ -141,9 +141,7 @@ TEST(View, TellsOfItsLife) {
     EXPECT_FALSE(ended);
     there = false;
     screen.settle();
-    const QDeadlineTimer patience(5000);
-    while (!ended && !patience.hasExpired()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-    EXPECT_TRUE(ended);
+    EXPECT_TRUE(screen.waitFor([&] { return ended; }));
     EXPECT_EQ(log, QStringList({"appeared", "2", "disappeared"}));
 }
 
@@ -175,10 +173,48 @@ TEST(View, SpeaksToAScreenReader) {
     auto* interface = QAccessible::queryAccessibleInterface(&screen.root);
     EXPECT_EQ(spoken(interface), QStringList({"Machines", "Debian", "[Start]", "[Delete]", "0 started"}));
     interface->child(2)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
-    const QDeadlineTimer patience(5000);
-    while (pressed.get() == 0 && !patience.hasExpired()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-    screen.settle();
+    EXPECT_TRUE(screen.waitFor([&] { return pressed.get() == 1; }));
     EXPECT_EQ(spoken(interface).last().toStdString(), "1 started");
+}
+
+TEST(View, TakesDropsKeysAndFocus) {
+    Published<bool> focused{true}, over{false};
+    QStringList log;
+    Screen screen([&] {
+        return Column(4,
+                      {
+                          field("name").focus(focused),
+                          Text(over.get() ? "Let go" : "Drop a disk here")
+                              .onDrop([](const QMimeData& data) { return data.hasUrls(); },
+                                      [&](const QMimeData& data) { log << data.urls().first().fileName(); },
+                                      [&](bool hovers) { over = hovers; }),
+                          Text("Open").onPress([&] { log << "pressed"; }),
+                      })
+            .shortcut(QKeySequence("Ctrl+Return"), [&] { log << "sent"; });
+    });
+    EXPECT_EQ(screen.root.focusWidget(), screen.widget("name"));
+    screen.key(Qt::Key_Tab);
+    EXPECT_FALSE(focused.get());
+    screen.key(Qt::Key_Space);
+    screen.key(Qt::Key_Return, Qt::ControlModifier);
+
+    QMimeData disk, text;
+    disk.setUrls({QUrl::fromLocalFile("/tmp/disk.iso")});
+    text.setText("disk");
+    auto* target = screen.root.childAt(screen.find("Drop a disk here")->frameInWindow().center().toPoint());
+    for (const auto* data : {&text, &disk}) {
+        QDragEnterEvent enter({1, 1}, Qt::CopyAction, data, Qt::LeftButton, Qt::NoModifier);
+        enter.ignore();
+        QCoreApplication::sendEvent(target, &enter);
+        screen.settle();
+        EXPECT_EQ(enter.isAccepted(), data == &disk);
+        EXPECT_EQ(screen.shows("Let go"), data == &disk);
+    }
+    QDropEvent drop({1, 1}, Qt::CopyAction, &disk, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(target, &drop);
+    screen.settle();
+    EXPECT_TRUE(screen.shows("Drop a disk here"));
+    EXPECT_EQ(log, QStringList({"pressed", "sent", "disk.iso"}));
 }
 
 struct TextCase {
