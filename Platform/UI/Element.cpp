@@ -128,7 +128,9 @@ QPointF Element::origin() const {
 }
 
 void Element::draw(QPainter& painter, const QRectF& visible) {
-    if (!m_shown || !visible.intersects(m_frame.adjusted(-reach, -reach, reach, reach))) return;
+    // One whose children stand in the container around it has no frame of its own.
+    const bool elsewhere = !m_frame.isNull() && !visible.intersects(m_frame.adjusted(-reach, -reach, reach, reach));
+    if (!m_shown || elsewhere) return;
     m_visible = visible;
     paint(painter);
 }

@@ -236,3 +236,17 @@ TEST(Controls, ADisclosureBuildsItsContentOnlyWhileOpen) {
     screen.click("Advanced");
     EXPECT_FALSE(screen.shows("Inside"));
 }
+
+// What changes is painted alone: it must come out as it does when all is painted.
+TEST(Controls, PaintingAPartLeavesThePictureWhole) {
+    Published<bool> on{true};
+    Published<int> size{3};
+    Screen screen(Component([&] {
+        return Column(4, {Group({Toggle("Sound", on), Group({Slider("Size", size, {0, 10}), Button("Start", [] {})})})})
+            .padding(200);
+    }));
+    const QImage whole = screen.picture();
+    for (const QRect part : {QRect(0, 0, 40, 40), QRect(330, 250, 60, 30), QRect(340, 290, 90, 60)}) {
+        EXPECT_EQ(screen.root.grab(part).toImage(), whole.copy(part));
+    }
+}
