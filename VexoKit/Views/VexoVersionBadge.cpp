@@ -38,7 +38,7 @@ View VexoVersionBadgeButton(const VexoVersionBadgeButtonOptions& options) {
                                                .language = options.language,
                                                .onClose = [&] { isPresented = false; },
                                                .desktop = options.desktop})
-                    .frame({.minWidth = 720, .minHeight = 560});
+                    .frame({.minWidth = 720, .idealWidth = 800, .minHeight = 560, .idealHeight = 600});
             });
     });
 }

@@ -43,6 +43,14 @@ int MenuStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidg
     case SH_Menu_KeyboardSearch: return 1; // typing a few letters goes to the line that begins with them
     case SH_Menu_SubMenuPopupDelay: return 120;
     case SH_Menu_Scrollable: return 1;
+    case SH_Menu_Mask:
+        // Without a compositor the corners would be black.
+        if (auto* mask = qstyleoption_cast<QStyleHintReturnMask*>(more)) {
+            QPainterPath outline;
+            outline.addRoundedRect(option->rect, corner - 1, corner - 1);
+            mask->region = QRegion(outline.toFillPolygon().toPolygon());
+        }
+        return 1;
     default: return QProxyStyle::styleHint(hint, option, widget, more);
     }
 }

@@ -1,4 +1,4 @@
-#include "Tests/VexoKit/Look/Gallery.h"
+#include "Tests/VexoKit/Views/Gallery.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Disclosure.h"
 #include "Platform/UI/Controls/Menu.h"
@@ -13,6 +13,8 @@
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Views/VexoLanguagePicker.h"
+#include "VexoKit/Views/VexoVersionBadge.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -53,10 +55,11 @@ View buttons() {
                   more = vexoText("More", "Diğer");
     const auto nothing = [] {};
     const auto set = [=](ControlSize size) {
-        return Row(8, {Button(start, "play.fill", nothing), Button(remove, nothing, {.role = Role::Destructive}),
+        return Row(6, {Button(start, "play.fill", nothing), Button(remove, nothing, {.role = Role::Destructive}),
                        Button(start, nothing).with(prominentButton(size)),
                        Button(remove, nothing, {.role = Role::Destructive}).with(prominentButton(size)),
-                       Button(more, nothing).with(borderlessButton()), MenuButton(vexoText("Options", "Seçenekler"), "ellipsis", machineMenu)})
+                       Button(more, nothing).with(borderlessButton()),
+                       MenuButton(vexoText("Options", "Seçenekler"), "ellipsis", machineMenu)})
             .with(size);
     };
     return Group(
@@ -127,15 +130,24 @@ View marks(State& s) {
                   })});
 }
 
+View suite(Platform::Desktop& desktop) {
+    const Binding<VexoLanguage> language{VexoLanguage::current(), [](VexoLanguage) {}};
+    const VexoAppVersion version = VexoAppVersion::current();
+    return Group({Row(10, {VexoLanguagePicker(language, {.showTitle = false}), VexoLanguageMenuButton(language)}),
+                  Row(10, {VexoVersionBadge(version, true),
+                           VexoVersionBadgeButton({.appName = "VexoVM", .version = version, .desktop = desktop})})});
+}
+
 } // namespace
 
-View gallery() {
-    return Component([](State& s) {
+View gallery(Platform::Desktop& desktop) {
+    return Component([&desktop](State& s) {
         const Views left{card(vexoText("Buttons", "Düğmeler"), "command", {buttons()}),
                          card(vexoText("Numbers", "Sayılar"), "gauge.with.needle.fill", {numbers(s)}),
                          card(vexoText("Marks and messages", "Simgeler ve iletiler"), "sparkles", {marks(s)})};
         const Views right{card(vexoText("Choices", "Seçimler"), "switch.2", {choices(s)}),
-                          card(vexoText("Texts", "Metinler"), "keyboard", {fields(s)})};
+                          card(vexoText("Texts", "Metinler"), "keyboard", {fields(s)}),
+                          card(vexoText("Language and version", "Dil ve sürüm"), "globe", {suite(desktop)})};
         const View page = Sized([=](QSizeF room) {
             const View first = Column(14, left), second = Column(14, right);
             return Scroll(

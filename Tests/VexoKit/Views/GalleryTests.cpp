@@ -1,5 +1,7 @@
 #include "Tests/Platform/UI/Screen.h"
-#include "Tests/VexoKit/Look/Gallery.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/VexoKit/Views/Gallery.h"
+#include "VexoKit/Log/VexoAppLogger.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoLanguage.h"
 
@@ -7,9 +9,13 @@
 // shown to be used.
 TEST(Gallery, ShowsEveryComponentInBothDirectionsWideAndNarrow) {
     installVexoLook(VexoProductPalette::deepCobalt);
+    ScriptedDesktop desktop;
     const QString target = qEnvironmentVariable("VEXO_GALLERY");
     if (target == "window") {
-        UI::Root window(gallery());
+        auto& logger = VexoAppLogger::shared("VexoVM");
+        for (int i = 1; i <= 200; ++i)
+            logger.log(VexoLogLevel(i % 4), "general", QString("Line %1 of a log to try the filter on").arg(i));
+        UI::Root window(gallery(desktop));
         window.resize(1000, 800);
         window.show();
         while (window.isVisible()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
@@ -20,7 +26,7 @@ TEST(Gallery, ShowsEveryComponentInBothDirectionsWideAndNarrow) {
     for (const auto& [language, size] : cases) {
         VexoLanguage::setCurrent(language);
         QCoreApplication::processEvents();
-        Screen screen(gallery(), size);
+        Screen screen(gallery(desktop), size);
         const QString file = target.isEmpty() ? QString() : QString("%1/%2.png").arg(target, language.rawValue());
         EXPECT_FALSE(screen.picture(file).isNull());
     }
@@ -28,7 +34,8 @@ TEST(Gallery, ShowsEveryComponentInBothDirectionsWideAndNarrow) {
 
 TEST(Gallery, TheKeyboardReachesEverythingAndEverythingHasAName) {
     installVexoLook(VexoProductPalette::deepCobalt);
-    Screen screen(gallery(), {960, 900});
+    ScriptedDesktop desktop;
+    Screen screen(gallery(desktop), {960, 900});
     QSet<QWidget*> reachable, reached;
     for (auto* widget : screen.root.findChildren<QWidget*>())
         if (widget->isVisible() && widget->isEnabled() && widget->focusPolicy() & Qt::TabFocus)
@@ -55,11 +62,12 @@ TEST(Gallery, TheKeyboardReachesEverythingAndEverythingHasAName) {
 
 TEST(Gallery, AMenuInBothDirections) {
     installVexoLook(VexoProductPalette::deepCobalt);
+    ScriptedDesktop desktop;
     const QString folder = qEnvironmentVariable("VEXO_GALLERY");
     for (const VexoLanguage language : {VexoLanguage::en, VexoLanguage::ar}) {
         VexoLanguage::setCurrent(language);
         QCoreApplication::processEvents();
-        Screen screen(gallery(), {960, 900});
+        Screen screen(gallery(desktop), {960, 900});
         screen.click("Options");
         auto* menu = QApplication::activePopupWidget();
         ASSERT_TRUE(menu);
