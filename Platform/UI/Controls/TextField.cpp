@@ -240,7 +240,8 @@ public:
         if (node().lines.most <= 0) return {width, offer.height.value_or(lineHeight() * 5)};
         const int lines =
             std::clamp(linesAt(width - around.left() - around.right()), node().lines.least, node().lines.most);
-        return {width, lines * lineHeight() + around.top() + around.bottom()};
+        const double slack = 2; // without it Qt scrolls although all lines fit
+        return {width, lines * lineHeight() + slack + around.top() + around.bottom()};
     }
     void arrange() override {
         m_area->setViewportMargins(margins().toMargins());

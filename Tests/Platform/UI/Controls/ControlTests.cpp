@@ -11,6 +11,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
+#include <QScrollBar>
 
 using namespace UI;
 
@@ -218,6 +219,12 @@ TEST(Controls, ATextAreaGrowsWithItsLines) {
     EXPECT_GT(four, two);
     EXPECT_GT(five, four);
     EXPECT_EQ(heightOf("1\n2\n3\n4\n5\n6\n7\n8"), five);
+    heightOf("1");
+    area->setFocus();
+    area->moveCursor(QTextCursor::End);
+    for (int i = 0; i < 4; ++i) screen.key(Qt::Key_Return, Qt::NoModifier, "\r");
+    EXPECT_EQ(area->height(), five);
+    EXPECT_EQ(area->verticalScrollBar()->value(), 0) << "nothing scrolls out of sight while all lines fit";
     EXPECT_GT(heightOf("words that are wrapped at the width of the field count as lines of their own, too"), two);
 }
 
