@@ -1,7 +1,7 @@
 // What stands between a person and an operation that would hurt a machine.
 #include "VexoKit/Host/VexoByteFormatter.h"
-#include "VexoVM/Controller/HostFacts.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
 QCoro::Task<bool> VMStudioViewModel::guardMutationAllowed(QUuid id, MutationGuard guard) {
     const auto alive = m->lifetime.token();

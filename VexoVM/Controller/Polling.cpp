@@ -1,6 +1,6 @@
 // The one thing that happens by itself: a look at the host, and at the guests while there are any.
-#include "VexoVM/Controller/HostFacts.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
 static double usedFraction(const HostVirtualizationCapabilities& host) {
     if (host.hostPhysicalMemoryBytes == 0) return 0;

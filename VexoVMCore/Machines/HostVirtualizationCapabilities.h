@@ -14,13 +14,15 @@ struct HostVirtualizationCapabilities {
     qint64 hostCPUCount = 1;
     qint64 performanceCoreCount = 0, efficiencyCoreCount = 0; // 0: not known
     quint64 hostPhysicalMemoryBytes = 0, hostMemoryUsedBytes = 0;
-    qint64 storageFreeBytes = 0; // where the machines are stored
+    qint64 storageFreeBytes = 0;      // where the machines are stored
+    bool storageSharesBlocks = false; // there, a copy of a disk takes no time and no space
     qint64 minAllowedCPUCount = 1, maxAllowedCPUCount = 1;
     quint64 minAllowedMemoryBytes = 0, maxAllowedMemoryBytes = 0;
     QString rosettaLinuxStatus;
     bool rosettaLinuxAvailable = false;
     bool supportsMacOSGuests = false;
     bool supportsNestedVirtualization = false;
+    bool supportsSecureBoot = false;
     bool hasVirtualizationEntitlement = false;
     std::optional<QString> qemuImgPath, qemuX86Path;
     QList<BridgedInterfaceInfo> bridgedInterfaces;

@@ -1,0 +1,207 @@
+#include "Tests/Support/Await.h"
+#include "Tests/Support/TinyDisc.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include <QCoroTask>
+#include <QTcpServer>
+#include <QtCore/qtestsupport_core.h>
+#include <csignal>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+namespace {
+
+class QEMUEngine : public testing::Test {
+protected:
+    QEMUEngine() {
+        machine.id = QUuid::createUuid();
+        machine.name = "Old, but = good";
+        machine.guestOS = VMGuestOS::linux;
+        machine.bootMode = VMBootMode::legacyBIOS;
+        machine.cpuCount = 2;
+        machine.macAddress = VMMachineSpec::generateLocalMACAddress();
+        machine.bundlePath = folder.filePath("a, b");
+        QDir().mkpath(machine.extraDisksDirectory());
+        makeDisk(machine.diskImagePath());
+
+        engine.onStatusChange = [this](const QUuid& id, const VMRuntimeStatus& status) {
+            EXPECT_EQ(id, machine.id);
+            states += status.state;
+            last = status;
+        };
+        engine.onSerialOutput = [this](const QUuid&, const QString& text) { console = text; };
+    }
+    ~QEMUEngine() override { await(engine.stopAll(0ms)); }
+
+    static void makeDisk(const QString& path) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.resize(1 << 20));
+    }
+    void start(QEMUEmulationEngine::StartOptions options = {.headless = true}) {
+        await(engine.start(machine, options));
+    }
+    bool shows(const QString& text) {
+        const bool shown = QTest::qWaitFor([&] { return console.contains(text); }, 90000);
+        if (!shown) ADD_FAILURE() << "not on the console: " << text.toStdString() << "\n" << console.toStdString();
+        return shown;
+    }
+    bool ends() {
+        return QTest::qWaitFor([&] { return !facts(last.state).isActive; }, 30000);
+    }
+
+    QTemporaryDir folder;
+    VMMachineSpec machine;
+    QEMUEmulationEngine engine;
+    QList<VMRunState> states;
+    VMRuntimeStatus last;
+    QString console;
+};
+
+TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) {
+    // More drives than a legacy machine has places for, one of them read-only.
+    machine.isoInstallerPath = machine.cloudInitSeedISOPath = tinyDisc();
+    for (const char* name : {"one", "two", "three"}) {
+        machine.extraDisks += {.id = QUuid::createUuid(), .name = name, .filename = name, .readOnly = name[1] == 'w'};
+        makeDisk(machine.extraDiskPath(machine.extraDisks.last()));
+    }
+    machine.sharedFolders = {{.hostPath = folder.filePath("shared, too")}};
+    QDir().mkpath(machine.sharedFolders.first().hostPath);
+    start();
+    EXPECT_TRUE(last.consoleStatusMessage->startsWith("QEMU x86_64 BIOS Running (PID "));
+    EXPECT_THROW(VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::cloning), VMMachineBusy);
+
+    ASSERT_TRUE(shows("Ready at"));
+    engine.clearSerialOutput(machine.id);
+    EXPECT_EQ(console, QString());
+    const auto guestClock = [&] {
+        engine.sendSerialLine(machine.id, "read now rest </proc/uptime; echo clock=$now");
+        static const QRegularExpression answer("clock=(\\d+)\\.");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return answer.match(console).hasMatch(); }, 20000)) << console.toStdString();
+        const int seconds = answer.match(console).captured(1).toInt();
+        engine.clearSerialOutput(machine.id);
+        return seconds;
+    };
+    const int before = guestClock();
+    await(engine.pause(machine.id));
+    QTest::qWait(6000);
+    await(engine.resume(machine.id));
+    EXPECT_LT(guestClock() - before, 5);
+
+    // The guest has no driver for its power button, so it gets a program of 392 bytes: iopl(3), the button's event on
+    // (bit 8 of port 0x602), and nanosleep() until the kernel, which finds no driver either, has turned it off again.
+    engine.sendSerialLine(
+        machine.id, "echo H4sICMyJL2sCA3AAq3f1cWNiZGSAASYGOwYQr4LBAcx3gIqfYEAABwYLoBoHBmagapBadrB6CIDpg9F2"
+                    "UHEYDbNpxxogsZ8ZSPCz7mJiAwqApNLep739doSxRCwoiyGL0aPzueG3HcpgNRERUa8fG/7fYQPmMegVZxSX"
+                    "FJUkJjHolaRWlDBQDLihbmPH8Aeq+xnQ/IHMZ8Zi7jYoLUhAPwDbBmJJiAEAAA== | base64 -d | zcat >/button");
+    engine.sendSerialLine(machine.id, "chmod +x /button; echo listening; /button && echo o >/proc/sysrq-trigger");
+    ASSERT_TRUE(shows("\nlistening"));
+    QTest::qWait(1000);
+    await(engine.pause(machine.id));
+    engine.stop(machine.id); // a paused guest hears it too
+    EXPECT_TRUE(ends());
+    using enum VMRunState;
+    EXPECT_THAT(states, ElementsAre(running, paused, running, paused, stopping, stopped));
+    EXPECT_EQ(last, (VMRuntimeStatus{.consoleStatusMessage = "QEMU stopped."}));
+}
+
+TEST_F(QEMUEngine, WhatQEMURefusesIsAFailedStart) {
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost));
+    machine.portForwards = {{.hostPort = other.serverPort(), .guestPort = 22}};
+    for (const bool headless : {true, false}) {
+        machine.enableSerialConsole = false;
+        try {
+            start({.burner = true, .headless = headless});
+            ADD_FAILURE() << "started";
+        } catch (const QEMUEngineError& error) {
+            EXPECT_EQ(error.kind, QEMUEngineError::Kind::launchFailed);
+            // Without a window its complaint is on the console, else on its error stream.
+            EXPECT_TRUE(error.text().contains("host forwarding")) << error.what();
+        }
+    }
+    EXPECT_TRUE(states.isEmpty());
+    const QDir sessions(machine.bundlePath + "/BurnerSessions");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return sessions.isEmpty(); }, 5000));
+    machine.portForwards.clear();
+    start(); // and nothing holds the machine any more
+    EXPECT_EQ(last.state, VMRunState::running);
+}
+
+TEST_F(QEMUEngine, ABurnerRunLeavesNothingBehind) {
+    machine.bootMode = VMBootMode::efi;
+    start({.burner = true, .headless = true});
+    EXPECT_TRUE(last.isBurnerSession);
+    EXPECT_TRUE(last.consoleStatusMessage->contains("UEFI"));
+    const QDir sessions(machine.bundlePath + "/BurnerSessions");
+    const QStringList workspaces = sessions.entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+    ASSERT_EQ(workspaces.size(), 1);
+    EXPECT_TRUE(QFile::exists(sessions.filePath(workspaces.first() + "/qemu-edk2-vars.fd")));
+
+    start(); // it runs already
+    engine.stop(machine.id, true);
+    EXPECT_TRUE(ends());
+    using enum VMRunState;
+    EXPECT_THAT(states, ElementsAre(running, error));
+    EXPECT_EQ(last.lastErrorMessage, "QEMU exited with status 9");
+    EXPECT_EQ(last.consoleStatusMessage, "QEMU Burner deleted.");
+    EXPECT_TRUE(sessions.isEmpty());
+    EXPECT_FALSE(QFile::exists(machine.bundlePath + "/qemu-edk2-vars.fd"));
+}
+
+TEST_F(QEMUEngine, StoppingAllEndsGuestsThatDoNotListen) {
+    start();
+    QElapsedTimer clock;
+    clock.start();
+    await(engine.stopAll(500ms));
+    EXPECT_GE(clock.elapsed(), 500);
+    EXPECT_LT(clock.elapsed(), 5000);
+    EXPECT_FALSE(facts(last.state).isActive);
+    EXPECT_NO_THROW(VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::cloning));
+}
+
+TEST_F(QEMUEngine, AMachineThatDoesNotRunIsLeftAlone) {
+    await(engine.pause(machine.id));
+    await(engine.resume(machine.id));
+    engine.stop(machine.id);
+    engine.sendSerialLine(machine.id, "x");
+    await(engine.stopAll());
+    EXPECT_TRUE(states.isEmpty());
+}
+
+TEST_F(QEMUEngine, DISABLED_RunsUntilKilled) {
+    start();
+    printf("%s\n", qPrintable(*last.consoleStatusMessage));
+    fflush(stdout);
+    QTest::qWait(60000);
+}
+
+TEST_F(QEMUEngine, GuestsDieWithTheApplication) {
+    QProcess application;
+    application.start(QCoreApplication::applicationFilePath(),
+                      {"--gtest_also_run_disabled_tests", "--gtest_filter=QEMUEngine.DISABLED_RunsUntilKilled"});
+    static const QRegularExpression process("PID (\\d+)");
+    QString output;
+    ASSERT_TRUE(QTest::qWaitFor(
+        [&] {
+            output += QString::fromUtf8(application.readAllStandardOutput());
+            return process.match(output).hasMatch();
+        },
+        20000))
+        << output.toStdString();
+    const int guest = process.match(output).captured(1).toInt();
+    ASSERT_EQ(::kill(guest, 0), 0);
+    application.kill();
+    application.waitForFinished();
+    const QString state = QStringLiteral("/proc/%1/stat").arg(guest);
+    EXPECT_TRUE(QTest::qWaitFor(
+        [&] {
+            QFile file(state); // one that nobody has collected yet is dead too
+            return !file.open(QFile::ReadOnly) || file.readAll().contains(") Z ");
+        },
+        5000));
+}
+
+} // namespace

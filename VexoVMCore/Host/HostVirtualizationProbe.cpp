@@ -1,0 +1,138 @@
+#include "VexoVMCore/Host/HostVirtualizationProbe.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/HostMemory.h"
+#include "Platform/Virtualization/MachineConfiguration.h"
+#include "VexoKit/Host/VexoBinaryLocator.h"
+#include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include <QDir>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <QSet>
+#include <algorithm>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+namespace HostVirtualizationProbe {
+
+namespace {
+
+qint64 freeBytes(const QString& folder) {
+    struct statvfs info;
+    return ::statvfs(QFile::encodeName(folder).constData(), &info) == 0 ? qint64(info.f_bavail) * qint64(info.f_frsize)
+                                                                        : 0;
+}
+
+// Tries it with two files that have no name: whether a file system can depends on how it was made.
+bool sharesBlocks(const QString& folder) {
+    const QByteArray path = QFile::encodeName(folder);
+    const int from = ::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    const int to = ::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    const QByteArray block(65536, 'x');
+    const bool shares = from >= 0 && to >= 0 &&
+                        ::write(from, block.constData(), size_t(block.size())) == block.size() &&
+                        ::ioctl(to, FICLONE, from) == 0;
+    if (from >= 0) ::close(from);
+    if (to >= 0) ::close(to);
+    return shares;
+}
+
+QByteArray contents(const QString& path) {
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll().trimmed() : QByteArray();
+}
+
+// Processors as the kernel lists them: "0-7,16".
+QList<int> processorList(const QByteArray& text) {
+    QList<int> processors;
+    for (const QByteArray& part : text.split(',')) {
+        if (part.isEmpty()) continue;
+        const QByteArrayList ends = part.split('-');
+        for (int i = ends.first().toInt(); i <= ends.last().toInt(); ++i) processors += i;
+    }
+    return processors;
+}
+
+// Whether QEMU's firmware for native machines comes with the usual keys.
+bool hasSecureBootFirmware(const QString& architecture) {
+    const QDir descriptions(QStringLiteral("/usr/share/qemu/firmware"));
+    for (const QString& name : descriptions.entryList({QStringLiteral("*.json")}, QDir::Files)) {
+        const QJsonObject firmware = QJsonDocument::fromJson(contents(descriptions.filePath(name))).object();
+        const QString variables = firmware[u"mapping"][u"nvram-template"][u"filename"].toString();
+        if (firmware[u"features"].toArray().contains(QStringLiteral("enrolled-keys")) && QFile::exists(variables))
+            for (const QJsonValue& target : firmware[u"targets"].toArray())
+                if (target[u"architecture"].toString() == architecture) return true;
+    }
+    return false;
+}
+
+} // namespace
+
+CoreKinds coreKinds(const QString& root) {
+    // Several processors of the list may be threads of one core.
+    const QString folder = root + QStringLiteral("/sys/devices/system/cpu/");
+    const auto cores = [&](const QList<int>& processors) {
+        QSet<QByteArray> siblings;
+        for (int i : processors) {
+            const QByteArray threads = contents(folder + QStringLiteral("cpu%1/topology/thread_siblings_list").arg(i));
+            siblings += threads.isEmpty() ? QByteArray::number(i) : threads;
+        }
+        return qint64(siblings.size());
+    };
+    QList<int> fast = processorList(contents(root + QStringLiteral("/sys/devices/cpu_core/cpus")));
+    QList<int> slow = processorList(contents(root + QStringLiteral("/sys/devices/cpu_atom/cpus")));
+    if (slow.isEmpty()) {
+        fast.clear();
+        // ARM tells how much each processor achieves.
+        QMap<int, int> capacities;
+        for (int i : processorList(contents(folder + QStringLiteral("online"))))
+            capacities[i] = contents(folder + QStringLiteral("cpu%1/cpu_capacity").arg(i)).toInt();
+        const int least = capacities.isEmpty() ? 0 : std::ranges::min(capacities);
+        for (auto it = capacities.begin(); it != capacities.end(); ++it) (*it > least ? fast : slow) += it.key();
+    }
+    if (fast.isEmpty() || slow.isEmpty()) return {};
+    return {cores(fast), cores(slow)};
+}
+
+quint64 queryHostUsedMemoryBytes() { return Platform::HostMemory::sample().used(); }
+
+LiveHostTelemetry sampleLiveTelemetry(const std::optional<QString>& storageRootPath) {
+    return {queryHostUsedMemoryBytes(), freeBytes(storageRootPath.value_or(Platform::Files::home()))};
+}
+
+HostVirtualizationCapabilities inspect(const std::optional<QString>& storageRootPath) {
+    namespace Limits = Platform::MachineLimits;
+    const bool arm = QSysInfo::currentCpuArchitecture() == QStringLiteral("arm64");
+    const auto architecture = arm ? Platform::GuestArchitecture::aarch64 : Platform::GuestArchitecture::x86_64;
+    const QString storage = storageRootPath.value_or(Platform::Files::home());
+    const CoreKinds cores = coreKinds();
+    const LiveHostTelemetry live = sampleLiveTelemetry(storage);
+
+    HostVirtualizationCapabilities host;
+    host.isAppleSilicon = arm;
+    host.hostCPUCount = qMax(1L, ::sysconf(_SC_NPROCESSORS_ONLN));
+    host.performanceCoreCount = cores.performance;
+    host.efficiencyCoreCount = cores.efficiency;
+    host.hostPhysicalMemoryBytes = Platform::HostMemory::installed();
+    host.hostMemoryUsedBytes = live.hostMemoryUsedBytes;
+    host.storageFreeBytes = live.storageFreeBytes;
+    host.storageSharesBlocks = sharesBlocks(storage);
+    host.minAllowedCPUCount = Limits::minimumProcessors;
+    host.maxAllowedCPUCount = qMin<qint64>(host.hostCPUCount, Limits::maximumProcessors());
+    host.minAllowedMemoryBytes = quint64(Limits::minimumMemory);
+    host.maxAllowedMemoryBytes = qMin(host.hostPhysicalMemoryBytes, quint64(Limits::maximumMemory()));
+    host.rosettaLinuxStatus = QStringLiteral("Not Supported on this Hardware");
+    host.supportsNestedVirtualization = Limits::supportsNestedVirtualization(Platform::GuestArchitecture::aarch64);
+    host.hasVirtualizationEntitlement = Limits::isAccelerated(architecture);
+    host.supportsSecureBoot = hasSecureBootFirmware(QStringLiteral("aarch64"));
+    host.qemuImgPath = VexoBinaryLocator::locate(
+        QStringLiteral("qemu-img"), {Platform::Files::home() + QStringLiteral("/Library/Android/sdk/emulator")});
+    host.qemuX86Path = QEMUEmulationEngine::locateQEMUX86Binary();
+    for (const QString& bridge : Platform::HostBridges::available()) host.bridgedInterfaces += {bridge, bridge};
+    return host;
+}
+
+} // namespace HostVirtualizationProbe

@@ -1,0 +1,75 @@
+#include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+
+static qint64 performanceCoreBudget(const HostVirtualizationCapabilities& host) {
+    const qint64 cores = host.performanceCoreCount > 0 ? host.performanceCoreCount : host.recommendedMaxCPUCount();
+    return qMax<qint64>(1, qMin(cores, host.maxAllowedCPUCount));
+}
+
+VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
+                                               const HostVirtualizationCapabilities& host) {
+    const qint64 cores = performanceCoreBudget(host), memoryGB = host.recommendedMaxMemoryGB();
+    const bool native = machine.architecture == VMArchitecture::arm64Native;
+    const bool linux = machine.guestOS == VMGuestOS::linux, windows = machine.guestOS == VMGuestOS::windows;
+    const bool nvme = machine.storageBus == VMStorageBusType::nvme;
+
+    VMPerformanceAudit audit;
+    const auto advise = [&](int points, const VMPerformanceRecommendation& recommendation) {
+        audit.score -= points;
+        audit.recommendations += recommendation;
+    };
+    if (machine.cpuCount > cores)
+        advise(15, {QStringLiteral("pcore-cap"),
+                    QStringLiteral("Cap vCPU to %1 P-Cores (prevents slow E-Core spinlock stalls)").arg(cores),
+                    QStringLiteral("vCPU sayısını %1 P-Core ile sınırla (E-Core takılmalarını önler)").arg(cores),
+                    QStringLiteral("+Low Latency")});
+    else if (machine.cpuCount <= 1 && cores >= 2)
+        advise(10, {QStringLiteral("min-2cpu"),
+                    QStringLiteral("Allocate at least 2–4 P-Core vCPUs for smooth multitasking"),
+                    QStringLiteral("Akıcı çoklu görev için en az 2–4 P-Core vCPU ayır"), QStringLiteral("+2× CPU")});
+    if (machine.memoryGB > memoryGB)
+        advise(18, {QStringLiteral("ram-headroom"),
+                    QStringLiteral("Reduce VM RAM to ≤%1 GB to prevent macOS SSD swap thrashing").arg(memoryGB),
+                    QStringLiteral("macOS SSD swap şişmesini önlemek için VM RAM'i ≤%1 GB yap").arg(memoryGB),
+                    QStringLiteral("Zero Swap")});
+    if (native && linux && nvme)
+        advise(14, {QStringLiteral("virtio-linux-bus"),
+                    QStringLiteral("Switch Linux storage bus to VirtIO Block (prevents Apple VZ NVMe stalls & ext4 "
+                                   "read-only errors)"),
+                    QStringLiteral("Linux disk denetleyiciyi VirtIO Block yap (Apple VZ NVMe takılma ve salt-okunur "
+                                   "ext4 hatalarını önler)"),
+                    QStringLiteral("Stability")});
+    if (native && windows && !nvme)
+        advise(14, {QStringLiteral("nvme-bus"),
+                    QStringLiteral("Switch Windows storage bus to NVMe Express 1.1b (inbox driver + higher 4K IOPS)"),
+                    QStringLiteral("Windows disk denetleyiciyi NVMe Express 1.1b yap (yerleşik sürücü + yüksek 4K "
+                                   "IOPS)"),
+                    QStringLiteral("+IOPS")});
+    if (machine.diskIOProfile == VMDiskIOProfile::safe)
+        advise(12, {QStringLiteral("disk-cache"),
+                    QStringLiteral("Enable Balanced Disk I/O (Host Cache + Fsync) for 2×–3× faster installs & builds"),
+                    QStringLiteral("2×–3× hızlı kurulum ve derleme için Dengeli Disk I/O önbelleğini aç"),
+                    QStringLiteral("+2× Disk")});
+    if (native && linux && machine.enableRosettaForLinux && !machine.enableRosettaCaching)
+        advise(10, {QStringLiteral("rosetta-aot"),
+                    QStringLiteral("Enable Rosetta 2 AOT Translation Cache (2×–4× faster x86_64 binaries)"),
+                    QStringLiteral("Rosetta 2 AOT Çeviri Önbelleğini aç (x86_64 ikililerde 2×–4× hız)"),
+                    QStringLiteral("+3× x86")});
+
+    audit.optimalCPUCount = qMin(cores, qMax<qint64>(machine.cpuCount, 4));
+    audit.optimalMemoryGB = qMin(memoryGB, qMax(machine.memoryGB, facts(machine.guestOS).defaultMemoryGB));
+    return audit;
+}
+
+VMMachineSpec VMPerformanceAdvisor::optimizedSpec(VMMachineSpec machine, const HostVirtualizationCapabilities& host) {
+    const VMPerformanceAudit advice = audit(machine, host);
+    machine.cpuCount = advice.optimalCPUCount;
+    machine.memoryGB = advice.optimalMemoryGB;
+    const bool linux = machine.guestOS == VMGuestOS::linux;
+    if (machine.architecture == VMArchitecture::arm64Native) {
+        if (linux) machine.storageBus = VMStorageBusType::virtioBlock;
+        if (machine.guestOS == VMGuestOS::windows) machine.storageBus = VMStorageBusType::nvme;
+    }
+    if (machine.diskIOProfile == VMDiskIOProfile::safe) machine.diskIOProfile = VMDiskIOProfile::balanced;
+    if (linux && machine.enableRosettaForLinux) machine.enableRosettaCaching = true;
+    return machine;
+}

@@ -1,0 +1,25 @@
+#pragma once
+#include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+struct VMPerformanceRecommendation {
+    QString id;
+    QString titleEN, titleTR;
+    QString impactBadge;
+    bool operator==(const VMPerformanceRecommendation&) const = default;
+};
+
+struct VMPerformanceAudit {
+    int score = 100;
+    qint64 optimalCPUCount = 1, optimalMemoryGB = 2;
+    QList<VMPerformanceRecommendation> recommendations;
+    bool operator==(const VMPerformanceAudit&) const = default;
+};
+
+// Grades a machine's hardware against what the host has.
+namespace VMPerformanceAdvisor {
+
+VMPerformanceAudit audit(const VMMachineSpec& machine, const HostVirtualizationCapabilities& host);
+VMMachineSpec optimizedSpec(VMMachineSpec machine, const HostVirtualizationCapabilities& host);
+
+} // namespace VMPerformanceAdvisor
