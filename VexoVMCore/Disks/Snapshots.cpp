@@ -142,9 +142,16 @@ QList<VMSnapshot> enforceAutoSnapshotRetention(VMMachineSpec& machine) {
 }
 
 void deleteSnapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
-    for (const auto& name : {std::optional(snapshot.diskCloneFilename), snapshot.nvramCloneFilename,
-                             snapshot.auxCloneFilename, snapshot.savedStateCloneFilename})
-        if (name) QFile::remove(machine.snapshotFilePath(*name));
+    const auto remove = [&](const QString& name) {
+        try {
+            QFile::remove(machine.snapshotFilePath(name));
+        } catch (const Platform::Files::Error&) {
+            // A damaged record names no file of this machine: there is none to remove.
+        }
+    };
+    remove(snapshot.diskCloneFilename);
+    for (const auto& name : {snapshot.nvramCloneFilename, snapshot.auxCloneFilename, snapshot.savedStateCloneFilename})
+        if (name) remove(*name);
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

@@ -37,29 +37,31 @@ void release(int descriptor, qint64 from, qint64 to) {
     if (from < to) (void)!::fallocate(descriptor, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, from, to - from);
 }
 
-static void writeAt(int descriptor, const char* bytes, qint64 size, qint64 position) {
+static bool writeAt(int descriptor, const char* bytes, qint64 size, qint64 position) {
     while (size > 0) {
         const ssize_t written = ::pwrite(descriptor, bytes, size_t(size), position);
         if (written < 0 && errno == EINTR) continue;
-        if (written < 0) throw VMDiskError::cloneFailed(qt_error_string());
+        if (written < 0) return false;
         bytes += written;
         size -= written;
         position += written;
     }
+    return true;
 }
 
 bool isZero(const char* bytes, qint64 size) {
     return size == 0 || (bytes[0] == 0 && std::memcmp(bytes, bytes + 1, size_t(size - 1)) == 0);
 }
 
-void write(int descriptor, const char* bytes, qint64 size, qint64 position) {
+bool write(int descriptor, const char* bytes, qint64 size, qint64 position) {
     constexpr qint64 block = 64 * 1024;
     for (qint64 end = position + size; position < end;) {
         const qint64 part = qMin(end - position, block - position % block);
-        if (!isZero(bytes, part)) writeAt(descriptor, bytes, part, position);
+        if (!isZero(bytes, part) && !writeAt(descriptor, bytes, part, position)) return false;
         bytes += part;
         position += part;
     }
+    return true;
 }
 
 bool copy(int from, int to, VMDiskMeter& meter) {
@@ -80,7 +82,7 @@ bool copy(int from, int to, VMDiskMeter& meter) {
             if (count < 0 && errno == EINTR) continue;
             if (count < 0) throw VMDiskError::cloneFailed(qt_error_string());
             if (count == 0) throw VMDiskError::cloneFailed(QStringLiteral("The file became shorter meanwhile."));
-            writeAt(to, buffer.data(), count, position);
+            if (!writeAt(to, buffer.data(), count, position)) throw VMDiskError::cloneFailed(qt_error_string());
             writeback.wrote(position, count);
             position += count;
             meter.advance(count);

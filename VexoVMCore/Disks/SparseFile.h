@@ -18,7 +18,8 @@ void forEachRegion(int descriptor, qint64 size, const std::function<void(qint64 
 void release(int descriptor, qint64 from, qint64 to); // gives the range's blocks back: it reads as zeros
 
 bool isZero(const char* bytes, qint64 size);
-void write(int descriptor, const char* bytes, qint64 size, qint64 position); // into a new file: zeros become holes
+// Into a new file: zeros become holes. False when it fails, and errno says why.
+bool write(int descriptor, const char* bytes, qint64 size, qint64 position);
 
 // Fills an empty file. True when it shares its blocks with the original.
 bool copy(int from, int to, VMDiskMeter& meter);

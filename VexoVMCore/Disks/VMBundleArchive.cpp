@@ -9,6 +9,7 @@
 #include <QDirIterator>
 #include <archive.h>
 #include <archive_entry.h>
+#include <clocale>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -27,6 +28,20 @@ static bool staysBehind(const QString& nameInBundle) {
 }
 
 using Entry = std::unique_ptr<archive_entry, void (*)(archive_entry*)>;
+
+// libarchive takes names to be in the locale's encoding, and not every desktop has set one. Ours are UTF-8.
+class Utf8Names {
+public:
+    Utf8Names() : m_locale(::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)), m_before(::uselocale(m_locale)) {}
+    Utf8Names(const Utf8Names&) = delete;
+    ~Utf8Names() {
+        ::uselocale(m_before);
+        if (m_locale) ::freelocale(m_locale);
+    }
+
+private:
+    locale_t m_locale, m_before;
+};
 
 // libarchive is C: an exception waits here while its functions return.
 template<class Stream> struct Transfer {
@@ -154,6 +169,7 @@ private:
 } // namespace
 
 void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork& work) {
+    const Utf8Names utf8;
     VMMachineSpec manifest = machine;
     manifest.cloudInit.reset(); // it holds a password
     manifest.cloudInitSeedISOPath.reset();
@@ -248,7 +264,8 @@ public:
             const int result = archive_read_data_block(m_archive.get(), &bytes, &size, &offset);
             check(result);
             if (result == ARCHIVE_EOF) break;
-            SparseFile::write(file.get(), static_cast<const char*>(bytes), qint64(size), offset);
+            if (!SparseFile::write(file.get(), static_cast<const char*>(bytes), qint64(size), offset))
+                throw Platform::Files::Error(path, qt_error_string());
             writeback.wrote(offset, qint64(size));
         }
         const timespec modified{archive_entry_mtime(m_entry), archive_entry_mtime_nsec(m_entry)};
@@ -313,6 +330,7 @@ void checkFileNames(const VMMachineSpec& spec) {
 } // namespace
 
 VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
+    const Utf8Names utf8;
     NewBundle bundle(storageRoot);
     Reader reader(source);
     QString folder;

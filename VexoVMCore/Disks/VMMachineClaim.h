@@ -20,6 +20,7 @@ public:
     std::stop_token giveWay() const; // a start waits for this machine
 
 private:
+    VMMachineClaim() = default;
     struct Holder;
     std::shared_ptr<Holder> m_holder;
 };
