@@ -110,6 +110,11 @@ void ScrollElement::update(const ScrollNode* before) {
         auto* viewport = new ScrollViewport;
         viewport->element = this;
         setWidget(viewport, true);
+        m_glide.setDuration(140);
+        m_glide.setEasingCurve(QEasingCurve::OutCubic);
+        QObject::connect(&m_glide, &QVariantAnimation::valueChanged, viewport, [this](const QVariant& offset) {
+            if (m_glide.state() == QVariantAnimation::Running) scrollTo(offset.toPointF());
+        });
     }
     const auto& scrolling = node().scrolling;
     if (before && before->scrolling.scroller && before->scrolling.scroller != scrolling.scroller)
@@ -125,6 +130,7 @@ void ScrollElement::update(const ScrollNode* before) {
 }
 
 void ScrollElement::left() {
+    m_glide.stop();
     static_cast<ScrollViewport*>(widget())->element = nullptr;
     if (node().scrolling.scroller) node().scrolling.scroller->m_scroll = nullptr;
 }
@@ -193,6 +199,15 @@ void ScrollElement::scrollTo(QPointF offset) {
     if (m_offset == before) return;
     const auto lists = m_lists;
     for (auto* list : lists) list->fill();
+}
+
+void ScrollElement::glideBy(QPointF delta) {
+    const QPointF goal = (m_glide.state() == QVariantAnimation::Running ? m_goal : m_offset) + delta, end = this->end();
+    m_goal = {std::clamp(goal.x(), 0.0, end.x()), std::clamp(goal.y(), 0.0, end.y())};
+    m_glide.stop();
+    m_glide.setStartValue(m_offset);
+    m_glide.setEndValue(m_goal);
+    m_glide.start();
 }
 
 bool ScrollElement::canScroll(QPointF delta) const {

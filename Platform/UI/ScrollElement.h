@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/UI/Scroll.h"
+#include <QVariantAnimation>
 
 namespace UI {
 
@@ -22,6 +23,7 @@ public:
     ~ScrollElement() override;
     void scrollTo(QPointF offset);
     void scrollBy(QPointF delta) { scrollTo(m_offset + delta); }
+    void glideBy(QPointF delta); // softly, as for a turn of the wheel
     bool canScroll(QPointF delta) const;
     void reveal(const QRectF& inWindow, std::optional<Qt::Alignment> align = {});
     void toRow(const QString& key, Qt::Alignment align);
@@ -44,6 +46,8 @@ private:
     void moveContent();
     Element& content() const { return *children().front(); }
     QPointF m_offset;
+    QPointF m_goal; // of the glide
+    QVariantAnimation m_glide;
     Size m_size; // of the content
     std::set<LazyElement*> m_lists;
     bool m_atEnd = true;

@@ -176,8 +176,10 @@ class SelectableTextElement : public ElementOf<SelectableTextNode> {
         palette.setColor(QPalette::Text, e.foreground.color());
         palette.setColor(QPalette::Highlight, faded(e.tint, 0.5));
         label()->setPalette(palette);
-        label()->setAlignment((e.textAlign & Qt::AlignHorizontal_Mask) | Qt::AlignTop);
-        label()->setLayoutDirection(e.mirrored ? Qt::RightToLeft : Qt::LeftToRight);
+        const Qt::Alignment side = e.textAlign & Qt::AlignHCenter                       ? Qt::AlignHCenter
+                                   : e.textAlign.testFlag(Qt::AlignRight) != e.mirrored ? Qt::AlignRight
+                                                                                        : Qt::AlignLeft;
+        label()->setAlignment(side | Qt::AlignAbsolute | Qt::AlignTop);
         if (label()->text() != node().text) label()->setText(node().text); // else a selection would be lost
     }
     Size fit(Proposal offer) override {

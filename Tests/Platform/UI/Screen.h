@@ -106,6 +106,18 @@ public:
         settle();
     }
 
+    // Two fingers that move the content up by so many pixels.
+    void scroll(QPointF at, int pixels) {
+        const QPointF global = front().mapToGlobal(at);
+        for (auto* target = front().childAt(at.toPoint()); target; target = target->parentWidget()) {
+            QWheelEvent event(target->mapFromGlobal(global), global, {0, -pixels}, {0, -2 * pixels}, Qt::NoButton,
+                              Qt::NoModifier, Qt::NoScrollPhase, false);
+            QCoreApplication::sendEvent(target, &event);
+            if (event.isAccepted()) break;
+        }
+        settle();
+    }
+
     // Into what has the focus.
     void type(const QString& text) {
         for (const QChar c : text) key(0, Qt::NoModifier, c);

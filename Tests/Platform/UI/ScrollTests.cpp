@@ -30,14 +30,33 @@ TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
     EXPECT_NEAR(screen.find("Row 4000")->frameInWindow().center().y(), 200, 20);
     EXPECT_LT(screen.root.findChildren<QWidget*>().size(), 60);
 
-    // Rows that vanish above and below leave the place where one reads.
+    // Whatever is built anew, one goes on reading where one was.
+    const auto place = screen.find("Row 4000")->frameInWindow();
+    auto fewer = numbers(5000);
+    fewer.removeLast();
+    items = fewer;
+    screen.settle();
+    EXPECT_EQ(screen.find("Row 4000")->frameInWindow(), place);
+
     scroller.toEnd();
     screen.settle();
-    ASSERT_TRUE(screen.shows("Row 4999"));
+    ASSERT_TRUE(screen.shows("Row 4998"));
     items = numbers(10);
     screen.settle();
     EXPECT_TRUE(screen.shows("Row 0"));
-    EXPECT_EQ(screen.find("Row 0")->frameInWindow().top() >= 0, true);
+    EXPECT_GE(screen.find("Row 0")->frameInWindow().top(), 0);
+}
+
+TEST(Scroll, GivesTheWheelToTheOneAroundItAtItsEnd) {
+    const auto tall = [](const QString& name, double height) { return Text(name).size(100, height, Top); };
+    Screen screen(Scroll(Column(0, {tall("outer", 50), Scroll(tall("inner", 300)).height(200), tall("below", 400)})),
+                  {200, 300});
+    screen.scroll({100, 100}, 60);
+    screen.scroll({100, 100}, 60);
+    EXPECT_EQ(screen.find("outer")->frameInWindow().top(), 0);
+    EXPECT_EQ(screen.find("inner")->frameInWindow().top(), -50);
+    screen.scroll({100, 100}, 60);
+    EXPECT_EQ(screen.find("outer")->frameInWindow().top(), -60);
 }
 
 } // namespace

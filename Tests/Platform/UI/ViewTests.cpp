@@ -190,9 +190,11 @@ TEST(View, TakesDropsKeysAndFocus) {
                                       [&](bool hovers) { over = hovers; }),
                           Text("Open").onPress([&] { log << "pressed"; }),
                       })
-            .shortcut(QKeySequence("Ctrl+Return"), [&] { log << "sent"; });
+            .shortcut(QKeySequence("Ctrl+Return"), [&] { log << "sent"; })
+            .shortcut(Qt::Key_Down, [&] { log << "next"; });
     });
     EXPECT_EQ(screen.root.focusWidget(), screen.widget("name"));
+    screen.key(Qt::Key_Down); // a field leaves it to the list below
     screen.key(Qt::Key_Tab);
     EXPECT_FALSE(focused.get());
     screen.key(Qt::Key_Space);
@@ -214,7 +216,7 @@ TEST(View, TakesDropsKeysAndFocus) {
     QCoreApplication::sendEvent(target, &drop);
     screen.settle();
     EXPECT_TRUE(screen.shows("Drop a disk here"));
-    EXPECT_EQ(log, QStringList({"pressed", "sent", "disk.iso"}));
+    EXPECT_EQ(log, QStringList({"next", "pressed", "sent", "disk.iso"}));
 }
 
 struct TextCase {
