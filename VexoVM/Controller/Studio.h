@@ -68,6 +68,19 @@ struct VMStudioViewModel::Private {
     QCoro::Task<> compactAllStopped();
     QCoro::Task<> compactAfterShutdown(QUuid id);
 
+    // Starting.
+    QSet<QUuid> startingVMIDs; // from the request until their engine has started them
+    QCoro::Task<> prepareDisk(QUuid id);
+    void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
+    void warnOfMemory(const VMMachineSpec& machine);
+    QCoro::Task<> boot(QUuid id, StartOptions options);
+
+    // Whether it went well; a failure shows in the error banner. False as well when the studio ended meanwhile.
+    QCoro::Task<bool> succeeds(QCoro::Task<> operation);
+
+    // Snapshots.
+    QCoro::Task<> takeSnapshot(VMMachineClaim claim, QUuid id, QString name, QString notes);
+
     // Running guests.
     int guestCommandsRunning = 0;
     QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, QString command);
