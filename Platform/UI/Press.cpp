@@ -86,7 +86,7 @@ class PressElement : public ElementOf<PressNode> {
 
     void paint(QPainter& painter) override {
         const double opacity = painter.opacity();
-        if (!node().look && m_state.pressed) painter.setOpacity(opacity * 0.7);
+        if (!node().look) painter.setOpacity(opacity * (!environment().enabled ? 0.45 : m_state.pressed ? 0.7 : 1));
         paintChildren(painter);
         painter.setOpacity(opacity);
         if (!node().look && m_state.focused)

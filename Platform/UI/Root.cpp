@@ -161,6 +161,7 @@ void Root::afterLayout(std::function<void()> action) {
 void Root::settle() {
     m_queued = false;
     if (!m_language) return;
+    if (m_wasShown && !isVisible()) return; // a closed window catches up when it opens again
     // What appears may change what others read. A view that does so for ever gets a turn of the event loop each time.
     for (int round = 0; round < 8; ++round) {
         // Those above first: they may drop or rebuild those below.
@@ -186,6 +187,11 @@ void Root::settle() {
 
 void Root::resizeEvent(QResizeEvent*) {
     m_top->invalidate();
+    settle();
+}
+
+void Root::showEvent(QShowEvent*) {
+    m_wasShown = true;
     settle();
 }
 

@@ -45,6 +45,7 @@ public:
 protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
     bool eventFilter(QObject* object, QEvent* event) override;
 
 private:
@@ -59,6 +60,7 @@ private:
     std::set<ComponentElement*> m_dirty;
     std::vector<std::function<void()>> m_after;
     bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false, m_followsContent = false;
+    bool m_wasShown = false;
     int m_shades = 0;
     QPixmap m_before; // fading away
     QVariantAnimation m_fade;

@@ -49,6 +49,42 @@ TEST(View, ComponentsRebuildAloneAndKeepTheirState) {
     EXPECT_TRUE(screen.shows("More"));
 }
 
+TEST(View, AClosedWindowCostsNothingAndCatchesUp) {
+    Published<int> lines{0};
+    Screen screen([&] { return Text(QString("%1 lines").arg(lines.get())); });
+    screen.root.hide();
+    const auto builds = ComponentElement::builds;
+    for (int i = 1; i <= 10; ++i) {
+        lines = i;
+        screen.settle();
+    }
+    EXPECT_EQ(ComponentElement::builds, builds);
+    screen.root.show();
+    EXPECT_EQ(screen.text(), "10 lines");
+}
+
+struct Draft {
+    explicit Draft(int cores) : cores(cores) {}
+    Published<int> cores;
+};
+TEST(View, StateIsMadeWhenItsViewAppears) {
+    Published<int> machine{2};
+    Screen screen([&] {
+        return Column(4, {Component([cores = machine.get()] { return std::make_unique<Draft>(cores); },
+                                    [](Draft& draft) {
+                                        return Text(QString("%1 cores").arg(draft.cores.get())).onPress([&draft] {
+                                            draft.cores = draft.cores.get() * 2;
+                                        });
+                                    })
+                              .key(QString::number(machine.get()))});
+    });
+    screen.click("2 cores");
+    EXPECT_EQ(screen.text(), "4 cores");
+    machine = 3; // another key: another draft
+    screen.settle();
+    EXPECT_EQ(screen.text(), "3 cores");
+}
+
 TEST(View, RowsKeepCaretAndFocusWhenTheyMove) {
     Published<QStringList> names{{"a", "b", "c"}};
     Screen screen(Component([&] {
