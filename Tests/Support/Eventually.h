@@ -2,12 +2,12 @@
 #include <QCoreApplication>
 #include <QElapsedTimer>
 
-// Runs the event loop until the condition holds; false when it doesn't within ten seconds.
-bool eventually(auto condition) {
+// Runs the event loop until the condition holds; false when it doesn't in time.
+bool eventually(auto condition, int seconds = 10) {
     QElapsedTimer timer;
     timer.start();
     while (!condition()) {
-        if (timer.elapsed() > 10'000) return false;
+        if (timer.elapsed() > seconds * 1000) return false;
         QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
         QThread::msleep(1);
     }

@@ -1,6 +1,6 @@
 #include "VexoVM/Controller/Studio.h"
 
-// What a running machine takes over at once. What can't be applied now holds from the next start on.
+// What a machine that runs, or is about to, takes over at once. What can't be applied now holds from the next start on.
 static QCoro::Task<> applyLive(VMRuntimeController& runtime, VMMachineSpec before, VMMachineSpec now) {
     if (now.portForwards != before.portForwards || now.networkConditionProfile != before.networkConditionProfile)
         runtime.syncPortForwards(now);
@@ -24,7 +24,7 @@ void VMStudioViewModel::updateMachine(const QUuid& id, const std::function<void(
     const VMMachineSpec now = *machine;
     machines = std::move(list);
     persist();
-    if (status(id).state == VMRunState::running) Platform::spawn(applyLive(runtimeController, before, now));
+    if (facts(status(id).state).isActive) Platform::spawn(applyLive(runtimeController, before, now));
 }
 
 void VMStudioViewModel::updateSettings(const std::function<void(VexoVMSettings&)>& change) {

@@ -1,43 +1,140 @@
-// Stands in until the runtime is built, and then goes: no machine runs, and every operation says so.
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
+#include "VexoVMCore/Runtime/ActiveSession.h"
+#include "VexoVMCore/Runtime/VZConfigError.h"
 
-struct VMRuntimeController::Private {};
-static QCoro::Task<Platform::GuestNetwork::Endpoint> directly(QString address, quint16 port) {
-    co_return Platform::GuestNetwork::Endpoint{address, port};
-}
-VMRuntimeController::VMRuntimeController() : portForwardEngine(directly) {}
-VMRuntimeController::~VMRuntimeController() = default;
+using namespace Platform;
+using namespace Qt::StringLiterals;
 
-template<class T = void> static QCoro::Task<T> notAvailableYet() {
-    throw Platform::Error(QStringLiteral("Running machines isn't available yet."));
-    co_return T();
+VMRuntimeController::VMRuntimeController()
+    : portForwardEngine(GuestNetwork::reach)
+    , m(std::make_shared<Private>(this)) {}
+
+VMRuntimeController::~VMRuntimeController() {
+    m->owner = nullptr;
+    for (const auto& session : std::as_const(m->sessions)) {
+        session->stop.request_stop();
+        if (session->virtualMachine) spawn(session->virtualMachine->stop());
+    }
 }
 
-std::shared_ptr<Platform::VirtualMachine> VMRuntimeController::virtualMachine(const QUuid&) const { return {}; }
-bool VMRuntimeController::isRunning(const QUuid&) const { return false; }
-int VMRuntimeController::runningCount() const { return 0; }
-QList<QUuid> VMRuntimeController::activeVMIDs() const { return {}; }
-QCoro::Task<> VMRuntimeController::start(VMMachineSpec, StartOptions) { return notAvailableYet(); }
-QCoro::Task<> VMRuntimeController::hibernate(QUuid) { return notAvailableYet(); }
-QCoro::Task<> VMRuntimeController::pause(QUuid) { return notAvailableYet(); }
-QCoro::Task<> VMRuntimeController::resume(QUuid) { return notAvailableYet(); }
-QCoro::Task<> VMRuntimeController::requestGracefulShutdown(QUuid) { return notAvailableYet(); }
-QCoro::Task<> VMRuntimeController::forceStop(QUuid) { return notAvailableYet(); }
-QCoro::Task<> VMRuntimeController::attachHotPlugISO(QUuid, QString) { return notAvailableYet(); }
-QCoro::Task<> VMRuntimeController::detachHotPlugISO(QUuid) { return notAvailableYet(); }
-QString VMRuntimeController::serialOutput(const QUuid&) const { return {}; }
-void VMRuntimeController::sendSerialLine(const QUuid&, const QString&) {}
-void VMRuntimeController::sendSerialCtrlC(const QUuid&) {}
-void VMRuntimeController::clearSerialOutput(const QUuid&) {}
-void VMRuntimeController::syncPortForwards(const VMMachineSpec&) {}
-QCoro::Task<int> VMRuntimeController::hotSyncSharedFolders(VMMachineSpec) { return notAvailableYet<int>(); }
-QCoro::Task<qint64> VMRuntimeController::setLiveMemoryBalloon(QUuid, qint64) { return notAvailableYet<qint64>(); }
-QCoro::Task<QString> VMRuntimeController::reconfigureLiveDisplay(QUuid, qint64, qint64, bool) {
-    return notAvailableYet<QString>();
+std::shared_ptr<VMRuntimeController::ActiveSession> VMRuntimeController::Private::running(const QUuid& vmID) const {
+    const Session session = sessions.value(vmID);
+    if (!session || session->isStarting || session->virtualMachine->state() == ActiveSession::State::stopped)
+        throw VZConfigError::invalidConfiguration(u"VM is not running."_s);
+    return session;
 }
-QCoro::Task<int> VMRuntimeController::reclaimIdleRAMUnderHostPressure(double) { co_return 0; }
-QCoro::Task<QHash<QUuid, QString>> VMRuntimeController::refreshGuestIPAddresses(QList<VMMachineSpec>) {
-    co_return QHash<QUuid, QString>();
+
+void VMRuntimeController::Private::report(const ActiveSession& session, const VMRuntimeStatus& status) const {
+    const QUuid& id = session.specSnapshot.id;
+    if (owner && owner->onStatusChange && sessions.value(id).get() == &session) owner->onStatusChange(id, status);
 }
-QCoro::Task<> VMRuntimeController::pauseAllRunningForHostSleep() { co_return; }
-QCoro::Task<> VMRuntimeController::stopAllForTermination(bool) { co_return; }
+void VMRuntimeController::Private::report(const ActiveSession& session, const QString& message) const {
+    report(session, session.status(message));
+}
+
+std::shared_ptr<VirtualMachine> VMRuntimeController::virtualMachine(const QUuid& vmID) const {
+    const auto session = m->sessions.value(vmID);
+    return session ? session->virtualMachine : nullptr;
+}
+bool VMRuntimeController::isRunning(const QUuid& vmID) const { return m->sessions.contains(vmID); }
+int VMRuntimeController::runningCount() const { return int(m->sessions.size()); }
+QList<QUuid> VMRuntimeController::activeVMIDs() const { return m->sessions.keys(); }
+
+QCoro::Task<> VMRuntimeController::start(VMMachineSpec machine, StartOptions options) {
+    auto session = m->sessions.value(machine.id);
+    if (session && session->options.burner != options.burner) throw VMMachineBusy(VMMachineClaim::Use::running);
+    if (!session) {
+        session = std::make_shared<ActiveSession>();
+        session->specSnapshot = machine;
+        session->options = options;
+        session->portForwards = machine.portForwards;
+        session->networkConditionProfile = machine.networkConditionProfile;
+        session->started.start();
+        session->ended.start();
+        m->sessions.insert(machine.id, session);
+        spawn(Private::run(m, session));
+    }
+    co_await session->started.future();
+}
+
+QCoro::Task<> VMRuntimeController::pause(QUuid vmID) {
+    const auto virtualMachine = m->running(vmID)->virtualMachine;
+    if (virtualMachine->canPause()) co_await virtualMachine->pause();
+}
+
+QCoro::Task<> VMRuntimeController::resume(QUuid vmID) {
+    const auto virtualMachine = m->running(vmID)->virtualMachine;
+    if (virtualMachine->canResume()) co_await virtualMachine->resume();
+}
+
+QCoro::Task<> VMRuntimeController::hibernate(QUuid vmID) {
+    const auto m = this->m;
+    const auto session = m->running(vmID);
+    const auto virtualMachine = session->virtualMachine;
+    if (session->options.burner)
+        throw VZConfigError::invalidConfiguration(u"Burner sandboxes are disposable and cannot be hibernated."_s);
+    if (!virtualMachine->canPause() && !virtualMachine->canResume())
+        throw VZConfigError::invalidConfiguration(u"The VM is busy and can't be hibernated now."_s);
+    session->isHibernating = true;
+    m->report(*session, u"Saving full VM RAM state to disk…"_s);
+    const Failure failure = co_await Failure::of(virtualMachine->saveState(session->specSnapshot.savedStatePath()));
+    if (failure) {
+        session->isHibernating = false;
+        // The guest goes on as before, unless it has ended.
+        m->virtualMachineChanged(*session, virtualMachine->state());
+        failure.rethrow();
+    }
+    session->isHibernated = true;
+    co_await virtualMachine->stop();
+    co_await session->ended.future();
+}
+
+QCoro::Task<> VMRuntimeController::requestGracefulShutdown(QUuid vmID) {
+    const auto m = this->m;
+    const auto session = m->running(vmID);
+    if (!session->virtualMachine->canRequestStop()) co_return;
+    co_await session->virtualMachine->requestStop();
+    if (session->virtualMachine->state() != ActiveSession::State::running) co_return; // a quick guest
+    session->isShuttingDown = true;
+    m->report(*session, u"Shutting down gracefully…"_s);
+}
+
+QCoro::Task<> VMRuntimeController::forceStop(QUuid vmID) {
+    const auto session = m->sessions.value(vmID);
+    if (!session) co_return;
+    session->stop.request_stop();
+    if (session->virtualMachine) co_await session->virtualMachine->stop();
+    co_await session->ended.future();
+}
+
+QCoro::Task<> VMRuntimeController::pauseAllRunningForHostSleep() {
+    std::vector<QCoro::Task<>> pauses; // all at once: the host doesn't wait
+    for (const QUuid& id : activeVMIDs()) pauses.push_back(pause(id));
+    for (auto& pause : pauses) co_await Failure::of(std::move(pause));
+}
+
+QCoro::Task<> VMRuntimeController::stopAllForTermination(bool hibernateFirst) {
+    const auto m = this->m;
+    for (const QUuid& id : activeVMIDs()) {
+        if (hibernateFirst && m->owner) co_await Failure::of(hibernate(id));
+        if (m->owner) co_await Failure::of(forceStop(id)); // what runs still
+    }
+    if (m->owner) portForwardEngine.stopAllVMs();
+}
+
+QString VMRuntimeController::serialOutput(const QUuid& vmID) const {
+    const auto session = m->sessions.value(vmID);
+    return session && session->serialBridge ? session->serialBridge->currentOutput() : QString();
+}
+void VMRuntimeController::sendSerialLine(const QUuid& vmID, const QString& line) {
+    const auto session = m->sessions.value(vmID);
+    if (session && session->serialBridge) session->serialBridge->sendLine(line);
+}
+void VMRuntimeController::sendSerialCtrlC(const QUuid& vmID) {
+    const auto session = m->sessions.value(vmID);
+    if (session && session->serialBridge) session->serialBridge->sendCtrlC();
+}
+void VMRuntimeController::clearSerialOutput(const QUuid& vmID) {
+    const auto session = m->sessions.value(vmID);
+    if (session && session->serialBridge) session->serialBridge->clearOutput();
+}

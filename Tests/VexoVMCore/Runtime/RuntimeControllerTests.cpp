@@ -1,0 +1,167 @@
+#include "Tests/Support/Await.h"
+#include "Tests/Support/Eventually.h"
+#include "Tests/Support/TinyGuest.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Runtime/VMRuntimeController.h"
+#include "VexoVMCore/Runtime/VZConfigError.h"
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <gtest/gtest.h>
+
+using namespace Qt::StringLiterals;
+using State = VMRunState;
+
+namespace {
+
+QByteArray contents(const QString& path) {
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+// A machine whose guest is the tiny one.
+struct Machine {
+    QTemporaryDir folder;
+    VMMachineSpec spec = VMMachineSpec::forGuest(VMGuestOS::linux);
+
+    Machine() {
+        const TinyGuest& guest = TinyGuest::arm64();
+        spec.name = u"Tiny"_s;
+        spec.bundlePath = folder.path();
+        spec.memoryGB = spec.cpuCount = 1;
+        spec.bootMode = VMBootMode::directLinuxKernel;
+        spec.linuxKernelPath = guest.kernel;
+        spec.linuxInitrdPath = guest.initialRAMDisk;
+        spec.linuxKernelCmdline = guest.commandLine;
+        QFile disk(spec.diskImagePath());
+        EXPECT_TRUE(disk.open(QFile::WriteOnly) && disk.write("the disk's first words") && disk.resize(8 << 20));
+    }
+    QStringList files() const { return QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); }
+};
+
+// A controller, and what it has told of its machine.
+struct Runtime {
+    VMRuntimeController controller;
+    QList<VMRuntimeStatus> reports;
+    QUuid id;
+
+    explicit Runtime(const Machine& machine) : id(machine.spec.id) {
+        controller.onStatusChange = [this](const QUuid&, const VMRuntimeStatus& status) { reports.append(status); };
+    }
+    QList<State> states() {
+        QList<State> states;
+        for (const auto& report : std::exchange(reports, {})) states.append(report.state);
+        return states;
+    }
+    bool shows(const QString& text) {
+        const bool shown = eventually([&] { return controller.serialOutput(id).contains(text); }, 120);
+        if (!shown) ADD_FAILURE() << controller.serialOutput(id).toStdString();
+        return shown;
+    }
+    // Runs a command in the guest and returns what it wrote.
+    QString run(const QString& command) {
+        controller.clearSerialOutput(id);
+        controller.sendSerialLine(id, u"echo BE''GIN; "_s + command + u"; echo EN''DED"_s);
+        if (!shows(u"ENDED"_s)) return {};
+        const QString text = controller.serialOutput(id);
+        return text.section(u"BEGIN"_s, 1).section(u"ENDED"_s, 0, 0).trimmed();
+    }
+};
+
+QString page(quint16 port) {
+    QTcpSocket socket;
+    socket.connectToHost(u"127.0.0.1"_s, port);
+    if (!socket.waitForConnected()) return {};
+    socket.write("GET / HTTP/1.0\r\n\r\n");
+    eventually([&] { return socket.state() == QAbstractSocket::UnconnectedState; });
+    return QString::fromUtf8(socket.readAll());
+}
+
+quint16 freePort() {
+    QTcpServer server;
+    server.listen(QHostAddress::LocalHost);
+    return server.serverPort();
+}
+
+} // namespace
+
+TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
+    Machine machine;
+    const auto port = freePort();
+    VMPortForwardRule web;
+    web.id = QUuid::createUuid();
+    web.hostPort = port;
+    web.guestPort = 80;
+    web.enabled = true;
+    QString address;
+    int count = 0;
+    {
+        Runtime runtime(machine);
+        auto& controller = runtime.controller;
+        auto first = controller.start(machine.spec, {}), second = controller.start(machine.spec, {});
+        EXPECT_THROW(await(controller.start(machine.spec, {.burner = true})), VMMachineBusy);
+        machine.spec.portForwards = {web}; // while it starts
+        controller.syncPortForwards(machine.spec);
+        await(std::move(first));
+        await(std::move(second));
+        EXPECT_EQ(runtime.states(), (QList{State::starting, State::running}));
+        EXPECT_THROW(VMMachineClaim::take(machine.spec.bundlePath, VMMachineClaim::Use::compacting), VMMachineBusy);
+
+        ASSERT_TRUE(runtime.shows(u"Ready at"_s));
+        address = runtime.run(u"cat /address"_s);
+        EXPECT_TRUE(eventually(
+            [&] { return await(controller.refreshGuestIPAddresses({machine.spec})).value(runtime.id) == address; }));
+        EXPECT_TRUE(page(port).contains(u"Tiny guest at "_s + address));
+
+        await(controller.pause(runtime.id));
+        EXPECT_EQ(runtime.states(), QList{State::paused});
+        EXPECT_EQ(await(controller.setLiveMemoryBalloon(runtime.id, 100)), 512);
+        EXPECT_EQ(runtime.states(), QList{State::paused});
+        machine.spec.portForwards = {};
+        controller.syncPortForwards(machine.spec);
+        EXPECT_EQ(page(port), QString());
+        await(controller.resume(runtime.id));
+        EXPECT_EQ(runtime.states(), QList{State::running});
+
+        runtime.run(u"(while true; do echo; done >>/tmp/lines) & true"_s);
+        count = runtime.run(u"sleep 1; wc -l </tmp/lines"_s).toInt();
+        EXPECT_GT(count, 0);
+        await(controller.hibernate(runtime.id));
+        EXPECT_EQ(runtime.states(), (QList{State::savingState, State::hibernated}));
+        EXPECT_TRUE(machine.spec.hasHibernatedState());
+        EXPECT_FALSE(controller.isRunning(runtime.id));
+    }
+    Runtime runtime(machine);
+    await(runtime.controller.start(machine.spec, {}));
+    EXPECT_EQ(runtime.reports.first().consoleStatusMessage, u"Restoring saved RAM state (<2s resume)…"_s);
+    EXPECT_FALSE(machine.spec.hasHibernatedState());
+    EXPECT_GT(runtime.run(u"wc -l </tmp/lines"_s).toInt(), count);
+    runtime.states();
+    runtime.controller.sendSerialLine(runtime.id, u"poweroff -f"_s);
+    EXPECT_TRUE(eventually([&] { return !runtime.controller.isRunning(runtime.id); }));
+    EXPECT_EQ(runtime.states(), QList{State::stopped});
+    EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s}));
+}
+
+// The firmware runs a script from the disk that writes there.
+TEST(BurnerRun, leavesTheMachineAsItWas) {
+    Machine machine;
+    machine.spec.bootMode = VMBootMode::efi;
+    QFile script(machine.folder.filePath(u"startup.nsh"_s));
+    ASSERT_TRUE(script.open(QFile::WriteOnly) && script.write("echo burnt > FS0:\\mark\r\n"));
+    script.close();
+    for (const QStringList& command : {QStringList{u"mformat"_s, u"::"_s}, {u"mcopy"_s, script.fileName(), u"::"_s}})
+        ASSERT_EQ(QProcess::execute(command[0], QStringList{u"-i"_s, machine.spec.diskImagePath()} + command.mid(1)),
+                  0);
+    script.remove();
+    const QByteArray before = contents(machine.spec.diskImagePath());
+
+    Runtime runtime(machine);
+    await(runtime.controller.start(machine.spec, {.burner = true}));
+    const QString disk = runtime.controller.virtualMachine(runtime.id)->configuration().disks[0].source;
+    EXPECT_TRUE(eventually([&] { return contents(disk).contains(QByteArray("b\0u\0r\0n\0t", 9)); }, 60));
+    EXPECT_THROW(await(runtime.controller.hibernate(runtime.id)), VZConfigError);
+    await(runtime.controller.forceStop(runtime.id));
+    EXPECT_EQ(runtime.reports.last().consoleStatusMessage, u"Burner clone securely deleted."_s);
+    EXPECT_EQ(contents(machine.spec.diskImagePath()), before);
+    EXPECT_EQ(machine.files(), QStringList{u"disk.img"_s});
+}

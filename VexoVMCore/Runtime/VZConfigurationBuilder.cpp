@@ -1,0 +1,133 @@
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Runtime/VZConfigError.h"
+#include <QDir>
+#include <QUrl>
+
+using namespace Platform;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+bool isPresent(const std::optional<QString>& path) { return path && !path->isEmpty() && QFileInfo::exists(*path); }
+
+QUuid machineIdentifier(const QString& path) {
+    QFile file(path);
+    const QUuid known = file.open(QFile::ReadOnly) ? QUuid::fromRfc4122(file.readAll()) : QUuid();
+    if (!known.isNull()) return known;
+    const QUuid made = QUuid::createUuid();
+    try {
+        Files::replace(path, made.toRfc4122());
+    } catch (const Files::Error& error) {
+        qWarning("A machine's identifier holds for this run only: %s", error.what());
+    }
+    return made;
+}
+
+std::optional<LinuxKernel> kernel(const VMMachineSpec& machine) {
+    if (machine.guestOS != VMGuestOS::linux || machine.bootMode != VMBootMode::directLinuxKernel) return {};
+    if (!isPresent(machine.linuxKernelPath))
+        throw VZConfigError::kernelMissing(machine.linuxKernelPath.value_or(u"(unset)"_s));
+    return LinuxKernel{.path = *machine.linuxKernelPath,
+                       .initialRAMDisk = isPresent(machine.linuxInitrdPath) ? *machine.linuxInitrdPath : QString(),
+                       .commandLine = machine.linuxKernelCmdline};
+}
+
+MachineDisk::Caching caching(const VMMachineSpec& machine, bool isBurnerSession) {
+    if (isBurnerSession || machine.diskIOProfile == VMDiskIOProfile::turbo) return MachineDisk::Caching::unsafe;
+    return machine.diskIOProfile == VMDiskIOProfile::safe ? MachineDisk::Caching::writeThrough
+                                                          : MachineDisk::Caching::writeBack;
+}
+
+// The firmware tries them in this order: an installer's disc comes into play while the machine's own disk is empty.
+QList<MachineDisk> disks(const VMMachineSpec& machine, const QDir& folder, MachineDisk::Caching caching) {
+    using Bus = MachineDisk::Bus;
+    QList<MachineDisk> disks;
+    disks.append({.source = folder.filePath(u"disk.img"_s),
+                  .bus = machine.storageBus == VMStorageBusType::nvme ? Bus::nvme : Bus::virtio,
+                  .caching = caching});
+    for (const VMExtraDisk& disk : machine.extraDisks) {
+        const QString path = Files::child(folder.filePath(u"Disks"_s), disk.filename);
+        if (QFileInfo::exists(path)) disks.append({.source = path, .caching = caching, .readOnly = disk.readOnly});
+    }
+    for (const VMNetworkBlockDisk& disk : machine.nbdDisks) {
+        const MachineDisk remote{.source = disk.nbdURL.trimmed(), .readOnly = disk.readOnly};
+        if (remote.isRemote() && QUrl(remote.source).isValid()) disks.append(remote);
+    }
+    if (isPresent(machine.isoInstallerPath))
+        disks.append({.source = *machine.isoInstallerPath, .bus = Bus::usb, .readOnly = true});
+    if (isPresent(machine.cloudInitSeedISOPath))
+        disks.append({.source = *machine.cloudInitSeedISOPath, .readOnly = true});
+    return disks;
+}
+
+std::optional<NetworkCard> network(const VMMachineSpec& machine) {
+    if (machine.networkMode == VMNetworkMode::isolated) return {};
+    NetworkCard card{.macAddress = machine.macAddress};
+    const QStringList bridges =
+        machine.networkMode == VMNetworkMode::bridged ? HostBridges::available() : QStringList();
+    if (!bridges.isEmpty()) {
+        const QString wanted = machine.bridgedInterfaceID.value_or(QString());
+        card.bridge = bridges.contains(wanted) ? wanted : bridges.first();
+    }
+    return card;
+}
+
+} // namespace
+
+namespace VZConfigurationBuilder {
+
+MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run& run) {
+    if (machine.guestOS == VMGuestOS::macOS) throw VZConfigError::macOSRequiresAppleSilicon();
+    const QDir folder(run.workspaceOverride.isEmpty() ? machine.bundlePath : run.workspaceOverride);
+    const QString primaryDisk = folder.filePath(u"disk.img"_s);
+    if (!QFileInfo::exists(primaryDisk)) throw VZConfigError::diskMissing(primaryDisk);
+
+    MachineConfiguration configuration;
+    configuration.architecture = GuestArchitecture::aarch64;
+    configuration.kernel = kernel(machine);
+    configuration.identifier = machineIdentifier(folder.filePath(u"machine-id.bin"_s));
+    configuration.firmwareVariables = folder.filePath(u"efi-nvram.bin"_s);
+    configuration.processors =
+        int(qMin(qMax(machine.cpuCount, qint64(MachineLimits::minimumProcessors)), MachineLimits::maximumProcessors()));
+    configuration.memory =
+        qMin(qMax(qint64(machine.memoryBytes()), MachineLimits::minimumMemory), MachineLimits::maximumMemory());
+    configuration.nestedVirtualization =
+        machine.enableNestedVirtualization && MachineLimits::supportsNestedVirtualization(configuration.architecture);
+    configuration.disks = disks(machine, folder, caching(machine, run.isBurnerSession));
+    configuration.network = network(machine);
+    const ScanoutSize size = resolvedScanoutPixelSize(machine.displayWidth, machine.displayHeight, machine.retinaHiDPI);
+    configuration.display = QSize(int(size.width), int(size.height));
+    configuration.share = FolderShare{u"VexoShare"_s, buildSharedDirectoryMap(machine.sharedFolders)};
+    configuration.serialConsole = run.serialConsole;
+    configuration.audio = machine.enableAudio;
+    configuration.clipboard = machine.enableClipboardSync;
+    configuration.socketDevice = true;
+    return configuration;
+}
+
+QList<SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders) {
+    QList<SharedFolder> shared;
+    for (const VMSharedFolder& folder : folders) {
+        if (!QFileInfo::exists(folder.hostPath)) continue;
+        const QString name = folder.folderName();
+        const SharedFolder entry{name.isEmpty() ? u"Share"_s : name, folder.hostPath, folder.readOnly};
+        const auto same = std::ranges::find(shared, entry.name, &SharedFolder::name);
+        if (same == shared.end())
+            shared.append(entry);
+        else
+            *same = entry;
+    }
+    return shared;
+}
+
+ScanoutSize resolvedScanoutPixelSize(qint64 width, qint64 height, bool retinaHiDPI) {
+    constexpr qint64 mostWidth = 3840, mostHeight = 2400;
+    const bool doubles = retinaHiDPI && width < 2560;
+    width = qBound<qint64>(800, width, mostWidth);
+    height = qBound<qint64>(600, height, mostHeight);
+    if (doubles) return {qMin(2 * width, mostWidth), qMin(2 * height, mostHeight), true};
+    return {width, height, retinaHiDPI};
+}
+
+} // namespace VZConfigurationBuilder

@@ -1,0 +1,28 @@
+#pragma once
+#include "Platform/Virtualization/MachineConfiguration.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QSizeF>
+
+// Turns a machine's record into the hardware that its guest finds.
+namespace VZConfigurationBuilder {
+
+struct Run {
+    QString workspaceOverride; // the folder that stands for the machine's own
+    std::optional<Platform::SerialConsole> serialConsole;
+    bool isBurnerSession = false;
+};
+// Waits for the disk. Gives the machine its identifier when it has none yet. Throws VZConfigError.
+Platform::MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run& run);
+
+// The folders that exist, by the name under which the guest sees them. Waits for the disk.
+QList<Platform::SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders);
+
+struct ScanoutSize {
+    qint64 width = 0, height = 0;
+    bool isHiDPI = false;
+    bool operator==(const ScanoutSize&) const = default;
+};
+// The guest's pixels for a display size as records hold it.
+ScanoutSize resolvedScanoutPixelSize(qint64 width, qint64 height, bool retinaHiDPI);
+
+} // namespace VZConfigurationBuilder
