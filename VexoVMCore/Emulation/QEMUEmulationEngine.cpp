@@ -18,12 +18,13 @@ using Platform::MonitorError;
 
 namespace {
 
-// A guest's files, opened for one run. They are the run's until the last copy of this is gone.
+// What one run uses of the host. The guest's files are its own until the last copy of this is gone.
 struct RunFiles {
     VMMachineClaim claim;
     std::optional<QString> burnerWorkspace;
     std::optional<QString> firmwareCode, firmwareVariables;
     QStringList refusedFolders;
+    QString soundDriver;
 };
 
 void discardWorkspace(const std::optional<QString>& workspace) {
@@ -36,9 +37,13 @@ void openFirmware(RunFiles& files, const QString& folder) {
     files.firmwareCode = firmware->codePath;
     if (!firmware->varsTemplatePath) return;
     const QString variables = folder + QStringLiteral("/qemu-edk2-vars.fd");
-    if (!QFile::exists(variables))
-        Platform::Files::replace(variables, Platform::Files::read(*firmware->varsTemplatePath));
-    files.firmwareVariables = variables;
+    try {
+        if (!QFile::exists(variables))
+            Platform::Files::replace(variables, Platform::Files::read(*firmware->varsTemplatePath));
+        files.firmwareVariables = variables;
+    } catch (const Platform::Files::Error&) {
+        // The guest boots without it too, and forgets its boot entries.
+    }
 }
 
 // The guest sees a shared folder as a disk of half a gigabyte. QEMU wouldn't start with one that doesn't fit.
@@ -49,14 +54,17 @@ bool fitsOnSharedDisk(const QString& folder) {
 }
 
 RunFiles openFiles(const VMMachineSpec& machine, bool burner, std::stop_token stop) {
-    RunFiles files{.claim = VMMachineClaim::takeForStart(machine.bundlePath)};
+    RunFiles files{.claim = VMMachineClaim::takeForStart(machine.bundlePath),
+                   .soundDriver = QEMUEmulationEngine::soundDriver()};
     if (burner) files.burnerWorkspace = DiskAndAPFSSnapshotEngine::prepareBurnerClone(files.claim, machine, {stop, {}});
     try {
         if (machine.bootMode == VMBootMode::efi)
             openFirmware(files, files.burnerWorkspace.value_or(machine.bundlePath));
-        for (const VMSharedFolder& folder : machine.sharedFolders)
-            if (QFile::exists(folder.hostPath) && !fitsOnSharedDisk(folder.hostPath))
-                files.refusedFolders += folder.hostPath;
+        for (const VMSharedFolder& folder : machine.sharedFolders) {
+            if (!QFile::exists(folder.hostPath)) continue;
+            if (fitsOnSharedDisk(folder.hostPath)) break; // it takes only one
+            files.refusedFolders += folder.hostPath;
+        }
         if (stop.stop_requested()) throw VMDiskWorkStopped();
     } catch (...) {
         discardWorkspace(files.burnerWorkspace);
@@ -107,7 +115,7 @@ QCoro::Task<> QEMUEmulationEngine::launch(SessionPointer session, QString progra
         .ovmfVarsPath = files.firmwareVariables,
         .qmpSocketPath = session->socketPath,
         .accelerated = Platform::MachineLimits::isAccelerated(Platform::GuestArchitecture::x86_64),
-        .soundDriver = soundDriver(),
+        .soundDriver = files.soundDriver,
     };
     ChildProcess::Options child{
         .program = program, .arguments = buildArguments(machine, options), .signalWhenApplicationEnds = SIGKILL};

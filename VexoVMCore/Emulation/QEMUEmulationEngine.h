@@ -41,7 +41,7 @@ public:
         bool operator==(const Firmware&) const = default;
     };
     static std::optional<Firmware> locateOVMFFirmware(const QString& root = {});
-    // QEMU refuses to start with a sound system that doesn't answer.
+    // The sound system that answers; QEMU refuses to start with another. Asking it may take a moment.
     static QString soundDriver();
 
     // What a machine is to QEMU.
