@@ -19,16 +19,27 @@ void installVexoLook(VexoProductPalette palette) {
     const auto stops = groundStops(palette);
     base.ground = Fill::linear({stops.topLeft, stops.middle, stops.bottomRight}, {0, 0}, {1, 1});
 
-    // What Qt itself shows: tooltips, and the scroll bars of its text editors.
-    QPalette colors;
-    colors.setColor(QPalette::ToolTipBase, stops.middle.darker(130));
-    colors.setColor(QPalette::ToolTipText, textPrimary);
+    // What Qt itself shows: tooltips, scroll bars, file panels.
+    QPalette colors(stops.middle, stops.middle);
+    colors.setColor(QPalette::Base, stops.bottomRight);
+    colors.setColor(QPalette::AlternateBase, stops.middle);
+    colors.setColor(QPalette::ToolTipBase, stops.bottomRight);
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::ToolTipText,
+                            QPalette::HighlightedText, QPalette::BrightText}) {
+        colors.setColor(role, Qt::white);
+        colors.setColor(QPalette::Disabled, role, faded(Qt::white, 0.4));
+    }
+    colors.setColor(QPalette::PlaceholderText, textMuted);
+    colors.setColor(QPalette::Highlight, stops.topLeft.lighter(130));
+    colors.setColor(QPalette::Link, accentColor(palette));
+    QApplication::setPalette(colors);
+    QApplication::setFont(Font{}.resolved());
     QToolTip::setPalette(colors);
     QToolTip::setFont(Font{11.5}.resolved());
 
     language() = VexoLanguage::current().locale();
-    static const auto follow = vexoLanguageDidChange.subscribeOnMainThread(
-        [](VexoLanguage chosen) { language() = chosen.locale(); });
+    static const auto follow =
+        vexoLanguageDidChange.subscribeOnMainThread([](VexoLanguage chosen) { language() = chosen.locale(); });
 }
 
 // ------------------------------------------------------------------------------------------------ ground and cards

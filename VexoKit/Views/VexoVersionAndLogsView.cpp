@@ -6,6 +6,7 @@
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Views/VexoFeedbackButton.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
 
 using namespace UI;
@@ -109,6 +110,10 @@ View versionSummaryCard(const VexoVersionAndLogsOptions& options, const Texts& s
                      Text(about).font(TextStyle::Caption).foreground(textSecondary),
                      Row(12, {infoChip(say("Version", "Sürüm"), options.version.tag()),
                               infoChip(QStringLiteral("Build"), u'#' + options.version.buildNumber), Spacer(),
+                              VexoFeedbackButton({.appName = options.appName,
+                                                  .version = options.version,
+                                                  .language = options.language,
+                                                  .desktop = options.desktop}),
                               Text(QFileInfo(options.logger.currentFile).fileName())
                                   .font(TextStyle::Caption2)
                                   .monospaced()

@@ -2,6 +2,7 @@
 #include "Platform/UI/Controls/Button.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Views/VexoFeedbackButton.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
 
 using namespace UI;
@@ -26,19 +27,26 @@ View VexoVersionBadgeButton(const VexoVersionBadgeButtonOptions& options) {
                      options.language);
         auto pill = plainButton();
         pill.shape = Capsule();
-        return Button(VexoVersionBadge(options.version, options.showBuild), [&] { isPresented = true; },
-                      {.focusable = false})
-            .with(pill)
-            .tooltip(help)
-            .sheet(isPresented, [=, &isPresented] {
-                return VexoVersionAndLogsView({.appName = options.appName,
-                                               .version = options.version,
-                                               .logger = *logger,
-                                               .palette = options.palette,
-                                               .language = options.language,
-                                               .onClose = [&] { isPresented = false; },
-                                               .desktop = options.desktop})
-                    .frame({.minWidth = 720, .idealWidth = 800, .minHeight = 560, .idealHeight = 600});
-            });
+        const View badge = Button(VexoVersionBadge(options.version, options.showBuild), [&] { isPresented = true; },
+                                  {.focusable = false})
+                               .with(pill)
+                               .tooltip(help);
+        const auto feedback = [&] {
+            return VexoFeedbackButton({.appName = options.appName,
+                                       .version = options.version,
+                                       .language = options.language,
+                                       .style = VexoFeedbackButtonStyle::compactIcon,
+                                       .desktop = options.desktop});
+        };
+        return Row(5, {badge, when(options.showFeedbackButton, feedback)}).sheet(isPresented, [=, &isPresented] {
+            return VexoVersionAndLogsView({.appName = options.appName,
+                                           .version = options.version,
+                                           .logger = *logger,
+                                           .palette = options.palette,
+                                           .language = options.language,
+                                           .onClose = [&] { isPresented = false; },
+                                           .desktop = options.desktop})
+                .frame({.minWidth = 720, .idealWidth = 800, .minHeight = 560, .idealHeight = 600});
+        });
     });
 }

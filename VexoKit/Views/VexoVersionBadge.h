@@ -15,6 +15,7 @@ struct VexoVersionBadgeButtonOptions {
     VexoProductPalette palette = VexoProductPalette::deepCobalt;
     VexoLanguage language = VexoLanguage::current();
     bool showBuild = false;
+    bool showFeedbackButton = false; // beside the pill
     Platform::Desktop& desktop;
 };
 

@@ -90,6 +90,23 @@ void MenuStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* opti
 void MenuStyle::drawControl(ControlElement element, const QStyleOption* option, QPainter* painter,
                             const QWidget* widget) const {
     if (element == CE_MenuEmptyArea) return;
+    if (element == CE_MenuBarEmptyArea) return painter->fillRect(option->rect, ground);
+    if (const auto* title = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
+        element == CE_MenuBarItem && title) {
+        const bool enabled = title->state & State_Enabled, open = enabled && title->state & State_Selected;
+        painter->save();
+        painter->setRenderHint(QPainter::Antialiasing);
+        painter->fillRect(title->rect, ground);
+        if (open) {
+            painter->setPen(Qt::NoPen);
+            painter->setBrush(faded(Qt::white, 0.14));
+            painter->drawRoundedRect(title->rect.adjusted(1, 2, -1, -2), 5, 5);
+        }
+        painter->setPen(faded(ink, enabled ? 1 : 0.4));
+        painter->drawText(title->rect, Qt::AlignCenter | Qt::TextHideMnemonic | Qt::TextSingleLine, title->text);
+        painter->restore();
+        return;
+    }
     const auto* item = qstyleoption_cast<const QStyleOptionMenuItem*>(option);
     if (element != CE_MenuItem || !item) return QProxyStyle::drawControl(element, option, painter, widget);
 

@@ -133,9 +133,11 @@ View marks(State& s) {
 View suite(Platform::Desktop& desktop) {
     const Binding<VexoLanguage> language{VexoLanguage::current(), [](VexoLanguage) {}};
     const VexoAppVersion version = VexoAppVersion::current();
-    return Group({Row(10, {VexoLanguagePicker(language, {.showTitle = false}), VexoLanguageMenuButton(language)}),
-                  Row(10, {VexoVersionBadge(version, true),
-                           VexoVersionBadgeButton({.appName = "VexoVM", .version = version, .desktop = desktop})})});
+    return Group(
+        {Row(10, {VexoLanguagePicker(language, {.showTitle = false}), VexoLanguageMenuButton(language)}),
+         Row(10, {VexoVersionBadge(version, true),
+                  VexoVersionBadgeButton(
+                      {.appName = "VexoVM", .version = version, .showFeedbackButton = true, .desktop = desktop})})});
 }
 
 } // namespace

@@ -55,6 +55,10 @@ TEST_F(VersionAndLogs, TheLogIsFilteredCopiedRevealedAndCleared) {
     screen.click("All");
     EXPECT_TRUE(eventually([&] { return screen.shows("Poll took 12 ms"); }));
 
+    screen.click("Send Feedback & Ideas");
+    ASSERT_EQ(desktop.opened.size(), 1);
+    EXPECT_TRUE(desktop.opened.first().path().endsWith("/en/feedback"));
+
     screen.click("Folder");
     EXPECT_EQ(desktop.revealed, QStringList(logger.currentFile));
     screen.click("Clear");

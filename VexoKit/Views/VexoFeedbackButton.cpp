@@ -1,0 +1,36 @@
+#include "VexoKit/Views/VexoFeedbackButton.h"
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoGlass.h"
+#include "VexoKit/Texts/VexoText.h"
+
+using namespace UI;
+
+View VexoFeedbackButton(const VexoFeedbackButtonOptions& options) {
+    const auto say = [&](const QString& en, const QString& tr) { return vexoText(en, tr, {}, options.language); };
+    const QString hint = say(QStringLiteral("Listening to you — Report a bug or share an idea"),
+                             QStringLiteral("Sizi dinliyoruz — Hata bildir veya fikir paylaş"));
+    const QString symbol = QStringLiteral("bubble.left.and.exclamationmark.bubble.right");
+    const auto open = [options] {
+        const QUrl form = VexoFeedbackService::webFeedbackURL(options.appName, options.version, options.kind,
+                                                              options.language, options.baseURL);
+        if (form.isValid()) options.desktop.open(form);
+    };
+
+    if (options.style == VexoFeedbackButtonStyle::labeledPill) {
+        const QString title =
+            say(QStringLiteral("Send Feedback & Ideas"), QStringLiteral("Geri Bildirim & Fikir Gönder"));
+        return Button(Label(title, symbol).font(TextStyle::Caption, QFont::Medium), open)
+            .with(VexoGlassButtonStyle())
+            .tooltip(hint);
+    }
+    auto capsule = plainButton();
+    capsule.shape = Capsule();
+    const View icon =
+        Symbol(symbol)
+            .font(10, QFont::DemiBold)
+            .foreground(VexoGlassTokens::textSecondary)
+            .padding(6.5, 3)
+            .background(Capsule().fill(VexoGlassTokens::surface2).border(VexoGlassTokens::borderSubtle, 1));
+    return Button(icon, open, {.name = hint, .focusable = false}).with(capsule).fixedSize().tooltip(hint);
+}
