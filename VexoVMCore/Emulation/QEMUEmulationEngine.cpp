@@ -79,7 +79,7 @@ struct QEMUEmulationEngine::Session {
     QUuid vmID;
     StartOptions options;
     std::stop_source start; // given up when it is stopped
-    RunFiles files;
+    std::optional<RunFiles> files;
     QString socketPath;
     QDateTime startedAt;
     bool isPaused = false, isStopping = false;
@@ -106,7 +106,7 @@ QEMUEmulationEngine::~QEMUEmulationEngine() {
 
 // Starts QEMU and waits until it answers: by then it has accepted its disks, its ports and its screen.
 QCoro::Task<> QEMUEmulationEngine::launch(SessionPointer session, QString program, VMMachineSpec machine) {
-    const RunFiles& files = session->files;
+    const RunFiles& files = *session->files;
     machine.sharedFolders.removeIf([&](const auto& folder) { return files.refusedFolders.contains(folder.hostPath); });
     const CommandLineOptions options{
         .workspaceOverride = files.burnerWorkspace,
@@ -197,7 +197,7 @@ QCoro::Task<> QEMUEmulationEngine::start(VMMachineSpec machine, StartOptions opt
     m_sessions.insert(id, session);
     Platform::spawn(watch(session));
 
-    const RunFiles& files = session->files;
+    const RunFiles& files = *session->files;
     QString message = session->runningMessage(files.firmwareCode ? QStringLiteral("UEFI ") : QStringLiteral("BIOS "));
     for (const QString& folder : files.refusedFolders)
         message += QStringLiteral(" · %1 is too large to share").arg(folder);
@@ -208,9 +208,9 @@ QCoro::Task<> QEMUEmulationEngine::start(VMMachineSpec machine, StartOptions opt
 QCoro::Task<> QEMUEmulationEngine::release(SessionPointer session) {
     if (session->console) session->console->close();
     QFile::remove(session->socketPath);
-    auto discarding = Platform::inBackground(discardWorkspace, session->files.burnerWorkspace);
+    auto discarding = Platform::inBackground(discardWorkspace, session->files->burnerWorkspace);
     co_await discarding;
-    session->files = {};
+    session->files.reset();
 }
 
 QCoro::Task<> QEMUEmulationEngine::watch(SessionPointer session) {

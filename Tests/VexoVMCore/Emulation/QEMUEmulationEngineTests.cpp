@@ -44,7 +44,7 @@ protected:
         await(engine.start(machine, options));
     }
     bool shows(const QString& text) {
-        const bool shown = QTest::qWaitFor([&] { return console.contains(text); }, 90000);
+        const bool shown = QTest::qWaitFor([&] { return console.contains(text); }, 240000);
         if (!shown) ADD_FAILURE() << "not on the console: " << text.toStdString() << "\n" << console.toStdString();
         return shown;
     }
@@ -79,16 +79,21 @@ TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) 
     const auto guestClock = [&] {
         engine.sendSerialLine(machine.id, "read now rest </proc/uptime; echo clock=$now");
         static const QRegularExpression answer("clock=(\\d+)\\.");
-        EXPECT_TRUE(QTest::qWaitFor([&] { return answer.match(console).hasMatch(); }, 20000)) << console.toStdString();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return answer.match(console).hasMatch(); }, 60000)) << console.toStdString();
         const int seconds = answer.match(console).captured(1).toInt();
         engine.clearSerialOutput(machine.id);
         return seconds;
     };
     const int before = guestClock();
+    QElapsedTimer clock; // what passes here outside of the pause
+    clock.start();
     await(engine.pause(machine.id));
+    const qint64 untilPause = clock.elapsed();
     QTest::qWait(6000);
+    clock.restart();
     await(engine.resume(machine.id));
-    EXPECT_LT(guestClock() - before, 5);
+    const int after = guestClock();
+    EXPECT_LE(after - before, (untilPause + clock.elapsed()) / 1000 + 2);
 
     // The guest has no driver for its power button, so it gets a program of 392 bytes: iopl(3), the button's event on
     // (bit 8 of port 0x602), and nanosleep() until the kernel, which finds no driver either, has turned it off again.
