@@ -116,7 +116,7 @@ private:
 
     void writeHeader(const QFileInfo& file, const QString& name, const std::function<void(archive_entry*)>& describe) {
         struct stat info;
-        if (::lstat(QFile::encodeName(file.filePath()).constData(), &info) != 0)
+        if (::stat(QFile::encodeName(file.filePath()).constData(), &info) != 0)
             throw Platform::Files::Error(file.filePath(), qt_error_string());
         const Entry entry(archive_entry_new(), archive_entry_free);
         archive_entry_copy_pathname(entry.get(), QFile::encodeName(name).constData());
@@ -180,13 +180,16 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
     const QString seed = QDir::cleanPath(machine.cloudInitSeedISOPath.value_or(QString()));
     QStringList names;
     qint64 total = 0;
-    QDirIterator files(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot,
+    QDirIterator files(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
                        QDirIterator::Subdirectories);
     while (files.hasNext()) {
         const QFileInfo file(files.next());
         const QString name = bundle.relativeFilePath(file.filePath());
-        const bool plain = !file.isSymLink() && (file.isDir() || file.isFile());
-        if (!plain || staysBehind(name) || file.filePath() == seed) continue;
+        if (staysBehind(name) || file.filePath() == seed) continue;
+        // A disk may be a link to another place: its contents travel. Sockets and pipes are left by a run.
+        if (file.isSymLink() && !file.isFile())
+            throw VMDiskError::conversionFailed(QStringLiteral("The link can't be followed: ") + file.filePath());
+        if (!file.isDir() && !file.isFile()) continue;
         names.append(name);
         total += SparseFile::size(file.filePath()).allocated;
     }

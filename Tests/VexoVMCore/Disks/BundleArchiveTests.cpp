@@ -70,6 +70,19 @@ TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
                                         imported));
 }
 
+TEST(BundleArchive, ADiskOnAnotherDriveTravelsToo) {
+    const Machine machine;
+    const auto before = Machine::contents(machine.spec.bundlePath)[QStringLiteral("disk.img")];
+    const QString elsewhere = machine.folder.filePath(QStringLiteral("elsewhere")), archive = elsewhere + u'2';
+    QFile::rename(machine.spec.diskImagePath(), elsewhere);
+    QFile::link(elsewhere, machine.spec.diskImagePath());
+    Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
+    const auto imported = Engine::importBundleArchive(archive, machine.root());
+    EXPECT_EQ(Machine::contents(imported.bundlePath)[QStringLiteral("disk.img")], before);
+    QFile::remove(elsewhere);
+    EXPECT_THROW(Engine::exportBundleArchive(machine.claim(), machine.spec, archive), VMDiskError);
+}
+
 TEST(BundleArchive, IsOneThatTarReadsAndWrites) {
     const Machine machine;
     const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
