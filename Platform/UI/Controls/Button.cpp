@@ -44,6 +44,7 @@ private:
         if (!options.name.isEmpty()) button = button.accessible(options.name);
         if (!environment().enabled) return button.opacity(0.4);
         if (!options.shortcut.isEmpty()) button = button.shortcut(options.shortcut, node().action);
+        if (options.shortcut == QKeySequence(Qt::Key_Return)) button = button.shortcut(Qt::Key_Enter, node().action);
         return button;
     }
 };

@@ -60,7 +60,9 @@ public:
     void left() override {
         m_box->looksDifferent = {};
         m_box->open = {};
-        if (m_menu) m_menu->close();
+        if (!m_menu) return;
+        m_menu->disconnect(m_box); // it goes later than this
+        m_menu->close();
     }
     QString reads() const override { return current().title; }
 

@@ -60,6 +60,13 @@ protected:
         const double across = forSize(size, 8.0, 7.0, 5.0), down = forSize(size, 5.0, 3.5, 2.0);
         return {across, down, across, down};
     }
+    // By the direction of the window: Qt would go by the text's own.
+    Qt::Alignment alignment() const {
+        const auto align = this->environment().textAlign;
+        if (align & Qt::AlignHCenter) return Qt::AlignHCenter | Qt::AlignVCenter;
+        const bool right = bool(align & Trailing) != this->environment().mirrored;
+        return (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignAbsolute | Qt::AlignVCenter;
+    }
     double lineHeight() const { return std::ceil(QFontMetricsF(this->environment().font.resolved()).height()); }
 
     void paint(QPainter& painter) override {
@@ -128,7 +135,7 @@ public:
         }
         m_line->submits = bool(node().options.onSubmit);
         m_line->setEchoMode(node().options.masked ? QLineEdit::Password : QLineEdit::Normal);
-        m_line->setAlignment(environment().textAlign & Qt::AlignHorizontal_Mask);
+        m_line->setAlignment(alignment());
         dress(m_line);
         const auto around = margins().toMargins() - QMargins(2, 1, 2, 1); // which Qt adds
         if (m_line->textMargins() != around) m_line->setTextMargins(around);
@@ -219,6 +226,10 @@ public:
         m_showing = true;
         m_area->submit = node().options.onSubmit;
         dress(m_area);
+        QTextOption option = m_area->document()->defaultTextOption();
+        option.setAlignment(alignment());
+        if (option.alignment() != m_area->document()->defaultTextOption().alignment())
+            m_area->document()->setDefaultTextOption(option);
         if (m_area->toPlainText() != node().text.value) {
             const int caret = m_area->textCursor().position();
             m_area->setPlainText(node().text.value);

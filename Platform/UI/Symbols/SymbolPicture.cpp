@@ -35,9 +35,13 @@ QPixmap symbolPixmap(const QString& name, double side, const QColor& color, doub
         pixmap.fill(Qt::transparent);
         QPainter painter(&pixmap);
         painter.setRenderHint(QPainter::Antialiasing);
-        if (hasSymbol(name))
-            QSvgRenderer(symbolPath(name)).render(&painter, QRectF(0, 0, pixels, pixels));
-        else
+        if (hasSymbol(name)) {
+            QSvgRenderer drawing(symbolPath(name));
+            // These stand in the middle of much room and would look lost beside the others.
+            static const QStringList small{"play.fill", "pause.fill", "stop.fill"};
+            if (small.contains(name)) drawing.setViewBox(QRectF(2.25, 2.25, 11.5, 11.5));
+            drawing.render(&painter, QRectF(0, 0, pixels, pixels));
+        } else
             drawUnknown(painter, pixels);
         painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
         painter.fillRect(pixmap.rect(), color);

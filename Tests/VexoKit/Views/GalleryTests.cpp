@@ -21,14 +21,25 @@ TEST(Gallery, ShowsEveryComponentInBothDirectionsWideAndNarrow) {
         while (window.isVisible()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
         return;
     }
-    const std::pair<VexoLanguage, QSize> cases[] = {
-        {VexoLanguage::en, {960, 900}}, {VexoLanguage::tr, {480, 1500}}, {VexoLanguage::ar, {960, 900}}};
-    for (const auto& [language, size] : cases) {
+    struct {
+        VexoLanguage language;
+        QSize size;
+        QString reads;
+        bool mirrored;
+    } const cases[] = {{VexoLanguage::en, {1060, 900}, "Buttons", false},
+                       {VexoLanguage::tr, {480, 1600}, "Düğmeler", false},
+                       {VexoLanguage::ar, {1060, 900}, "Buttons", true}};
+    Screen screen(gallery(desktop)); // an open window follows the language
+    for (const auto& [language, size, reads, mirrored] : cases) {
         VexoLanguage::setCurrent(language);
-        QCoreApplication::processEvents();
-        Screen screen(gallery(desktop), size);
-        const QString file = target.isEmpty() ? QString() : QString("%1/%2.png").arg(target, language.rawValue());
-        EXPECT_FALSE(screen.picture(file).isNull());
+        screen.root.resize(size);
+        screen.settle();
+        ASSERT_TRUE(screen.shows(reads));
+        EXPECT_EQ(screen.find(reads)->frameInWindow().center().x() > size.width() / 2.0, mirrored);
+        if (target.isEmpty()) continue;
+        QElapsedTimer timer; // what moves comes to rest
+        for (timer.start(); timer.elapsed() < 300;) screen.settle();
+        screen.picture(QString("%1/%2.png").arg(target, language.rawValue()));
     }
 }
 
