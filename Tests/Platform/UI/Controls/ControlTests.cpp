@@ -137,7 +137,9 @@ TEST(Controls, AToggleShowsWhatItsOwnerDecides) {
 TEST(Controls, PickersChooseByMouseAndKeyboard) {
     Watched<QString> system("linux");
     const QList<Choice<QString>> choices{{"macos", "macOS"}, {"linux", "Linux"}, {}, {"windows", "Windows"}};
+    Published<bool> shown{true};
     Screen screen(Component([&] {
+        if (!shown.get()) return Text("Gone");
         return Column(8,
                       {PopUp("System", system.binding(), choices),
                        Segments("Kind", system.binding(), QList<Choice<QString>>{{"linux", "L"}, {"windows", "W"}})});
@@ -159,6 +161,13 @@ TEST(Controls, PickersChooseByMouseAndKeyboard) {
     EXPECT_EQ(system.value.get(), "windows");
     screen.key(Qt::Key_Left); // the arrow keys go on from the chosen segment
     EXPECT_EQ(system.writes, 3);
+
+    // Its view goes while the menu is open.
+    screen.click(QPointF(box->mapTo(&screen.root, QPoint(10, 10))));
+    ASSERT_TRUE(openedMenu());
+    shown = false;
+    screen.settle();
+    EXPECT_FALSE(openedMenu());
 }
 
 TEST(Controls, MenusShowTheirItemsAndCloseWithTheirView) {
