@@ -17,8 +17,11 @@ std::optional<VMMachineSpec> VMStudioViewModel::selectedMachine() const {
 }
 
 VMRuntimeStatus VMStudioViewModel::status(const QUuid& id) const {
-    if (runtimeStatuses.contains(id)) return runtimeStatuses.value(id);
-    return {.state = hibernatedVMIDs.contains(id) ? VMRunState::hibernated : VMRunState::stopped};
+    VMRuntimeStatus status = runtimeStatuses.value(id);
+    // Off, or hibernated: its files decide, which also change without a run.
+    if (status.state == VMRunState::stopped || status.state == VMRunState::hibernated)
+        status.state = hibernatedVMIDs.contains(id) ? VMRunState::hibernated : VMRunState::stopped;
+    return status;
 }
 
 QList<VMMachineSpec> VMStudioViewModel::activeRunningMachines() const {

@@ -26,6 +26,9 @@ TEST(Guards, AMachineAtRestMayBeChangedAndAnActiveOneNot) {
 
 TEST(Guards, ASavedMemoryStateIsNotThrownAwayUnasked) {
     TestStudio studio({"web"});
+    QFile saved(studio.machine().savedStatePath());
+    ASSERT_TRUE(saved.open(QFile::WriteOnly) && saved.write("memory"));
+    saved.close();
     studio.report(VMRunState::hibernated);
     auto harmless = growing;
     harmless.blockHibernated = false;
