@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Host/USBDeviceInventoryProbe.h"
 
 namespace {
 
@@ -63,6 +64,16 @@ void VMStudioViewModel::refreshCachedImages() {
         const auto work = [folder = m.studio.settings->imagesCacheDirectory] { return listImages(folder); };
         const auto images = co_await Platform::inBackground(work);
         if (alive) m.studio.cachedImages = images;
+    };
+    Platform::spawn(list(*m));
+}
+
+void VMStudioViewModel::refreshConnectedUSBDevices() {
+    const auto list = [](Private& m) -> QCoro::Task<> {
+        const auto alive = m.lifetime.token();
+        const auto work = [] { return USBDeviceInventoryProbe::listConnectedUSBDevices(); };
+        const auto devices = co_await Platform::inBackground(work);
+        if (alive) m.studio.connectedUSBDevices = devices;
     };
     Platform::spawn(list(*m));
 }

@@ -20,6 +20,7 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     refreshHostCapabilities();
     refreshDiskAndHibernationCache();
     refreshCachedImages();
+    refreshConnectedUSBDevices();
     m->sweepLeftovers();
     m->pollTimer.setSingleShot(true);
     m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
@@ -31,8 +32,8 @@ VMStudioViewModel::~VMStudioViewModel() {
     store.onSaveFailed = nullptr;
     store.onDamagedFileKept = nullptr;
     // They outlive what listens to them.
-    runtimeController.onStatusChange = nullptr;
-    runtimeController.onSerialOutput = nullptr;
+    runtimeController.onStatusChange = qemuEngine.onStatusChange = nullptr;
+    runtimeController.onSerialOutput = qemuEngine.onSerialOutput = nullptr;
 }
 
 void VMStudioViewModel::Private::listenToStore() {

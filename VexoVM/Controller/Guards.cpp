@@ -1,6 +1,7 @@
 // What stands between a person and an operation that would hurt a machine.
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Host/HostStorageHealth.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
 QCoro::Task<bool> VMStudioViewModel::guardMutationAllowed(QUuid id, MutationGuard guard) {
@@ -68,9 +69,9 @@ QCoro::Task<bool> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id) {
     host.storageFreeBytes = *free;
     hostCapabilities = host;
 
-    const bool isCritical = *free < qint64(8) << 30;
+    const bool isCritical = *free < HostStorageHealth::criticalThresholdBytes;
     const bool isInstalling = machine->isoInstallerPath && !machine->isoInstallerPath->isEmpty();
-    if (!isCritical && !(isInstalling && *free < qint64(16) << 30)) co_return true;
+    if (!isCritical && !(isInstalling && *free < HostStorageHealth::lowWarningThresholdBytes)) co_return true;
 
     const QString name = machine->name, left = VexoByteFormatter::format(*free);
     Platform::Alert alert;

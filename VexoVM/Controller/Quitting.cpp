@@ -21,7 +21,10 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) 
             if (machine.architecture != VMArchitecture::x86_64QEMU && !status(machine.id).isBurnerSession)
                 ids.append(machine.id);
 
-    co_await runtimeController.stopAllForTermination(hibernateFirst);
+    auto native = runtimeController.stopAllForTermination(hibernateFirst);
+    auto emulated = qemuEngine.stopAll();
+    co_await native;
+    co_await emulated;
     if (!alive) co_return;
 
     QStringList lost;

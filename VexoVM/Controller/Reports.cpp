@@ -4,8 +4,8 @@
 void VMStudioViewModel::Private::listenToEngines() {
     const auto machineReports = [this](const QUuid& id, const VMRuntimeStatus& status) { machineReported(id, status); };
     const auto serialText = [this](const QUuid& id, const QString& text) { studio.serialBuffers.set(id, text); };
-    studio.runtimeController.onStatusChange = machineReports;
-    studio.runtimeController.onSerialOutput = serialText;
+    studio.runtimeController.onStatusChange = studio.qemuEngine.onStatusChange = machineReports;
+    studio.runtimeController.onSerialOutput = studio.qemuEngine.onSerialOutput = serialText;
 
     studio.downloader.onJobUpdated = [this](const VMDownloadJob& job) { downloadReported(job); };
 

@@ -7,7 +7,9 @@
 #include "VexoVM/Controller/CachedImageEntry.h"
 #include "VexoVM/Controller/VMStudioSection.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
+#include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Guests/VMGuestDropBridgeServer.h"
+#include "VexoVMCore/Host/HostUSBDeviceInfo.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
 #include "VexoVMCore/Machines/HostPowerTelemetry.h"
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
@@ -34,7 +36,8 @@ public:
     Platform::Desktop& desktop;
     VMStore& store;
     VexoAppLogger& logger;
-    VMRuntimeController runtimeController;
+    VMRuntimeController runtimeController; // every machine but the x86-64 ones
+    QEMUEmulationEngine qemuEngine;
     VMImageDownloaderService downloader;
     VMGuestDropBridgeServer guestDropBridge;
 
@@ -66,6 +69,7 @@ public:
     Platform::Published<HostVirtualizationCapabilities> hostCapabilities;
     Platform::Published<HostPowerTelemetry> hostPower;
     Platform::Published<QList<double>> ramUsageHistory; // used fraction, newest last
+    Platform::Published<QList<HostUSBDeviceInfo>> connectedUSBDevices;
 
     // Sheets and banners.
     Platform::Published<bool> isCommandPalettePresented, isCreationSheetPresented, isBusy;
@@ -179,6 +183,7 @@ public:
     void refreshHostCapabilities();
     void refreshDiskAndHibernationCache();
     void refreshCachedImages();
+    void refreshConnectedUSBDevices();
     void publishTelemetry(); // the live tile that the suite's other applications show
     void setTravelMode(bool on, bool automatic = false);
     QCoro::Task<> poll(); // a look at the host and the guests, as it happens by itself every few seconds
