@@ -87,7 +87,8 @@ struct QEMUEmulationEngine::Session {
     std::unique_ptr<ChildProcess> process;
     std::unique_ptr<MonitorConnection> monitor;
 
-    QFuture<QJsonValue> execute(const char* command) { return monitor->execute(QString::fromLatin1(command), {}, 5s); }
+    // QEMU answers at once, but for a pause that first writes what the disks still hold back.
+    QFuture<QJsonValue> execute(const char* command) { return monitor->execute(QString::fromLatin1(command), {}, 30s); }
     QString runningMessage(const QString& firmware = {}) const {
         return QStringLiteral("QEMU x86_64 %1Running (PID %2)").arg(firmware).arg(process->pid());
     }
