@@ -157,6 +157,13 @@ public:
     void compactPrimaryDisk(const QUuid& id);
     void compactAllStoppedMachines();
 
+    // What a machine boots from and shares, chosen in file panels.
+    QCoro::Task<> pickISOForMachine(QUuid id);
+    QCoro::Task<> ejectISO(QUuid id);
+    QCoro::Task<> pickLinuxKernelFile(QUuid id, bool isInitrd);
+    QCoro::Task<> addSharedFolder(QUuid id);
+    void removeSharedFolder(const QUuid& folderID, const QUuid& id);
+
     // Inside guests, over SSH.
     void runGuestSSHCommand(const QUuid& id, const QString& command); // the result goes to guestExecLogs
     // Grown and trimmed at once, or by hand with the command on the clipboard.

@@ -1,0 +1,63 @@
+#include "VexoVM/Shell/MenuBarVMController.h"
+#include "Platform/UI/Controls/MenuStyle.h"
+#include "Platform/UI/Font.h"
+#include "Platform/UI/Symbols/SymbolPicture.h"
+#include "VexoKit/Texts/VexoText.h"
+#include <QMenu>
+#include <QPainter>
+
+// The symbol, and the number of running machines on it: trays show no text beside an icon.
+static QIcon icon(int running) {
+    constexpr int side = 64;
+    const QColor ink = running > 0 ? QColor::fromRgbF(0.36f, 0.77f, 1.0f) : QColor(Qt::white);
+    QPixmap picture(side, side);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.drawPixmap(QRect(0, 0, side, side), UI::symbolPixmap(QStringLiteral("desktopcomputer"), side, ink, 1));
+    if (running > 0) {
+        const QRectF badge(26, 26, 38, 38);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(QColor("#0b1020"));
+        painter.drawEllipse(badge);
+        painter.setPen(ink);
+        QFont font = UI::Font{running > 9 ? 22.0 : 28.0, QFont::Bold}.resolved();
+        painter.setFont(font);
+        painter.drawText(badge, Qt::AlignCenter, QString::number(running));
+    }
+    return QIcon(picture);
+}
+
+MenuBarVMController::MenuBarVMController(VMStudioViewModel& viewModel, Actions actions)
+    : m_viewModel(viewModel)
+    , m_actions(std::move(actions))
+    , m_menu(std::make_unique<QMenu>()) {
+    m_menu->setStyle(UI::MenuStyle::shared());
+    QObject::connect(m_menu.get(), &QMenu::aboutToShow, m_menu.get(), [this] { render(); });
+    QObject::connect(&m_item, &QSystemTrayIcon::activated, &m_item, [this](QSystemTrayIcon::ActivationReason reason) {
+        if (reason == QSystemTrayIcon::Trigger) m_actions.openStudio();
+    });
+    m_item.setContextMenu(m_menu.get());
+    m_observation = std::make_unique<Platform::Observation>([this] { render(); });
+    setVisible(viewModel.settings->showMenuBarItem);
+}
+
+MenuBarVMController::~MenuBarVMController() { m_item.hide(); }
+
+void MenuBarVMController::setVisible(bool visible) { m_item.setVisible(visible); }
+
+bool MenuBarVMController::isInSight() const { return m_item.isVisible() && QSystemTrayIcon::isSystemTrayAvailable(); }
+
+void MenuBarVMController::render() {
+    const int running = m_viewModel.runningCount();
+    m_item.setIcon(icon(running));
+    m_item.setToolTip(running > 0 ? QStringLiteral("VexoVM %1").arg(running) : QStringLiteral("VexoVM"));
+    m_menu->clear();
+    m_menu->addAction(vexoText("Open VexoVM Studio", "VexoVM Stüdyosunu Aç"), m_actions.openStudio);
+    m_menu->addAction(vexoText("New Virtual Machine…", "Yeni Sanal Makine…"), [this] {
+        m_actions.openStudio();
+        m_viewModel.presentCreationWizard();
+    });
+    m_menu->addSeparator();
+    m_menu->addAction(vexoText("Quit VexoVM", "VexoVM'den Çık"), m_actions.quit);
+}
