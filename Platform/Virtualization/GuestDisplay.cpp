@@ -50,6 +50,15 @@ static auto& connectionOf(rfbClient* client) {
     return *static_cast<GuestDisplay::Connection*>(rfbClientGetClientData(client, &connectionTag));
 }
 
+// A message that the library can't write itself.
+template<class... T> static void send(rfbClient* client, int kind, T... fields) {
+    QByteArray message;
+    QDataStream stream(&message, QIODevice::WriteOnly);
+    stream << quint8(kind);
+    (stream << ... << fields);
+    WriteToRFBServer(client, message.constData(), unsigned(message.size()));
+}
+
 void GuestDisplay::Connection::run() {
     rfbEnableClientLogging = FALSE; // it writes on standard error
     rfbClient* client = rfbGetClient(8, 3, 4);
@@ -89,6 +98,11 @@ void GuestDisplay::Connection::run() {
         });
     };
     if (rfbInitClient(client, nullptr, nullptr)) { // which frees it when it fails
+        // The library also asks for the longer news of sizes, and then misreads QEMU's.
+        constexpr quint32 encodings[] = {rfbEncodingRaw, rfbEncodingNewFBSize, rfbEncodingRichCursor,
+                                         rfbEncodingQemuExtendedKeyEvent};
+        send(client, rfbSetEncodings, quint8(0), quint16(std::size(encodings)), encodings[0], encodings[1],
+             encodings[2], encodings[3]);
         serve(client);
         client->frameBuffer = nullptr;
         rfbClientCleanup(client);
@@ -227,14 +241,12 @@ void GuestDisplay::setClipboard(const QString& text) {
 }
 
 void GuestDisplay::requestSize(QSize pixels) {
-    // The library's own call waits for a list of screens, which QEMU sends only after a change.
-    QByteArray message;
-    QDataStream stream(&message, QIODevice::WriteOnly);
     const auto width = quint16(std::clamp(pixels.width(), 1, 0xffff));
     const auto height = quint16(std::clamp(pixels.height(), 1, 0xffff));
-    stream << quint8(rfbSetDesktopSize) << quint8(0) << width << height << quint8(1) << quint8(0); // one screen:
-    stream << quint32(0) << quint16(0) << quint16(0) << width << height << quint32(0);
-    m->order([message](rfbClient* client) { WriteToRFBServer(client, message.constData(), unsigned(message.size())); });
+    m->order([=](rfbClient* client) {
+        send(client, rfbSetDesktopSize, quint8(0), width, height, quint8(1), quint8(0), // one screen:
+             quint32(0), quint16(0), quint16(0), width, height, quint32(0));
+    });
 }
 
 } // namespace Platform

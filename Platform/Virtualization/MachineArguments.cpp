@@ -60,6 +60,11 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
                             .arg(Slot::sockets));
     if (configuration.share)
         device(u"pcie-root-port,id=%1,chassis=1,addr=%2"_s.arg(QLatin1StringView(shareSlot)).arg(Slot::share));
+    if (surroundings.share >= 0) { // which saved hardware lacks
+        back("-chardev", u"socket,id=share,fd=%1"_s.arg(surroundings.share));
+        back("-device", u"vhost-user-fs-pci,id=share-device,bus=%1,chardev=share,queue-size=1024,tag=%2"_s.arg(
+                            QLatin1StringView(shareSlot), QString(configuration.share->tag).replace(u","_s, u",,"_s)));
+    }
     for (qsizetype i = 0; i < configuration.disks.size(); ++i) disk(configuration.disks[i], i);
 }
 
@@ -150,7 +155,9 @@ void MachineArguments::disk(const MachineDisk& disk, qsizetype index) {
     const QString name = u"disk%1"_s.arg(index);
     const QString place = u"0x%1.%2"_s.arg(Slot::firstDisk + index % Slot::disks, 0, 16).arg(index / Slot::disks);
     if (disk.isRemote()) {
-        device(u"pcie-root-port,id=%1,chassis=%2,multifunction=on,addr=%3"_s.arg(remoteSlot(index))
+        // Without a power switch the firmware finds what was plugged in before the start.
+        device(u"pcie-root-port,id=%1,chassis=%2,power_controller_present=off,multifunction=on,addr=%3"_s
+                   .arg(remoteSlot(index))
                    .arg(index + 2)
                    .arg(place));
         return;

@@ -11,6 +11,7 @@ public:
     struct Surroundings {
         int monitor = -1;      // descriptors as the process numbers them
         int addressWatch = -1; // gets copies of the guest's first packets
+        int share = -1;        // leads to who serves the shared folders
         int socketDevice = -1; // an opened vhost-vsock
         quint32 socketCID = 0; // and the guest's number there
         QString guestAddress;  // which the shared network gives the guest

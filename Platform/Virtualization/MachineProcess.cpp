@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/MachineProcess.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/SharedFolderDevice.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include <QCoroFuture>
 #include <QCoroTimer>
@@ -38,7 +39,17 @@ static Descriptor openSocketDevice(quint32& cid) {
     return {};
 }
 
-MachineProcess::MachineProcess(const MachineConfiguration& configuration, const SavedState& earlier, bool awaitsMemory)
+// Returns the guest's end of a new device for shared folders.
+static Descriptor connectShare(const std::shared_ptr<SharedFileSystem>& files) {
+    int ends[2];
+    if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+        throw VirtualMachineError(qt_error_string(errno));
+    serveSharedFolders(ends[0], files);
+    return Descriptor(ends[1]);
+}
+
+MachineProcess::MachineProcess(const MachineConfiguration& configuration, const SavedState& earlier, bool awaitsMemory,
+                               std::shared_ptr<SharedFileSystem> files)
     : m_complaints(std::make_shared<Complaints>()) {
     int monitor[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, monitor) != 0) throw Error(qt_error_string(errno));
@@ -62,6 +73,12 @@ MachineProcess::MachineProcess(const MachineConfiguration& configuration, const 
     Descriptor sockets;
     if (configuration.socketDevice) sockets = openSocketDevice(surroundings.socketCID);
     if (sockets) surroundings.socketDevice = pass(sockets.get());
+
+    Descriptor share;
+    if (configuration.share && !awaitsMemory) {
+        share = connectShare(files);
+        surroundings.share = pass(share.get());
+    }
 
     const MachineArguments arguments(configuration, surroundings);
     m_hardware = arguments.hardware();
@@ -228,6 +245,33 @@ QCoro::Task<> MachineProcess::unplugClipboard() {
     const QJsonObject port = object({{u"id"_s, u"agent"_s}}), channel = object({{u"id"_s, u"clipboard"_s}});
     co_await command(u"device_del"_s, port);
     co_await waitUntilGone(u"agent"_s, 5s);
+    co_await release(u"chardev-remove"_s, channel);
+}
+
+QCoro::Task<> MachineProcess::plugShare(QString tag, std::shared_ptr<SharedFileSystem> files) {
+    const auto self = shared_from_this();
+    const Descriptor theirs = connectShare(files);
+    co_await pass(u"share"_s, theirs.get());
+    const QJsonObject name = object({{u"str"_s, u"share"_s}});
+    const QJsonObject address = object({{u"type"_s, u"fd"_s}, {u"data"_s, name}});
+    const QJsonObject socket = object({{u"addr"_s, address}, {u"server"_s, false}});
+    const QJsonObject backend = object({{u"type"_s, u"socket"_s}, {u"data"_s, socket}});
+    const QJsonObject channel = object({{u"id"_s, u"share"_s}, {u"backend"_s, backend}});
+    co_await command(u"chardev-add"_s, channel);
+    const QJsonObject device = object({{u"driver"_s, u"vhost-user-fs-pci"_s},
+                                       {u"id"_s, u"share-device"_s},
+                                       {u"bus"_s, QString::fromLatin1(MachineArguments::shareSlot)},
+                                       {u"chardev"_s, u"share"_s},
+                                       {u"queue-size"_s, 1024},
+                                       {u"tag"_s, tag}});
+    co_await command(u"device_add"_s, device);
+}
+
+QCoro::Task<> MachineProcess::unplugShare() {
+    const auto self = shared_from_this();
+    const QJsonObject device = object({{u"id"_s, u"share-device"_s}}), channel = object({{u"id"_s, u"share"_s}});
+    co_await command(u"device_del"_s, device);
+    co_await waitUntilGone(u"share-device"_s, 20s); // a guest may take five seconds before it starts
     co_await release(u"chardev-remove"_s, channel);
 }
 

@@ -5,6 +5,7 @@
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/MonitorConnection.h"
 #include "Platform/Virtualization/SavedState.h"
+#include "Platform/Virtualization/SharedFileSystem.h"
 #include <QMap>
 
 namespace Platform {
@@ -14,7 +15,8 @@ class MachineProcess : public std::enable_shared_from_this<MachineProcess> {
 public:
     // Launches a guest that waits for its first instruction. `earlier` names the address that it had, and its
     // memory may still have to come in.
-    MachineProcess(const MachineConfiguration& configuration, const SavedState& earlier, bool awaitsMemory);
+    MachineProcess(const MachineConfiguration& configuration, const SavedState& earlier, bool awaitsMemory,
+                   std::shared_ptr<SharedFileSystem> files);
 
     const QStringList& hardware() const { return m_hardware; }
     QFuture<ChildProcess::Exit> exit() const { return m_process->exit(); }
@@ -33,6 +35,9 @@ public:
 
     QCoro::Task<> plugClipboard();
     QCoro::Task<> unplugClipboard();
+
+    QCoro::Task<> plugShare(QString tag, std::shared_ptr<SharedFileSystem> files);
+    QCoro::Task<> unplugShare(); // the guest has to run, and to agree
 
     // Takes the guest's own address from a saved state, instead of waiting for its packets.
     QCoro::Task<> continueNetwork(SavedState earlier);

@@ -25,7 +25,8 @@ public:
     bool stopAsked = false;
     QMap<QString, QString> images; // plugged in, by name
     int lastImage = 0;
-    bool bare = false; // what can't be saved is unplugged
+    const std::shared_ptr<SharedFileSystem> files = std::make_shared<SharedFileSystem>();
+    QStringList missing; // unplugged parts, since QEMU can't save them: the share, the clipboard, images by name
 
     void setState(State next) {
         if (std::exchange(state, next) == next || !owner) return;
@@ -91,7 +92,8 @@ QCoro::Task<> VirtualMachine::Machine::launch(QString savedState) {
         auto reading = inBackground([savedState, memory] { return SavedState::read(savedState, *memory); });
         saved = co_await reading;
     }
-    auto preparing = inBackground([configuration = configuration] {
+    auto preparing = inBackground([configuration = configuration, files = files] {
+        if (configuration.share) files->setFolders(configuration.share->folders);
         if (!configuration.kernel) Firmware::makeVariables(configuration.firmwareVariables, configuration.architecture);
         return sizes(configuration.disks);
     });
@@ -99,8 +101,10 @@ QCoro::Task<> VirtualMachine::Machine::launch(QString savedState) {
     if (stopAsked) throw VirtualMachineError(u"The virtual machine was stopped while it started."_s);
 
     images.clear();
-    bare = true;
-    const auto launched = std::make_shared<MachineProcess>(configuration, saved, memory != nullptr);
+    missing.clear();
+    if (configuration.share && memory) missing << u"share"_s;
+    if (configuration.clipboard) missing << u"clipboard"_s;
+    const auto launched = std::make_shared<MachineProcess>(configuration, saved, memory != nullptr, files);
     process = launched;
     process->onEvent = [this](const QString& event) {
         // QEMU halts a guest by itself when the host's disk is full.
@@ -154,23 +158,36 @@ QCoro::Task<> VirtualMachine::Machine::change(State from, State during, State to
     if (failure) throw VirtualMachineError(*failure);
 }
 
-// Unplugs what QEMU can't save.
 QCoro::Task<> VirtualMachine::Machine::strip() {
     const auto self = shared_from_this();
     const auto process = running();
-    if (std::exchange(bare, true)) co_return;
-    for (const QString& name : images.keys()) co_await process->unplugImage(name);
-    if (configuration.clipboard) co_await process->unplugClipboard();
+    QStringList parts = images.keys();
+    if (configuration.share) parts.prepend(u"share"_s); // first, for the guest may refuse
+    if (configuration.clipboard) parts << u"clipboard"_s;
+    for (const QString& part : parts) {
+        if (missing.contains(part)) continue;
+        if (part == "share"_L1)
+            co_await process->unplugShare();
+        else if (part == "clipboard"_L1)
+            co_await process->unplugClipboard();
+        else
+            co_await process->unplugImage(part);
+        missing << part;
+    }
 }
 
-// Plugs in again what the machine has beyond its saved hardware.
 QCoro::Task<> VirtualMachine::Machine::complete() {
     const auto self = shared_from_this();
     const auto process = this->process;
-    if (!process || !std::exchange(bare, false)) co_return;
-    if (configuration.clipboard) co_await process->plugClipboard();
-    for (auto image = images.cbegin(); image != images.cend(); ++image)
-        co_await process->plugImage(image.key(), image.value());
+    while (process && !missing.isEmpty()) {
+        const QString part = missing.takeFirst();
+        if (part == "share"_L1)
+            co_await process->plugShare(configuration.share->tag, files);
+        else if (part == "clipboard"_L1)
+            co_await process->plugClipboard();
+        else
+            co_await process->plugImage(part, images.value(part));
+    }
 }
 
 QCoro::Task<> VirtualMachine::Machine::save(QString file) {
@@ -197,8 +214,6 @@ QCoro::Task<> VirtualMachine::Machine::save(QString file) {
 QCoro::Task<> VirtualMachine::Machine::write(QString file) {
     const auto self = shared_from_this();
     const auto process = this->process;
-    co_await strip();
-    co_await process->command(u"stop"_s);
     SavedState saved{.hardware = process->hardware()};
     if (const auto* network = process->network()) saved.guestAddress = network->address();
     auto beginning = inBackground([file, saved, disks = configuration.disks]() mutable {
@@ -206,6 +221,10 @@ QCoro::Task<> VirtualMachine::Machine::write(QString file) {
         return std::make_shared<SavedState::Writer>(file, saved);
     });
     const std::shared_ptr<SavedState::Writer> writer = co_await beginning;
+    // A guest that is to let go of its shared folders has to run for it.
+    if (configuration.share) co_await process->command(u"cont"_s);
+    co_await strip();
+    co_await process->command(u"stop"_s);
     const QJsonObject speed{{u"max-bandwidth"_s, qint64(1) << 40}};
     co_await process->command(u"migrate-set-parameters"_s, speed);
     co_await process->pass(u"memory"_s, writer->memory());
@@ -313,8 +332,11 @@ QCoro::Task<> VirtualMachine::resizeDisplay(QSize pixels) {
 }
 
 QCoro::Task<> VirtualMachine::setSharedFolders(QList<SharedFolder> folders) {
-    throw VirtualMachineError(u"Folders can't be shared yet."_s);
-    co_return;
+    const auto machine = m;
+    if (!machine->configuration.share) throw VirtualMachineError(u"The virtual machine has no device for folders."_s);
+    machine->configuration.share->folders = folders;
+    auto sharing = inBackground([files = machine->files, folders] { files->setFolders(folders); });
+    co_await sharing;
 }
 
 } // namespace Platform

@@ -112,7 +112,8 @@ TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
         5));
 
     EXPECT_EQ(failureOf(first->machine->resizeDisplay({1024, 768})), QString());
-    EXPECT_EQ(first->console.run("cd /sys/class/drm/card0-Virtual-1; echo detect >status; head -n 1 modes"), "1024x768");
+    EXPECT_EQ(first->console.run("cd /sys/class/drm/card0-Virtual-1; echo detect >status; head -n 1 modes"),
+              "1024x768");
     display->copy().save(u"/tmp/virt-x/screen.png"_s);
 }
 
@@ -142,6 +143,7 @@ TEST(SavedMachine, goesOnWhereItWas) {
     GuestConsole console;
     MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:03"_s);
     configuration.clipboard = true;
+    configuration.share = FolderShare{u"Share"_s, {}};
     QByteArray address;
     int count = 0;
     {
@@ -181,4 +183,95 @@ TEST(SavedMachine, goesOnWhereItWas) {
     console.type("poweroff -f");
     EXPECT_TRUE(waitUntil([&] { return !error; }, 10));
     EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
+}
+
+// Boots by UEFI from a disk, whose script copies a file out of the shared folder and starts Linux.
+TEST(FirmwareMachine, findsItsDiskAndSharedFolders) {
+    QTemporaryDir folder;
+    const TinyGuest& guest = TinyGuest::arm64();
+    const auto write = [&](const QString& name, const QByteArray& text) {
+        QFile file(folder.filePath(name));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(text);
+    };
+    const auto run = [](const QString& program, const QStringList& arguments) {
+        QProcess process;
+        process.start(program, arguments);
+        process.waitForFinished();
+        EXPECT_EQ(process.exitCode(), 0) << process.readAllStandardError().constData();
+        return process.readAllStandardOutput();
+    };
+    const QString disk = folder.filePath(u"disk"_s);
+    QDir(folder.path()).mkdir(u"Documents"_s);
+    write(u"Documents/letter"_s, "Dear guest");
+    write(u"startup.nsh"_s, "@echo -off\r\n"
+                            "connect -r\r\n"
+                            "map -r\r\n"
+                            "for %d in 0 1 2 3\r\n"
+                            "  if exist FS%d:\\Documents\\letter then\r\n"
+                            "    cp FS%d:\\Documents\\letter FS0:\\copied\r\n"
+                            "    cp FS0:\\copied FS%d:\\Documents\\reply\r\n"
+                            "  endif\r\n"
+                            "endfor\r\n"
+                            "FS0:\r\n"
+                            "linux.efi initrd=initrd " +
+                                guest.commandLine.toUtf8() + "\r\n");
+    write(u"disk"_s, {});
+    QFile::resize(disk, 100 << 20);
+    run(u"mformat"_s, {u"-i"_s, disk, u"-F"_s, u"::"_s});
+    run(u"mcopy"_s, {u"-i"_s, disk, folder.filePath(u"startup.nsh"_s), u"::startup.nsh"_s});
+    run(u"mcopy"_s, {u"-i"_s, disk, guest.kernel, u"::linux.efi"_s});
+    run(u"mcopy"_s, {u"-i"_s, disk, guest.initialRAMDisk, u"::initrd"_s});
+
+    GuestConsole console;
+    MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:04"_s);
+    configuration.kernel.reset();
+    configuration.firmwareVariables = folder.filePath(u"variables"_s);
+    configuration.disks = {{.source = disk}};
+    configuration.display = QSize(800, 600);
+    configuration.share = FolderShare{u"Share"_s, {{u"Documents"_s, folder.filePath(u"Documents"_s), false}}};
+    VirtualMachine machine(configuration);
+    ASSERT_EQ(failureOf(machine.start()).toStdString(), "");
+    ASSERT_TRUE(console.shows("Ready at"));
+    ASSERT_EQ(failureOf(machine.stop()).toStdString(), "");
+    EXPECT_EQ(run(u"mtype"_s, {u"-i"_s, disk, u"::copied"_s}), "Dear guest");
+    QFile reply(folder.filePath(u"Documents/reply"_s));
+    EXPECT_TRUE(reply.open(QFile::ReadOnly));
+    EXPECT_EQ(reply.readAll(), "Dear guest");
+}
+
+// The application of the test below: owns a machine until it is killed.
+TEST(KilledApplication, DISABLED_ownsAMachine) {
+    GuestConsole console;
+    VirtualMachine machine(tinyMachine(console, {}));
+    ASSERT_EQ(failureOf(machine.start()), QString());
+    puts("owns a machine");
+    fflush(stdout);
+    waitUntil([] { return false; });
+}
+
+TEST(KilledApplication, takesItsMachinesAlong) {
+    QProcess application;
+    application.start(QCoreApplication::applicationFilePath(),
+                      {u"--gtest_also_run_disabled_tests"_s, u"--gtest_filter=*ownsAMachine"_s});
+    QByteArray output;
+    while (!output.contains("owns a machine") && application.waitForReadyRead(60000)) output += application.readAll();
+    const auto machines = [owner = "PPid:\t" + QByteArray::number(application.processId()) + '\n'] {
+        QStringList found;
+        for (const QString& pid : QDir(u"/proc"_s).entryList(QDir::Dirs)) {
+            QFile status(u"/proc/%1/status"_s.arg(pid));
+            if (status.open(QFile::ReadOnly) && status.readAll().contains(owner)) found << pid;
+        }
+        return found;
+    };
+    const QStringList running = machines();
+    ASSERT_EQ(running.size(), 1);
+    ::kill(pid_t(application.processId()), SIGKILL);
+    application.waitForFinished();
+    EXPECT_TRUE(waitUntil(
+        [&] {
+            return !QFile::exists(u"/proc/%1/exe"_s.arg(running[0])) ||
+                   QFile::symLinkTarget(u"/proc/%1/exe"_s.arg(running[0])).isEmpty();
+        },
+        5));
 }

@@ -1,0 +1,297 @@
+#include "Platform/Virtualization/SharedFolderDevice.h"
+#include <atomic>
+#include <linux/virtio_config.h>
+#include <poll.h>
+#include <span>
+#include <sys/eventfd.h>
+#include <sys/mman.h>
+#include <sys/socket.h>
+#include <thread>
+
+namespace Platform {
+
+namespace {
+
+// QEMU's protocol for devices outside its process.
+enum Request : quint32 {
+    getFeatures = 1,
+    setFeatures = 2,
+    setOwner = 3,
+    setMemoryTable = 5,
+    setRingSize = 8,
+    setRingAddresses = 9,
+    setRingBase = 10,
+    getRingBase = 11,
+    setRingKick = 12,
+    setRingCall = 13,
+    setRingError = 14,
+    getProtocolFeatures = 15,
+    setProtocolFeatures = 16,
+    getQueueCount = 17,
+    setRingEnabled = 18,
+};
+constexpr quint32 version = 1, isReply = 4, wantsReply = 8, noDescriptor = 0x100;
+constexpr quint64 protocolFeatures = 1ull << 30, multipleQueues = 1, acknowledged = 8;
+constexpr quint64 indirectDescriptors = 1ull << 28;
+
+struct Header {
+    quint32 request, flags, size;
+};
+struct MemoryRegion {
+    quint64 guestAddress, size, userAddress, offset;
+};
+struct RingAddresses {
+    quint32 index, flags;
+    quint64 descriptors, used, available, log;
+};
+struct RingState {
+    quint32 index, number;
+};
+
+// The rings in the guest's memory.
+struct Buffer {
+    quint64 address;
+    quint32 length;
+    quint16 flags, next;
+};
+constexpr quint16 hasNext = 1, isWritable = 2, isIndirect = 4, wantsNoCall = 1;
+struct Available {
+    quint16 flags;
+    std::atomic<quint16> index;
+    quint16 ring[];
+};
+struct Used {
+    quint16 flags;
+    std::atomic<quint16> index;
+    struct {
+        quint32 head, length;
+    } ring[];
+};
+
+constexpr qsizetype longestRequest = (1 << 20) + 4096;
+
+struct Broken {}; // the guest or QEMU breaks the rules: the device stops
+
+struct Mapping {
+    MemoryRegion region;
+    void* start;
+    size_t length;
+    Mapping(const MemoryRegion& region, const Descriptor& file) : region(region), length(region.size + region.offset) {
+        start = ::mmap(nullptr, length, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
+        if (start == MAP_FAILED) throw Broken{};
+    }
+    ~Mapping() { ::munmap(start, length); }
+    Mapping(const Mapping&) = delete;
+    char* at(quint64 offset) const { return static_cast<char*>(start) + region.offset + offset; }
+};
+
+struct Ring {
+    quint32 size = 0;
+    const Buffer* descriptors = nullptr;
+    Available* available = nullptr;
+    Used* used = nullptr;
+    quint16 next = 0;
+    bool enabled = false;
+    Descriptor kick, call;
+};
+
+class Server {
+public:
+    Server(int socket, std::shared_ptr<SharedFileSystem> files) : m_socket(socket), m_files(std::move(files)) {}
+
+    void run() {
+        try {
+            while (true) {
+                pollfd ready[3] = {{m_socket.get(), POLLIN, 0},
+                                   {m_rings[0].kick.get(), POLLIN, 0},
+                                   {m_rings[1].kick.get(), POLLIN, 0}};
+                if (::poll(ready, 3, -1) < 0) continue;
+                if (ready[0].revents && !control()) return;
+                for (Ring& ring : m_rings) {
+                    const pollfd& kicked = ready[1 + (&ring - m_rings)];
+                    eventfd_t count;
+                    if (kicked.revents && kicked.fd == ring.kick.get()) ::eventfd_read(kicked.fd, &count);
+                    serve(ring);
+                }
+            }
+        } catch (const Broken&) {
+            qWarning("Shared folders end: the guest's device breaks its rules.");
+        }
+    }
+
+private:
+    // Where an address of QEMU's or of the guest's lies here, if all of it does.
+    char* find(quint64 MemoryRegion::*kind, quint64 address, quint64 length) const {
+        for (const auto& mapping : m_memory) {
+            const quint64 start = mapping->region.*kind, size = mapping->region.size;
+            if (address >= start && address - start < size && length <= size - (address - start))
+                return mapping->at(address - start);
+        }
+        throw Broken{};
+    }
+
+    bool control() {
+        Header header{};
+        iovec part{&header, sizeof header};
+        alignas(cmsghdr) char control[CMSG_SPACE(8 * sizeof(int))]{};
+        msghdr message{};
+        message.msg_iov = &part;
+        message.msg_iovlen = 1;
+        message.msg_control = control;
+        message.msg_controllen = sizeof control;
+        if (::recvmsg(m_socket.get(), &message, MSG_CMSG_CLOEXEC | MSG_WAITALL) != sizeof header) return false;
+        std::vector<Descriptor> passed;
+        for (cmsghdr* item = CMSG_FIRSTHDR(&message); item; item = CMSG_NXTHDR(&message, item)) {
+            if (item->cmsg_type != SCM_RIGHTS) continue;
+            for (size_t i = 0; i < (item->cmsg_len - CMSG_LEN(0)) / sizeof(int); ++i) {
+                int number;
+                memcpy(&number, CMSG_DATA(item) + i * sizeof(int), sizeof number);
+                passed.emplace_back(number);
+            }
+        }
+        if (header.size > 4096) throw Broken{};
+        QByteArray payload(qsizetype(header.size), '\0');
+        if (header.size && ::recv(m_socket.get(), payload.data(), header.size, MSG_WAITALL) != ssize_t(header.size))
+            return false;
+        handle(header, payload, std::move(passed));
+        return true;
+    }
+
+    template<class T> static T take(const QByteArray& payload, qsizetype offset = 0) {
+        if (payload.size() < offset + qsizetype(sizeof(T))) throw Broken{};
+        T value;
+        memcpy(&value, payload.constData() + offset, sizeof value);
+        return value;
+    }
+    Ring& ring(quint64 index) {
+        if (index >= std::size(m_rings)) throw Broken{};
+        return m_rings[index];
+    }
+
+    void handle(const Header& header, const QByteArray& payload, std::vector<Descriptor> passed) {
+        const auto reply = [&](const auto& value) {
+            const Header head{header.request, version | isReply, sizeof value};
+            QByteArray bytes(reinterpret_cast<const char*>(&head), sizeof head);
+            bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
+            if (::send(m_socket.get(), bytes.constData(), size_t(bytes.size()), MSG_NOSIGNAL) != bytes.size())
+                throw Broken{};
+        };
+        const auto signal = [&]() -> Descriptor {
+            return take<quint64>(payload) & noDescriptor || passed.empty() ? Descriptor() : std::move(passed[0]);
+        };
+        switch (header.request) {
+        case getFeatures: return reply(quint64((1ull << VIRTIO_F_VERSION_1) | protocolFeatures | indirectDescriptors));
+        case getProtocolFeatures: return reply(multipleQueues | acknowledged);
+        case getQueueCount: return reply(quint64(std::size(m_rings)));
+        case getRingBase: {
+            Ring& stopped = ring(take<RingState>(payload).index);
+            stopped.enabled = false;
+            stopped.kick.close();
+            return reply(RingState{take<RingState>(payload).index, stopped.next});
+        }
+        case setMemoryTable: {
+            for (Ring& ring : m_rings) ring.enabled = false, ring.descriptors = nullptr;
+            m_memory.clear();
+            const auto count = take<quint32>(payload);
+            if (count != passed.size()) throw Broken{};
+            for (quint32 i = 0; i < count; ++i)
+                m_memory.push_back(std::make_unique<Mapping>(
+                    take<MemoryRegion>(payload, 8 + qsizetype(i * sizeof(MemoryRegion))), passed[i]));
+            break;
+        }
+        case setRingSize: {
+            const auto state = take<RingState>(payload);
+            if (state.number == 0 || state.number > 32768 || state.number & (state.number - 1)) throw Broken{};
+            ring(state.index).size = state.number;
+            break;
+        }
+        case setRingBase: ring(take<RingState>(payload).index).next = quint16(take<RingState>(payload).number); break;
+        case setRingAddresses: {
+            const auto addresses = take<RingAddresses>(payload);
+            Ring& ring = this->ring(addresses.index);
+            const auto at = [&](quint64 address, quint64 length) {
+                return find(&MemoryRegion::userAddress, address, length);
+            };
+            ring.descriptors = reinterpret_cast<const Buffer*>(at(addresses.descriptors, ring.size * sizeof(Buffer)));
+            ring.available = reinterpret_cast<Available*>(at(addresses.available, 4 + ring.size * 2));
+            ring.used = reinterpret_cast<Used*>(at(addresses.used, 4 + ring.size * 8));
+            break;
+        }
+        case setRingKick: ring(take<quint64>(payload) & 0xff).kick = signal(); break;
+        case setRingCall: ring(take<quint64>(payload) & 0xff).call = signal(); break;
+        case setRingEnabled: ring(take<RingState>(payload).index).enabled = take<RingState>(payload).number == 1; break;
+        default: break; // the rest needs no action here
+        }
+        if (header.flags & wantsReply) reply(quint64(0));
+    }
+
+    void serve(Ring& ring) {
+        if (!ring.enabled || !ring.descriptors || !ring.kick) return;
+        bool answered = false;
+        while (ring.next != ring.available->index.load(std::memory_order_acquire)) {
+            const quint16 head = ring.available->ring[ring.next++ % ring.size];
+            const quint32 length = answer(ring, head);
+            auto& used = ring.used->ring[ring.used->index.load(std::memory_order_relaxed) % ring.size];
+            used.head = head;
+            used.length = length;
+            ring.used->index.fetch_add(1, std::memory_order_release);
+            answered = true;
+        }
+        std::atomic_thread_fence(std::memory_order_seq_cst);
+        if (answered && ring.call && !(ring.available->flags & wantsNoCall)) ::eventfd_write(ring.call.get(), 1);
+    }
+
+    quint32 answer(const Ring& ring, quint16 head) {
+        QByteArray request;
+        std::vector<std::span<char>> room;
+        qsizetype roomSize = 0;
+        const Buffer* table = ring.descriptors;
+        quint32 count = ring.size, steps = 0;
+        for (quint32 index = head;;) {
+            if (index >= count || ++steps > 2 * 32768) throw Broken{};
+            Buffer buffer; // a copy: the guest may change it meanwhile
+            memcpy(&buffer, table + index, sizeof buffer);
+            char* const memory = find(&MemoryRegion::guestAddress, buffer.address, buffer.length);
+            if (buffer.flags & isIndirect) {
+                if (table != ring.descriptors) throw Broken{};
+                table = reinterpret_cast<const Buffer*>(memory);
+                count = buffer.length / sizeof(Buffer);
+                index = 0;
+                continue;
+            }
+            if (buffer.flags & isWritable) {
+                room.emplace_back(memory, buffer.length);
+                roomSize += buffer.length;
+            } else {
+                if (request.size() + buffer.length > longestRequest) throw Broken{};
+                request.append(memory, buffer.length);
+            }
+            if (!(buffer.flags & hasNext)) break;
+            index = buffer.next;
+        }
+        const QByteArray reply = m_files->answer(request, std::min(roomSize, longestRequest));
+        QByteArrayView left = reply;
+        for (const auto& part : room) {
+            const qsizetype size = std::min(qsizetype(part.size()), left.size());
+            std::copy_n(left.data(), size, part.data());
+            left = left.sliced(size);
+        }
+        return quint32(reply.size());
+    }
+
+    const Descriptor m_socket;
+    const std::shared_ptr<SharedFileSystem> m_files;
+    std::vector<std::unique_ptr<Mapping>> m_memory;
+    Ring m_rings[2]; // what the guest forgets, and what it asks
+};
+
+} // namespace
+
+void serveSharedFolders(int socket, std::shared_ptr<SharedFileSystem> files) {
+    std::thread([server = std::make_unique<Server>(socket, files), files] {
+        server->run();
+        files->close();
+    }).detach();
+}
+
+} // namespace Platform

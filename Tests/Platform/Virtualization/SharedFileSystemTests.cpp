@@ -1,0 +1,138 @@
+#include "Platform/Virtualization/SharedFileSystem.h"
+#include <QDir>
+#include <QTemporaryDir>
+#include <fcntl.h>
+#include <gtest/gtest.h>
+
+using namespace Platform;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// A guest that asks for whatever it likes.
+struct SharedFileSystemTest : testing::Test {
+    QTemporaryDir host;
+    SharedFileSystem files;
+
+    void SetUp() override {
+        for (const auto& name : {u"open"_s, u"fixed"_s, u"secret"_s}) QDir(host.path()).mkdir(name);
+        for (const auto& name : {u"open/file"_s, u"fixed/file"_s, u"secret/file"_s}) write(name, "host's");
+        QFile::link(host.filePath(u"secret"_s), host.filePath(u"open/way"_s));
+        QFile::link(host.filePath(u"secret/file"_s), host.filePath(u"open/link"_s));
+        files.setFolders({{u"open"_s, host.filePath(u"open"_s), false}, {u"fixed"_s, host.filePath(u"fixed"_s), true}});
+    }
+    void write(const QString& name, const QByteArray& text) {
+        QFile file(host.filePath(name));
+        ASSERT_TRUE(file.open(QFile::WriteOnly));
+        file.write(text);
+    }
+    QByteArray read(const QString& name) {
+        QFile file(host.filePath(name));
+        return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
+    }
+
+    template<class T> static QByteArray bytes(const T& record) {
+        return {reinterpret_cast<const char*>(&record), sizeof record};
+    }
+    int error = 0;
+    QByteArray ask(quint32 operation, quint64 node, const QByteArray& arguments) {
+        fuse_in_header header{};
+        header.len = quint32(sizeof header + size_t(arguments.size()));
+        header.opcode = operation;
+        header.nodeid = node;
+        const QByteArray reply = files.answer(bytes(header) + arguments, 1 << 17);
+        fuse_out_header out{};
+        memcpy(&out, reply.constData(), std::min(sizeof out, size_t(reply.size())));
+        EXPECT_EQ(out.len, reply.size());
+        error = -out.error;
+        return reply.mid(sizeof out);
+    }
+    quint64 find(quint64 parent, const QByteArray& name) {
+        fuse_entry_out entry{};
+        const QByteArray reply = ask(FUSE_LOOKUP, parent, name + '\0');
+        memcpy(&entry, reply.constData(), std::min(sizeof entry, size_t(reply.size())));
+        return entry.nodeid;
+    }
+    quint64 open(quint64 node, int flags) {
+        fuse_open_in wanted{};
+        wanted.flags = quint32(flags);
+        fuse_open_out opened{};
+        const QByteArray reply = ask(FUSE_OPEN, node, bytes(wanted));
+        memcpy(&opened, reply.constData(), std::min(sizeof opened, size_t(reply.size())));
+        return opened.fh;
+    }
+    QByteArray contents(quint64 handle) {
+        fuse_read_in wanted{};
+        wanted.fh = handle;
+        wanted.size = 100;
+        return ask(FUSE_READ, 0, bytes(wanted));
+    }
+};
+
+} // namespace
+
+TEST_F(SharedFileSystemTest, noRequestLeadsOutOfAFolder) {
+    const quint64 folder = find(FUSE_ROOT_ID, "open");
+    EXPECT_EQ(contents(open(find(folder, "file"), O_RDONLY)), "host's");
+
+    for (const char* name : {"..", ".", "", "../secret", "way/file"}) {
+        find(folder, name);
+        EXPECT_EQ(error, EINVAL) << name;
+    }
+    find(FUSE_ROOT_ID, "secret");
+    EXPECT_EQ(error, ENOENT);
+    open(find(folder, "link"), O_RDONLY); // the guest follows links itself, among its own files
+    EXPECT_NE(error, 0);
+    find(find(folder, "way"), "file");
+    EXPECT_NE(error, 0);
+
+    // A folder that becomes a link behind the guest's back.
+    QDir(host.path()).mkdir(u"open/inner"_s);
+    write(u"open/inner/file"_s, "inner");
+    const quint64 inner = find(find(folder, "inner"), "file");
+    QDir(host.filePath(u"open/inner"_s)).removeRecursively();
+    QFile::link(host.filePath(u"secret"_s), host.filePath(u"open/inner"_s));
+    open(inner, O_RDONLY);
+    EXPECT_NE(error, 0);
+}
+
+TEST_F(SharedFileSystemTest, readOnlyFoldersStayAsTheyAre) {
+    const quint64 folder = find(FUSE_ROOT_ID, "fixed"), file = find(folder, "file");
+    open(file, O_RDWR);
+    EXPECT_EQ(error, EROFS);
+    open(file, O_RDONLY | O_TRUNC);
+    EXPECT_EQ(error, EROFS);
+    ask(FUSE_UNLINK, folder, QByteArray("file\0", 5));
+    EXPECT_EQ(error, EROFS);
+    fuse_setattr_in smaller{};
+    smaller.valid = FATTR_SIZE;
+    ask(FUSE_SETATTR, file, bytes(smaller));
+    EXPECT_EQ(error, EROFS);
+    fuse_rename_in away{};
+    away.newdir = find(FUSE_ROOT_ID, "open");
+    ask(FUSE_RENAME, folder, bytes(away) + QByteArray("file\0file\0", 10));
+    EXPECT_EQ(error, EROFS);
+    EXPECT_EQ(read(u"fixed/file"_s), "host's");
+}
+
+TEST_F(SharedFileSystemTest, aFolderNoLongerSharedIsClosedAtOnce) {
+    const quint64 folder = find(FUSE_ROOT_ID, "open"), handle = open(find(folder, "file"), O_RDONLY);
+    const quint64 kept = open(find(find(FUSE_ROOT_ID, "fixed"), "file"), O_RDONLY);
+    files.setFolders({{u"fixed"_s, host.filePath(u"fixed"_s), true}});
+    contents(handle);
+    EXPECT_EQ(error, ESTALE);
+    find(folder, "file");
+    EXPECT_EQ(error, ESTALE);
+    EXPECT_EQ(contents(kept), "host's");
+}
+
+TEST_F(SharedFileSystemTest, requestsCutShortAreRefused) {
+    for (quint32 operation = 0; operation < 60; ++operation) {
+        if (operation == FUSE_FORGET || operation == FUSE_BATCH_FORGET || operation == FUSE_INTERRUPT) continue;
+        for (const auto& arguments : {QByteArray(), QByteArray(3, 'x'), QByteArray(64, char(0xff))}) {
+            ask(operation, FUSE_ROOT_ID, arguments);
+            ask(operation, 12345, arguments);
+        }
+    }
+    EXPECT_EQ(read(u"open/file"_s), "host's");
+}
