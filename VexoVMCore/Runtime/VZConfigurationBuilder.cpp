@@ -1,5 +1,7 @@
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/SecureBoot.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include <QDir>
 #include <QUrl>
@@ -88,6 +90,8 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.kernel = kernel(machine);
     configuration.identifier = machineIdentifier(folder.filePath(u"machine-id.bin"_s));
     configuration.firmwareVariables = folder.filePath(u"efi-nvram.bin"_s);
+    if (!configuration.kernel && machine.enableSecureBoot && !QFileInfo::exists(configuration.firmwareVariables))
+        SecureBoot::enroll(configuration.firmwareVariables);
     configuration.processors =
         int(qMin(qMax(machine.cpuCount, qint64(MachineLimits::minimumProcessors)), MachineLimits::maximumProcessors()));
     configuration.memory =
@@ -128,6 +132,34 @@ ScanoutSize resolvedScanoutPixelSize(qint64 width, qint64 height, bool retinaHiD
     height = qBound<qint64>(600, height, mostHeight);
     if (doubles) return {qMin(2 * width, mostWidth), qMin(2 * height, mostHeight), true};
     return {width, height, retinaHiDPI};
+}
+
+// A guest that runs, or whose memory is saved, has the firmware's variables in its memory: it would undo the change.
+static VMMachineClaim claimFirmware(const VMMachineSpec& machine) {
+    const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::growing);
+    if (machine.hasHibernatedState())
+        throw VZConfigError::invalidConfiguration(u"Secure Boot can't be changed while the VM is hibernated."_s);
+    return claim;
+}
+
+void enrollDefaultSecureBoot(const VMMachineSpec& machine) {
+    if (machine.architecture != VMArchitecture::arm64Native)
+        throw VZConfigError::invalidConfiguration(u"UEFI Secure Boot is available for ARM64 machines only."_s);
+    const VMMachineClaim claim = claimFirmware(machine);
+    SecureBoot::enroll(machine.efiVariableStorePath());
+}
+
+void disableSecureBoot(const VMMachineSpec& machine) {
+    const VMMachineClaim claim = claimFirmware(machine);
+    SecureBoot::disable(machine.efiVariableStorePath());
+}
+
+bool isSecureBootEnabled(const VMMachineSpec& machine) {
+    try {
+        return SecureBoot::isEnabled(machine.efiVariableStorePath());
+    } catch (const Error&) {
+        return false;
+    }
 }
 
 } // namespace VZConfigurationBuilder

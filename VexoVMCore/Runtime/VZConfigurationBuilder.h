@@ -25,4 +25,9 @@ struct ScanoutSize {
 // The guest's pixels for a display size as records hold it.
 ScanoutSize resolvedScanoutPixelSize(qint64 width, qint64 height, bool retinaHiDPI);
 
+// Secure Boot with the usual signatures, in the firmware of a machine at rest. These wait for the disk.
+void enrollDefaultSecureBoot(const VMMachineSpec& machine);
+void disableSecureBoot(const VMMachineSpec& machine);
+bool isSecureBootEnabled(const VMMachineSpec& machine); // false also when that can't be read
+
 } // namespace VZConfigurationBuilder

@@ -1,6 +1,7 @@
+#include "Platform/Foundation/Files.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
-#include "Tests/Support/TinyGuest.h"
+#include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
@@ -17,26 +18,6 @@ QByteArray contents(const QString& path) {
     QFile file(path);
     return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
-
-// A machine whose guest is the tiny one.
-struct Machine {
-    QTemporaryDir folder;
-    VMMachineSpec spec = VMMachineSpec::forGuest(VMGuestOS::linux);
-
-    Machine() {
-        const TinyGuest& guest = TinyGuest::arm64();
-        spec.name = u"Tiny"_s;
-        spec.bundlePath = folder.path();
-        spec.memoryGB = spec.cpuCount = 1;
-        spec.bootMode = VMBootMode::directLinuxKernel;
-        spec.linuxKernelPath = guest.kernel;
-        spec.linuxInitrdPath = guest.initialRAMDisk;
-        spec.linuxKernelCmdline = guest.commandLine;
-        QFile disk(spec.diskImagePath());
-        EXPECT_TRUE(disk.open(QFile::WriteOnly) && disk.write("the disk's first words") && disk.resize(8 << 20));
-    }
-    QStringList files() const { return QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); }
-};
 
 // A controller, and what it has told of its machine.
 struct Runtime {
@@ -163,5 +144,71 @@ TEST(BurnerRun, leavesTheMachineAsItWas) {
     await(runtime.controller.forceStop(runtime.id));
     EXPECT_EQ(runtime.reports.last().consoleStatusMessage, u"Burner clone securely deleted."_s);
     EXPECT_EQ(contents(machine.spec.diskImagePath()), before);
+    EXPECT_EQ(machine.files(), QStringList{u"disk.img"_s});
+}
+
+// None of these guests gets far: it's about what is left when something goes wrong.
+TEST(FailedOperation, losesNothingAndTellsTheTruth) {
+    const Machine machine;
+    const auto saved = machine.spec.savedStatePath();
+    Platform::Files::replace(saved, "no memory");
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+
+    // A start that can't succeed keeps the memory for one that can.
+    auto broken = machine.spec;
+    broken.isoInstallerPath = machine.folder.path();
+    EXPECT_THROW(await(controller.start(broken, {})), Platform::Error);
+    EXPECT_EQ(runtime.reports.last().consoleStatusMessage, std::nullopt);
+    EXPECT_NE(runtime.reports.last().lastErrorMessage, std::nullopt);
+    EXPECT_EQ(runtime.states(), (QList{State::starting, State::error}));
+    EXPECT_EQ(contents(saved), "no memory");
+
+    // One that is stopped meanwhile was no failure.
+    auto start = controller.start(machine.spec, {});
+    await(controller.forceStop(runtime.id));
+    EXPECT_THROW(await(std::move(start)), Platform::Error);
+    EXPECT_EQ(runtime.states(), (QList{State::starting, State::stopped}));
+    EXPECT_EQ(contents(saved), "no memory");
+
+    // Memory that can't be brought back gives way to a fresh boot.
+    await(controller.start(machine.spec, {}));
+    EXPECT_EQ(runtime.states(), (QList{State::starting, State::running}));
+    EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s}));
+
+    // Where no memory can be saved, the guest goes on as before.
+    QDir().mkpath(saved + u".partial/x"_s);
+    EXPECT_THROW(await(controller.hibernate(runtime.id)), Platform::Error);
+    EXPECT_EQ(runtime.states(), (QList{State::savingState, State::running}));
+    await(controller.pause(runtime.id));
+    EXPECT_THROW(await(controller.hibernate(runtime.id)), Platform::Error);
+    EXPECT_EQ(runtime.states(), (QList{State::paused, State::savingState, State::paused}));
+    EXPECT_FALSE(machine.spec.hasHibernatedState());
+
+    // When quitting, it's shut down then.
+    await(controller.stopAllForTermination(true));
+    EXPECT_EQ(runtime.states(), (QList{State::savingState, State::paused, State::stopped}));
+    EXPECT_EQ(controller.runningCount(), 0);
+    EXPECT_THROW(await(controller.hibernate(runtime.id)), VZConfigError);
+}
+
+TEST(ReleasedController, endsItsGuests) {
+    const Machine machine;
+    std::shared_ptr<Platform::VirtualMachine> guest;
+    {
+        Runtime runtime(machine);
+        await(runtime.controller.start(machine.spec, {.burner = true}));
+        guest = runtime.controller.virtualMachine(runtime.id); // as a window would hold it
+    }
+    const auto isFree = [&] {
+        try {
+            VMMachineClaim::take(machine.spec.bundlePath, VMMachineClaim::Use::deleting);
+            return true;
+        } catch (const VMMachineBusy&) {
+            return false;
+        }
+    };
+    EXPECT_TRUE(eventually(isFree));
+    EXPECT_EQ(guest->state(), Platform::VirtualMachine::State::stopped);
     EXPECT_EQ(machine.files(), QStringList{u"disk.img"_s});
 }

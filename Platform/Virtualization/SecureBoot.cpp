@@ -1,0 +1,134 @@
+#include "Platform/Virtualization/SecureBoot.h"
+#include "Platform/Foundation/Files.h"
+#include <QFile>
+#include <QSet>
+#include <QtEndian>
+
+namespace Platform::SecureBoot {
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+// The firmware's flash memory: a volume with a log of variables, and nothing behind it. Changing a variable appends it
+// anew and marks the old one.
+class VariableStore {
+public:
+    struct Variable {
+        QString name;
+        QByteArray record; // as it stands in the log
+        QByteArray value;
+    };
+
+    // One without a volume is blank: the firmware lays it out at its first start.
+    explicit VariableStore(const QString& path) {
+        QFile file(path);
+        if (!file.open(QFile::ReadOnly)) throw Error(path + u": "_s + file.errorString());
+        m_size = file.size();
+        m_volume = file.read(volumeHeader);
+        if (m_volume.mid(40, 4) != "_FVH") {
+            m_volume.clear();
+            return;
+        }
+        m_volume += file.read(qMin(qint64(number<quint64>(32)), m_size) - volumeHeader);
+        m_start = number<quint16>(48);
+        m_end = m_start + number<quint32>(m_start + 16);
+        if (m_end > m_volume.size() || m_end < m_start + logHeader) throw Error(path + u": no UEFI variables"_s);
+        readVariables();
+    }
+
+    bool isBlank() const { return m_volume.isEmpty(); }
+    QList<Variable> variables;
+
+    void write(const QString& path) {
+        QByteArray log;
+        for (const Variable& variable : variables)
+            log += variable.record + QByteArray(-variable.record.size() & 3, erased);
+        const qsizetype start = m_start + logHeader, room = m_end - start;
+        if (log.size() > room) throw Error(path + u": the UEFI variables don't fit"_s);
+        m_volume.replace(start, room, log.leftJustified(room, erased));
+
+        QFile made(path + u".partial"_s);
+        if (!made.open(QFile::WriteOnly | QFile::Truncate) || made.write(m_volume) != m_volume.size() ||
+            !made.resize(m_size) || !made.flush())
+            throw Error(made.fileName() + u": "_s + made.errorString());
+        Files::moveOver(made.fileName(), path);
+    }
+
+private:
+    static constexpr qsizetype volumeHeader = 72, logHeader = 28, recordHeader = 60;
+    static constexpr char erased = '\xff';
+
+    template<class T> T number(qsizetype position) const {
+        return position + qsizetype(sizeof(T)) <= m_volume.size() ? qFromLittleEndian<T>(m_volume.data() + position)
+                                                                  : 0;
+    }
+
+    void readVariables() {
+        for (qsizetype at = m_start + logHeader; number<quint16>(at) == 0x55aa;) {
+            const qsizetype nameSize = number<quint32>(at + 36), valueSize = number<quint32>(at + 40);
+            const qsizetype size = recordHeader + nameSize + valueSize;
+            if (at + size > m_end) break;
+            Variable variable;
+            variable.record = m_volume.mid(at, size);
+            variable.value = variable.record.last(valueSize);
+            for (qsizetype i = 0; i + 2 < nameSize; i += 2)
+                variable.name += QChar(number<quint16>(at + recordHeader + i));
+            // Valid, or valid until its successor is complete.
+            const quint8 state = number<quint8>(at + 2);
+            if (state == 0x3f || state == 0x3e) add(variable);
+            at += (size + 3) & ~3;
+        }
+    }
+    void add(const Variable& variable) {
+        variables.removeIf([&](const Variable& earlier) {
+            return earlier.name == variable.name && earlier.record.mid(44, 16) == variable.record.mid(44, 16);
+        });
+        variables.append(variable);
+    }
+
+    QByteArray m_volume;
+    qint64 m_size = 0;
+    qsizetype m_start = 0, m_end = 0;
+};
+
+const QSet<QString> keys{u"PK"_s,         u"KEK"_s,         u"db"_s, u"dbx"_s, u"SecureBootEnable"_s,
+                         u"CustomMode"_s, u"VendorKeysNv"_s};
+
+} // namespace
+
+void enroll(const QString& path) {
+    VariableStore store(u"/usr/share/AAVMF/AAVMF_VARS.ms.fd"_s);
+    if (QFile::exists(path)) {
+        const VariableStore present(path);
+        if (!present.isBlank()) {
+            store.variables.removeIf([](const auto& variable) { return !keys.contains(variable.name); });
+            for (const auto& variable : present.variables)
+                if (!keys.contains(variable.name)) store.variables.append(variable);
+        }
+    }
+    store.write(path);
+}
+
+void disable(const QString& path) {
+    if (!QFile::exists(path)) return;
+    VariableStore store(path);
+    if (store.isBlank()) return;
+    // Without its first key the firmware asks for no signature.
+    store.variables.removeIf(
+        [](const auto& variable) { return variable.name == "PK"_L1 || variable.name == "SecureBootEnable"_L1; });
+    store.write(path);
+}
+
+bool isEnabled(const QString& path) {
+    if (!QFile::exists(path)) return false;
+    const VariableStore store(path);
+    const auto holds = [&](QLatin1StringView name) {
+        return std::ranges::any_of(store.variables, [&](const auto& variable) {
+            return variable.name == name && variable.value.count('\0') < variable.value.size();
+        });
+    };
+    return holds("PK"_L1) && holds("SecureBootEnable"_L1);
+}
+
+} // namespace Platform::SecureBoot

@@ -1,0 +1,25 @@
+#pragma once
+#include "Tests/Support/TinyGuest.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QDir>
+#include <gtest/gtest.h>
+
+// A machine whose guest is the tiny one.
+struct Machine {
+    QTemporaryDir folder;
+    VMMachineSpec spec = VMMachineSpec::forGuest(VMGuestOS::linux);
+
+    Machine() {
+        const TinyGuest& guest = TinyGuest::arm64();
+        spec.name = QStringLiteral("Tiny");
+        spec.bundlePath = folder.path();
+        spec.memoryGB = spec.cpuCount = 1;
+        spec.bootMode = VMBootMode::directLinuxKernel;
+        spec.linuxKernelPath = guest.kernel;
+        spec.linuxInitrdPath = guest.initialRAMDisk;
+        spec.linuxKernelCmdline = guest.commandLine;
+        QFile disk(spec.diskImagePath());
+        EXPECT_TRUE(disk.open(QFile::WriteOnly) && disk.write("the disk's first words") && disk.resize(8 << 20));
+    }
+    QStringList files() const { return QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); }
+};
