@@ -43,7 +43,6 @@ int main(int argc, char** argv) {
 
     QApplication application(argc, argv);
     QApplication::setApplicationName(QStringLiteral("VexoVM"));
-    QApplication::setApplicationDisplayName(QStringLiteral("VexoVM"));
     QApplication::setDesktopFileName(QStringLiteral("vexovm"));
     QApplication::setQuitOnLastWindowClosed(false);
 
@@ -76,7 +75,6 @@ int main(int argc, char** argv) {
         [&](QSessionManager& session) {
             session.setRestartHint(QSessionManager::RestartNever);
             QEventLoop untilQuit;
-            QObject::connect(&application, &QCoreApplication::aboutToQuit, &untilQuit, &QEventLoop::quit);
             Platform::spawn(delegate.quit(VexoVMAppDelegate::Quit::atOnce));
             while (!delegate.hasQuit()) untilQuit.processEvents(QEventLoop::WaitForMoreEvents);
         },

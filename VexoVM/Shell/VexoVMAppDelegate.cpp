@@ -128,5 +128,5 @@ QCoro::Task<> VexoVMAppDelegate::quit(Quit how) {
         m_viewModel.cleanupBackgroundServicesBeforeExit();
     }
     m_phase = Phase::finished;
-    QCoreApplication::quit();
+    QCoreApplication::exit(); // not quit(), which a window may refuse
 }

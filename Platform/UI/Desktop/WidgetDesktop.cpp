@@ -44,7 +44,7 @@ public:
         , m_alert(alert)
         , m_promise(promise) {
         setWindowFlags(Qt::Dialog | Qt::WindowTitleHint | Qt::WindowCloseButtonHint);
-        setWindowTitle(QApplication::applicationDisplayName());
+        setWindowTitle(QApplication::applicationName());
         setWindowModality(Qt::ApplicationModal);
         setAttribute(Qt::WA_DeleteOnClose);
         followContent();
@@ -253,7 +253,7 @@ void WidgetDesktop::notify(const QString& title, const QString& text) {
         QStringLiteral("org.freedesktop.Notifications"), QStringLiteral("/org/freedesktop/Notifications"),
         QStringLiteral("org.freedesktop.Notifications"), QStringLiteral("Notify"));
     // Servers may read markup in the text: names come from guests and files.
-    message << QApplication::applicationDisplayName() << uint(0) << QApplication::desktopFileName() << title
+    message << QApplication::applicationName() << uint(0) << QApplication::desktopFileName() << title
             << text.toHtmlEscaped() << QStringList() << QVariantMap() << -1;
     QDBusConnection::sessionBus().asyncCall(message);
 }
