@@ -43,7 +43,7 @@ int main(int argc, char** argv) {
 
     QApplication application(argc, argv);
     QApplication::setApplicationName(QStringLiteral("VexoVM"));
-    QApplication::setDesktopFileName(QStringLiteral("vexovm"));
+    QApplication::setDesktopFileName(QStringLiteral("VexoVM"));
     QApplication::setQuitOnLastWindowClosed(false);
 
     Platform::SingleInstance instance(QStringLiteral("VexoVM"));
