@@ -159,8 +159,7 @@ View View::shortcut(const QKeySequence& keys, std::function<void()> action) cons
 }
 
 struct FocusNode : Wraps<class FocusElement> {
-    Published<bool>* focused = nullptr;
-    bool wanted = false;
+    Binding<bool> focused{false, {}};
 };
 class FocusElement : public WrapperOf<FocusNode> {
     void update(const FocusNode* before) override {
@@ -169,11 +168,11 @@ class FocusElement : public WrapperOf<FocusNode> {
             m_connection = QObject::connect(qApp, &QApplication::focusChanged, [this](QWidget* old, QWidget* now) {
                 auto* target = this->target();
                 const auto inside = [&](QWidget* w) { return target && w && (w == target || target->isAncestorOf(w)); };
-                if (inside(old) != inside(now)) *node().focused = inside(now);
+                if (inside(old) != inside(now)) node().focused.set(inside(now));
             });
-        if (before && before->wanted == node().wanted) return;
-        if (!before && !node().wanted) return;
-        environment().root->afterLayout([wanted = node().wanted, target = QPointer(target())] {
+        if (before && before->focused.value == node().focused.value) return;
+        if (!before && !node().focused.value) return;
+        environment().root->afterLayout([wanted = node().focused.value, target = QPointer(target())] {
             if (!target) return;
             if (wanted)
                 target->setFocus(Qt::OtherFocusReason);
@@ -191,11 +190,8 @@ class FocusElement : public WrapperOf<FocusNode> {
     }
     QMetaObject::Connection m_connection;
 };
-View View::focus(Published<bool>& focused) const {
-    return wrap<FocusNode>(*this, [&](FocusNode& n) {
-        n.focused = &focused;
-        n.wanted = focused.get();
-    });
+View View::focus(const Binding<bool>& focused) const {
+    return wrap<FocusNode>(*this, [&](FocusNode& n) { n.focused = focused; });
 }
 
 } // namespace UI

@@ -28,6 +28,7 @@ public:
         setWindowFlags(popover ? Qt::Popup | Qt::FramelessWindowHint : Qt::Dialog | Qt::FramelessWindowHint);
         setAttribute(Qt::WA_TranslucentBackground);
         if (!popover) setWindowModality(Qt::WindowModal);
+        setMaximumSize(over->screen()->availableSize());
     }
     static View framed(const View& content, bool popover) {
         const double radius = roundness(popover);
@@ -94,18 +95,18 @@ private:
 };
 
 struct PresentNode : Wraps<class PresentElement> {
-    bool shown = false, popover = false;
-    std::function<void()> closed;
+    Binding<bool> shown{false, {}};
+    bool popover = false;
     std::function<View()> content;
 };
 class PresentElement : public WrapperOf<PresentNode> {
     void update(const PresentNode* before) override {
         WrapperOf::update(before);
-        if (!node().shown) return end();
+        if (!node().shown.value) return end();
         if (m_window) return m_window->setView(PresentedWindow::framed(content(), node().popover));
         // First everything here finds its place: a popover opens beside it.
         environment().root->afterLayout([this, alive = m_lifetime.token()] {
-            if (alive && node().shown && !m_window) open();
+            if (alive && node().shown.value && !m_window) open();
         });
     }
     View content() const {
@@ -121,8 +122,8 @@ class PresentElement : public WrapperOf<PresentNode> {
         inherited->ground = environment().ground;
         inherited->more = environment().more;
         m_window = new PresentedWindow(content(), root->window(), inherited, node().popover, [this] {
-            const auto closed = node().closed;
-            closed();
+            const auto set = node().shown.set;
+            set(false);
         });
         if (!node().popover) root->shade(true);
         m_window->openAt({origin->mapToGlobal(anchor.topLeft()), anchor.size()});
@@ -140,24 +141,18 @@ class PresentElement : public WrapperOf<PresentNode> {
     Platform::Lifetime m_lifetime;
 };
 
-View sheetOn(const View& view, bool shown, std::function<void()> closed, std::function<View()> content) {
+static View presented(const View& view, const Binding<bool>& shown, bool popover, std::function<View()> content) {
     return wrap<PresentNode>(view, [&](PresentNode& n) {
         n.shown = shown;
-        n.closed = std::move(closed);
+        n.popover = popover;
         n.content = std::move(content);
     });
 }
-View View::sheet(Published<bool>& shown, std::function<View()> content) const {
-    return sheetOn(
-        *this, shown.get(), [&shown] { shown = false; }, std::move(content));
+View View::sheet(const Binding<bool>& shown, std::function<View()> content) const {
+    return presented(*this, shown, false, std::move(content));
 }
-View View::popover(Published<bool>& shown, std::function<View()> content) const {
-    return wrap<PresentNode>(*this, [&](PresentNode& n) {
-        n.shown = shown.get();
-        n.popover = true;
-        n.closed = [&shown] { shown = false; };
-        n.content = std::move(content);
-    });
+View View::popover(const Binding<bool>& shown, std::function<View()> content) const {
+    return presented(*this, shown, true, std::move(content));
 }
 
 } // namespace UI

@@ -129,7 +129,7 @@ public:
                 std::function<void(bool over)> hover = {}) const;
     View passThrough() const; // clicks go to what is behind
     View hitShape(const Shape& shape) const;
-    View focus(Published<bool>& focused) const; // both ways
+    View focus(const Binding<bool>& focused) const; // both ways
     View tooltip(const QString& text) const;
     View accessible(const QString& name, const QString& description = {}) const;
 
@@ -141,11 +141,11 @@ public:
     View task(std::function<QCoro::Task<>(std::stop_token stop)> work) const;
 
     // A window above this one while `shown` holds; closing it ends that. `content` is a component of its own.
-    View sheet(Published<bool>& shown, std::function<View()> content) const;
+    View sheet(const Binding<bool>& shown, std::function<View()> content) const;
     template<class T>
     View sheet(Published<std::optional<T>>& item, std::function<View(const std::type_identity_t<T>&)> content) const;
     // The same, beside this view; a click elsewhere closes it.
-    View popover(Published<bool>& shown, std::function<View()> content) const;
+    View popover(const Binding<bool>& shown, std::function<View()> content) const;
 
 private:
     NodePtr m_node;
@@ -246,14 +246,12 @@ template<class Make, class Body> View Component(Make make, Body body) {
 }
 
 // ------------------------------------------------------------------------------------------------ behind the modifiers
-View sheetOn(const View& view, bool shown, std::function<void()> closed, std::function<View()> content);
 template<class T>
 View View::sheet(Published<std::optional<T>>& item, std::function<View(const std::type_identity_t<T>&)> content) const {
     // What is shown stays as it was while the sheet closes.
     const auto shown = item.get();
-    return sheetOn(
-        *this, shown.has_value(), [&item] { item = std::nullopt; },
-        [shown, content = std::move(content)] { return shown ? content(*shown) : View(); });
+    return sheet(Binding<bool>(shown.has_value(), [&item](bool) { item = std::nullopt; }),
+                 [shown, content = std::move(content)] { return shown ? content(*shown) : View(); });
 }
 
 View onChangeOf(const View& view, std::any value, std::function<bool(const std::any&, const std::any&)> same,
