@@ -15,11 +15,14 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) 
                                              "Çıkmadan önce etkin VM'ler kapatılıyor…");
     m->quitting.request_stop();
     m->pollTimer.stop();
-    QList<QUuid> ids;
-    if (hibernateFirst)
-        for (const auto& machine : activeMachines())
-            if (machine.architecture != VMArchitecture::x86_64QEMU && !status(machine.id).isBurnerSession)
-                ids.append(machine.id);
+    const auto hasMemoryToSave = [this](const VMMachineSpec& machine) {
+        const VMRuntimeStatus status = this->status(machine.id);
+        return machine.architecture != VMArchitecture::x86_64QEMU && !status.isBurnerSession &&
+               (status.state == VMRunState::running || status.state == VMRunState::paused);
+    };
+    QList<QUuid> hibernating;
+    for (const auto& machine : activeMachines())
+        if (hibernateFirst && hasMemoryToSave(machine)) hibernating.append(machine.id);
 
     auto native = runtimeController.stopAllForTermination(hibernateFirst);
     auto emulated = qemuEngine.stopAll();
@@ -28,7 +31,7 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) 
     if (!alive) co_return;
 
     QStringList lost;
-    for (const QUuid& id : ids)
+    for (const QUuid& id : hibernating)
         if (const auto machine = this->machine(id); machine && status(id).state != VMRunState::hibernated)
             lost.append(machine->name);
     if (!lost.isEmpty()) {

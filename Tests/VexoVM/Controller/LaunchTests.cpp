@@ -8,10 +8,10 @@ TEST(Polling, LooksAtTheHost) {
     ASSERT_TRUE(eventually([&] { return studio->hostCapabilities->hostPhysicalMemoryBytes > 0; }));
     const auto samples = [&] { return studio->ramUsageHistory->size(); };
     const auto atFirst = samples();
-    finish(studio->poll());
+    await(studio->poll());
     EXPECT_EQ(samples(), atFirst); // nobody looks, and nothing runs
     studio->selectedSection = VMStudioSection::dashboard;
-    for (int i = 0; i < 70; ++i) finish(studio->poll());
+    for (int i = 0; i < 70; ++i) await(studio->poll());
     EXPECT_EQ(samples(), 60);
     EXPECT_GT(studio->ramUsageHistory->last(), 0);
     EXPECT_LT(studio->ramUsageHistory->last(), 1);

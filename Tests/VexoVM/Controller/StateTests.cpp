@@ -67,7 +67,7 @@ TEST(State, ChangesTouchOnlyTheirFieldsAndReachTheDisk) {
     studio.desktop.whileAsking = [&] { studio->updateMachine(studio.id(), [](auto& m) { m.isLocked = true; }); };
     studio.desktop.buttons = {"Rename"};
     studio.desktop.fieldText = "  shop ";
-    finish(studio->promptRenameMachine(studio.id()));
+    await(studio->promptRenameMachine(studio.id()));
     studio->updateMachineTagsAndNotes(studio.id(), "a, b", " first ");
     EXPECT_EQ(titles, QStringList("shop"));
 

@@ -1,4 +1,5 @@
 #pragma once
+#include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
@@ -41,6 +42,3 @@ struct TestStudio {
     ScriptedDesktop desktop;
     std::unique_ptr<VMStudioViewModel> studio;
 };
-
-// Runs the event loop until the task is done.
-template<class T> T finish(QCoro::Task<T> task) { return QCoro::waitFor(std::move(task)); }

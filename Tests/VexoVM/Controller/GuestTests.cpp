@@ -1,0 +1,81 @@
+#include "Tests/Support/TinyGuest.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include <QTcpServer>
+
+namespace {
+
+quint16 freePort() {
+    QTcpServer server;
+    server.listen(QHostAddress::LocalHost);
+    return server.serverPort();
+}
+
+void makeTiny(VMMachineSpec& machine) {
+    const TinyGuest& guest = TinyGuest::arm64();
+    machine.memoryGB = machine.cpuCount = 1;
+    machine.headlessByDefault = true;
+    machine.bootMode = VMBootMode::directLinuxKernel;
+    machine.linuxKernelPath = guest.kernel;
+    machine.linuxInitrdPath = guest.initialRAMDisk;
+    machine.linuxKernelCmdline = guest.commandLine;
+}
+
+TEST(Guest, IsNotSaidToBeHibernatedWhenItIsNot) {
+    TestStudio studio({"tiny"}, [](auto& state) { makeTiny(state.machines[0]); });
+    await(studio->startMachine(studio.id()));
+    ASSERT_EQ(studio->status(studio.id()).state, VMRunState::running) << qPrintable(studio.error());
+    // Something stands where the memory would go.
+    ASSERT_TRUE(QDir().mkpath(studio.machine().savedStatePath() + "/x"));
+    await(studio->shutdownAllForTermination(true));
+    EXPECT_FALSE(facts(studio->status(studio.id()).state).isActive);
+    ASSERT_EQ(studio.desktop.notifications.size(), 1);
+    EXPECT_TRUE(studio.desktop.notifications[0].contains("shut down instead: tiny"));
+}
+
+TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
+    TestStudio studio({"locked", "tiny"}, [](auto& state) {
+        for (auto& machine : state.machines) machine.autoStartOnAppLaunch = true;
+        state.machines[0].isLocked = true;
+        makeTiny(state.machines[1]);
+        state.machines[1].portForwards = {
+            {.id = QUuid::createUuid(), .label = "web", .hostPort = freePort(), .guestPort = 80}};
+    });
+    const QUuid tiny = studio.id(1);
+    const auto state = [&] { return studio->status(tiny).state; };
+    const auto says = [&](const QString& text) {
+        return eventually([&] { return studio->serialBuffers.value(tiny).contains(text); }, 120);
+    };
+    ASSERT_TRUE(says("Ready at")) << qPrintable(studio.error());
+    EXPECT_EQ(state(), VMRunState::running);
+    EXPECT_EQ(studio->status(studio.id(0)).state, VMRunState::stopped);
+
+    studio->pendingAutoGrowPartitionVMIDs.insert(tiny);
+    EXPECT_TRUE(eventually([&] {
+        await(studio->poll());
+        return studio->status(tiny).guestIPAddress.has_value();
+    })) << qPrintable(studio.error());
+    EXPECT_TRUE(
+        studio->serialBuffers.value(tiny).contains("Ready at " + studio->status(tiny).guestIPAddress.value_or("?")));
+    const auto forward = studio.machine(1).portForwards.first();
+    EXPECT_TRUE(studio->portForwardMetrics.value(tiny).value(forward.id).isListening) << qPrintable(studio.error());
+
+    studio->sendSerialLine(tiny, "remembered=this");
+    await(studio->shutdownAllForTermination(true));
+    EXPECT_EQ(state(), VMRunState::hibernated);
+    EXPECT_TRUE(studio.desktop.notifications.isEmpty());
+    EXPECT_TRUE(studio->pendingAutoGrowPartitionVMIDs.contains(tiny)); // it never answered
+
+    studio->updateMachine(tiny, [](VMMachineSpec& machine) { machine.autoStartOnAppLaunch = false; });
+    studio.store.flush();
+    studio.studio.reset();
+    studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+    EXPECT_TRUE(eventually([&] { return state() == VMRunState::hibernated; }));
+    await(studio->startMachine(tiny));
+    studio->sendSerialLine(tiny, "echo still ${remembered}");
+    EXPECT_TRUE(says("still this")) << qPrintable(studio.error());
+    await(studio->forceStop(tiny));
+    EXPECT_TRUE(eventually([&] { return state() == VMRunState::stopped; }));
+    EXPECT_FALSE(studio->portForwardMetrics.contains(tiny));
+}
+
+} // namespace
