@@ -32,7 +32,8 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) 
 
     QStringList lost;
     for (const QUuid& id : hibernating)
-        if (const auto machine = this->machine(id); machine && status(id).state != VMRunState::hibernated)
+        if (const auto machine = this->machine(id);
+            machine && runtimeStatuses.value(id).state != VMRunState::hibernated)
             lost.append(machine->name);
     if (!lost.isEmpty()) {
         const QString names = lost.join(QStringLiteral(", "));
