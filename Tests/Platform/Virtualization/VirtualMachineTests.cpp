@@ -1,8 +1,10 @@
+#include "Platform/Foundation/Enum.h"
 #include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Platform/Virtualization/GuestConsole.h"
 #include "Tests/Support/TinyGuest.h"
+#include <QTcpServer>
 #include <QTcpSocket>
 #include <QTemporaryDir>
 #include <linux/input-event-codes.h>
@@ -274,4 +276,67 @@ TEST(KilledApplication, takesItsMachinesAlong) {
                    QFile::symLinkTarget(u"/proc/%1/exe"_s.arg(running[0])).isEmpty();
         },
         5));
+}
+
+// Every kind of device at once, on both architectures: QEMU accepts them, and an unreachable disk is no obstacle.
+TEST(EquippedMachine, starts) {
+    QTemporaryDir folder;
+    const QString remoteDisk = folder.filePath(u"remote"_s), image = folder.filePath(u"image"_s);
+    for (const QString& path : {remoteDisk, image, folder.filePath(u"disk"_s)}) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.resize(1 << 20));
+        if (path == image) file.seek(32768), file.write("\1CD001\1");
+    }
+    QTcpServer free; // for a port
+    ASSERT_TRUE(free.listen(QHostAddress::LocalHost));
+    const QString port = QString::number(free.serverPort());
+    free.close();
+    QProcess server;
+    server.start(u"qemu-nbd"_s, {u"-t"_s, u"-f"_s, u"raw"_s, u"-b"_s, u"127.0.0.1"_s, u"-p"_s, port, u"-x"_s,
+                                 u"export"_s, remoteDisk});
+    ASSERT_TRUE(waitUntil(
+        [&] {
+            QTcpSocket socket;
+            socket.connectToHost(u"127.0.0.1"_s, quint16(port.toUInt()));
+            return socket.waitForConnected(100);
+        },
+        10));
+    for (const auto architecture : {GuestArchitecture::aarch64, GuestArchitecture::x86_64}) {
+        MachineConfiguration machine;
+        machine.architecture = architecture;
+        machine.identifier = QUuid::createUuid();
+        machine.processors = 2;
+        machine.memory = 256 << 20;
+        machine.nestedVirtualization = true;
+        machine.firmwareVariables = folder.filePath(rawValue(architecture));
+        machine.disks = {
+            {.source = folder.filePath(u"disk"_s),
+             .bus = MachineDisk::Bus::nvme,
+             .caching = MachineDisk::Caching::writeThrough},
+            {.source = image, .bus = MachineDisk::Bus::usb, .readOnly = true},
+            {.source = folder.filePath(u"remote, \"odd\" name"_s), .caching = MachineDisk::Caching::unsafe},
+            {.source = u"nbd://127.0.0.1:%1/export"_s.arg(port), .readOnly = true}};
+        ASSERT_TRUE(QFile::copy(remoteDisk, machine.disks[2].source) || QFile::exists(machine.disks[2].source));
+        machine.network = NetworkCard{};
+        machine.display = QSize(1024, 768);
+        machine.share = FolderShare{u"A, share"_s, {{u"folder"_s, folder.path(), true}}};
+        machine.audio = machine.clipboard = machine.socketDevice = true;
+        VirtualMachine running(machine);
+        ASSERT_EQ(failureOf(running.start()).toStdString(), "");
+        EXPECT_EQ(failureOf(running.pause()).toStdString(), "");
+        EXPECT_EQ(failureOf(running.resume()).toStdString(), "");
+        const QString disc = QCoro::waitFor(running.attachImage(image));
+        EXPECT_EQ(failureOf(running.detachImage(disc)).toStdString(), "");
+        EXPECT_EQ(failureOf(running.stop()).toStdString(), "");
+    }
+    server.kill();
+    server.waitForFinished();
+}
+
+TEST(EquippedMachine, saysWhyItCannotStart) {
+    MachineConfiguration machine;
+    machine.kernel = LinuxKernel{u"/no/kernel"_s, {}, {}};
+    VirtualMachine running(machine);
+    EXPECT_TRUE(failureOf(running.start()).contains(u"/no/kernel"_s));
+    EXPECT_EQ(running.state(), VirtualMachine::State::stopped);
 }
