@@ -37,7 +37,10 @@ void AddressWatch::read() {
         if (m_bytes.size() - packetHeader < qsizetype(length)) return;
         const QByteArray frame = m_bytes.mid(packetHeader, length);
         m_bytes.remove(0, packetHeader + length);
-        if (const QString address = examine(frame); !address.isEmpty()) {
+        // On a bridge QEMU records a header of its own before each frame.
+        for (const qsizetype ownHeader : {0, 10, 12}) {
+            const QString address = examine(QByteArrayView(frame).sliced(std::min(ownHeader, frame.size())));
+            if (address.isEmpty()) continue;
             m_bytes.clear();
             return std::exchange(m_found, nullptr)(address);
         }
