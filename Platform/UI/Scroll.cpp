@@ -160,6 +160,7 @@ void ScrollElement::arrange() {
     m_size = content().measure(inner(offer()));
     if (node().scrolling.followsEnd && wasAtEnd) m_offset = end();
     moveContent();
+    fillLists(); // a taller window shows more of a list that itself stays as it is
 }
 
 void ScrollElement::moveContent() {
@@ -196,7 +197,10 @@ void ScrollElement::scrollTo(QPointF offset) {
     const QPointF before = m_offset;
     m_offset = {std::round(offset.x()), std::round(offset.y())};
     moveContent();
-    if (m_offset == before) return;
+    if (m_offset != before) fillLists();
+}
+
+void ScrollElement::fillLists() {
     const auto lists = m_lists;
     for (auto* list : lists) list->fill();
 }

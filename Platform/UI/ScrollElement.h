@@ -44,6 +44,7 @@ private:
     Proposal inner(Proposal offer) const;
     QPointF end() const; // the farthest offset
     void moveContent();
+    void fillLists();
     Element& content() const { return *children().front(); }
     QPointF m_offset;
     QPointF m_goal; // of the glide

@@ -45,6 +45,14 @@ TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
     screen.settle();
     EXPECT_TRUE(screen.shows("Row 0"));
     EXPECT_GE(screen.find("Row 0")->frameInWindow().top(), 0);
+
+    // A window that grows shows more.
+    items = numbers(5000);
+    screen.settle();
+    EXPECT_FALSE(screen.shows("Row 60"));
+    screen.root.resize(screen.root.width(), 2000);
+    screen.settle();
+    EXPECT_TRUE(screen.shows("Row 60"));
 }
 
 TEST(Scroll, GivesTheWheelToTheOneAroundItAtItsEnd) {
