@@ -1,9 +1,153 @@
 #include "VexoVM/Studio/MainVMStudioView.h"
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoGlass.h"
+#include "VexoKit/Look/VexoUnifiedHeaderBar.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Views/VexoVersionBadge.h"
+#include "VexoVM/Studio/NotAvailableYetView.h"
+#include "VexoVM/Studio/VMDetailAndConsoleCardView.h"
+#include "VexoVM/Studio/VMSidebarView.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
+#include <QFileInfo>
 
-UI::View MainVMStudioView(VMStudioViewModel& viewModel) {
-    using namespace UI;
-    return Column(8, each(viewModel.machines.get(), &VMMachineSpec::id, [](const auto& m) { return Text(m.name); }))
+using namespace UI;
+using namespace VexoGlassTokens;
+using VMVisualStyle::accent;
+
+// ------------------------------------------------------------------------------------------------ top bar
+static View telemetryChip(const char* icon, const QString& text, const QColor& tint) {
+    return Row(5, {Symbol(QString::fromLatin1(icon)).font(10.5).foreground(tint),
+                   Text(text).font(11, QFont::DemiBold).monospaced().foreground(faded(Qt::white, 0.9)).lineLimit(1)})
+        .fixedSize()
+        .padding(9, 4)
+        .background(Capsule().fill(faded(Qt::white, 0.08)).border(borderSubtle, 1));
+}
+
+static View telemetry(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const auto& host = *viewModel.hostCapabilities;
+        const QString memory =
+            QStringLiteral("%1 / %2 GB RAM").arg(viewModel.allocatedRunningRAMGB()).arg(host.hostMemoryGB());
+        return Row(8, {telemetryChip("cpu.fill", host.coreTopologyLabel() + QStringLiteral(" Silicon"), accent()),
+                       telemetryChip("memorychip.fill", memory, accent()), when(host.rosettaLinuxAvailable, [] {
+                           return telemetryChip("bolt.fill", QStringLiteral("Rosetta 2 Ready"), success);
+                       })});
+    });
+}
+
+static View topBar(VMStudioViewModel& viewModel) {
+    const View brand = Row(8, {VexoBrandMark(24, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
+                               Text(QStringLiteral("VexoVM")).font(15, QFont::Bold).foreground(Qt::white).fixedSize(),
+                               VexoVersionBadgeButton({.appName = QStringLiteral("VexoVM"),
+                                                       .version = VexoAppVersion::current(),
+                                                       .logger = &viewModel.logger,
+                                                       .showFeedbackButton = true,
+                                                       .desktop = viewModel.desktop})
+                                   .fixedSize()});
+    const QString key = QKeySequence(Qt::CTRL | Qt::Key_K).toString(QKeySequence::NativeText);
+    const View palette =
+        Button(Row(4, {Symbol(QStringLiteral("magnifyingglass")).font(11),
+                       Text(key).font(10.5, QFont::Bold).monospaced()}),
+               [&viewModel] { viewModel.isCommandPalettePresented = true; })
+            .with(VexoGlassButtonStyle())
+            .fixedSize()
+            .tooltip(vexoText("Quick Command Palette (" + key + ")", "Hızlı Komut Paleti (" + key + ")"));
+    const View create = Button(vexoText("New VM", "Yeni VM"), QStringLiteral("plus"),
+                               [&viewModel] { viewModel.presentCreationWizard(); })
+                            .with(VexoPrimaryButtonStyle())
+                            .fixedSize();
+    return vexoUnifiedHeaderBar(Row(10, {brand, Spacer(8), telemetry(viewModel), palette, create}),
+                                {.backgroundColor = faded(Qt::black, 0.24)});
+}
+
+// ------------------------------------------------------------------------------------------------ sections
+static View activeSection(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const auto section = *viewModel.selectedSection;
+        if (section == VMStudioSection::machines) return VMDetailAndConsoleCardView(viewModel);
+        return NotAvailableYetView(title(section, VexoLanguage::current()), symbolName(section));
+    });
+}
+
+// ------------------------------------------------------------------------------------------------ banner
+static View banner(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const bool isError = viewModel.errorBanner->has_value();
+        const auto message = isError ? *viewModel.errorBanner : *viewModel.statusBanner;
+        if (!message) return View();
+        const View sign = isError ? Symbol(QStringLiteral("exclamationmark.triangle.fill")).foreground(danger)
+                                  : Symbol(QStringLiteral("checkmark.circle.fill")).foreground(success);
+        const auto dismiss = [&viewModel] {
+            viewModel.errorBanner = std::nullopt;
+            viewModel.statusBanner = std::nullopt;
+        };
+        const View close = Button(Symbol(QStringLiteral("xmark")).font(TextStyle::Caption), dismiss,
+                                  {.name = vexoText("Close", "Kapat")})
+                               .with(plainButton())
+                               .foreground(faded(Qt::white, 0.75));
+        return Row(10, {sign, Text(*message).font(12.5, QFont::Medium).foreground(Qt::white).lineLimit(2), close})
+            .padding(14, 9)
+            .background(Capsule().fill(colorFromHex(0x141C33, 0.94)).border(borderSubtle, 1))
+            .shadow({.color = faded(Qt::black, 0.35), .radius = 12, .y = 6})
+            .padding(16)
+            .fillBoth(Bottom);
+    });
+}
+
+// ------------------------------------------------------------------------------------------------ dropped files
+static QString droppedFile(const QMimeData& data) {
+    for (const QUrl& url : data.urls())
+        if (url.isLocalFile()) return url.toLocalFile();
+    return {};
+}
+
+static void take(VMStudioViewModel& viewModel, const QString& path) {
+    const QString name = QFileInfo(path).fileName().toLower();
+    const bool isForeignArchive =
+        name.endsWith(QStringLiteral(".tar.gz")) && !name.endsWith(QStringLiteral(".vexovm.tar.gz"));
+    if (!isForeignArchive) viewModel.openFiles({path});
+}
+
+static View dropOverlay() {
+    return Column(8, {Symbol(QStringLiteral("opticaldisc.fill")).font(38).foreground(accent()),
+                      Text(vexoText("Drop .iso / .ipsw / .qcow2 / .yaml / .vexovmplugin / .vexovm.enc",
+                                    "İçe aktarmak için .iso / .ipsw / .qcow2 / .yaml / .vexovmplugin / .vexovm.enc "
+                                    "bırakın"))
+                          .font(TextStyle::Headline)
+                          .foreground(Qt::white)})
         .fillBoth()
-        .background(VexoGroundBackground(VexoProductPalette::deepCobalt));
+        .background(Rounded(16).fill(faded(accent(), 0.12)).border(accent(), Line{.width = 2.5, .dashes = {8, 6}}))
+        .padding(10)
+        .passThrough();
+}
+
+static View notAvailableSheet(const QString& title, const char* symbol, Published<bool>& isPresented) {
+    const View close =
+        Button(vexoText("Close", "Kapat"), [&isPresented] { isPresented = false; }, {.shortcut = Qt::Key_Return})
+            .with(VexoGlassButtonStyle());
+    return Column(0, {NotAvailableYetView(title, QString::fromLatin1(symbol)), close}).padding(20).size(420, 280);
+}
+
+View MainVMStudioView(VMStudioViewModel& viewModel) {
+    return Component([&viewModel](Published<bool>& isDropTargeted) {
+        const View main =
+            Column(0, {topBar(viewModel), Divider(borderSubtle),
+                       Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})});
+        return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt), main, banner(viewModel),
+                       when(isDropTargeted.get(), dropOverlay)})
+            .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },
+                    [&viewModel](const QMimeData& data) { take(viewModel, droppedFile(data)); },
+                    [&isDropTargeted](bool over) { isDropTargeted = over; })
+            .sheet(viewModel.isCreationSheetPresented,
+                   [&viewModel] {
+                       return notAvailableSheet(vexoText("New Virtual Machine", "Yeni Sanal Makine"),
+                                                "plus.circle.fill", viewModel.isCreationSheetPresented);
+                   })
+            .sheet(viewModel.isCommandPalettePresented, [&viewModel] {
+                return notAvailableSheet(vexoText("Quick Command Palette", "Hızlı Komut Paleti"), "magnifyingglass",
+                                         viewModel.isCommandPalettePresented);
+            });
+    });
 }

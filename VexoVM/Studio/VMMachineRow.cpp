@@ -1,0 +1,133 @@
+#include "VexoVM/Studio/VMMachineRow.h"
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Studio/MachineActions.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
+
+using namespace UI;
+using VMVisualStyle::accent;
+
+static View guestTile(VMGuestOS os) {
+    return Symbol(facts(os).symbolName)
+        .font(14)
+        .foreground(VMVisualStyle::color(os))
+        .size(24, 24)
+        .background(Rounded(6).fill(faded(Qt::white, 0.08)));
+}
+
+static View tagChip(const QString& tag) {
+    return Text(u'#' + tag)
+        .font(9, QFont::DemiBold)
+        .monospaced()
+        .lineLimit(1)
+        .foreground(accent())
+        .padding(4, 1)
+        .background(Capsule().fill(faded(accent(), 0.14)));
+}
+
+static View sizeLine(const VMMachineSpec& machine) {
+    return Text(QStringLiteral("%1c · %2 GB · %3 GB")
+                    .arg(machine.cpuCount)
+                    .arg(machine.memoryGB)
+                    .arg(machine.diskSizeGB))
+        .font(10.5)
+        .monospaced()
+        .lineLimit(1)
+        .foreground(VexoGlassTokens::textSecondary)
+        .priority(1);
+}
+
+static ButtonStyle rowStyle(bool isSelected) {
+    const Shape shape = Rounded(9);
+    return {.look =
+                [=](const ButtonState& state) {
+                    const double fill = isSelected ? 0.14 : state.pressed ? 0.11 : state.hovered ? 0.08 : 0.04;
+                    const QColor border = isSelected ? faded(accent(), 0.6) : Qt::transparent;
+                    return state.label.padding(9, 8).background(shape.fill(faded(Qt::white, fill)).border(border, 1));
+                },
+            .shape = shape};
+}
+
+View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
+    return Component([&viewModel, machine] {
+        const auto selected = viewModel.selectedMachine();
+        const VMRunState state = viewModel.status(machine.id).state;
+        const View sizes =
+            Row(4, {sizeLine(machine), when(!machine.tags.isEmpty(), [&] { return tagChip(machine.tags.first()); })});
+        const View label =
+            Row(9, {guestTile(machine.guestOS),
+                    Column(2, Leading,
+                           {Text(machine.name).font(12.5, QFont::DemiBold).foreground(Qt::white).lineLimit(1), sizes}),
+                    Spacer(), Circle().fill(VMVisualStyle::color(state)).size(8, 8)});
+        const auto choose = [&viewModel, id = machine.id] {
+            viewModel.selectedMachineID = id;
+            const auto section = *viewModel.selectedSection;
+            if (section != VMStudioSection::machines && section != VMStudioSection::snapshots)
+                viewModel.selectedSection = VMStudioSection::machines;
+        };
+        const View row = Button(label, choose).with(rowStyle(selected && selected->id == machine.id));
+        return ContextMenu(row, [&viewModel, id = machine.id] { return machineMenu(viewModel, id); });
+    });
+}
+
+static MenuItems whileLive(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
+    using enum VMURLCommand::Action;
+    MenuItems items;
+    const QUuid id = machine.id;
+    if (MachineActions::hasConsole(machine))
+        items << MenuItem{.title = vexoText("Open Console Display", "Ekranı Aç"),
+                          .action = [&viewModel, id] { MachineActions::openConsole(viewModel, id); },
+                          .symbol = QStringLiteral("macwindow")};
+    items << MenuItem{.title = vexoText("Send Files or Folders…", "Dosya veya Klasör Gönder…"),
+                      .action = [&viewModel, id] { MachineActions::inGuest(viewModel, id, dropFile); },
+                      .symbol = QStringLiteral("tray.and.arrow.down.fill")}
+          << MenuItem{.title = vexoText("Install / Mount VexoTools", "VexoTools Kur / Tak"),
+                      .action = [&viewModel, id] { MachineActions::inGuest(viewModel, id, installGuestTools); },
+                      .symbol = QStringLiteral("wrench.and.screwdriver.fill")}
+          << MenuDivider();
+    if (MachineActions::canHibernate(machine, status))
+        items << MenuItem{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
+                          .action = [&viewModel, id] { Platform::spawn(viewModel.hibernateMachine(id)); },
+                          .symbol = QStringLiteral("moon.zzz.fill")};
+    return items << MenuItem{.title = vexoText("Shut Down VM…", "VM'i Kapat…"),
+                             .action = [&viewModel, id] { Platform::spawn(viewModel.requestInteractiveClose(id)); },
+                             .symbol = QStringLiteral("power")};
+}
+
+static MenuItems whileAtRest(VMStudioViewModel& viewModel, const QUuid& id, VMRunState state) {
+    return {{.title = state == VMRunState::hibernated ? vexoText("Instant Resume (<2s)", "Anında Devam (<2sn)")
+                                                      : vexoText("Boot VM", "VM Başlat"),
+             .action = [&viewModel, id] { Platform::spawn(viewModel.startMachine(id)); },
+             .symbol = QStringLiteral("play.fill")},
+            {.title = vexoText("Launch Burner Sandbox", "Burner İzole Başlat"),
+             .action = [&viewModel, id] { Platform::spawn(viewModel.startMachine(id, {.burner = true})); },
+             .symbol = QStringLiteral("flame.fill")}};
+}
+
+MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
+    const auto machine = viewModel.machine(id);
+    if (!machine) return {};
+    const auto status = viewModel.status(id);
+    MenuItems items = MachineActions::isLive(status.state) ? whileLive(viewModel, *machine, status)
+                                                           : whileAtRest(viewModel, id, status.state);
+    return items << MenuDivider()
+                 << MenuItem{.title = vexoText("Rename VM…", "VM'i Yeniden Adlandır…"),
+                             .action = [&viewModel, id] { Platform::spawn(viewModel.promptRenameMachine(id)); },
+                             .symbol = QStringLiteral("pencil")}
+                 << MenuItem{.title = vexoText("APFS Clone", "APFS Klonla"),
+                             .action = [&viewModel, id] { Platform::spawn(viewModel.cloneMachine(id)); },
+                             .symbol = QStringLiteral("doc.on.doc")}
+                 << MenuItem{.title = vexoText("Reveal VM Bundle in Finder", "VM Klasörünü Finder'da Aç"),
+                             .action =
+                                 [&viewModel, folder = machine->bundlePath] {
+                                     viewModel.desktop.open(QUrl::fromLocalFile(folder));
+                                 },
+                             .symbol = QStringLiteral("folder")}
+                 << MenuDivider()
+                 << MenuItem{.title = vexoText("Delete VM", "VM'i Sil"),
+                             .action = [&viewModel, id] { Platform::spawn(viewModel.deleteMachine(id)); },
+                             .symbol = QStringLiteral("trash"),
+                             .role = Role::Destructive};
+}

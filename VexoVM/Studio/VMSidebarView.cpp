@@ -1,0 +1,151 @@
+#include "VexoVM/Studio/VMSidebarView.h"
+#include "Platform/Foundation/Enum.h"
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Controls/TextField.h"
+#include "Platform/UI/Scroll.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Suite/VexoSuiteApp.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Studio/VMMachineRow.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+using VMVisualStyle::accent;
+
+static QString sidebarBadge(const VMStudioViewModel& viewModel, VMStudioSection section) {
+    const auto count = [](qint64 n) { return n > 0 ? QString::number(n) : QString(); };
+    switch (section) {
+    case VMStudioSection::dashboard: {
+        const int running = viewModel.runningCount();
+        return running > 0 ? QStringLiteral("%1 ON").arg(running) : QString();
+    }
+    case VMStudioSection::machines: return QString::number(viewModel.machines->size());
+    case VMStudioSection::stacks: return count(viewModel.stacks->size());
+    case VMStudioSection::snapshots: return count(viewModel.totalSnapshotsCount());
+    case VMStudioSection::portForwards:
+        viewModel.portForwardMetrics.all(); // they tell when forwards come and go
+        return count(viewModel.runtimeController.portForwardEngine.totalActiveForwardCount());
+    default: return {};
+    }
+}
+
+static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section) {
+    return Component([&viewModel, section] {
+        const bool isSelected = *viewModel.selectedSection == section;
+        const QString badge = sidebarBadge(viewModel, section);
+        const auto chip = [&] {
+            return Text(badge)
+                .font(10.5, QFont::Bold)
+                .monospaced()
+                .lineLimit(1)
+                .foreground(isSelected ? accent() : textMuted)
+                .padding(6, 2)
+                .background(Capsule().fill(faded(Qt::white, 0.08)))
+                .fixedSize()
+                .height(16); // rows are as high with one as without
+        };
+        const View label =
+            Row(9, {Symbol(symbolName(section)).font(13).foreground(isSelected ? accent() : textSecondary).width(18),
+                    Text(title(section, VexoLanguage::current()))
+                        .font(12.5, isSelected ? QFont::DemiBold : QFont::Medium)
+                        .foreground(isSelected ? QColor(Qt::white) : textSecondary)
+                        .lineLimit(1),
+                    Spacer(), when(!badge.isEmpty(), chip)});
+        const Shape shape = Rounded(8);
+        const ButtonStyle style{.look =
+                                    [=](const ButtonState& state) {
+                                        const QColor fill = isSelected ? faded(accent(), 0.18)
+                                                                       : faded(Qt::white, state.hovered ? 0.06 : 0);
+                                        return state.label.padding(10, 6).background(shape.fill(fill));
+                                    },
+                                .shape = shape};
+        const auto choose = [&viewModel, section] {
+            viewModel.selectedSection = section;
+            if (section == VMStudioSection::hostHardware) viewModel.refreshHostCapabilities();
+        };
+        return Button(label, choose).with(style);
+    });
+}
+
+static View filterField(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        return Row(6, {Symbol(QStringLiteral("magnifyingglass")).font(11).foreground(textMuted),
+                       TextField(vexoText("Filter VMs…", "VM Ara…"), viewModel.searchQuery)
+                           .with(TextFieldStyle::Plain)
+                           .font(12)})
+            .padding(9, 6)
+            .background(Rounded(8).fill(faded(Qt::black, 0.24)));
+    });
+}
+
+static View machineList(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const auto machines = viewModel.filteredMachines();
+        if (machines.isEmpty())
+            return Scroll(Text(vexoText("No VMs created yet.\nClick '+ New VM' or pick an OS template.",
+                                        "Henüz VM oluşturulmadı.\n'+ Yeni VM' veya OS Şablonları'ndan başlayın."))
+                              .font(TextStyle::Caption)
+                              .foreground(textMuted)
+                              .textAlign(Center)
+                              .padding(0, 24)
+                              .fillWidth());
+        // The scroll bar stands beside the rows, in the margin.
+        constexpr double margin = 12;
+        return Scroll(LazyColumn(6, machines, &VMMachineSpec::id,
+                                 [&viewModel](const auto& machine) { return VMMachineRow(viewModel, machine); })
+                          .padding({0, 0, margin, 0}))
+            .padding({0, 0, -margin, 0});
+    });
+}
+
+static View suiteMiniButton(VexoSuiteApp app, const QString& label, bool isInstalled) {
+    const Shape shape = Rounded(7);
+    const ButtonStyle style{.look =
+                                [=](const ButtonState& state) {
+                                    const double fill = state.pressed ? 0.16 : state.hovered ? 0.12 : 0.08;
+                                    return state.label.padding(0, 6).fillWidth().background(
+                                        shape.fill(faded(Qt::white, fill)));
+                                },
+                            .shape = shape};
+    return Button(Row(4, {Symbol(app.symbolName()).font(10), Text(label).font(10.5, QFont::DemiBold).lineLimit(1)})
+                      .foreground(faded(Qt::white, 0.85)),
+                  [app] { Platform::inBackground([app] { app.launch(); }); })
+        .with(style)
+        .opacity(isInstalled ? 1 : 0.45);
+}
+
+static const QList<VexoSuiteApp> siblings{VexoSuiteApp::vexoContainers, VexoSuiteApp::vexoTerminal,
+                                          VexoSuiteApp::vexoMemory};
+
+static QCoro::Task<> findSiblings(Published<QList<bool>>& installed, std::stop_token stop) {
+    const auto look = [] {
+        QList<bool> found;
+        for (const VexoSuiteApp app : siblings) found << app.isInstalled();
+        return found;
+    };
+    const auto found = co_await Platform::inBackground(look);
+    if (!stop.stop_requested()) installed = found;
+}
+
+static View suiteButtons() {
+    return Component([](Published<QList<bool>>& installed) {
+        const QStringList labels{vexoText("Container", "Konteyner"), vexoText("Terminal", "Terminal"),
+                                 vexoText("Memory", "Bellek")};
+        Views buttons;
+        for (int i = 0; i < siblings.size(); ++i)
+            buttons.push_back(suiteMiniButton(siblings[i], labels[i], installed->value(i)));
+        return Row(8, buttons).task([&](std::stop_token stop) { return findSiblings(installed, stop); });
+    });
+}
+
+View VMSidebarView(VMStudioViewModel& viewModel) {
+    const auto row = [&](VMStudioSection section) { return sectionRow(viewModel, section); };
+    return Column(12, Leading,
+                  {Column(4, each(Platform::allCases<VMStudioSection>(), std::identity(), row)), Divider(borderSubtle),
+                   filterField(viewModel), machineList(viewModel).fillHeight(), Divider(borderSubtle), suiteButtons()})
+        .padding(12)
+        .width(256)
+        .background(Rectangle().fill(faded(Qt::black, 0.16)));
+}
