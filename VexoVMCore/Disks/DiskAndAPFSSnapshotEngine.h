@@ -28,7 +28,7 @@ VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec
 VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
                           const QString& notes, const VMDiskWork& work = {});
 // True when the machine is hibernated afterwards. The snapshot's memory comes back only if no disk that the snapshot
-// doesn't hold was written since.
+// doesn't hold was written since. The disk has the size of then again: the caller stores it in the record.
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
                      const VMDiskWork& work = {});
 VMMachineSpec branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,

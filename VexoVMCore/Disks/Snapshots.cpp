@@ -100,6 +100,7 @@ VMMachineSpec branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSna
     VMMachineSpec spec = NewBundle::recordFrom(source);
     spec.name = newName.trimmed();
     if (spec.name.isEmpty()) spec.name = source.name + QStringLiteral(" — ") + snapshot.name;
+    spec.diskSizeGB = logicalFileSizeBytes(source.snapshotFilePath(snapshot.diskCloneFilename)) >> 30;
     spec.notes = QStringLiteral("Branched from '%1' snapshot '%2'").arg(source.name, snapshot.name);
     spec.normalize();
 

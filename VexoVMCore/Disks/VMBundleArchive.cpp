@@ -88,6 +88,7 @@ public:
     void addFile(const QFileInfo& file, const QString& name) {
         const Descriptor from(::open(QFile::encodeName(file.filePath()).constData(), O_RDONLY | O_CLOEXEC));
         if (!from) throw Platform::Files::Error(file.filePath(), qt_error_string());
+        ::posix_fadvise(from.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
         struct Region {
             qint64 from, to;
             bool isData;

@@ -68,11 +68,13 @@ TEST(Snapshots, ABranchIsAMachineOfItsOwn) {
     Hibernated machine;
     machine.spec.isLocked = machine.spec.autoStartOnAppLaunch = true;
     machine.spec.cloudInit = VMCloudInitConfig();
+    machine.spec.diskSizeGB = 96; // grown since
     const auto branch = Engine::branchMachineFromSnapshot(machine.claim(), machine.snapshot, machine.spec,
                                                           QStringLiteral(" "), machine.root());
     EXPECT_EQ(branch.name, QStringLiteral("Dev — Snapshot"));
     EXPECT_EQ(branch.notes, QStringLiteral("Branched from 'Dev' snapshot 'Snapshot'"));
     EXPECT_EQ(firstByte(branch.diskImagePath()), QByteArray("a"));
+    EXPECT_EQ(branch.diskSizeGB, 4);
     EXPECT_TRUE(branch.hasHibernatedState());
     EXPECT_TRUE(QFileInfo::exists(branch.extraDiskPath(branch.extraDisks[0])));
     EXPECT_NE(branch.macAddress, machine.spec.macAddress);
