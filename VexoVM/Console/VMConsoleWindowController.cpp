@@ -1,10 +1,176 @@
 #include "VexoVM/Console/VMConsoleWindowController.h"
+#include "Platform/UI/Root.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Console/VMConsoleWindowView.h"
+#include <QCloseEvent>
+#include <QGuiApplication>
+#include <QMenuBar>
+#include <QScreen>
+#include <QVBoxLayout>
 
-struct VMConsoleWindowController::Private {};
+static QCoro::Task<> showDisplay(VMConsole& console, std::shared_ptr<Platform::VirtualMachine> machine,
+                                 Platform::Lifetime::Token alive) {
+    try {
+        co_await console.bridge.open(machine);
+    } catch (const std::exception& error) {
+        if (alive) console.tellError(Platform::errorText(error));
+    }
+}
 
-VMConsoleWindowController::VMConsoleWindowController(VMStudioViewModel&, const VexoAppMenuController&)
-    : m(std::make_unique<Private>()) {}
+class VMConsoleWindowController::Window : public QWidget {
+public:
+    Window(VMConsoleWindowController& owner, const VMMachineSpec& machine)
+        : m_owner(owner)
+        , m_console(machine, owner.m_viewModel) {
+        setWindowTitle(owner.title(machine));
+        setMinimumSize(820, 540);
+        auto* layout = new QVBoxLayout(this);
+        layout->setContentsMargins({});
+        layout->setSpacing(0);
+        layout->setMenuBar(owner.m_menus.makeMenuBar(this));
+        m_root = std::make_unique<UI::Root>([this] { return VMConsoleWindowView(m_console); }, this);
+        layout->addWidget(m_root.get());
+        resize(1280, 820);
+        if (const auto* screen = QGuiApplication::primaryScreen())
+            move(screen->availableGeometry().center() - rect().center());
+        if (const auto virtualMachine = owner.m_viewModel.runtimeController.virtualMachine(machine.id))
+            Platform::spawn(showDisplay(m_console, virtualMachine, m_lifetime.token()));
+    }
+
+    void front() {
+        setWindowState(windowState() & ~Qt::WindowMinimized);
+        show();
+        raise();
+        activateWindow();
+    }
+
+protected:
+    void closeEvent(QCloseEvent* event) override {
+        event->ignore(); // the owner closes it
+        m_owner.windowShouldClose(m_console.session.vmID);
+    }
+
+private:
+    VMConsoleWindowController& m_owner;
+    VMConsole m_console;
+    std::unique_ptr<UI::Root> m_root; // its views use the console
+    Platform::Lifetime m_lifetime;
+};
+
+VMConsoleWindowController::VMConsoleWindowController(VMStudioViewModel& viewModel, const VexoAppMenuController& menus)
+    : m_viewModel(viewModel)
+    , m_menus(menus) {}
 VMConsoleWindowController::~VMConsoleWindowController() = default;
-void VMConsoleWindowController::showConsole(const QUuid&) {}
-void VMConsoleWindowController::closeConsole(const QUuid&) {}
-void VMConsoleWindowController::updateWindowTitle(const VMMachineSpec&) {}
+
+QString VMConsoleWindowController::title(const VMMachineSpec& machine) const {
+    const bool isBurner = m_viewModel.status(machine.id).isBurnerSession;
+    return (isBurner ? QStringLiteral("🔥 Burner · ") : QString()) + machine.name +
+           QStringLiteral(" — VexoVM Pro Console");
+}
+
+void VMConsoleWindowController::showConsole(const QUuid& vmID) {
+    auto& window = m_windows[vmID];
+    if (!window) {
+        const auto machine = m_viewModel.machine(vmID);
+        if (!machine) {
+            m_windows.erase(vmID);
+            return;
+        }
+        window = std::make_unique<Window>(*this, *machine);
+    }
+    window->front();
+}
+
+void VMConsoleWindowController::closeConsole(const QUuid& vmID) {
+    const auto node = m_windows.extract(vmID);
+    if (!node) return;
+    // This may be one of the window's own events.
+    node.mapped()->hide();
+    node.mapped().release()->deleteLater();
+}
+
+void VMConsoleWindowController::updateWindowTitle(const VMMachineSpec& machine) {
+    if (const auto found = m_windows.find(machine.id); found != m_windows.end())
+        found->second->setWindowTitle(title(machine));
+}
+
+static bool isRunningOrPaused(VMRunState state) { return state == VMRunState::running || state == VMRunState::paused; }
+
+void VMConsoleWindowController::windowShouldClose(const QUuid& vmID) {
+    const VMRuntimeStatus status = m_viewModel.status(vmID);
+    if (!isRunningOrPaused(status.state) || !m_viewModel.machine(vmID)) return closeConsole(vmID);
+    switch (m_viewModel.settings->consoleCloseBehavior) {
+    case VMConsoleCloseBehavior::keepRunning: return closeConsoleOnlyKeepVMRunning(vmID);
+    case VMConsoleCloseBehavior::shutdown: return Platform::spawn(m_viewModel.gracefulShutdown(vmID));
+    case VMConsoleCloseBehavior::hibernate:
+        if (!status.isBurnerSession) return Platform::spawn(m_viewModel.hibernateMachine(vmID));
+        [[fallthrough]]; // what is thrown away anyway can't be hibernated
+    case VMConsoleCloseBehavior::ask: return Platform::spawn(presentClosePrompt(vmID));
+    }
+}
+
+void VMConsoleWindowController::closeConsoleOnlyKeepVMRunning(const QUuid& vmID) {
+    closeConsole(vmID);
+    const auto machine = m_viewModel.machine(vmID);
+    if (!machine) return;
+    m_viewModel.statusBanner =
+        vexoText("'" + machine->name + "' continues running in the background — click Display anytime to reconnect.",
+                 "'" + machine->name +
+                     "' arka planda çalışmaya devam ediyor — yeniden bağlanmak için dilediğiniz zaman Ekran'a "
+                     "tıklayın.");
+}
+
+QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
+    const auto alive = m_lifetime.token();
+    const auto machine = m_viewModel.machine(vmID);
+    if (!machine) co_return;
+    const bool isBurner = m_viewModel.status(vmID).isBurnerSession;
+
+    enum class Choice { hibernate, keepRunning, shutDown, cancel };
+    QList<Choice> choices{Choice::keepRunning, Choice::shutDown, Choice::cancel};
+    Platform::Alert alert;
+    const QString keepRunning = vexoText("Keep Running in Background", "Arka Planda Çalışmaya Devam Et");
+    if (isBurner) {
+        alert.message = vexoText("Close Burner Sandbox '" + machine->name + "'?",
+                                 "Tek Kullanımlık '" + machine->name + "' kapatılsın mı?");
+        alert.information =
+            vexoText("Burner clones are disposable and cannot be hibernated. Shutting down deletes all temporary disk "
+                     "changes automatically.",
+                     "Tek kullanımlık klonlar hazırda bekletilemez. Kapatıldığında tüm geçici disk değişiklikleri "
+                     "otomatik olarak silinir.");
+        alert.buttons = {{.title = keepRunning}, {.title = vexoText("Shut Down & Shred", "Kapat ve Sil")}};
+    } else {
+        choices.prepend(Choice::hibernate);
+        alert.message = vexoText("Hibernate '" + machine->name + "' before closing?",
+                                 "'" + machine->name + "' kapatılmadan önce hazırda bekletilsin mi?");
+        alert.information =
+            vexoText("Hibernating saves the VM's full RAM state to disk for instant <2s resume next time. You can also "
+                     "keep it running in the background or shut it down.",
+                     "Hazırda bekletme, VM'in tüm RAM durumunu diske kaydeder ve bir sonraki açılışta 2 saniyeden kısa "
+                     "sürede devam ettirir. Arka planda çalışır durumda bırakabilir veya kapatabilirsiniz.");
+        alert.buttons = {{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM'i Kaydet)")},
+                         {.title = keepRunning},
+                         {.title = vexoText("Shut Down VM", "VM'i Kapat")}};
+        alert.suppression =
+            vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)");
+    }
+    alert.buttons.append({.title = vexoText("Cancel", "Vazgeç"), .cancels = true});
+
+    const Platform::AlertAnswer answer = co_await m_viewModel.desktop.ask(alert);
+    if (!alive) co_return;
+    const Choice choice = choices[answer.button];
+    if (choice == Choice::cancel) co_return;
+    if (answer.suppressed)
+        m_viewModel.updateSettings([choice](VexoVMSettings& settings) {
+            settings.consoleCloseBehavior = choice == Choice::hibernate     ? VMConsoleCloseBehavior::hibernate
+                                            : choice == Choice::keepRunning ? VMConsoleCloseBehavior::keepRunning
+                                                                            : VMConsoleCloseBehavior::shutdown;
+        });
+    if (!isRunningOrPaused(m_viewModel.status(vmID).state)) co_return; // it ended while the question stood
+    switch (choice) {
+    case Choice::hibernate: co_await m_viewModel.hibernateMachine(vmID); break;
+    case Choice::keepRunning: closeConsoleOnlyKeepVMRunning(vmID); break;
+    case Choice::shutDown: co_await m_viewModel.gracefulShutdown(vmID); break;
+    case Choice::cancel: break;
+    }
+}

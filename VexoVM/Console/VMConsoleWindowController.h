@@ -2,7 +2,8 @@
 #include "VexoKit/Menus/VexoAppMenuController.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
 
-// The console windows: one for each running machine that isn't headless.
+// The console windows: one for each running machine that isn't headless. Closing one never hurts its guest: the user
+// or the settings say what becomes of it.
 class VMConsoleWindowController {
 public:
     VMConsoleWindowController(VMStudioViewModel& viewModel, const VexoAppMenuController& menus);
@@ -13,6 +14,14 @@ public:
     void updateWindowTitle(const VMMachineSpec& machine);
 
 private:
-    struct Private;
-    std::unique_ptr<Private> m;
+    class Window;
+    void windowShouldClose(const QUuid& vmID);
+    void closeConsoleOnlyKeepVMRunning(const QUuid& vmID);
+    QCoro::Task<> presentClosePrompt(QUuid vmID);
+    QString title(const VMMachineSpec& machine) const;
+
+    VMStudioViewModel& m_viewModel;
+    const VexoAppMenuController& m_menus;
+    std::map<QUuid, std::unique_ptr<Window>> m_windows;
+    Platform::Lifetime m_lifetime;
 };

@@ -1,0 +1,105 @@
+#include "VexoVM/Console/GuestTyping.h"
+#include <QTextBoundaryFinder>
+#include <linux/input-event-codes.h>
+
+using Platform::GuestDisplay;
+
+namespace {
+
+struct Key {
+    int code = 0; // 0: there is none
+    bool shifted = false;
+};
+
+// A US keyboard, row by row: without Shift, then with it.
+Key keyFor(QChar character) {
+    static const struct {
+        int first;
+        QLatin1StringView plain, shifted;
+    } rows[] = {
+        {KEY_1, QLatin1StringView("1234567890-="), QLatin1StringView("!@#$%^&*()_+")},
+        {KEY_Q, QLatin1StringView("qwertyuiop[]"), QLatin1StringView("QWERTYUIOP{}")},
+        {KEY_A, QLatin1StringView("asdfghjkl;'`"), QLatin1StringView("ASDFGHJKL:\"~")},
+        {KEY_BACKSLASH, QLatin1StringView("\\zxcvbnm,./"), QLatin1StringView("|ZXCVBNM<>?")},
+        {KEY_SPACE, QLatin1StringView(" "), {}},
+        {KEY_ENTER, QLatin1StringView("\n"), {}},
+        {KEY_TAB, QLatin1StringView("\t"), {}},
+    };
+    for (const auto& row : rows) {
+        if (const auto at = row.plain.indexOf(character); at >= 0) return {row.first + int(at), false};
+        if (const auto at = row.shifted.indexOf(character); at >= 0) return {row.first + int(at), true};
+    }
+    return {};
+}
+
+} // namespace
+
+GuestTyping::GuestTyping() {
+    m_timer.setInterval(10);
+    m_timer.setTimerType(Qt::PreciseTimer);
+    m_timer.callOnTimeout([this] { moveNext(); });
+}
+
+QFuture<GuestTyping::Result> GuestTyping::type(const QString& text) {
+    const QString lines = QString(text).replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
+    Run run;
+    bool shift = false;
+    const auto hold = [&](bool shifted) { // only where it changes
+        if (std::exchange(shift, shifted) != shifted) run.movements.push_back({KEY_LEFTSHIFT, shifted});
+    };
+    QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, lines);
+    int count = 0;
+    for (qsizetype from = 0, to; (to = characters.toNextBoundary()) > from; from = to) {
+        if (++count > longestText) {
+            ++run.result.left;
+            continue;
+        }
+        const Key key = to - from == 1 ? keyFor(lines[from]) : Key();
+        if (!key.code) {
+            ++run.result.untypable;
+            continue;
+        }
+        hold(key.shifted);
+        run.movements.push_back({key.code, true});
+        run.movements.push_back({key.code, false, true});
+    }
+    hold(false);
+    run.promise.start();
+    QFuture<Result> result = run.promise.future();
+    start(std::move(run));
+    return result;
+}
+
+void GuestTyping::press(const QList<int>& chord) {
+    Run run;
+    for (const int key : chord) run.movements.push_back({key, true});
+    for (auto key = chord.rbegin(); key != chord.rend(); ++key) run.movements.push_back({*key, false});
+    run.promise.start();
+    start(std::move(run));
+}
+
+void GuestTyping::start(Run run) {
+    m_runs.push_back(std::move(run));
+    if (!m_timer.isActive()) moveNext();
+}
+
+void GuestTyping::moveNext() {
+    while (!m_runs.empty() && (!display || m_runs.front().movements.empty())) {
+        Run done = std::move(m_runs.front());
+        m_runs.pop_front();
+        done.promise.addResult(done.result);
+        done.promise.finish();
+    }
+    if (m_runs.empty()) return m_timer.stop();
+    Run& run = m_runs.front();
+    const Movement movement = run.movements.front();
+    run.movements.pop_front();
+    display->key(movement.key, movement.pressed);
+    run.result.typed += movement.endsCharacter;
+    m_timer.start();
+}
+
+void GuestTyping::stop() {
+    display = nullptr;
+    moveNext();
+}

@@ -1,0 +1,62 @@
+#include "VexoVM/Console/SerialLogView.h"
+#include "Platform/UI/Controls/MenuStyle.h"
+#include "Platform/UI/Font.h"
+#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Texts/VexoText.h"
+#include <QContextMenuEvent>
+#include <QMenu>
+#include <QScrollBar>
+#include <QTextBlock>
+
+SerialLogView::SerialLogView(VMConsoleSessionState& session) {
+    setReadOnly(true);
+    setUndoRedoEnabled(false);
+    setFrameShape(QFrame::NoFrame);
+    setFont(UI::Font{.size = 11, .monospaced = true}.resolved());
+    setWordWrapMode(QTextOption::WrapAnywhere);
+    setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setLayoutDirection(Qt::LeftToRight);
+    document()->setDocumentMargin(9);
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    QPalette colors = palette();
+    colors.setColor(QPalette::Base, QColor("#02040A"));
+    colors.setColor(QPalette::Text, QColor("#C8F5E0"));
+    colors.setColor(QPalette::PlaceholderText, VexoGlassTokens::textMuted);
+    setPalette(colors);
+    m_log = std::make_unique<Platform::Observation>([this, &session] {
+        setPlaceholderText(vexoText("Waiting for guest serial output (`console=hvc0`)…",
+                                    "Misafir seri çıktısı bekleniyor (`console=hvc0`)…"));
+        show(session.serialLog());
+    });
+}
+
+// How much of the old text's start is gone from the new one, which goes on from there.
+static qsizetype lostBefore(const QString& old, const QString& text) {
+    if (text.startsWith(old)) return 0;
+    const QStringView start = QStringView(text).left(256);
+    for (qsizetype at = old.indexOf(start, 1); at >= 0; at = old.indexOf(start, at + 1))
+        if (QStringView(text).startsWith(QStringView(old).mid(at))) return at;
+    return old.size();
+}
+
+void SerialLogView::show(const QString& text) {
+    if (text == m_text) return;
+    const qsizetype lost = lostBefore(m_text, text);
+    QTextCursor edit(document());
+    if (lost > 0) {
+        edit.setPosition(int(lost), QTextCursor::KeepAnchor);
+        edit.removeSelectedText();
+    }
+    edit.movePosition(QTextCursor::End);
+    edit.insertText(text.mid(m_text.size() - lost));
+    m_text = text;
+}
+
+void SerialLogView::contextMenuEvent(QContextMenuEvent* event) {
+    QMenu* menu = createStandardContextMenu();
+    menu->setStyle(UI::MenuStyle::shared());
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->popup(event->globalPos());
+}

@@ -1,0 +1,63 @@
+#include "VexoVM/Console/VMConsoleSerialDrawerView.h"
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Controls/TextField.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Console/SerialLogView.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
+
+using namespace UI;
+using namespace Qt::StringLiterals;
+
+static void sendLine(VMConsole& console) {
+    console.actions.sendSerialLine(console.session.vmID, *console.ui.serialInput);
+    console.ui.serialInput = QString();
+}
+
+static View header(VMConsole& console) {
+    const QUuid id = console.session.vmID;
+    return Row(8,
+               {
+                   Label(vexoText("Live Serial TTY (`hvc0`)", "Canlı Seri TTY (`hvc0`)"), u"terminal.fill"_s)
+                       .font(11, QFont::DemiBold)
+                       .foreground(VMVisualStyle::accent())
+                       .lineLimit(1),
+                   Spacer(),
+                   Button(u"Ctrl+C"_s, [&console, id] { console.actions.sendSerialCtrlC(id); }),
+                   Button(vexoText("Copy", "Kopyala"),
+                          [&console] { console.actions.desktop.setClipboardText(console.session.serialLog()); }),
+                   Button(vexoText("Clear", "Temizle"), [&console, id] { console.actions.clearSerialOutput(id); }),
+                   Button(Symbol(u"xmark"_s), [&console] { console.ui.isSerialDrawerOpen = false; })
+                       .with(borderlessButton())
+                       .tooltip(vexoText("Hide Serial Console Drawer", "Seri Konsol Çekmecesini Gizle")),
+               })
+        .with(ControlSize::Mini)
+        .padding(12, 6)
+        .background(Rectangle().fill(QColor("#0B1830")));
+}
+
+View VMConsoleSerialDrawerView(VMConsole& console) {
+    return Component([&console] {
+        return Column(0,
+                      {
+                          Divider(faded(Qt::white, 0.14)),
+                          header(console),
+                          Embedded([&console] { return new SerialLogView(console.session); }).height(112).fillWidth(),
+                          Row(6,
+                              {
+                                  TextField(vexoText("Type serial command and press Return…",
+                                                     "Seri komutu yazın ve Return'e basın…"),
+                                            console.ui.serialInput, {.onSubmit = [&console] { sendLine(console); }})
+                                      .with(TextFieldStyle::Plain)
+                                      .font(11.5)
+                                      .monospaced()
+                                      .padding(8, 5)
+                                      .background(Rounded(6).fill(faded(Qt::white, 0.08))),
+                                  Button(vexoText("Send", "Gönder"), [&console] { sendLine(console); })
+                                      .with(prominentButton(ControlSize::Small)),
+                              })
+                              .padding(10, 6)
+                              .background(Rectangle().fill(QColor("#091326"))),
+                      });
+    });
+}

@@ -1,0 +1,34 @@
+#include "VexoVM/Console/VMConsoleToolbarView.h"
+#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoVM/Console/VMConsoleActionCluster.h"
+#include "VexoVM/Console/VMConsoleIdentityStrip.h"
+
+using namespace UI;
+
+static View notice(VMConsole& console) {
+    return Component([&console] {
+        const auto notice = console.ui.notice.get();
+        return when(notice && !notice->isError, [&] {
+            return Text(notice->text)
+                .font(TextStyle::Caption2)
+                .monospaced()
+                .foreground(VexoGlassTokens::success)
+                .lineLimit(1)
+                .frame({.maxWidth = 170, .align = Trailing});
+        });
+    });
+}
+
+View VMConsoleToolbarView(VMConsole& console) {
+    return Row(8,
+               {
+                   VMConsoleIdentityStrip(console)
+                       .frame({.minWidth = 0, .maxWidth = Infinity, .align = Leading})
+                       .clip(),
+                   notice(console),
+                   VMConsoleActionCluster(console).fixedSize(),
+               })
+        .padding(12, 0)
+        .height(40)
+        .background(Rectangle().fill(QColor("#0B1830")));
+}

@@ -1,0 +1,129 @@
+#include "VexoVM/Console/VZDisplayBridge.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
+#include <QBuffer>
+#include <QClipboard>
+#include <QDir>
+#include <QGuiApplication>
+#include <QStandardPaths>
+#include <linux/input-event-codes.h>
+
+using namespace Platform;
+
+VZDisplayBridge::VZDisplayBridge(Desktop& desktop) : m_desktop(desktop), m_clipboard(desktop) {}
+VZDisplayBridge::~VZDisplayBridge() { m_typing.stop(); }
+
+QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
+    const auto alive = m_lifetime.token();
+    std::unique_ptr<GuestDisplay> display = co_await machine->openDisplay();
+    if (!alive) co_return;
+    m_display = std::move(display);
+    m_typing.display = m_display.get();
+    m_display->onDamage = [this](const QRegion& damage) {
+        if (onDamage) onDamage(damage);
+    };
+    m_display->onResize = [this](QSize) {
+        if (onChange) onChange();
+    };
+    m_display->onCursor = [this](const QImage& shape, QPoint hotSpot) {
+        if (onCursor) onCursor(shape, hotSpot);
+    };
+    m_display->onClipboard = [this](const QString& text) {
+        if (sharesClipboard) m_clipboard.putFromGuest(text);
+    };
+    // The last picture stays in sight.
+    m_display->onClose = [this] { m_typing.stop(); };
+    if (onChange) onChange();
+}
+
+void VZDisplayBridge::offerClipboard() {
+    if (!m_display || !sharesClipboard) return;
+    if (const auto text = m_clipboard.takeNewText()) m_display->setClipboard(*text);
+}
+
+bool VZDisplayBridge::sendSpecialKeyChord(const QList<int>& keys) {
+    if (!m_typing.display) return false;
+    m_typing.press(keys);
+    return true;
+}
+
+bool VZDisplayBridge::sendNamedShortcut(const QString& name) {
+    static const QHash<QString, QList<int>> shortcuts{
+        {QStringLiteral("esc"), {KEY_ESC}},
+        {QStringLiteral("escape"), {KEY_ESC}},
+        {QStringLiteral("tab"), {KEY_TAB}},
+        {QStringLiteral("enter"), {KEY_ENTER}},
+        {QStringLiteral("return"), {KEY_ENTER}},
+        {QStringLiteral("backspace"), {KEY_BACKSPACE}},
+        {QStringLiteral("delete"), {KEY_BACKSPACE}},
+        {QStringLiteral("ctrl_alt_del"), {KEY_LEFTCTRL, KEY_LEFTALT, KEY_DELETE}},
+        {QStringLiteral("cmd_space"), {KEY_LEFTMETA, KEY_SPACE}},
+        {QStringLiteral("spotlight"), {KEY_LEFTMETA, KEY_SPACE}},
+        {QStringLiteral("alt_f4"), {KEY_LEFTALT, KEY_F4}},
+        {QStringLiteral("up"), {KEY_UP}},
+        {QStringLiteral("down"), {KEY_DOWN}},
+        {QStringLiteral("left"), {KEY_LEFT}},
+        {QStringLiteral("right"), {KEY_RIGHT}},
+    };
+    const auto found = shortcuts.constFind(name.toLower());
+    return found != shortcuts.cend() && sendSpecialKeyChord(*found);
+}
+
+bool VZDisplayBridge::injectNormalizedClick(double x, double y, Click click) {
+    if (!m_typing.display || m_display->size().isEmpty()) return false;
+    const QSize size = m_display->size();
+    const QPoint place(qRound(std::clamp(x, 0.0, 1.0) * (size.width() - 1)),
+                       qRound(std::clamp(y, 0.0, 1.0) * (size.height() - 1)));
+    const Qt::MouseButton button = click == Click::right ? Qt::RightButton : Qt::LeftButton;
+    m_display->pointer(place, Qt::NoButton);
+    for (int i = 0; i < (click == Click::leftTwice ? 2 : 1); ++i) {
+        m_display->pointer(place, button);
+        m_display->pointer(place, Qt::NoButton);
+    }
+    return true;
+}
+
+// Into a file of its own: of two pictures taken at the same moment neither replaces the other.
+static QString saveScreenshot(QImage picture, QString vmName) {
+    QString folder = QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
+    if (!QFileInfo(folder).isDir()) folder = Files::home();
+    const QString stem = QStringLiteral("%1/VexoVM-%2-%3")
+                             .arg(folder, VMManagerService::sanitizeBundleSlug(vmName),
+                                  QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyy-MM-ddTHH-mm-ss")));
+    QByteArray png;
+    QBuffer buffer(&png);
+    if (!picture.save(&buffer, "PNG")) throw Files::Error(stem, QStringLiteral("no PNG"));
+    for (int number = 1;; ++number) {
+        QFile file(stem + (number > 1 ? QStringLiteral("-%1").arg(number) : QString()) + QStringLiteral(".png"));
+        if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly)) {
+            if (file.exists()) continue;
+            throw Files::Error(file.fileName(), file.errorString());
+        }
+        file.close();
+        try {
+            Files::replace(file.fileName(), png);
+        } catch (...) {
+            file.remove();
+            throw;
+        }
+        return file.fileName();
+    }
+}
+
+QCoro::Task<QString> VZDisplayBridge::captureScreenshotToDesktopAndClipboard(QString vmName) {
+    const QImage picture = m_display ? m_display->copy() : QImage();
+    if (picture.isNull()) throw Error(vexoText("The display has no picture yet.", "Ekranda henüz görüntü yok."));
+    QGuiApplication::clipboard()->setImage(picture);
+    co_return co_await inBackground(saveScreenshot, picture, vmName);
+}
+
+std::optional<VZDisplayBridge::Frame> VZDisplayBridge::captureJPEGFrame(int maxWidth, double quality) const {
+    QImage picture = m_display ? m_display->copy() : QImage();
+    if (picture.width() < 32 || picture.height() < 32) return {};
+    if (maxWidth < picture.width()) picture = picture.scaledToWidth(std::max(maxWidth, 1), Qt::SmoothTransformation);
+    Frame frame{.size = picture.size()};
+    QBuffer buffer(&frame.jpeg);
+    if (!picture.save(&buffer, "JPEG", qRound(std::clamp(quality, 0.25, 0.92) * 100))) return {};
+    return frame;
+}

@@ -1,0 +1,50 @@
+#pragma once
+#include "Platform/Desktop/Desktop.h"
+#include "Platform/Foundation/Tasks.h"
+#include "Platform/Virtualization/VirtualMachine.h"
+#include "VexoVM/Console/GuestTyping.h"
+#include "VexoVM/Controller/GuestClipboard.h"
+#include <QPointer>
+#include <QWidget>
+
+// A console's hold on its guest's screen: pictures come out of it, keys and clicks go in, with the window in sight or
+// not. Places are fractions of the guest's picture, from its top left corner.
+class VZDisplayBridge {
+public:
+    explicit VZDisplayBridge(Platform::Desktop& desktop);
+    ~VZDisplayBridge();
+
+    QCoro::Task<> open(std::shared_ptr<Platform::VirtualMachine> machine); // throws when it shows no screen
+    Platform::GuestDisplay* display() const { return m_display.get(); }    // null until then, and after its end
+
+    // For the widget that shows the screen.
+    QPointer<QWidget> view;
+    std::function<void(const QRegion& damage)> onDamage;
+    std::function<void()> onChange; // another size, or another display
+    std::function<void(const QImage& shape, QPoint hotSpot)> onCursor;
+
+    bool sharesClipboard = false;
+    void offerClipboard(); // the guest may paste what the user has copied
+
+    QFuture<GuestTyping::Result> typeTextAsKeystrokes(const QString& text) { return m_typing.type(text); }
+    QFuture<GuestTyping::Result> typeClipboardAsKeystrokes() { return m_typing.type(m_desktop.clipboardText()); }
+    bool sendSpecialKeyChord(const QList<int>& keys); // false without a display
+    bool sendNamedShortcut(const QString& name);      // as the phone names them; false for any other name too
+    enum class Click { left, leftTwice, right };
+    bool injectNormalizedClick(double x, double y, Click click);
+
+    // Puts a picture on the clipboard and into a new file, and returns the file's path. Throws when that fails.
+    QCoro::Task<QString> captureScreenshotToDesktopAndClipboard(QString vmName);
+    struct Frame {
+        QByteArray jpeg;
+        QSize size;
+    };
+    std::optional<Frame> captureJPEGFrame(int maxWidth, double quality) const;
+
+private:
+    Platform::Desktop& m_desktop;
+    std::unique_ptr<Platform::GuestDisplay> m_display;
+    GuestTyping m_typing;
+    GuestClipboard m_clipboard;
+    Platform::Lifetime m_lifetime;
+};

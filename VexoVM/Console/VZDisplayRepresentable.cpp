@@ -1,0 +1,189 @@
+#include "VexoVM/Console/VZDisplayRepresentable.h"
+#include <QBitmap>
+#include <QKeyEvent>
+#include <QPainter>
+#include <QWindow>
+#include <linux/input-event-codes.h>
+
+namespace {
+
+class GuestScreen : public QWidget {
+public:
+    explicit GuestScreen(VMConsole& console) : m_console(console), m_bridge(console.bridge) {
+        setAttribute(Qt::WA_OpaquePaintEvent);
+        setFocusPolicy(Qt::StrongFocus);
+        setMouseTracking(true);
+        m_bridge.view = this;
+        m_bridge.onDamage = [this](const QRegion& damage) { repaintGuest(damage); };
+        m_bridge.onCursor = [this](const QImage& shape, QPoint hotSpot) { showCursor(shape, hotSpot); };
+        m_bridge.onChange = [this] {
+            arrange();
+            askForSize();
+        };
+        m_resize.setSingleShot(true);
+        m_resize.setInterval(250); // a window on its way passes through many sizes
+        m_resize.callOnTimeout([this] {
+            if (m_bridge.display()) m_bridge.display()->requestSize(room());
+        });
+        m_options = std::make_unique<Platform::Observation>([this] {
+            m_capturesKeys = m_console.ui.captureKeys.get();
+            holdKeyboard(hasFocus() && m_capturesKeys);
+            if (std::exchange(m_resizesGuest, m_console.ui.autoResizeDisplay.get()) != m_resizesGuest) askForSize();
+        });
+    }
+    ~GuestScreen() override {
+        m_bridge.onDamage = {};
+        m_bridge.onCursor = {};
+        m_bridge.onChange = {};
+    }
+
+protected:
+    bool event(QEvent* event) override {
+        switch (event->type()) {
+        case QEvent::ShortcutOverride: // no menu's, no window's: the guest's
+            event->accept();
+            return true;
+        case QEvent::KeyPress:
+        case QEvent::KeyRelease: // before Qt looks for the Tab key
+            keyMoved(static_cast<QKeyEvent*>(event));
+            return true;
+        default: return QWidget::event(event);
+        }
+    }
+    void focusInEvent(QFocusEvent*) override {
+        holdKeyboard(m_capturesKeys);
+        m_bridge.offerClipboard();
+    }
+    void focusOutEvent(QFocusEvent*) override {
+        holdKeyboard(false);
+        releaseKeys();
+    }
+
+    void mousePressEvent(QMouseEvent* event) override { pointerMoved(event); }
+    void mouseReleaseEvent(QMouseEvent* event) override { pointerMoved(event); }
+    void mouseMoveEvent(QMouseEvent* event) override { pointerMoved(event); }
+    void mouseDoubleClickEvent(QMouseEvent* event) override { pointerMoved(event); }
+    void wheelEvent(QWheelEvent* event) override {
+        event->accept();
+        m_wheel += event->angleDelta().y();
+        const int steps = m_wheel / QWheelEvent::DefaultDeltasPerStep;
+        m_wheel -= steps * QWheelEvent::DefaultDeltasPerStep;
+        if (steps && m_bridge.display())
+            m_bridge.display()->scroll(onGuest(event->position()), event->buttons(), steps);
+    }
+
+    void resizeEvent(QResizeEvent*) override {
+        arrange();
+        askForSize();
+    }
+
+    void paintEvent(QPaintEvent* event) override {
+        QPainter painter(this);
+        const QRect picture = m_picture.toAlignedRect();
+        for (const QRect& rect : event->region().subtracted(picture)) painter.fillRect(rect, Qt::black);
+        if (!m_bridge.display()) return painter.fillRect(picture, Qt::black);
+        m_bridge.display()->draw([&](const QImage& image) {
+            if (image.isNull()) return painter.fillRect(picture, Qt::black);
+            if (m_scale == 1 && devicePixelRatioF() == 1) {
+                const QPoint corner = picture.topLeft();
+                for (const QRect& rect : event->region().intersected(picture))
+                    painter.drawImage(rect.topLeft(), image, rect.translated(-corner));
+                return;
+            }
+            // Whole multiples show the guest's own pixels.
+            painter.setRenderHint(QPainter::SmoothPixmapTransform, m_scale != std::round(m_scale));
+            painter.drawImage(m_picture, image);
+        });
+    }
+
+private:
+    // ---- where the picture stands
+    QSize room() const { return size() * devicePixelRatioF(); } // in the screen's own pixels
+
+    void arrange() {
+        const QSize guest = m_bridge.display() ? m_bridge.display()->size() : QSize();
+        const QSize room = this->room();
+        m_scale = 1;
+        if (!guest.isEmpty()) {
+            m_scale = std::min(double(room.width()) / guest.width(), double(room.height()) / guest.height());
+            if (m_scale > 1 && m_scale < 1.04) m_scale = 1; // a narrow border rather than a blurred picture
+        }
+        const QSizeF shown = QSizeF(guest) * m_scale;
+        const QPointF corner(std::floor((room.width() - shown.width()) / 2),
+                             std::floor((room.height() - shown.height()) / 2));
+        const double ratio = devicePixelRatioF();
+        m_picture = QRectF(corner / ratio, shown / ratio);
+        update();
+    }
+    void repaintGuest(const QRegion& damage) {
+        if (m_scale == 1 && devicePixelRatioF() == 1) return update(damage.translated(m_picture.topLeft().toPoint()));
+        const double factor = m_scale / devicePixelRatioF();
+        for (const QRect& rect : damage) {
+            const QRectF shown(m_picture.topLeft() + QPointF(rect.topLeft()) * factor, QSizeF(rect.size()) * factor);
+            update(shown.toAlignedRect().adjusted(-2, -2, 2, 2)); // smoothing reaches over the edge
+        }
+    }
+    void askForSize() {
+        if (m_resizesGuest && m_bridge.display() && m_bridge.display()->size() != room()) m_resize.start();
+    }
+
+    // ---- pointer
+    QPoint onGuest(QPointF place) const {
+        const QPointF inside = (place - m_picture.topLeft()) * devicePixelRatioF() / m_scale;
+        const QSize guest = m_bridge.display()->size();
+        return {std::clamp(int(inside.x()), 0, std::max(0, guest.width() - 1)),
+                std::clamp(int(inside.y()), 0, std::max(0, guest.height() - 1))};
+    }
+    void pointerMoved(QMouseEvent* event) {
+        event->accept();
+        if (m_bridge.display()) m_bridge.display()->pointer(onGuest(event->position()), event->buttons());
+    }
+    void showCursor(const QImage& shape, QPoint hotSpot) {
+        if (shape.isNull()) return setCursor(Qt::BlankCursor);
+        const double factor = m_scale / devicePixelRatioF();
+        const QSize size = (QSizeF(shape.size()) * factor).toSize().expandedTo({1, 1});
+        setCursor(QCursor(QPixmap::fromImage(shape.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)),
+                          int(hotSpot.x() * factor), int(hotSpot.y() * factor)));
+    }
+
+    // ---- keyboard
+    void keyMoved(QKeyEvent* event) {
+        event->accept();
+        const int code = int(event->nativeScanCode()) - 8;
+        if (event->isAutoRepeat() || code <= 0 || !m_bridge.display()) return; // the guest repeats keys by itself
+        const bool pressed = event->type() == QEvent::KeyPress;
+        if (pressed && code == KEY_G && isHeld(KEY_LEFTCTRL, KEY_RIGHTCTRL) && isHeld(KEY_LEFTALT, KEY_RIGHTALT))
+            return clearFocus();
+        if (pressed)
+            m_held.insert(code);
+        else if (!m_held.remove(code))
+            return; // pressed elsewhere
+        m_bridge.display()->key(code, pressed);
+    }
+    bool isHeld(int left, int right) const { return m_held.contains(left) || m_held.contains(right); }
+    void releaseKeys() {
+        for (const int code : std::exchange(m_held, {}))
+            if (m_bridge.display()) m_bridge.display()->key(code, false);
+    }
+    // Also the desktop's shortcuts come here, where the desktop lets a program ask for them.
+    void holdKeyboard(bool held) {
+        if (std::exchange(m_holdsKeyboard, held) != held && window()->windowHandle())
+            window()->windowHandle()->setKeyboardGrabEnabled(held);
+    }
+
+    VMConsole& m_console;
+    VZDisplayBridge& m_bridge;
+    QRectF m_picture;   // where the guest's picture stands
+    double m_scale = 1; // the screen's pixels for one of the guest
+    QTimer m_resize;
+    QSet<int> m_held;
+    int m_wheel = 0;
+    bool m_capturesKeys = false, m_holdsKeyboard = false, m_resizesGuest = false;
+    std::unique_ptr<Platform::Observation> m_options;
+};
+
+} // namespace
+
+UI::View VZDisplayRepresentable(VMConsole& console) {
+    return UI::Embedded([&console] { return new GuestScreen(console); });
+}
