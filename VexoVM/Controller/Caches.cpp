@@ -3,12 +3,13 @@
 #include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/USBDeviceInventoryProbe.h"
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
 namespace {
 
 struct DiskFacts {
     QHash<QUuid, qint64> allocatedBytes;
-    QSet<QUuid> hibernated;
+    QSet<QUuid> hibernated, secureBoot;
 };
 
 DiskFacts measure(const QList<VMMachineSpec>& machines) {
@@ -24,6 +25,8 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
         }
         facts.allocatedBytes[machine.id] = bytes;
         if (machine.hasHibernatedState()) facts.hibernated += machine.id;
+        if (machine.guestOS != VMGuestOS::macOS && VZConfigurationBuilder::isSecureBootEnabled(machine))
+            facts.secureBoot += machine.id;
     }
     return facts;
 }
@@ -56,6 +59,7 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     diskCacheRequests = 0;
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
     studio.hibernatedVMIDs.setAll(facts.hibernated);
+    studio.secureBootEnabledVMIDs.setAll(facts.secureBoot);
 }
 
 void VMStudioViewModel::refreshCachedImages() {

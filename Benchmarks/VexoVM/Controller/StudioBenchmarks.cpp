@@ -24,6 +24,7 @@ struct Studio {
         }
         store.save(state);
     }
+    ~Studio() { Platform::blockingPool().waitForDone(); } // what still runs writes into the folder
     QTemporaryDir folder;
     VMStore store{folder.filePath("App")};
     ScriptedDesktop desktop;
@@ -73,7 +74,8 @@ void LongestStall(benchmark::State& state) {
         const auto measure = [&](const char* name, const std::function<void()>& operation) {
             Stall stall;
             operation();
-            settle(std::chrono::milliseconds(200));
+            do settle(std::chrono::milliseconds(200));
+            while (*model.isBusy);
             state.counters[name] = stall.longest.count();
         };
         measure("poll_ms", [&] { Platform::spawn(model.poll()); });
