@@ -1,7 +1,9 @@
+#include "Tests/Support/Await.h"
 #include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/TinyGuest.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
-#include <QAbstractEventDispatcher>
 #include <benchmark/benchmark.h>
+#include <future>
 #include <sys/resource.h>
 
 using Clock = std::chrono::steady_clock;
@@ -9,7 +11,7 @@ using Milliseconds = std::chrono::duration<double, std::milli>;
 
 namespace {
 
-// A studio with 200 machines, whose disks hold a little.
+// A studio with many machines, the first of which can run.
 struct Studio {
     explicit Studio(int count = 200) {
         VMStore::PersistedState state;
@@ -22,6 +24,14 @@ struct Studio {
                 VMManagerService::createMachine(request, state.settings.vmStorageRootPath,
                                                 {.maxAllowedCPUCount = 8, .maxAllowedMemoryBytes = 8ull << 30}));
         }
+        const TinyGuest& guest = TinyGuest::arm64();
+        auto& first = state.machines[0];
+        first.memoryGB = first.cpuCount = 1;
+        first.headlessByDefault = true;
+        first.bootMode = VMBootMode::directLinuxKernel;
+        first.linuxKernelPath = guest.kernel;
+        first.linuxInitrdPath = guest.initialRAMDisk;
+        first.linuxKernelCmdline = guest.commandLine;
         store.save(state);
     }
     ~Studio() { Platform::blockingPool().waitForDone(); } // what still runs writes into the folder
@@ -30,20 +40,25 @@ struct Studio {
     ScriptedDesktop desktop;
 };
 
-// The longest time for which the main thread didn't listen.
+// The longest time for which the main thread didn't listen, as another thread sees it that calls all the time.
 class Stall {
 public:
-    Stall() {
-        auto* loop = QAbstractEventDispatcher::instance();
-        QObject::connect(loop, &QAbstractEventDispatcher::awake, &m_context, [this] { m_awake = Clock::now(); });
-        QObject::connect(loop, &QAbstractEventDispatcher::aboutToBlock, &m_context, [this] { end(); });
-    }
-    void end() { longest = std::max(longest, Milliseconds(Clock::now() - std::exchange(m_awake, Clock::now()))); }
-    Milliseconds longest{0};
+    ~Stall() { m_caller.request_stop(); }
+    std::atomic<double> longest = 0; // milliseconds
 
 private:
-    QObject m_context;
-    Clock::time_point m_awake = Clock::now();
+    std::jthread m_caller{[this](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            const auto heard = std::make_shared<std::promise<void>>();
+            const auto called = Clock::now();
+            Platform::onMainThread([heard] { heard->set_value(); });
+            auto answer = heard->get_future();
+            while (answer.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+                if (stop.stop_requested()) return;
+            longest = std::max(longest.load(), Milliseconds(Clock::now() - called).count());
+            std::this_thread::sleep_for(std::chrono::microseconds(500));
+        }
+    }};
 };
 
 void settle(std::chrono::milliseconds time) {
@@ -70,13 +85,12 @@ void LongestStall(benchmark::State& state) {
     settle(std::chrono::milliseconds(500));
     const QUuid id = model.machines->first().id;
     for (auto _ : state) {
-        Stall stall;
         const auto measure = [&](const char* name, const std::function<void()>& operation) {
             Stall stall;
             operation();
             do settle(std::chrono::milliseconds(200));
             while (*model.isBusy);
-            state.counters[name] = stall.longest.count();
+            state.counters[name] = stall.longest.load();
         };
         measure("poll_ms", [&] { Platform::spawn(model.poll()); });
         measure("rename_ms", [&] { model.renameMachine(id, QUuid::createUuid().toString()); });
@@ -86,7 +100,12 @@ void LongestStall(benchmark::State& state) {
             model.refreshCachedImages();
         });
         measure("compact_ms", [&] { model.compactAllStoppedMachines(); });
-        measure("state_ms", [&] { model.runtimeController.onStatusChange(id, {.state = VMRunState::running}); });
+        measure("start_ms", [&] { await(model.startMachine(id)); });
+        measure("hibernate_ms", [&] { await(model.hibernateMachine(id)); });
+        measure("snapshot_ms", [&] { await(model.createSnapshot(id, QStringLiteral("one"), {})); });
+        measure("resume_ms", [&] { await(model.startMachine(id)); });
+        measure("stop_ms", [&] { await(model.forceStop(id)); });
+        if (*model.errorBanner) state.SkipWithError(qPrintable(**model.errorBanner));
     }
 }
 BENCHMARK(LongestStall)->Unit(benchmark::kMillisecond)->Iterations(1);
