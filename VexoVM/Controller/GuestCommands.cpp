@@ -21,29 +21,39 @@ QCoro::Task<VMGuestExecResult> VMStudioViewModel::Private::runInGuest(QUuid id, 
         throw Platform::Error(vexoText("Guest IP not discovered yet. Boot the VM or add a Port 22 forward first.",
                                        "Misafir IP henüz alınmadı. Önce VM'i başlatın veya Port 22 yönlendirmesi "
                                        "ekleyin."));
-    ++guestCommandsRunning;
-    studio.isRunningGuestCommand = true;
-    const auto finished = qScopeGuard([this, alive] {
-        if (alive) studio.isRunningGuestCommand = --guestCommandsRunning > 0;
-    });
-    const VMGuestExecResult result =
-        co_await VMGuestSSHExecEngine::runCommand(endpoint->host, machine->sshUsername, endpoint->port, command);
-    if (alive) studio.guestExecLogs.set(id, (QList{result} + studio.guestExecLogs.value(id)).mid(0, 30));
-    co_return result;
+    co_return co_await VMGuestSSHExecEngine::runCommand(endpoint->host, machine->sshUsername, endpoint->port, command);
 }
 
-// Says first what it does, and afterwards only what went wrong.
+void VMStudioViewModel::Private::logGuestCommand(const QUuid& id, const VMGuestExecResult& result) {
+    studio.guestExecLogs.set(id, (QList{result} + studio.guestExecLogs.value(id)).mid(0, 30));
+}
+
+// With a banner it says first what it does, and afterwards only what went wrong.
 QCoro::Task<> VMStudioViewModel::Private::runInGuestAndTell(QUuid id, QString command, std::optional<QString> banner) {
     const auto alive = lifetime.token();
     studio.errorBanner = std::nullopt;
     if (banner) studio.statusBanner = banner;
+    ++guestCommandsRunning;
+    studio.isRunningGuestCommand = true;
+    std::optional<QString> problem;
     try {
-        co_await runInGuest(id, command);
-    } catch (const std::exception& error) {
+        const VMGuestExecResult result = co_await runInGuest(id, command);
         if (!alive) co_return;
-        if (banner && *studio.statusBanner == banner) studio.statusBanner = std::nullopt;
-        studio.errorBanner = Platform::errorText(error);
+        logGuestCommand(id, result);
+        if (banner && !result.succeeded()) {
+            const QString code = QString::number(result.exitCode);
+            problem = vexoText("The command in the guest failed with code " + code + ": ",
+                               "Misafirdeki komut " + code + " koduyla başarısız oldu: ") +
+                      result.standardError.trimmed();
+        }
+    } catch (const std::exception& error) {
+        problem = Platform::errorText(error);
     }
+    if (!alive) co_return;
+    studio.isRunningGuestCommand = --guestCommandsRunning > 0;
+    if (!problem) co_return;
+    if (*studio.statusBanner == banner) studio.statusBanner = std::nullopt;
+    studio.errorBanner = problem;
 }
 
 void VMStudioViewModel::runGuestSSHCommand(const QUuid& id, const QString& command) {
@@ -76,6 +86,11 @@ void VMStudioViewModel::growGuestRootPartition(const QUuid& id) {
 QCoro::Task<> VMStudioViewModel::Private::growPartitionOnceReachable(QUuid id) {
     constexpr qint32 noConnection = 255; // ssh's own
     const auto alive = lifetime.token();
+    if (growingVMIDs.contains(id)) co_return;
+    growingVMIDs.insert(id);
+    const auto finished = qScopeGuard([this, alive, id] {
+        if (alive) growingVMIDs.remove(id);
+    });
     const auto pause = std::chrono::seconds(15);
     for (int attempt = 0; attempt < 20; ++attempt) {
         const auto machine = studio.machine(id);
@@ -85,6 +100,7 @@ QCoro::Task<> VMStudioViewModel::Private::growPartitionOnceReachable(QUuid id) {
                 co_await runInGuest(id, DiskAndAPFSSnapshotEngine::renderGuestGrowPartitionCommand(machine->guestOS));
             if (!alive) co_return;
             if (result.exitCode != noConnection) {
+                logGuestCommand(id, result);
                 studio.pendingAutoGrowPartitionVMIDs.remove(id);
                 co_return;
             }

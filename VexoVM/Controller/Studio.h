@@ -83,7 +83,9 @@ struct VMStudioViewModel::Private {
 
     // Running guests.
     int guestCommandsRunning = 0;
+    QSet<QUuid> growingVMIDs;
     QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, QString command);
+    void logGuestCommand(const QUuid& id, const VMGuestExecResult& result);
     QCoro::Task<> runInGuestAndTell(QUuid id, QString command, std::optional<QString> banner);
     QCoro::Task<> growPartitionOnceReachable(QUuid id);
     QCoro::Task<std::optional<QString>> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied

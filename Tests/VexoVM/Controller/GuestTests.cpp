@@ -58,6 +58,13 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
         studio->serialBuffers.value(tiny).contains("Ready at " + studio->status(tiny).guestIPAddress.value_or("?")));
     const auto forward = studio.machine(1).portForwards.first();
     EXPECT_TRUE(studio->portForwardMetrics.value(tiny).value(forward.id).isListening) << qPrintable(studio.error());
+    // This guest has no SSH server.
+    EXPECT_TRUE(studio->guestExecLogs.value(tiny).isEmpty());
+    studio->growGuestRootPartition(tiny);
+    EXPECT_TRUE(studio.status().startsWith("Growing")) << qPrintable(studio.status());
+    EXPECT_TRUE(eventually([&] { return !*studio->isRunningGuestCommand; }));
+    EXPECT_EQ(studio.status(), "");
+    EXPECT_NE(studio.error(), "");
 
     studio->sendSerialLine(tiny, "remembered=this");
     await(studio->shutdownAllForTermination(true));
