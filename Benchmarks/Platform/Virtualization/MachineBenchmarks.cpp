@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Virtualization/MonitorConnection.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Support/TinyGuest.h"
@@ -6,7 +7,8 @@
 #include <fcntl.h>
 
 // What this layer costs beside QEMU started by hand with the same hardware: the time from start to the first byte on
-// the guest's console, and the time that it takes a guest of 4 GiB, a quarter of them written to, to go on from a file.
+// the guest's console, and the time that it takes a guest of 4 GiB, a sixteenth of them written to, to go on from a
+// file.
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
@@ -46,8 +48,8 @@ struct Console {
     QByteArray text;
 };
 
-// Fills a gigabyte with what is no zero.
-const QByteArray fill = "mount -t tmpfs -o size=2G tmp /tmp; tr '\\0' x </dev/zero | head -c 1073741824 >/tmp/full; "
+// Fills a sixteenth with what is no zero.
+const QByteArray fill = "mount -t tmpfs -o size=1G tmp /tmp; tr '\\0' x </dev/zero | head -c 268435456 >/tmp/full; "
                         "echo fi''lled\n";
 
 MachineConfiguration machine(const Console& console) {
