@@ -138,7 +138,7 @@ QCoro::Task<> MachineProcess::waitUntilGone(QString device, std::chrono::millise
         for (const QJsonValue& entry : devices.toArray()) found |= entry.toObject().value("name"_L1) == device;
         if (!found) co_return;
     }
-    throw VirtualMachineError(u"The guest doesn't let go of a device."_s);
+    throw VirtualMachineError(u"The guest doesn't let go of a device. Unmount its shared folders and try again."_s);
 }
 
 QCoro::Task<> MachineProcess::addRemoteDisks(QList<MachineDisk> disks) {

@@ -106,9 +106,10 @@ QCoro::Task<> VirtualMachine::Machine::launch(QString savedState) {
     if (configuration.clipboard) missing << u"clipboard"_s;
     const auto launched = std::make_shared<MachineProcess>(configuration, saved, memory != nullptr, files);
     process = launched;
-    process->onEvent = [this](const QString& event) {
+    process->onEvent = [machine = weak_from_this()](const QString& event) {
         // QEMU halts a guest by itself when the host's disk is full.
-        if (event == "STOP"_L1 && state == State::running) setState(State::paused);
+        const auto self = machine.lock();
+        if (self && event == "STOP"_L1 && self->state == State::running) self->setState(State::paused);
     };
     co_await launched->addRemoteDisks(configuration.disks);
     if (memory) {
@@ -128,6 +129,7 @@ QCoro::Task<> VirtualMachine::Machine::launch(QString savedState) {
 
 QCoro::Task<> VirtualMachine::Machine::watch(std::shared_ptr<Machine> self, std::shared_ptr<MachineProcess> process) {
     const ChildProcess::Exit exit = co_await process->exit();
+    if (self->process != process) co_return; // stop() was faster, and the machine may have started again
     self->process.reset();
     self->setState(State::stopped);
     if (self->stopAsked || !self->owner) co_return;
@@ -238,6 +240,8 @@ QCoro::Task<> VirtualMachine::Machine::write(QString file) {
 QCoro::Task<> VirtualMachine::Machine::stop() {
     const auto self = shared_from_this();
     stopAsked = true;
+    // One that is just starting has no process yet, and gives up before it gets one.
+    while (!this->process && state != State::stopped) co_await QCoro::sleepFor(5ms);
     const auto process = this->process;
     if (!process) co_return;
     setState(State::stopping);

@@ -38,7 +38,9 @@ public:
     QCoro::Task<> resume();
 
     // Writes the paused or running guest's memory to a file, which appears only when it is complete. The machine is
-    // paused afterwards, to be stopped; after a failure it goes on as before. Images plugged in meanwhile are ejected.
+    // paused afterwards, to be stopped; after a failure it goes on as before. What QEMU can't save is unplugged for it
+    // and comes back with the guest: images, the clipboard's port, and the shared folders, which the guest has to mount
+    // again. A guest that doesn't let go of these makes it fail.
     QCoro::Task<> saveState(QString file);
     // Brings a stopped machine back, paused. Fails when its hardware, disks' sizes or identity differ from the saved
     // ones; the machine is then stopped and may start afresh.

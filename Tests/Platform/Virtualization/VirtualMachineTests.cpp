@@ -333,6 +333,25 @@ TEST(EquippedMachine, starts) {
     server.waitForFinished();
 }
 
+TEST(EquippedMachine, mayBeStoppedAtAnyMomentAndStartedAgain) {
+    GuestConsole console;
+    VirtualMachine machine(tinyMachine(console, {}));
+    int stops = 0;
+    machine.onStop = [&](std::optional<QString>) { ++stops; };
+    for (const int delay : {0, 1, 5, 20, 100, 300}) {
+        auto start = machine.start();
+        QElapsedTimer timer;
+        timer.start();
+        waitUntil([&] { return timer.elapsed() >= delay; });
+        EXPECT_EQ(failureOf(machine.stop()), QString());
+        EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
+    }
+    ASSERT_EQ(failureOf(machine.start()), QString());
+    waitUntil([] { return false; }, 1);
+    EXPECT_EQ(machine.state(), VirtualMachine::State::running);
+    EXPECT_EQ(stops, 0);
+}
+
 TEST(EquippedMachine, saysWhyItCannotStart) {
     MachineConfiguration machine;
     machine.kernel = LinuxKernel{u"/no/kernel"_s, {}, {}};
