@@ -1,10 +1,12 @@
 #include "Platform/Virtualization/SharedFolderDevice.h"
 #include <atomic>
 #include <linux/virtio_config.h>
+#include <mutex>
 #include <poll.h>
 #include <span>
 #include <sys/eventfd.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <thread>
 
@@ -288,6 +290,14 @@ private:
 } // namespace
 
 void serveSharedFolders(int socket, std::shared_ptr<SharedFileSystem> files) {
+    // What guests hold open counts as ours, and must leave enough for the application itself.
+    static std::once_flag raised;
+    std::call_once(raised, [] {
+        rlimit limit{};
+        if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
+        limit.rlim_cur = std::max(limit.rlim_cur, std::min<rlim_t>(limit.rlim_max, 65536));
+        ::setrlimit(RLIMIT_NOFILE, &limit);
+    });
     std::thread([server = std::make_unique<Server>(socket, files), files] {
         server->run();
         files->close();
