@@ -24,7 +24,7 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     back("-display", u"none"_s);
     back("-vnc", u"none"_s); // for connections that are handed over
     m_backing << u"-S"_s;    // what is added before the first instruction belongs to the machine
-    processor(configuration);
+    processor(configuration, surroundings);
     boot(configuration);
     m_hardware << u"-uuid"_s << configuration.identifier.toString(QUuid::WithoutBraces);
 
@@ -68,7 +68,7 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     for (qsizetype i = 0; i < configuration.disks.size(); ++i) disk(configuration.disks[i], i);
 }
 
-void MachineArguments::processor(const MachineConfiguration& configuration) {
+void MachineArguments::processor(const MachineConfiguration& configuration, const Surroundings& surroundings) {
     const bool arm = configuration.architecture == GuestArchitecture::aarch64;
     const bool accelerated = MachineLimits::isAccelerated(configuration.architecture);
     m_program = arm ? u"/usr/bin/qemu-system-aarch64"_s : u"/usr/bin/qemu-system-x86_64"_s;
@@ -81,11 +81,10 @@ void MachineArguments::processor(const MachineConfiguration& configuration) {
 
     m_hardware << u"-cpu"_s << model << u"-smp"_s << QString::number(configuration.processors) << u"-m"_s
                << u"%1M"_s.arg(configuration.memory >> 20);
-    if (configuration.share) { // another process reads and writes there
-        m_hardware << u"-object"_s
-                   << u"memory-backend-memfd,id=memory,share=on,size=%1M"_s.arg(configuration.memory >> 20);
-        m_machine += u",memory-backend=memory"_s;
-    }
+    back("-object",
+         u"memory-backend-file,id=memory,share=on,size=%1M,mem-path=/dev/fd/%2"_s.arg(configuration.memory >> 20)
+             .arg(surroundings.memory));
+    m_machine += u",memory-backend=memory"_s;
 }
 
 void MachineArguments::boot(const MachineConfiguration& configuration) {

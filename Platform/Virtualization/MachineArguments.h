@@ -10,6 +10,7 @@ public:
     // What the process finds and gets besides the configuration.
     struct Surroundings {
         int monitor = -1;      // descriptors as the process numbers them
+        int memory = -1;       // the guest's
         int addressWatch = -1; // gets copies of the guest's first packets
         int share = -1;        // leads to who serves the shared folders
         int socketDevice = -1; // an opened vhost-vsock
@@ -31,7 +32,7 @@ public:
     static constexpr auto shareSlot = "share-slot";
 
 private:
-    void processor(const MachineConfiguration& configuration);
+    void processor(const MachineConfiguration& configuration, const Surroundings& surroundings);
     void boot(const MachineConfiguration& configuration);
     void disk(const MachineDisk& disk, qsizetype index);
     void network(const NetworkCard& card, const Surroundings& surroundings);

@@ -50,7 +50,8 @@ static Descriptor connectShare(const std::shared_ptr<SharedFileSystem>& files) {
 
 MachineProcess::MachineProcess(const MachineConfiguration& configuration, const SavedState& earlier, bool awaitsMemory,
                                std::shared_ptr<SharedFileSystem> files)
-    : m_complaints(std::make_shared<Complaints>()) {
+    : m_memory(std::make_shared<GuestMemory>(configuration.memory >> 20 << 20))
+    , m_complaints(std::make_shared<Complaints>()) {
     int monitor[2];
     if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, monitor) != 0) throw Error(qt_error_string(errno));
     Descriptor ours(monitor[0]), theirs(monitor[1]);
@@ -59,7 +60,7 @@ MachineProcess::MachineProcess(const MachineConfiguration& configuration, const 
         descriptors.append(descriptor);
         return int(descriptors.size()) + 2;
     };
-    MachineArguments::Surroundings surroundings{.monitor = 3};
+    MachineArguments::Surroundings surroundings{.monitor = 3, .memory = pass(m_memory->descriptor())};
     if (const auto& card = configuration.network) {
         GuestNetwork::Member::Forward forward;
         if (card->bridge.isEmpty())
@@ -128,6 +129,12 @@ QCoro::Task<> MachineProcess::pass(QString name, int descriptor) {
 }
 
 static QJsonObject object(std::initializer_list<std::pair<QString, QJsonValue>> fields) { return QJsonObject(fields); }
+
+QCoro::Task<> MachineProcess::leaveMemoryAlone() {
+    const QJsonObject capability = object({{u"capability"_s, u"x-ignore-shared"_s}, {u"state"_s, true}});
+    const QJsonObject capabilities = object({{u"capabilities"_s, QJsonArray{capability}}});
+    co_await command(u"migrate-set-capabilities"_s, capabilities);
+}
 
 QCoro::Task<> MachineProcess::waitUntilGone(QString device, std::chrono::milliseconds limit) {
     const auto self = shared_from_this();

@@ -19,6 +19,7 @@ public:
                    std::shared_ptr<SharedFileSystem> files);
 
     const QStringList& hardware() const { return m_hardware; }
+    const std::shared_ptr<const GuestMemory>& memory() const { return m_memory; }
     QFuture<ChildProcess::Exit> exit() const { return m_process->exit(); }
     QString errorText() const; // what it complained about last
     void stop() { m_process->stop(); }
@@ -26,6 +27,7 @@ public:
     // Throws a VirtualMachineError when QEMU refuses, or has ended.
     QCoro::Task<QJsonValue> command(QString name, QJsonObject arguments = {});
     QCoro::Task<> pass(QString name, int descriptor);
+    QCoro::Task<> leaveMemoryAlone(); // when it saves or restores: that is done here
 
     QCoro::Task<> addRemoteDisks(QList<MachineDisk> disks); // one that doesn't answer is left out
 
@@ -54,6 +56,7 @@ private:
     void foundAddress(const QString& address);
 
     QStringList m_hardware;
+    const std::shared_ptr<const GuestMemory> m_memory;
     std::unique_ptr<GuestNetwork::Member> m_member;
     std::unique_ptr<AddressWatch> m_watch;
     std::shared_ptr<Complaints> m_complaints;

@@ -1,12 +1,14 @@
 #pragma once
-#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Virtualization/GuestMemory.h"
 #include <QList>
 #include <QString>
 #include <QStringList>
+#include <memory>
 
 namespace Platform {
 
-// A file with a guest's whole memory, behind a description of the machine that it fits. These calls wait for the disk.
+// A file that holds a machine in the middle of its work: a description of the hardware that it fits, the guest's
+// memory, and what QEMU knows of the devices. These calls wait for the disk.
 struct SavedState {
     QStringList hardware;    // as the guest saw it
     QList<qint64> diskSizes; // bytes; 0 for one in the network
@@ -19,19 +21,21 @@ struct SavedState {
         f.field("guestAddress", &SavedState::guestAddress);
     }
 
-    // Reads the description; the descriptor stands at the memory that follows.
-    static SavedState read(const QString& path, Descriptor& memory);
+    static SavedState read(const QString& path, Descriptor& file);
+    // Fills the guest's memory; the descriptor then stands at the devices.
+    static void load(int file, const GuestMemory& memory);
 
     // Writes a state beside its place, where it appears when it is complete; otherwise nothing is left of it.
     class Writer {
     public:
-        Writer(const QString& path, const SavedState& state);
+        Writer(const QString& path, const SavedState& state, std::shared_ptr<const GuestMemory> memory);
         ~Writer();
-        int memory() const { return m_file.get(); } // write it here
-        void commit();
+        int devices() const { return m_file.get(); } // write them here
+        void commit();                               // with the memory as it is now
 
     private:
         QString m_path, m_partial;
+        std::shared_ptr<const GuestMemory> m_memory;
         Descriptor m_file;
     };
 };

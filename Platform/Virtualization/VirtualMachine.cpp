@@ -86,10 +86,10 @@ QCoro::Task<> VirtualMachine::Machine::boot(State during, QString savedState) {
 QCoro::Task<> VirtualMachine::Machine::launch(QString savedState) {
     const auto self = shared_from_this();
     SavedState saved;
-    std::shared_ptr<Descriptor> memory;
+    std::shared_ptr<Descriptor> savedFile;
     if (!savedState.isEmpty()) {
-        memory = std::make_shared<Descriptor>();
-        auto reading = inBackground([savedState, memory] { return SavedState::read(savedState, *memory); });
+        savedFile = std::make_shared<Descriptor>();
+        auto reading = inBackground([savedState, savedFile] { return SavedState::read(savedState, *savedFile); });
         saved = co_await reading;
     }
     auto preparing = inBackground([configuration = configuration, files = files] {
@@ -102,9 +102,9 @@ QCoro::Task<> VirtualMachine::Machine::launch(QString savedState) {
 
     images.clear();
     missing.clear();
-    if (configuration.share && memory) missing << u"share"_s;
+    if (configuration.share && savedFile) missing << u"share"_s;
     if (configuration.clipboard) missing << u"clipboard"_s;
-    const auto launched = std::make_shared<MachineProcess>(configuration, saved, memory != nullptr, files);
+    const auto launched = std::make_shared<MachineProcess>(configuration, saved, savedFile != nullptr, files);
     process = launched;
     process->onEvent = [machine = weak_from_this()](const QString& event) {
         // QEMU halts a guest by itself when the host's disk is full.
@@ -112,19 +112,23 @@ QCoro::Task<> VirtualMachine::Machine::launch(QString savedState) {
         if (self && event == "STOP"_L1 && self->state == State::running) self->setState(State::paused);
     };
     co_await launched->addRemoteDisks(configuration.disks);
-    if (memory) {
+    if (savedFile) {
         if (!saved.fits({.hardware = launched->hardware(), .diskSizes = diskSizes}))
             throw VirtualMachineError(u"The saved memory belongs to other hardware."_s);
-        co_await launched->pass(u"memory"_s, memory->get());
-        const QJsonObject source{{u"uri"_s, u"fd:memory"_s}};
+        auto loading =
+            inBackground([savedFile, memory = launched->memory()] { SavedState::load(savedFile->get(), *memory); });
+        co_await loading;
+        co_await launched->leaveMemoryAlone();
+        co_await launched->pass(u"devices"_s, savedFile->get());
+        const QJsonObject source{{u"uri"_s, u"fd:devices"_s}};
         co_await launched->command(u"migrate-incoming"_s, source);
         co_await migrated(launched);
         co_await launched->continueNetwork(saved);
     }
     co_await complete();
-    if (!memory) co_await launched->command(u"cont"_s);
+    if (!savedFile) co_await launched->command(u"cont"_s);
     spawn(watch(self, launched));
-    setState(memory ? State::paused : State::running);
+    setState(savedFile ? State::paused : State::running);
 }
 
 QCoro::Task<> VirtualMachine::Machine::watch(std::shared_ptr<Machine> self, std::shared_ptr<MachineProcess> process) {
@@ -218,9 +222,9 @@ QCoro::Task<> VirtualMachine::Machine::write(QString file) {
     const auto process = this->process;
     SavedState saved{.hardware = process->hardware()};
     if (const auto* network = process->network()) saved.guestAddress = network->address();
-    auto beginning = inBackground([file, saved, disks = configuration.disks]() mutable {
+    auto beginning = inBackground([file, saved, disks = configuration.disks, memory = process->memory()]() mutable {
         saved.diskSizes = sizes(disks);
-        return std::make_shared<SavedState::Writer>(file, saved);
+        return std::make_shared<SavedState::Writer>(file, saved, memory);
     });
     const std::shared_ptr<SavedState::Writer> writer = co_await beginning;
     // A guest that is to let go of its shared folders has to run for it.
@@ -229,8 +233,9 @@ QCoro::Task<> VirtualMachine::Machine::write(QString file) {
     co_await process->command(u"stop"_s);
     const QJsonObject speed{{u"max-bandwidth"_s, qint64(1) << 40}};
     co_await process->command(u"migrate-set-parameters"_s, speed);
-    co_await process->pass(u"memory"_s, writer->memory());
-    const QJsonObject target{{u"uri"_s, u"fd:memory"_s}};
+    co_await process->leaveMemoryAlone();
+    co_await process->pass(u"devices"_s, writer->devices());
+    const QJsonObject target{{u"uri"_s, u"fd:devices"_s}};
     co_await process->command(u"migrate"_s, target);
     co_await migrated(process);
     auto finishing = inBackground([writer] { writer->commit(); });
