@@ -156,10 +156,11 @@ void VMStudioViewModel::refreshHostCapabilities() { Platform::spawn(m->probeHost
 QCoro::Task<> VMStudioViewModel::Private::probeHost() {
     const auto alive = lifetime.token();
     const auto inspect = [folder = studio.settings->vmStorageRootPath] {
-        return HostVirtualizationProbe::inspect(folder);
+        return std::pair(HostVirtualizationProbe::inspect(folder), VMSecurityVaultEngine::sampleHostPowerTelemetry());
     };
-    const HostVirtualizationCapabilities host = co_await Platform::inBackground(inspect);
+    const auto [host, power] = co_await Platform::inBackground(inspect);
     if (!alive) co_return;
+    powerWasSampled(power);
     const bool isFirst = studio.hostCapabilities->hostPhysicalMemoryBytes == 0;
     studio.hostCapabilities = host;
     addSparklineSample();

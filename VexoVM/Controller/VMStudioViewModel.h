@@ -90,8 +90,8 @@ public:
     VMRuntimeStatus status(const QUuid& id) const;
     QList<VMMachineSpec> activeRunningMachines() const; // starting, running or paused, as in the next two
     int runningCount() const;
-    QList<VMMachineSpec> activeMachines() const; // those too that are on their way up or down: quitting waits for them
     qint64 allocatedRunningRAMGB() const;
+    QList<VMMachineSpec> activeMachines() const; // those too that are on their way up or down: quitting waits for them
     qint64 allocatedDiskBytes(const QUuid& id) const;
     QList<VMMachineSpec> filteredMachines() const; // by searchQuery
     int totalSnapshotsCount() const;
