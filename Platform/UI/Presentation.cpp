@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/UI/Popover.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Shape.h"
 #include "Platform/UI/Wrap.h"
@@ -28,7 +29,6 @@ public:
         setWindowFlags(popover ? Qt::Popup | Qt::FramelessWindowHint : Qt::Dialog | Qt::FramelessWindowHint);
         setAttribute(Qt::WA_TranslucentBackground);
         if (!popover) setWindowModality(Qt::WindowModal);
-        setMaximumSize(over->screen()->availableSize());
     }
     static View framed(const View& content, bool popover) {
         const double radius = roundness(popover);
@@ -40,6 +40,7 @@ public:
     static double roundness(bool popover) { return popover ? 10 : 14; }
     void openAt(const QRect& anchor) {
         m_anchor = anchor;
+        setMaximumSize(room().size());
         followContent();
         settle();
         show();
@@ -56,6 +57,7 @@ public:
     }
 
     bool isPopover() const { return m_popover; }
+    void setClosed(std::function<void()> closed) { m_closed = std::move(closed); }
 
 protected:
     void resizeEvent(QResizeEvent* event) override {
@@ -64,8 +66,7 @@ protected:
         const auto outline = Rounded(roundness(m_popover)).path(QRectF(rect()).adjusted(-0.5, -0.5, 0.5, 0.5));
         if (QGuiApplication::platformName() == QLatin1String("xcb"))
             setMask(QRegion(outline.toFillPolygon().toPolygon()));
-        const auto* screen = parentWidget()->screen();
-        const QRect room = screen->availableGeometry();
+        const QRect room = this->room();
         QRect frame = rect();
         if (m_popover) {
             frame.moveTo(m_anchor.center().x() - width() / 2, m_anchor.bottom() + 6);
@@ -89,6 +90,10 @@ protected:
     }
 
 private:
+    QRect room() const {
+        const auto* screen = parentWidget() ? parentWidget()->screen() : QGuiApplication::screenAt(m_anchor.center());
+        return (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
+    }
     std::function<void()> m_closed;
     bool m_popover;
     QRect m_anchor;
@@ -153,6 +158,15 @@ View View::sheet(const Binding<bool>& shown, std::function<View()> content) cons
 }
 View View::popover(const Binding<bool>& shown, std::function<View()> content) const {
     return presented(*this, shown, true, std::move(content));
+}
+
+QWidget* openPopover(const QRect& anchor, std::function<View()> content) {
+    // The click that closes it would open it again at once.
+    auto* window = new PresentedWindow(Component(std::move(content)), nullptr, {}, true, {});
+    window->setAttribute(Qt::WA_NoMouseReplay);
+    window->setClosed([window] { window->end(); });
+    window->openAt(anchor);
+    return window;
 }
 
 } // namespace UI

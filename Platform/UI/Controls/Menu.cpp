@@ -6,6 +6,7 @@
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
+#include <QApplication>
 #include <QContextMenuEvent>
 #include <QMenu>
 
@@ -53,6 +54,12 @@ QMenu* openMenu(const MenuItems& items, QWidget* owner, const QPoint& at, bool m
     auto* menu = new QMenu(owner->window());
     menu->setAttribute(Qt::WA_DeleteOnClose);
     fillMenu(*menu, items, mirrored);
+    // Qt doesn't tell what was under the mouse that it moved away while a menu was open.
+    QObject::connect(menu, &QObject::destroyed, owner, [under = QPointer(QApplication::widgetAt(QCursor::pos()))] {
+        if (!under || under->rect().contains(under->mapFromGlobal(QCursor::pos()))) return;
+        QEvent leave(QEvent::Leave);
+        QCoreApplication::sendEvent(under, &leave);
+    });
     menu->popup(mirrored ? at - QPoint(menu->sizeHint().width(), 0) : at);
     return menu;
 }
