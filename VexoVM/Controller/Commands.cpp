@@ -110,6 +110,13 @@ void VMStudioViewModel::openFiles(const QStringList& paths) {
     }
 }
 
+QCoro::Task<> VMStudioViewModel::chooseAndOpenFiles(QString title, QStringList extensions) {
+    const auto alive = m->lifetime.token();
+    Platform::OpenPanel panel{.title = title, .extensions = extensions};
+    const QStringList chosen = co_await desktop.chooseFiles(panel);
+    if (alive) openFiles(chosen);
+}
+
 QCoro::Task<> VMStudioViewModel::openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort) {
     return m->notAvailableYetTask("the local web gateway", "yerel web ağ geçidi");
 }

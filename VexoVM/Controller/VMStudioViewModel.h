@@ -200,6 +200,7 @@ public:
     void handleURLCommand(const VMURLCommand& command);
     void handleSuiteCommand(const VexoSuiteCommandEnvelope& command);
     void openFiles(const QStringList& paths); // by their kind: archives, images, plug-ins, blueprints
+    QCoro::Task<> chooseAndOpenFiles(QString title, QStringList extensions);
     QCoro::Task<> importPortableArchive(QString path);
     QCoro::Task<> importEncryptedVaultArchive(QString path); // asks for the password
 

@@ -4,18 +4,12 @@
 using Item = VexoMenuElement::Item;
 using Divider = VexoMenuElement::Divider;
 
-// A file of one of the given kinds, which then takes the road of all opened files.
-static QCoro::Task<> chooseAndOpen(VMStudioViewModel& viewModel, QString title, QStringList extensions) {
-    Platform::OpenPanel panel{.title = title, .extensions = extensions};
-    const QStringList chosen = co_await viewModel.desktop.chooseFiles(panel);
-    if (!chosen.isEmpty()) viewModel.openFiles(chosen);
-}
-
 QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, std::function<void()> openStudio) {
+    // A file of one of the given kinds, which then takes the road of all opened files.
     const auto import = [&viewModel, openStudio](std::function<QString()> title, const QStringList& extensions) {
         return VexoMenuElement(Item{title, [&viewModel, openStudio, title, extensions] {
                                         openStudio();
-                                        Platform::spawn(chooseAndOpen(viewModel, title(), extensions));
+                                        Platform::spawn(viewModel.chooseAndOpenFiles(title(), extensions));
                                     }});
     };
     return {

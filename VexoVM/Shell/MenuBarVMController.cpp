@@ -1,8 +1,10 @@
 #include "VexoVM/Shell/MenuBarVMController.h"
 #include "Platform/UI/Controls/MenuStyle.h"
 #include "Platform/UI/Font.h"
+#include "Platform/UI/Popover.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Studio/MenuBarVMPopoverView.h"
 #include <QMenu>
 #include <QPainter>
 
@@ -35,16 +37,39 @@ MenuBarVMController::MenuBarVMController(VMStudioViewModel& viewModel, Actions a
     m_menu->setStyle(UI::MenuStyle::shared());
     QObject::connect(m_menu.get(), &QMenu::aboutToShow, m_menu.get(), [this] { render(); });
     QObject::connect(&m_item, &QSystemTrayIcon::activated, &m_item, [this](QSystemTrayIcon::ActivationReason reason) {
-        if (reason == QSystemTrayIcon::Trigger) m_actions.openStudio();
+        if (reason == QSystemTrayIcon::Trigger) togglePopover();
     });
     m_item.setContextMenu(m_menu.get());
     m_observation = std::make_unique<Platform::Observation>([this] { render(); });
     setVisible(viewModel.settings->showMenuBarItem);
 }
 
-MenuBarVMController::~MenuBarVMController() { m_item.hide(); }
+MenuBarVMController::~MenuBarVMController() {
+    m_item.hide();
+    delete m_popover;
+}
 
-void MenuBarVMController::setVisible(bool visible) { m_item.setVisible(visible); }
+void MenuBarVMController::setVisible(bool visible) {
+    m_item.setVisible(visible);
+    if (!visible && m_popover) m_popover->close();
+}
+
+void MenuBarVMController::togglePopover() {
+    if (m_popover) {
+        m_popover->close();
+        return;
+    }
+    // Some trays don't tell where the item stands.
+    const QRect item = m_item.geometry().isEmpty() ? QRect(QCursor::pos(), QSize(1, 1)) : m_item.geometry();
+    m_popover = UI::openPopover(item, [this] {
+        return MenuBarVMPopoverView(m_viewModel, {.openStudio = [this] { openStudio(); }, .quit = m_actions.quit});
+    });
+}
+
+void MenuBarVMController::openStudio() {
+    if (m_popover) m_popover->close();
+    m_actions.openStudio();
+}
 
 bool MenuBarVMController::isInSight() const { return m_item.isVisible() && QSystemTrayIcon::isSystemTrayAvailable(); }
 

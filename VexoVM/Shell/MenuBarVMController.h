@@ -1,10 +1,11 @@
 #pragma once
 #include "Platform/Foundation/Published.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
+#include <QPointer>
 #include <QSystemTrayIcon>
 #include <memory>
 
-// The item in the desktop's tray: how many machines run, and a way to the studio without its window.
+// The item in the desktop's tray: how many machines run, and under a click the machines at hand.
 class MenuBarVMController {
 public:
     struct Actions {
@@ -18,9 +19,12 @@ public:
 
 private:
     void render();
+    void togglePopover();
+    void openStudio();
     VMStudioViewModel& m_viewModel;
     const Actions m_actions;
     std::unique_ptr<QMenu> m_menu;
+    QPointer<QWidget> m_popover;
     QSystemTrayIcon m_item;
     std::unique_ptr<Platform::Observation> m_observation;
 };

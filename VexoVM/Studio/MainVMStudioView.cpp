@@ -7,6 +7,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
 #include "VexoVM/Studio/NotAvailableYetView.h"
+#include "VexoVM/Studio/VMCommandPaletteSheet.h"
 #include "VexoVM/Studio/VMDetailAndConsoleCardView.h"
 #include "VexoVM/Studio/VMSidebarView.h"
 #include "VexoVM/Studio/VMVisualStyle.h"
@@ -123,11 +124,14 @@ static View dropOverlay() {
         .passThrough();
 }
 
-static View notAvailableSheet(const QString& title, const char* symbol, Published<bool>& isPresented) {
-    const View close =
-        Button(vexoText("Close", "Kapat"), [&isPresented] { isPresented = false; }, {.shortcut = Qt::Key_Return})
-            .with(VexoGlassButtonStyle());
-    return Column(0, {NotAvailableYetView(title, QString::fromLatin1(symbol)), close}).padding(20).size(420, 280);
+static View creationSheet(VMStudioViewModel& viewModel) {
+    const View close = Button(vexoText("Close", "Kapat"), [&viewModel] { viewModel.isCreationSheetPresented = false; },
+                              {.shortcut = Qt::Key_Return})
+                           .with(VexoGlassButtonStyle());
+    const QString title = vexoText("New Virtual Machine", "Yeni Sanal Makine");
+    return Column(0, {NotAvailableYetView(title, QStringLiteral("plus.circle.fill")), close})
+        .padding(20)
+        .size(420, 280);
 }
 
 View MainVMStudioView(VMStudioViewModel& viewModel) {
@@ -140,14 +144,7 @@ View MainVMStudioView(VMStudioViewModel& viewModel) {
             .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },
                     [&viewModel](const QMimeData& data) { take(viewModel, droppedFile(data)); },
                     [&isDropTargeted](bool over) { isDropTargeted = over; })
-            .sheet(viewModel.isCreationSheetPresented,
-                   [&viewModel] {
-                       return notAvailableSheet(vexoText("New Virtual Machine", "Yeni Sanal Makine"),
-                                                "plus.circle.fill", viewModel.isCreationSheetPresented);
-                   })
-            .sheet(viewModel.isCommandPalettePresented, [&viewModel] {
-                return notAvailableSheet(vexoText("Quick Command Palette", "Hızlı Komut Paleti"), "magnifyingglass",
-                                         viewModel.isCommandPalettePresented);
-            });
+            .sheet(viewModel.isCreationSheetPresented, [&viewModel] { return creationSheet(viewModel); })
+            .sheet(viewModel.isCommandPalettePresented, [&viewModel] { return VMCommandPaletteSheet(viewModel); });
     });
 }

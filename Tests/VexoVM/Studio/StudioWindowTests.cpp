@@ -3,11 +3,15 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
+#include "VexoVM/Studio/MenuBarVMPopoverView.h"
 
 namespace {
 
-const QStringList names{"Ubuntu 24.04", "Debian 12 build server", "Fedora", "Windows 11 for the accounting department",
-                        "FreeBSD 14", "Android", "macOS 15", "Alpine", "NAS"};
+const QStringList names{"Ubuntu 24.04", "Debian 12 build server",
+                        "Fedora",       "Windows 11 for the accounting department",
+                        "FreeBSD 14",   "Android",
+                        "macOS 15",     "Alpine",
+                        "NAS"};
 
 // One machine for each state, of every kind of guest.
 void dress(VMStore::PersistedState& state) {
@@ -67,11 +71,188 @@ TEST(StudioWindow, ShowsEveryStateInBothLanguagesWideAndNarrow) {
                 ASSERT_TRUE(pill) << label.toStdString();
                 EXPECT_LT(pill->frameInWindow().right(), size.width());
                 if (!folder.isEmpty())
-                    window.screen.picture(QString("%1/studio-%2-%3-%4.png")
-                                              .arg(folder, language.rawValue())
-                                              .arg(size.width())
-                                              .arg(i));
+                    window.screen.picture(
+                        QString("%1/studio-%2-%3-%4.png").arg(folder, language.rawValue()).arg(size.width()).arg(i));
             }
         }
     VexoLanguage::setCurrent(VexoLanguage::en);
+}
+
+TEST(StudioWindow, ARowSelectsItsMachineAndStaysWithTheSnapshots) {
+    StudioWindow window({"One", "Two"});
+    struct {
+        VMStudioSection before, after;
+    } const cases[] = {{VMStudioSection::settings, VMStudioSection::machines},
+                       {VMStudioSection::snapshots, VMStudioSection::snapshots}};
+    for (const auto& [before, after] : cases) {
+        window->selectedMachineID = std::nullopt;
+        window->selectedSection = before;
+        window.screen.settle();
+        window.screen.click("Two");
+        EXPECT_EQ(*window->selectedMachineID, window.studio.id(1));
+        EXPECT_EQ(*window->selectedSection, after);
+    }
+}
+
+TEST(StudioWindow, AMachinesMenuFitsItsState) {
+    StudioWindow window({"One"});
+    const QString always = "Rename VM…|APFS Clone|Reveal VM Bundle in Finder|-|Delete VM",
+                  atRest = "Boot VM|Launch Burner Sandbox|-|",
+                  live = "Open Console Display|Send Files or Folders…|Install / Mount VexoTools|-|";
+    struct {
+        VMRuntimeStatus status;
+        VMArchitecture architecture;
+        QString first;
+    } const cases[] = {
+        {{.state = VMRunState::stopped}, VMArchitecture::arm64Native, atRest},
+        {{.state = VMRunState::error}, VMArchitecture::arm64Native, atRest},
+        {{.state = VMRunState::hibernated},
+         VMArchitecture::arm64Native,
+         "Instant Resume (<2s)|Launch Burner Sandbox|-|"},
+        {{.state = VMRunState::paused}, VMArchitecture::arm64Native, live + "Hibernate (Save RAM)|Shut Down VM…|-|"},
+        {{.state = VMRunState::running, .isBurnerSession = true},
+         VMArchitecture::arm64Native,
+         live + "Shut Down VM…|-|"},
+        {{.state = VMRunState::running},
+         VMArchitecture::x86_64QEMU,
+         "Send Files or Folders…|Install / Mount VexoTools|-|Shut Down VM…|-|"},
+    };
+    for (const auto& [status, architecture, first] : cases) {
+        window->updateMachine(window.studio.id(), [&](VMMachineSpec& machine) { machine.architecture = architecture; });
+        if (status.state == VMRunState::hibernated) {
+            ASSERT_TRUE(QFile(window.studio.machine().savedStatePath()).open(QFile::WriteOnly));
+        }
+        window->runtimeController.onStatusChange(window.studio.id(), status);
+        window.screen.settle();
+        EXPECT_EQ(window.menuOf("One").join('|'), first + always);
+    }
+}
+
+TEST(StudioWindow, OneMachinesChangeConcernsItsRowAndTheSums) {
+    QStringList names;
+    for (int i = 0; i < 200; ++i) names << QString("Machine %1").arg(i);
+    StudioWindow window(names, {}, {1600, 1000});
+    const auto before = UI::ComponentElement::builds;
+    window.studio.report(VMRunState::running, 3);
+    window.screen.settle();
+    EXPECT_LT(UI::ComponentElement::builds - before, 10);
+    EXPECT_TRUE(window.screen.shows("1 ON"));
+}
+
+TEST(StudioWindow, TheFilterNarrowsTheListAndNotItsCount) {
+    StudioWindow window({"Ubuntu", "Debian <b>12</b> & co"});
+    window.screen.type("Filter VMs…", " <B>12 ");
+    EXPECT_TRUE(window.screen.shows("Debian <b>12</b> & co"));
+    EXPECT_EQ(window->filteredMachines().size(), 1);
+    EXPECT_TRUE(window.screen.shows("2"));
+    window.screen.type("Filter VMs…", "nothing");
+    EXPECT_TRUE(window.screen.shows("No VMs created yet.\nClick '+ New VM' or pick an OS template."));
+}
+
+TEST(StudioWindow, AnErrorStandsBeforeASuccessAndClosingTakesBoth) {
+    StudioWindow window({"One"});
+    window->statusBanner = "Saved";
+    window->errorBanner = "The disk is full";
+    window.screen.settle();
+    EXPECT_TRUE(window.screen.shows("The disk is full"));
+    EXPECT_FALSE(window.screen.shows("Saved"));
+    window.screen.click("Close");
+    EXPECT_EQ(window.studio.status() + window.studio.error(), "");
+}
+
+TEST(StudioWindow, TakesTheFirstFileThatIsDropped) {
+    StudioWindow window({"One"});
+    struct {
+        QStringList urls;
+        bool isTaken;
+        QString image, error; // what became of it
+    } const cases[] = {
+        {{"https://example.org/a.iso"}, false, {}, {}},
+        {{"https://example.org/a.iso", "file:///discs/Setup.ISO", "file:///b.iso"}, true, "/discs/Setup.ISO", {}},
+        {{"file:///notes.txt", "file:///b.iso"}, true, {}, {}},
+        {{"file:///backup.tar.gz"}, true, {}, {}},
+        {{"file:///stack.YAML"}, true, {}, "Not available yet: blueprints"},
+    };
+    for (const auto& [urls, isTaken, image, error] : cases) {
+        QMimeData data;
+        data.setUrls(QUrl::fromStringList(urls));
+        auto* target = window.screen.root.childAt(600, 400);
+        while (target && !target->acceptDrops()) target = target->parentWidget();
+        ASSERT_TRUE(target);
+        QDragEnterEvent enter({300, 300}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QCoreApplication::sendEvent(target, &enter);
+        EXPECT_EQ(enter.isAccepted(), isTaken) << urls.first().toStdString();
+        if (!isTaken) continue;
+        const QString hint = "Drop .iso / .ipsw / .qcow2 / .yaml / .vexovmplugin / .vexovm.enc";
+        window.screen.settle();
+        EXPECT_TRUE(window.screen.shows(hint));
+        QDropEvent drop({300, 300}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QCoreApplication::sendEvent(target, &drop);
+        window.screen.settle();
+        EXPECT_EQ(window->pendingISOPathForCreation->value_or(QString()), image);
+        EXPECT_EQ(*window->isCreationSheetPresented, !image.isEmpty());
+        EXPECT_EQ(window.studio.error(), error);
+        window->isCreationSheetPresented = false;
+        window->pendingISOPathForCreation = std::nullopt;
+        window.screen.settle();
+        EXPECT_FALSE(window.screen.shows(hint));
+    }
+}
+
+TEST(CommandPalette, FindsByEveryWordAndRunsWhatIsChosen) {
+    StudioWindow window({"Ubuntu", "Debian"});
+    auto& screen = window.screen;
+    const auto open = [&] {
+        window->isCommandPalettePresented = true;
+        screen.settle();
+        EXPECT_TRUE(screen.shows("Create New Virtual Machine…"));
+    };
+    const QString field = "Jump to VM, Plugin, or Power Action…";
+    open();
+    screen.type(field, "snapshot  DEB");
+    EXPECT_TRUE(screen.shows("Quick APFS Snapshot: Debian"));
+    EXPECT_FALSE(screen.shows("Quick APFS Snapshot: Ubuntu"));
+    screen.type(field, "no such thing");
+    screen.key(Qt::Key_Down);
+    screen.key(Qt::Key_Return);
+    EXPECT_TRUE(screen.shows("No matching VMs, plugins, or commands."));
+
+    // Up from the first is the last: the settings are the last of the studio's own.
+    screen.type(field, "open vexovm");
+    screen.key(Qt::Key_Down);
+    screen.key(Qt::Key_Up);
+    screen.key(Qt::Key_Up);
+    screen.key(Qt::Key_Down);
+    screen.key(Qt::Key_Return);
+    EXPECT_FALSE(*window->isCommandPalettePresented);
+    EXPECT_EQ(*window->selectedSection, VMStudioSection::settings);
+
+    open(); // anew, without the last query
+    screen.click("Open Plug-and-Play Plugin Store");
+    EXPECT_EQ(*window->selectedSection, VMStudioSection::plugins);
+    open();
+    screen.key(Qt::Key_Escape);
+    EXPECT_FALSE(*window->isCommandPalettePresented);
+}
+
+TEST(MenuBarPopover, OffersWhatFitsTheFirstSevenMachines) {
+    TestStudio studio({"One", "Two", "Three", "Four", "Five", "Six", "Seven", "Eight"});
+    studio.report(VMRunState::running, 1);
+    int opened = 0;
+    Screen screen(MenuBarVMPopoverView(*studio.studio, {.openStudio = [&] { ++opened; }, .quit = [] {}}), {310, 480});
+    EXPECT_TRUE(screen.shows("Seven"));
+    EXPECT_FALSE(screen.shows("Eight"));
+    EXPECT_TRUE(screen.shows("1 active"));
+    EXPECT_TRUE(screen.shows("Close / Hibernate VM"));
+    EXPECT_TRUE(screen.shows("Hibernate All Active VMs"));
+    studio.report(VMRunState::stopped, 1);
+    screen.settle();
+    EXPECT_FALSE(screen.shows("Close / Hibernate VM"));
+    EXPECT_FALSE(screen.shows("Hibernate All Active VMs"));
+    screen.click("New VM");
+    EXPECT_EQ(opened, 1);
+    EXPECT_TRUE(*studio->isCreationSheetPresented);
+    if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
+        screen.picture(folder + "/popover.png");
+    screen.root.dismantle();
 }

@@ -1,0 +1,95 @@
+#include "Platform/UI/Root.h"
+#include "Tests/Support/ScriptedDesktop.h"
+#include "VexoKit/Look/VexoGlass.h"
+#include "VexoVM/Studio/MainVMStudioView.h"
+#include <QApplication>
+#include <benchmark/benchmark.h>
+
+namespace {
+
+// An inventory of 200 machines, and the studio's window on it.
+struct Inventory {
+    Inventory() {
+        VMStore::PersistedState state;
+        state.settings.vmStorageRootPath = folder.filePath("VMs");
+        state.settings.imagesCacheDirectory = folder.filePath("Images");
+        for (int i = 0; i < 200; ++i) {
+            auto machine = VMMachineSpec::forGuest(VMGuestOS(i % 6));
+            machine.name = QStringLiteral("Machine %1").arg(i);
+            machine.tags = {QStringLiteral("tag")};
+            machine.bundlePath = folder.filePath(QStringLiteral("VMs/%1.vexovm").arg(i));
+            state.machines.append(machine);
+        }
+        VMStore(folder.path()).save(state);
+    }
+    QTemporaryDir folder;
+    ScriptedDesktop desktop;
+};
+
+struct Window {
+    explicit Window(Inventory& inventory)
+        : store(inventory.folder.path())
+        , studio(store, inventory.desktop)
+        , root(MainVMStudioView(studio)) {
+        root.resize(1320, 800);
+        root.show();
+        paint();
+    }
+    ~Window() { root.dismantle(); }
+    void paint() {
+        root.settle();
+        static_cast<QWidget&>(root).render(&picture);
+    }
+    VMStore store;
+    VMStudioViewModel studio;
+    UI::Root root;
+    QPixmap picture{1320, 800};
+};
+
+void StartToFirstPaintedWindow(benchmark::State& state) {
+    Inventory inventory;
+    for (auto _ : state) {
+        Window window(inventory);
+        state.PauseTiming();
+        QCoreApplication::processEvents();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(StartToFirstPaintedWindow)->Unit(benchmark::kMillisecond);
+
+// From the engine's report to the rebuilt views, and a click's way to another machine.
+void AMachineChangesItsState(benchmark::State& state) {
+    Inventory inventory;
+    Window window(inventory);
+    const QUuid id = window.studio.machines->at(2).id;
+    bool runs = false;
+    for (auto _ : state) {
+        runs = !runs;
+        window.studio.runtimeController.onStatusChange(id, {.state = runs ? VMRunState::running : VMRunState::paused});
+        window.root.settle();
+    }
+}
+BENCHMARK(AMachineChangesItsState)->Unit(benchmark::kMillisecond);
+
+void ChoosingAMachine(benchmark::State& state) {
+    Inventory inventory;
+    Window window(inventory);
+    int i = 0;
+    for (auto _ : state) {
+        window.studio.selectedMachineID = window.studio.machines->at(i++ % 5).id;
+        window.paint();
+    }
+}
+BENCHMARK(ChoosingAMachine)->Unit(benchmark::kMillisecond);
+
+} // namespace
+
+int main(int argc, char** argv) {
+    const QTemporaryDir home;
+    for (const char* variable : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
+        qputenv(variable, home.path().toLocal8Bit());
+    QApplication application(argc, argv);
+    installVexoLook(VexoProductPalette::deepCobalt);
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}

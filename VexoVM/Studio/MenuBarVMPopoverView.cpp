@@ -1,0 +1,143 @@
+#include "VexoVM/Studio/MenuBarVMPopoverView.h"
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoBrandMark.h"
+#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Studio/MachineActions.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+enum class Weight { Plain, Prominent };
+
+static View symbolButton(const char* symbol, const QString& help, std::function<void()> action,
+                         Weight weight = Weight::Plain, ControlSize size = ControlSize::Mini) {
+    const View button = Button(Symbol(QString::fromLatin1(symbol)), std::move(action), {.name = help}).tooltip(help);
+    return button.with(weight == Weight::Prominent ? prominentButton(size) : borderedButton(size)).with(size);
+}
+
+// ------------------------------------------------------------------------------------------------ header
+static View travelModeButton(VMStudioViewModel& viewModel) {
+    const bool isOn = viewModel.settings->travelModeEnabled;
+    const auto battery = [&] {
+        return Text(QStringLiteral("%1%").arg(viewModel.hostPower->batteryPercent)).monospaced();
+    };
+    const QString help = vexoText("Toggle Travel Mode (Battery Saver)", "Seyahat Modu (Pil Tasarrufu) Aç/Kapat");
+    const View label = Row(3, {Symbol(isOn ? QStringLiteral("leaf.fill") : QStringLiteral("bolt.fill")),
+                               when(viewModel.hostPower->hasBattery, battery)})
+                           .font(9.5, QFont::Bold)
+                           .foreground(isOn ? success : textSecondary);
+    return Button(label, [&viewModel, isOn] { viewModel.setTravelMode(!isOn); }, {.name = help})
+        .with(borderedButton(ControlSize::Mini))
+        .tooltip(help);
+}
+
+static View header(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const QString count = QString::number(viewModel.runningCount());
+        return Row(8, {VexoBrandMark(18, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
+                       Text(QStringLiteral("VexoVM")).font(13.5, QFont::Bold), Spacer(), travelModeButton(viewModel),
+                       Text(vexoText(count + " active", count + " aktif"))
+                           .font(11, QFont::DemiBold)
+                           .monospaced()
+                           .foreground(VMVisualStyle::accent())});
+    });
+}
+
+// ------------------------------------------------------------------------------------------------ machines
+static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
+    const QUuid id = machine.id;
+    const auto start = [&viewModel, id](bool burner) {
+        return [&viewModel, id, burner] { Platform::spawn(viewModel.startMachine(id, {.burner = burner})); };
+    };
+    if (status.state == VMRunState::hibernated)
+        return symbolButton("bolt.fill", vexoText("Instant Resume from Saved RAM", "Kayıtlı RAM'den Anında Devam Et"),
+                            start(false), Weight::Prominent);
+    if (!MachineActions::isLive(status.state))
+        return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"), start(false), Weight::Prominent),
+                      symbolButton("flame.fill", QStringLiteral("Burner Sandbox"), start(true))});
+    const auto console = [&] {
+        return symbolButton("macwindow", vexoText("Open Console", "Konsolu Aç"),
+                            [&viewModel, id] { MachineActions::openConsole(viewModel, id); });
+    };
+    const auto hibernate = [&] {
+        return symbolButton("moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
+                            [&viewModel, id] { Platform::spawn(viewModel.hibernateMachine(id)); });
+    };
+    return Group(
+        {when(MachineActions::hasConsole(machine), console),
+         symbolButton("tray.and.arrow.down.fill", vexoText("Send Files to VM…", "VM İçine Dosya Gönder…"),
+                      [&viewModel, id] { MachineActions::inGuest(viewModel, id, VMURLCommand::Action::dropFile); }),
+         when(MachineActions::canHibernate(machine, status), hibernate),
+         symbolButton("power", vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
+                      [&viewModel, id] { Platform::spawn(viewModel.requestInteractiveClose(id)); })});
+}
+
+static View machineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
+    return Component([&viewModel, machine] {
+        const auto status = viewModel.status(machine.id);
+        const auto memoryBadge = [] {
+            return Text(QStringLiteral("RAM"))
+                .font(8.5, QFont::Bold)
+                .monospaced()
+                .padding(4, 1)
+                .background(Capsule().fill(colorFromHex(0xBF5AF2, 0.25)));
+        };
+        const QString details = QStringLiteral("%1 · %2c · %3 GB")
+                                    .arg(status.guestIPAddress.value_or(facts(machine.guestOS).shortBadge))
+                                    .arg(machine.cpuCount)
+                                    .arg(machine.memoryGB);
+        const View name = Row(4, {Text(machine.name).font(12, QFont::DemiBold).lineLimit(1),
+                                  when(status.state == VMRunState::hibernated, memoryBadge)});
+        return Row(
+            8, {Circle().fill(VMVisualStyle::color(status.state)).size(7, 7),
+                Column(1, Leading, {name, Text(details).font(10).monospaced().lineLimit(1).foreground(textSecondary)}),
+                Spacer(), Row(6, {machineButtons(viewModel, machine, status)}).fixedSize()});
+    });
+}
+
+static View machines(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        if (viewModel.machines->isEmpty())
+            return Text(vexoText("No virtual machines yet.", "Henüz sanal makine yok."))
+                .font(TextStyle::Caption)
+                .foreground(textSecondary)
+                .padding(0, 8);
+        return Column(10, Leading,
+                      each(viewModel.machines->first(qMin(7, viewModel.machines->size())), &VMMachineSpec::id,
+                           [&](const auto& machine) { return machineRow(viewModel, machine); }));
+    });
+}
+
+// ------------------------------------------------------------------------------------------------ footer
+static View footer(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& actions) {
+    return Component([&viewModel, actions] {
+        const auto size = ControlSize::Small;
+        const auto create = [&viewModel, actions] {
+            actions.openStudio();
+            viewModel.presentCreationWizard();
+        };
+        const auto hibernateAll = [&] {
+            return symbolButton(
+                "moon.zzz.fill", vexoText("Hibernate All Active VMs", "Tüm Aktif VM'leri Hazırda Beklet"),
+                [&viewModel] { Platform::spawn(viewModel.hibernateAllRunningMachines()); }, Weight::Plain, size);
+        };
+        return Row(6, {Button(vexoText("Open Studio", "Stüdyoyu Aç"), actions.openStudio).with(prominentButton(size)),
+                       Button(vexoText("New VM", "Yeni VM"), create).with(borderedButton(size)), Spacer(),
+                       when(viewModel.runningCount() > 0, hibernateAll),
+                       symbolButton("power",
+                                    vexoText("Quit VexoVM (asks to hibernate running VMs)",
+                                             "VexoVM'den Çık (çalışan VM varsa hazırda bekletmeyi sorar)"),
+                                    actions.quit, Weight::Plain, size)});
+    });
+}
+
+View MenuBarVMPopoverView(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& actions) {
+    return Column(10, Leading,
+                  {header(viewModel), Divider(borderSubtle), machines(viewModel), Divider(borderSubtle),
+                   footer(viewModel, actions)})
+        .padding(12)
+        .width(310);
+}

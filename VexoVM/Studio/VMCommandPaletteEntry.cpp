@@ -1,0 +1,251 @@
+#include "VexoVM/Studio/VMCommandPaletteEntry.h"
+#include "Platform/Foundation/Enum.h"
+#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Studio/MachineActions.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
+#include <QKeySequence>
+
+using Entry = VMCommandPaletteEntry;
+using VMVisualStyle::accent;
+
+static const QColor cyan = colorFromHex(0x56F0FF, 1), purple = colorFromHex(0xB894FF, 1),
+                    amber = colorFromHex(0xFFB85C, 1);
+
+static QString keys(QKeyCombination keys) { return QKeySequence(keys).toString(QKeySequence::NativeText); }
+
+static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
+    const auto show = [&viewModel](VMStudioSection section) {
+        return [&viewModel, section] { viewModel.selectedSection = section; };
+    };
+    const bool isTravelling = viewModel.settings->travelModeEnabled;
+    return {
+        {.id = "act-new-vm",
+         .title = vexoText("Create New Virtual Machine…", "Yeni Sanal Makine Oluştur…"),
+         .subtitle = vexoText("Open 3-Step Pro VM Creation Studio (25 OS Templates)",
+                              "3 Adımlı Pro VM Oluşturma Stüdyosunu Aç (25 OS Şablonu)"),
+         .badge = keys(Qt::CTRL | Qt::Key_N),
+         .symbolName = "plus.circle.fill",
+         .tint = accent(),
+         .keywords = "new create vm studio template iso windows linux macos",
+         .run = [&viewModel] { viewModel.presentCreationWizard(); }},
+        {.id = "act-mobile-companion",
+         .title = vexoText("Open Mobile Companion (Android · iPhone · iPad)",
+                           "Mobil Kokpit Köprüsünü Aç (Android · iPhone · iPad)"),
+         .subtitle = vexoText("Pair Android, iPhone, or iPad via QR Code & 6-digit PIN",
+                              "QR Kod ve 6 haneli PIN ile Android, iPhone veya iPad eşleştir"),
+         .badge = "MOBILE",
+         .symbolName = "iphone.and.arrow.forward.outward",
+         .tint = cyan,
+         .keywords = "mobile phone tablet android ios ipad qr pin pair bridge remote screen",
+         .run = show(VMStudioSection::mobileCompanion)},
+        {.id = "act-plugins-store",
+         .title = vexoText("Open Plug-and-Play Plugin Store", "Tak-Çıkar Eklenti Mağazasını Aç"),
+         .subtitle = vexoText("24 Extensions · 7 Domains · 5 Starter Packs · Visual Builder",
+                              "24 Eklenti · 7 Alan · 5 Hazır Paket · Görsel Oluşturucu"),
+         .badge = keys(Qt::CTRL | Qt::Key_7),
+         .symbolName = "puzzlepiece.extension.fill",
+         .tint = purple,
+         .keywords = "plugin store tor vpn postgres mariadb docker n8n ollama",
+         .run = show(VMStudioSection::plugins)},
+        {.id = "act-travel-mode",
+         .title = isTravelling ? vexoText("Disable Travel Mode (Battery Saver)", "Seyahat Modunu Kapat (Pil Tasarrufu)")
+                               : vexoText("Enable Travel Mode (Battery Saver)", "Seyahat Modunu Aç (Pil Tasarrufu)"),
+         .subtitle = vexoText("Lowers telemetry frequency & reclaims idle guest RAM",
+                              "Arka plan taramasını azaltır ve boşta VM RAM'ini iade eder"),
+         .badge = isTravelling ? "ON" : "OFF",
+         .symbolName = "leaf.fill",
+         .tint = VexoGlassTokens::success,
+         .keywords = "battery travel mode power saver macbook",
+         .run = [&viewModel] { viewModel.setTravelMode(!viewModel.settings->travelModeEnabled); }},
+        {.id = "act-compact-all",
+         .title = vexoText("Reclaim All Stopped VM SSD Space (APFS Punch-Hole)",
+                           "Tüm Durmuş VM Disklerini Sıkıştır (APFS Alan Kazan)"),
+         .subtitle = vexoText("Zero-copy in-place APFS sparse compaction across fleet",
+                              "Durmuş tüm VM disklerindeki boş blokları yerinde geri kazan"),
+         .badge = "SSD",
+         .symbolName = "sparkles.rectangle.stack",
+         .tint = cyan,
+         .keywords = "compact disk ssd reclaim space apfs",
+         .run = [&viewModel] { viewModel.compactAllStoppedMachines(); }},
+        {.id = "act-import-vault",
+         .title = vexoText("Import Encrypted VM Vault (.vexovm.enc)…", "Şifreli VM Kasası İçe Aktar (.vexovm.enc)…"),
+         .subtitle = vexoText("Decrypt and restore an AES-256-GCM VM backup",
+                              "AES-256-GCM şifreli VM yedeğini çözüp geri yükle"),
+         .badge = "VAULT",
+         .symbolName = "lock.doc.fill",
+         .tint = amber,
+         .keywords = "import vault encrypted aes backup restore",
+         .run =
+             [&viewModel] {
+                 const QString title =
+                     vexoText("Import Encrypted VM Vault (.vexovm.enc)…", "Şifreli VM Kasası İçe Aktar (.vexovm.enc)…");
+                 Platform::spawn(viewModel.chooseAndOpenFiles(title, {QStringLiteral("vexovm.enc")}));
+             }},
+        {.id = "act-ssh-sync",
+         .title = vexoText("Sync ~/.ssh/config VM Aliases", "~/.ssh/config VM Takma Adlarını Senkronla"),
+         .subtitle = vexoText("Update zero-IP *.vexovm SSH host entries",
+                              "IP'siz *.vexovm SSH ana bilgisayar kayıtlarını güncelle"),
+         .badge = "SSH",
+         .symbolName = "key.horizontal.fill",
+         .tint = VexoGlassTokens::success,
+         .keywords = "ssh config sync alias vscode cursor remote",
+         .run = [&viewModel] { viewModel.handleURLCommand({.action = VMURLCommand::Action::syncSSHConfig}); }},
+        {.id = "act-host-inspector",
+         .title = vexoText("Open Host Hardware & USB Inspector", "Host Donanım & USB İnceleyiciyi Aç"),
+         .subtitle = vexoText("Apple Silicon topology, Rosetta 2, USB bus & Bridged NICs",
+                              "Apple Silicon topolojisi, Rosetta 2, USB aygıtları & Köprü ağları"),
+         .badge = keys(Qt::CTRL | Qt::Key_9),
+         .symbolName = "cpu.fill",
+         .tint = accent(),
+         .keywords = "host hardware inspector usb rosetta bridged cpu ram",
+         .run =
+             [&viewModel] {
+                 viewModel.selectedSection = VMStudioSection::hostHardware;
+                 viewModel.refreshHostCapabilities();
+             }},
+        {.id = "act-settings",
+         .title = vexoText("Open VexoVM Settings", "VexoVM Ayarlarını Aç"),
+         .subtitle = vexoText("Language, Hibernation Close Policies, Storage & CLI",
+                              "Dil, Kapatma/Hazırda Bekletme Politikaları, Depolama & CLI"),
+         .badge = keys(Qt::CTRL | Qt::Key_Comma),
+         .symbolName = "gearshape.fill",
+         .tint = VexoGlassTokens::textSecondary,
+         .keywords = "settings preferences language close quit storage cli",
+         .run = show(VMStudioSection::settings)},
+    };
+}
+
+static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
+    const QString& name = machine.name;
+    const auto& guest = facts(machine.guestOS);
+    const bool isLive = MachineActions::isLive(status.state);
+    return {.id = "vm-primary-",
+            .title = isLive ? vexoText("Open Display: " + name, "Ekranı Aç: " + name)
+                     : status.state == VMRunState::hibernated
+                         ? vexoText("Instant Resume (<2s): " + name, "Anında Devam (<2sn): " + name)
+                         : vexoText("Boot VM: " + name, "VM Başlat: " + name),
+            .subtitle = QStringLiteral("%1 · %2c / %3 GB · %4")
+                            .arg(guest.shortBadge)
+                            .arg(machine.cpuCount)
+                            .arg(machine.memoryGB)
+                            .arg(status.guestIPAddress.value_or(Platform::rawValue(status.state))),
+            .badge = isLive ? QStringLiteral("LIVE") : guest.shortBadge.toUpper(),
+            .symbolName = isLive ? "macwindow" : "play.fill",
+            .tint = VMVisualStyle::color(machine.guestOS),
+            .keywords = "boot start display console resume",
+            .run = [&viewModel, id = machine.id, isLive] {
+                viewModel.selectedMachineID = id;
+                if (isLive)
+                    MachineActions::openConsole(viewModel, id);
+                else
+                    Platform::spawn(viewModel.startMachine(id));
+            }};
+}
+
+static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
+    using enum VMURLCommand::Action;
+    const auto status = viewModel.status(machine.id);
+    const QString& name = machine.name;
+    const auto& [success, warning, secondary] =
+        std::tie(VexoGlassTokens::success, VexoGlassTokens::warning, VexoGlassTokens::textSecondary);
+    const auto inGuest = [&viewModel, id = machine.id](VMURLCommand::Action action) {
+        return [&viewModel, id, action] { MachineActions::inGuest(viewModel, id, action); };
+    };
+    QList<Entry> entries{primaryEntry(viewModel, machine, status)};
+    if (MachineActions::isLive(status.state)) {
+        entries << Entry{.id = "vm-send-",
+                         .title = vexoText("Send Files to " + name + "…", name + " İçine Dosya Gönder…"),
+                         .subtitle = vexoText("VexoTools Desktop Drop / Zero-Driver VEXODROP USB",
+                                              "VexoTools Masaüstü / Sürücüsüz VEXODROP USB"),
+                         .badge = "DROP",
+                         .symbolName = "tray.and.arrow.down.fill",
+                         .tint = success,
+                         .keywords = "send drop file transfer usb desktop",
+                         .run = inGuest(dropFile)}
+                << Entry{.id = "vm-tools-",
+                         .title = vexoText("Install / Mount VexoTools on " + name, name + " İçin VexoTools Kur / Tak"),
+                         .subtitle = vexoText("Seamless two-way drag & drop + clipboard sync",
+                                              "İki yönlü sürükle-bırak ve pano eşitlemesi"),
+                         .badge = "TOOLS",
+                         .symbolName = "wrench.and.screwdriver.fill",
+                         .tint = accent(),
+                         .keywords = "vexotools guest tools clipboard drag drop",
+                         .run = inGuest(installGuestTools)};
+        if (MachineActions::canHibernate(machine, status))
+            entries << Entry{.id = "vm-hibernate-",
+                             .title = vexoText("Hibernate (Save RAM): " + name, "Hazırda Beklet (RAM Kaydet): " + name),
+                             .subtitle = vexoText("Save live RAM state to disk for <2s resume",
+                                                  "<2sn devam için canlı RAM durumunu diske kaydet"),
+                             .badge = "RAM",
+                             .symbolName = "moon.zzz.fill",
+                             .tint = purple,
+                             .keywords = "hibernate suspend save ram sleep",
+                             .run = [&viewModel, id = machine.id] { Platform::spawn(viewModel.hibernateMachine(id)); }};
+        entries << Entry{
+            .id = "vm-stop-",
+            .title = vexoText("Shut Down VM: " + name, "VM'i Kapat: " + name),
+            .subtitle =
+                vexoText("Gracefully close or hibernate running VM", "Çalışan VM'i düzenli kapat veya hazırda beklet"),
+            .badge = "STOP",
+            .symbolName = "power",
+            .tint = warning,
+            .keywords = "stop shutdown power off close",
+            .run = [&viewModel, id = machine.id] { Platform::spawn(viewModel.requestInteractiveClose(id)); }};
+    } else {
+        entries << Entry{.id = "vm-burner-",
+                         .title = vexoText("Launch Burner Sandbox: " + name, "Burner İzole Ortam Başlat: " + name),
+                         .subtitle = vexoText("Instant APFS CoW disposable clone — auto-shreds on close",
+                                              "Anlık APFS CoW tek kullanımlık klon — kapatınca iz bırakmaz"),
+                         .badge = "BURNER",
+                         .symbolName = "flame.fill",
+                         .tint = warning,
+                         .keywords = "burner sandbox disposable clone test",
+                         .run = [&viewModel,
+                                 id = machine.id] { Platform::spawn(viewModel.startMachine(id, {.burner = true})); }}
+                << Entry{.id = "vm-snap-",
+                         .title = vexoText("Quick APFS Snapshot: " + name, "Hızlı APFS Snapshot: " + name),
+                         .subtitle =
+                             vexoText("Capture zero-copy rollback point now", "Sıfır-kopya geri dönüş noktası al"),
+                         .badge = "SNAP",
+                         .symbolName = "camera.on.rectangle.fill",
+                         .tint = success,
+                         .keywords = "snapshot backup apfs cow checkpoint",
+                         .run = [&viewModel, id = machine.id] { MachineActions::takeSnapshot(viewModel, id); }};
+    }
+    entries << Entry{.id = "vm-rename-",
+                     .title = vexoText("Rename VM: " + name + "…", "VM'i Yeniden Adlandır: " + name + "…"),
+                     .subtitle = vexoText("Update name, Console title, SSH alias & *.vexovm.localhost",
+                                          "Ad, Konsol başlığı, SSH takma adı ve web rotasını güncelle"),
+                     .badge = "EDIT",
+                     .symbolName = "pencil",
+                     .tint = secondary,
+                     .keywords = "rename edit name title",
+                     .run = [&viewModel, id = machine.id] { Platform::spawn(viewModel.promptRenameMachine(id)); }};
+
+    const QString own = QStringList{name, Platform::rawValue(machine.guestOS), machine.distroLabel,
+                                    machine.tags.join(u' '), machine.notes}
+                            .join(u' ');
+    for (Entry& entry : entries) {
+        entry.id += machine.id.toString(QUuid::WithoutBraces);
+        entry.keywords = own + u' ' + entry.keywords;
+    }
+    return entries;
+}
+
+QList<Entry> VMCommandPaletteEntry::all(VMStudioViewModel& viewModel) {
+    QList<Entry> entries = studioEntries(viewModel);
+    for (const auto& machine : *viewModel.machines) entries << machineEntries(viewModel, machine);
+    return entries;
+}
+
+QList<Entry> VMCommandPaletteEntry::matching(VMStudioViewModel& viewModel, const QString& query) {
+    QList<Entry> entries = all(viewModel);
+    const QStringList words = query.trimmed().toLower().split(u' ', Qt::SkipEmptyParts);
+    if (words.isEmpty()) return entries.first(qMin(14, entries.size()));
+    entries.removeIf([&](const Entry& entry) {
+        const QString text = QStringList{entry.title, entry.subtitle, entry.keywords}.join(u' ').toLower();
+        return !std::ranges::all_of(words, [&](const QString& word) { return text.contains(word); });
+    });
+    return entries;
+}

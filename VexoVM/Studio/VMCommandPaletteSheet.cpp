@@ -1,0 +1,124 @@
+#include "VexoVM/Studio/VMCommandPaletteSheet.h"
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Controls/TextField.h"
+#include "Platform/UI/Scroll.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoGlass.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Studio/VMCommandPaletteEntry.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+using VMVisualStyle::accent;
+using Entry = VMCommandPaletteEntry;
+
+namespace {
+
+struct VMCommandPaletteState {
+    Published<QString> query;
+    Published<int> selectedIndex; // the list may have become shorter since
+    Scroller scroller;
+};
+using State = VMCommandPaletteState;
+
+void run(VMStudioViewModel& viewModel, const Entry& entry) {
+    const auto action = entry.run; // closing the palette ends the entry
+    viewModel.isCommandPalettePresented = false;
+    action();
+}
+
+void runSelected(VMStudioViewModel& viewModel, const State& state) {
+    const auto entries = Entry::matching(viewModel, *state.query);
+    if (!entries.isEmpty()) run(viewModel, entries[qMin(*state.selectedIndex, int(entries.size()) - 1)]);
+}
+
+void moveSelection(VMStudioViewModel& viewModel, State& state, int step) {
+    const auto entries = Entry::matching(viewModel, *state.query);
+    const int count = int(entries.size());
+    if (count == 0) return;
+    state.selectedIndex = (*state.selectedIndex + step + count) % count;
+    state.scroller.toRow(entries[*state.selectedIndex].id);
+}
+
+View row(VMStudioViewModel& viewModel, const Entry& entry, bool isSelected) {
+    const View tile = Symbol(entry.symbolName)
+                          .font(14)
+                          .foreground(entry.tint)
+                          .size(28, 28)
+                          .background(Rounded(7).fill(faded(entry.tint, 0.16)));
+    const View badge = Text(entry.badge)
+                           .font(9.5, QFont::Bold)
+                           .monospaced()
+                           .foreground(entry.tint)
+                           .padding(6, 2)
+                           .background(Capsule().fill(faded(entry.tint, 0.16)))
+                           .fixedSize();
+    const View texts = Column(2, Leading,
+                              {Text(entry.title).font(13, QFont::DemiBold).foreground(Qt::white).lineLimit(1),
+                               Text(entry.subtitle).font(TextStyle::Caption2).foreground(textSecondary).lineLimit(1)});
+    const Shape shape = Rounded(9);
+    const View back = shape.fill(isSelected ? faded(accent(), 0.18) : faded(Qt::white, 0.03))
+                          .border(isSelected ? faded(accent(), 0.55) : Qt::transparent, 1);
+    auto style = plainButton();
+    style.shape = shape;
+    return Button(Row(10, {tile, texts, Spacer(), badge}).padding(10, 7).background(back),
+                  [&viewModel, entry] { run(viewModel, entry); }, {.focusable = false})
+        .with(style);
+}
+
+View header(VMStudioViewModel& viewModel, State& state) {
+    const Binding<QString> query(*state.query, [&state](const QString& text) {
+        state.query = text;
+        state.selectedIndex = 0;
+    });
+    const QString key = QKeySequence(Qt::CTRL | Qt::Key_K).toString(QKeySequence::NativeText);
+    const View chip = Text(key)
+                          .font(10, QFont::Bold)
+                          .monospaced()
+                          .foreground(textMuted)
+                          .padding(6, 3)
+                          .background(Rounded(5).fill(faded(Qt::white, 0.08)));
+    const View close = Button(Symbol(QStringLiteral("xmark.circle.fill")).foreground(textMuted),
+                              [&viewModel] { viewModel.isCommandPalettePresented = false; },
+                              {.name = vexoText("Close", "Kapat"), .focusable = false})
+                           .with(plainButton());
+    return Row(10, {Symbol(QStringLiteral("magnifyingglass")).font(TextStyle::Title3).foreground(accent()),
+                    TextField(vexoText("Jump to VM, Plugin, or Power Action…", "VM, Eklenti veya Hızlı Aksiyon ara…"),
+                              query, {.onSubmit = [&viewModel, &state] { runSelected(viewModel, state); }})
+                        .with(TextFieldStyle::Plain)
+                        .font(15, QFont::Medium),
+                    chip, close})
+        .padding(14);
+}
+
+View results(VMStudioViewModel& viewModel, State& state) {
+    return Component([&viewModel, &state] {
+        const auto entries = Entry::matching(viewModel, *state.query);
+        if (entries.isEmpty())
+            return Text(
+                       vexoText("No matching VMs, plugins, or commands.", "Eşleşen VM, eklenti veya komut bulunamadı."))
+                .font(TextStyle::Callout)
+                .foreground(textMuted)
+                .padding(10, 42)
+                .fillBoth(Top);
+        const int selected = qMin(*state.selectedIndex, int(entries.size()) - 1);
+        const Rows rows{
+            entries.size(), [entries](qsizetype i) { return entries[i].id; },
+            [&viewModel, entries, selected](qsizetype i) { return row(viewModel, entries[i], i == selected); }};
+        return Scroll({.scroller = &state.scroller}, LazyColumn(5, Leading, rows).padding(10));
+    });
+}
+
+} // namespace
+
+View VMCommandPaletteSheet(VMStudioViewModel& viewModel) {
+    return Component([&viewModel](State& state) {
+        return Column(0, {header(viewModel, state), Divider(faded(Qt::white, 0.08)),
+                          results(viewModel, state).height(370)})
+            .width(600)
+            .background(VexoGroundBackground(VexoProductPalette::deepCobalt))
+            .shortcut(Qt::Key_Down, [&] { moveSelection(viewModel, state, 1); })
+            .shortcut(Qt::Key_Up, [&] { moveSelection(viewModel, state, -1); });
+    });
+}
