@@ -87,6 +87,7 @@ void GuestTyping::moveNext() {
     while (!m_runs.empty() && (!display || m_runs.front().movements.empty())) {
         Run done = std::move(m_runs.front());
         m_runs.pop_front();
+        for (const Movement& movement : done.movements) done.result.left += movement.endsCharacter;
         done.promise.addResult(done.result);
         done.promise.finish();
     }

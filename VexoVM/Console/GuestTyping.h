@@ -12,7 +12,8 @@ public:
     struct Result {
         int typed = 0;     // characters that the guest has got
         int untypable = 0; // those that a US keyboard doesn't have
-        int left = 0;      // those beyond the longest text
+        int left = 0;      // those beyond the longest text, or after the guest's end
+        int lost() const { return untypable + left; }
         bool operator==(const Result&) const = default;
     };
     static constexpr int longestText = 512; // characters as people count them

@@ -8,7 +8,7 @@
 #include <QScrollBar>
 #include <QTextBlock>
 
-SerialLogView::SerialLogView(VMConsoleSessionState& session) {
+SerialLogView::SerialLogView() {
     setReadOnly(true);
     setUndoRedoEnabled(false);
     setFrameShape(QFrame::NoFrame);
@@ -25,6 +25,9 @@ SerialLogView::SerialLogView(VMConsoleSessionState& session) {
     colors.setColor(QPalette::Text, QColor("#C8F5E0"));
     colors.setColor(QPalette::PlaceholderText, VexoGlassTokens::textMuted);
     setPalette(colors);
+}
+
+SerialLogView::SerialLogView(const VMConsoleSessionState& session) : SerialLogView() {
     m_log = std::make_unique<Platform::Observation>([this, &session] {
         setPlaceholderText(vexoText("Waiting for guest serial output (`console=hvc0`)…",
                                     "Misafir seri çıktısı bekleniyor (`console=hvc0`)…"));
@@ -44,14 +47,42 @@ static qsizetype lostBefore(const QString& old, const QString& text) {
 void SerialLogView::show(const QString& text) {
     if (text == m_text) return;
     const qsizetype lost = lostBefore(m_text, text);
+    const int top = verticalScrollBar()->value();
+    int lostLines = 0;
     QTextCursor edit(document());
     if (lost > 0) {
-        edit.setPosition(int(lost), QTextCursor::KeepAnchor);
+        int end = int(lost);
+        for (m_start += lost; !m_breaks.empty() && m_breaks.front() <= m_start; m_breaks.pop_front()) ++end;
+        edit.setPosition(end, QTextCursor::KeepAnchor);
+        lostLines = edit.block().firstLineNumber();
         edit.removeSelectedText();
     }
     edit.movePosition(QTextCursor::End);
-    edit.insertText(text.mid(m_text.size() - lost));
+    QTextCursor selection = textCursor();
+    if (selection.selectionEnd() == edit.position()) { // what comes after it isn't in it
+        selection.setKeepPositionOnInsert(true);
+        setTextCursor(selection);
+    }
+    edit.insertText(broken(text, m_text.size() - lost));
+    verticalScrollBar()->setValue(top - lostLines);
     m_text = text;
+}
+
+QString SerialLogView::broken(const QString& text, qsizetype from) {
+    QString result;
+    result.reserve(text.size() - from + 64);
+    for (qsizetype at = from; at < text.size(); ++at) {
+        const QChar character = text[at];
+        if (character == u'\n') {
+            m_lineLength = 0;
+        } else if (++m_lineLength > longestLine && !character.isLowSurrogate()) {
+            result += u'\n';
+            m_breaks.push_back(m_start + at);
+            m_lineLength = 1;
+        }
+        result += character;
+    }
+    return result;
 }
 
 void SerialLogView::contextMenuEvent(QContextMenuEvent* event) {

@@ -1,19 +1,29 @@
 #pragma once
 #include "VexoVM/Console/VMConsole.h"
 #include <QPlainTextEdit>
+#include <deque>
 
 // A machine's serial text, which may grow by thousands of lines a second: only what is new is laid out, and what a
 // person has selected or scrolled to stays where it is.
 class SerialLogView : public QPlainTextEdit {
 public:
-    explicit SerialLogView(VMConsoleSessionState& session);
+    SerialLogView();
+    explicit SerialLogView(const VMConsoleSessionState& session); // follows the machine's
 
-    void show(const QString& text);
+    using QPlainTextEdit::show;
+    void show(const QString& text); // the whole latest text
 
 protected:
     void contextMenuEvent(QContextMenuEvent* event) override;
 
 private:
-    QString m_text; // as shown
+    // A line without end would be laid out anew with each character: the new part of `text` with breaks in such lines.
+    static constexpr int longestLine = 2000;
+    QString broken(const QString& text, qsizetype from);
+
+    QString m_text;                 // what is shown
+    qsizetype m_start = 0;          // so much of all text came before it
+    std::deque<qsizetype> m_breaks; // where we broke lines, counted in all text
+    int m_lineLength = 0;
     std::unique_ptr<Platform::Observation> m_log;
 };

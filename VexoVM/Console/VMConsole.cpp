@@ -6,6 +6,8 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     , bridge(actions.desktop) {
     m_noticeEnds.setSingleShot(true);
     m_noticeEnds.callOnTimeout([this] { ui.notice = std::nullopt; });
+    m_clipboard =
+        std::make_unique<Platform::Observation>([this] { bridge.sharesClipboard = session.spec->enableClipboardSync; });
 }
 
 void VMConsole::show(const VMConsoleUIState::Notice& notice) {
@@ -23,7 +25,8 @@ QCoro::Task<> VMConsole::follow(QCoro::Task<> operation, QString done) {
         tell(done);
 }
 
-void VMConsole::command(const VMURLCommand& command) {
+void VMConsole::command(VMURLCommand command) {
+    command.nameOrID = session.vmID.toString(QUuid::WithoutBraces);
     actions.errorBanner = std::nullopt;
     actions.handleURLCommand(command);
     if (const auto problem = *actions.errorBanner) tellError(*problem);

@@ -54,12 +54,13 @@ struct VMConsole {
     void tellError(const QString& text) { show({text, true}); }
     // Runs an operation of the controller and tells how it went: `done`, or what went wrong.
     void run(QCoro::Task<> operation, const QString& done = {}) { Platform::spawn(follow(std::move(operation), done)); }
-    void command(const VMURLCommand& command);
+    void command(VMURLCommand command);                                       // for this machine
     Platform::Lifetime::Token lifetime() const { return m_lifetime.token(); } // ask it after each wait
 
 private:
     void show(const VMConsoleUIState::Notice& notice);
     QCoro::Task<> follow(QCoro::Task<> operation, QString done);
     QTimer m_noticeEnds;
+    std::unique_ptr<Platform::Observation> m_clipboard;
     Platform::Lifetime m_lifetime;
 };

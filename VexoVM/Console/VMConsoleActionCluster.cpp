@@ -4,6 +4,7 @@
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "VexoVM/Studio/VMVisualStyle.h"
 #include <QFileInfo>
 #include <QWindow>
@@ -85,7 +86,7 @@ QCoro::Task<> typeClipboard(VMConsole& console) {
     QFuture<GuestTyping::Result> typing = console.bridge.typeClipboardAsKeystrokes();
     const GuestTyping::Result result = co_await typing;
     if (!alive) co_return;
-    const int given = result.typed + result.untypable + result.left;
+    const int given = result.typed + result.lost();
     if (!given)
         console.tell(u"Clipboard empty"_s);
     else if (result.typed == given)
@@ -106,6 +107,12 @@ MenuItems keyboardMenu(VMConsole& console) {
                                "macOS Sistem Tuşlarını Yakala (Alt+Tab / Super)"),
              .action = [&console, captures] { console.ui.captureKeys = !captures; },
              .checked = captures},
+            {.title = vexoText("Release Keyboard", "Klavyeyi Bırak"),
+             .action =
+                 [&console] {
+                     if (console.bridge.view) console.bridge.view->clearFocus();
+                 },
+             .shortcut = releaseChordText()},
             MenuDivider(),
             {.title = vexoText("Type Clipboard Text (BIOS/TTY/OOBE)", "Pano Metnini Yaz (BIOS/TTY/OOBE)"),
              .action = [&console] { Platform::spawn(typeClipboard(console)); },
@@ -121,8 +128,7 @@ MenuItems keyboardMenu(VMConsole& console) {
 }
 
 // What the guest tools and the Tor gateway will do is asked of the controller, which answers for now.
-std::function<void()> ask(VMConsole& console, VMURLCommand command) {
-    command.nameOrID = console.session.vmID.toString(QUuid::WithoutBraces);
+std::function<void()> ask(VMConsole& console, const VMURLCommand& command) {
     return [&console, command] { console.command(command); };
 }
 

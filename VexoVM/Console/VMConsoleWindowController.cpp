@@ -6,7 +6,10 @@
 #include <QGuiApplication>
 #include <QMenuBar>
 #include <QScreen>
+#include <QShortcut>
 #include <QVBoxLayout>
+
+using namespace Qt::StringLiterals;
 
 static QCoro::Task<> showDisplay(VMConsole& console, std::shared_ptr<Platform::VirtualMachine> machine,
                                  Platform::Lifetime::Token alive) {
@@ -30,6 +33,9 @@ public:
         layout->setMenuBar(owner.m_menus.makeMenuBar(this));
         m_root = std::make_unique<UI::Root>([this] { return VMConsoleWindowView(m_console); }, this);
         layout->addWidget(m_root.get());
+        m_console.ui.captureKeys = owner.m_viewModel.settings->captureSystemKeysByDefault;
+        // Reaches it only while the guest's display hasn't the keyboard.
+        new QShortcut(Qt::Key_F11, this, [this] { setWindowState(windowState() ^ Qt::WindowFullScreen); });
         resize(1280, 820);
         if (const auto* screen = QGuiApplication::primaryScreen())
             move(screen->availableGeometry().center() - rect().center());
@@ -43,6 +49,8 @@ public:
         raise();
         activateWindow();
     }
+
+    VMConsole& console() { return m_console; }
 
 protected:
     void closeEvent(QCloseEvent* event) override {
@@ -92,6 +100,45 @@ void VMConsoleWindowController::closeConsole(const QUuid& vmID) {
 void VMConsoleWindowController::updateWindowTitle(const VMMachineSpec& machine) {
     if (const auto found = m_windows.find(machine.id); found != m_windows.end())
         found->second->setWindowTitle(title(machine));
+}
+
+std::optional<MobileScreenFrame> VMConsoleWindowController::captureDisplayFrame(const QUuid& vmID, int maxWidth,
+                                                                                double quality) const {
+    const auto window = m_windows.find(vmID);
+    if (window == m_windows.end()) return {};
+    return window->second->console().bridge.captureJPEGFrame(maxWidth, quality);
+}
+
+QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(QUuid vmID,
+                                                                                MobileDisplayInputRequest request) {
+    using Kind = MobileDisplayInputKind;
+    const auto window = m_windows.find(vmID);
+    if (window == m_windows.end())
+        co_return MobileActionResponse{.message = u"VM display window is not active on Mac."_s};
+    VZDisplayBridge& bridge = window->second->console().bridge;
+    const auto click = [&](VZDisplayBridge::Click click, const QString& done) {
+        const bool ok = bridge.injectNormalizedClick(request.x.value_or(0.5), request.y.value_or(0.5), click);
+        return MobileActionResponse{.ok = ok, .message = ok ? done : u"Display view unavailable"_s};
+    };
+    switch (request.kind) {
+    case Kind::tap: co_return click(VZDisplayBridge::Click::left, u"Injected tap"_s);
+    case Kind::doubleTap: co_return click(VZDisplayBridge::Click::leftTwice, u"Injected double-tap"_s);
+    case Kind::rightClick: co_return click(VZDisplayBridge::Click::right, u"Injected right-click"_s);
+    case Kind::typeText: {
+        QFuture<GuestTyping::Result> typing = bridge.typeTextAsKeystrokes(request.text.value_or(QString()));
+        const GuestTyping::Result result = co_await typing;
+        QString message = result.typed ? u"Typed %1 keystroke(s)"_s.arg(result.typed) : u"No ASCII text to type"_s;
+        if (result.typed && result.lost()) message += u", %1 not typed"_s.arg(result.lost());
+        co_return MobileActionResponse{.ok = result.typed > 0, .message = message};
+    }
+    case Kind::shortcut: {
+        const QString name = request.shortcut.value_or(QString());
+        const bool ok = bridge.sendNamedShortcut(name);
+        co_return MobileActionResponse{
+            .ok = ok, .message = (ok ? u"Sent shortcut '%1'"_s : u"Unknown shortcut '%1'"_s).arg(name)};
+    }
+    }
+    Q_UNREACHABLE();
 }
 
 static bool isRunningOrPaused(VMRunState state) { return state == VMRunState::running || state == VMRunState::paused; }

@@ -1,6 +1,7 @@
 #pragma once
 #include "VexoKit/Menus/VexoAppMenuController.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVMCore/Mobile/MobileDisplay.h"
 
 // The console windows: one for each running machine that isn't headless. Closing one never hurts its guest: the user
 // or the settings say what becomes of it.
@@ -12,6 +13,10 @@ public:
     void showConsole(const QUuid& vmID); // opens the window, or brings it to the front
     void closeConsole(const QUuid& vmID);
     void updateWindowTitle(const VMMachineSpec& machine);
+
+    // For a phone that looks on and joins in: on machines whose console is open.
+    std::optional<MobileScreenFrame> captureDisplayFrame(const QUuid& vmID, int maxWidth, double quality) const;
+    QCoro::Task<MobileActionResponse> handleDisplayInput(QUuid vmID, MobileDisplayInputRequest request);
 
 private:
     class Window;

@@ -1,14 +1,77 @@
 #include "VexoVM/Console/VMConsoleWindowView.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoGlass.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/VMConsoleSerialDrawerView.h"
 #include "VexoVM/Console/VMConsoleToolbarView.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
 
 using namespace UI;
+using namespace Qt::StringLiterals;
+
+static QString dropText(const VMConsole& console) {
+    const VMMachineSpec& machine = console.session.spec.get();
+    if (machine.guestOS != VMGuestOS::windows)
+        return vexoText("Drop files to send into '" + machine.name + "' (VexoShare/VexoVM-Inbox or ~/Downloads)",
+                        "Dosyaları '" + machine.name +
+                            "' içine göndermek için bırakın (VexoShare/VexoVM-Inbox veya "
+                            "~/Downloads)");
+    if (console.session.isGuestToolsConnected())
+        return vexoText("Drop files to send directly to '" + machine.name + "' Windows Desktop (VexoTools)",
+                        "Dosyaları doğrudan '" + machine.name +
+                            "' Windows Masaüstüne göndermek için bırakın "
+                            "(VexoTools)");
+    return vexoText("Drop files to mount instant VEXODROP USB drive in Windows (zero drivers!)",
+                    "Windows'ta anında VEXODROP USB sürücüsü takmak için dosyaları bırakın (sürücü gerekmez!)");
+}
+
+static View dropOverlay(const VMConsole& console) {
+    const QColor accent = VMVisualStyle::accent();
+    return Column(8, {Symbol(u"tray.and.arrow.down.fill"_s).font(38).foreground(accent),
+                      Text(dropText(console)).font(TextStyle::Headline).foreground(Qt::white).lineLimit(1)})
+        .fillBoth()
+        .background(Canvas([accent](QPainter& painter, QSizeF size) {
+            QPen dashes(accent, 3);
+            dashes.setDashPattern({8 / 3.0, 6 / 3.0}); // in widths of the pen
+            const QPainterPath outline = Rounded(12).path(QRectF({0, 0}, size).adjusted(1.5, 1.5, -1.5, -1.5));
+            painter.fillPath(outline, QColor(11, 24, 48, 191));
+            painter.strokePath(outline, dashes);
+        }))
+        .padding(14);
+}
+
+// In front of the guest's screen: where dropped files go, and what went wrong.
+static View overlay(const VMConsole& console) {
+    const auto notice = console.ui.notice.get();
+    return Layers(Top,
+                  {
+                      when(console.ui.isDropTargeted.get(), [&] { return dropOverlay(console); }),
+                      when(notice && notice->isError,
+                           [&] { return VexoToastBanner(notice->text, true).frame({.maxWidth = 720}).padding(16); }),
+                  })
+        .fillBoth(Top);
+}
+
+static void sendFiles(VMConsole& console, const QMimeData& data) {
+    VMURLCommand command{.action = VMURLCommand::Action::dropFile};
+    for (const QUrl& url : data.urls())
+        if (url.isLocalFile()) command.path = url.toLocalFile();
+    console.command(command);
+}
 
 View VMConsoleWindowView(VMConsole& console) {
+    const auto isOverlaid = [&console] {
+        const auto notice = console.ui.notice.get();
+        return console.ui.isDropTargeted.get() || (notice && notice->isError);
+    };
     return Column(0, {
                          VMConsoleToolbarView(console),
-                         VZDisplayRepresentable(console).fillBoth(),
+                         VZDisplayRepresentable(console, isOverlaid, [&console] { return overlay(console); })
+                             .fillBoth()
+                             .onDrop([](const QMimeData& data) { return data.hasUrls(); },
+                                     [&console](const QMimeData& data) { sendFiles(console, data); },
+                                     [&console](bool over) { console.ui.isDropTargeted = over; }),
                          Component([&console] {
                              return when(console.ui.isSerialDrawerOpen.get(),
                                          [&] { return VMConsoleSerialDrawerView(console); });

@@ -118,12 +118,12 @@ QCoro::Task<QString> VZDisplayBridge::captureScreenshotToDesktopAndClipboard(QSt
     co_return co_await inBackground(saveScreenshot, picture, vmName);
 }
 
-std::optional<VZDisplayBridge::Frame> VZDisplayBridge::captureJPEGFrame(int maxWidth, double quality) const {
+std::optional<MobileScreenFrame> VZDisplayBridge::captureJPEGFrame(int maxWidth, double quality) const {
     QImage picture = m_display ? m_display->copy() : QImage();
     if (picture.width() < 32 || picture.height() < 32) return {};
     if (maxWidth < picture.width()) picture = picture.scaledToWidth(std::max(maxWidth, 1), Qt::SmoothTransformation);
-    Frame frame{.size = picture.size()};
-    QBuffer buffer(&frame.jpeg);
+    MobileScreenFrame frame{.width = picture.width(), .height = picture.height()};
+    QBuffer buffer(&frame.jpegData);
     if (!picture.save(&buffer, "JPEG", qRound(std::clamp(quality, 0.25, 0.92) * 100))) return {};
     return frame;
 }

@@ -4,6 +4,7 @@
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "VexoVM/Console/GuestTyping.h"
 #include "VexoVM/Controller/GuestClipboard.h"
+#include "VexoVMCore/Mobile/MobileDisplay.h"
 #include <QPointer>
 #include <QWidget>
 
@@ -35,11 +36,7 @@ public:
 
     // Puts a picture on the clipboard and into a new file, and returns the file's path. Throws when that fails.
     QCoro::Task<QString> captureScreenshotToDesktopAndClipboard(QString vmName);
-    struct Frame {
-        QByteArray jpeg;
-        QSize size;
-    };
-    std::optional<Frame> captureJPEGFrame(int maxWidth, double quality) const;
+    std::optional<MobileScreenFrame> captureJPEGFrame(int maxWidth, double quality) const;
 
 private:
     Platform::Desktop& m_desktop;

@@ -1,5 +1,6 @@
 #include "VexoVM/Console/VZDisplayRepresentable.h"
-#include <QBitmap>
+#include "Platform/UI/Root.h"
+#include "VexoKit/Texts/VexoText.h"
 #include <QKeyEvent>
 #include <QPainter>
 #include <QWindow>
@@ -9,10 +10,13 @@ namespace {
 
 class GuestScreen : public QWidget {
 public:
-    explicit GuestScreen(VMConsole& console) : m_console(console), m_bridge(console.bridge) {
+    GuestScreen(VMConsole& console, std::function<bool()> isOverlaid, std::function<UI::View()> overlay)
+        : m_console(console)
+        , m_bridge(console.bridge) {
         setAttribute(Qt::WA_OpaquePaintEvent);
         setFocusPolicy(Qt::StrongFocus);
         setMouseTracking(true);
+        setAccessibleName(console.session.spec->name);
         m_bridge.view = this;
         m_bridge.onDamage = [this](const QRegion& damage) { repaintGuest(damage); };
         m_bridge.onCursor = [this](const QImage& shape, QPoint hotSpot) { showCursor(shape, hotSpot); };
@@ -25,6 +29,10 @@ public:
         m_resize.callOnTimeout([this] {
             if (m_bridge.display()) m_bridge.display()->requestSize(room());
         });
+        m_overlay = new UI::Root(std::move(overlay), this);
+        m_overlay->setAttribute(Qt::WA_TransparentForMouseEvents);
+        m_overlaid = std::make_unique<Platform::Observation>(
+            [this, isOverlaid = std::move(isOverlaid)] { m_overlay->setVisible(isOverlaid()); });
         m_options = std::make_unique<Platform::Observation>([this] {
             m_capturesKeys = m_console.ui.captureKeys.get();
             holdKeyboard(hasFocus() && m_capturesKeys);
@@ -52,6 +60,8 @@ protected:
     }
     void focusInEvent(QFocusEvent*) override {
         holdKeyboard(m_capturesKeys);
+        if (!std::exchange(m_hasToldRelease, true))
+            m_console.tell(vexoText("Release keys: ", "Tuşları bırak: ") + releaseChordText());
         m_bridge.offerClipboard();
     }
     void focusOutEvent(QFocusEvent*) override {
@@ -73,6 +83,7 @@ protected:
     }
 
     void resizeEvent(QResizeEvent*) override {
+        m_overlay->resize(size());
         arrange();
         askForSize();
     }
@@ -178,12 +189,17 @@ private:
     QTimer m_resize;
     QSet<int> m_held;
     int m_wheel = 0;
+    bool m_hasToldRelease = false; // said once a window
     bool m_capturesKeys = false, m_holdsKeyboard = false, m_resizesGuest = false;
-    std::unique_ptr<Platform::Observation> m_options;
+    UI::Root* m_overlay = nullptr;
+    std::unique_ptr<Platform::Observation> m_options, m_overlaid;
 };
 
 } // namespace
 
-UI::View VZDisplayRepresentable(VMConsole& console) {
-    return UI::Embedded([&console] { return new GuestScreen(console); });
+UI::View VZDisplayRepresentable(VMConsole& console, std::function<bool()> isOverlaid,
+                                std::function<UI::View()> overlay) {
+    return UI::Embedded([&console, isOverlaid = std::move(isOverlaid), overlay = std::move(overlay)] {
+        return new GuestScreen(console, isOverlaid, overlay);
+    });
 }

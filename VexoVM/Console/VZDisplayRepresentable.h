@@ -2,6 +2,12 @@
 #include "Platform/UI/View.h"
 #include "VexoVM/Console/VMConsole.h"
 
-// The guest's screen, scaled to the room it has. While it has the keyboard every key is the guest's, but for
-// Ctrl+Alt+G, which gives the keyboard back to the window.
-UI::View VZDisplayRepresentable(VMConsole& console);
+// Gives the keyboard back to the window: every other key is the guest's while its screen has the keyboard.
+inline QString releaseChordText() { return QStringLiteral("Ctrl+Alt+G"); }
+
+// The guest's screen, scaled to the room it has.
+//
+// The widget paints by itself and so covers other views: `overlay` is what stands in front of it, while `isOverlaid`
+// holds.
+UI::View VZDisplayRepresentable(VMConsole& console, std::function<bool()> isOverlaid,
+                                std::function<UI::View()> overlay);

@@ -1,0 +1,84 @@
+#include "Tests/Platform/UI/Screen.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Console/VMConsoleWindowController.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+struct Consoles : testing::Test {
+    TestStudio studio{{u"Web"_s}};
+    VexoAppMenuController menus{{.appName = u"VexoVM"_s, .onQuit = [] {}}, studio.desktop};
+    VMConsoleWindowController consoles{*studio.studio, menus};
+
+    void SetUp() override {
+        studio->onCloseConsoleWindow = [this](const QUuid& id) { consoles.closeConsole(id); };
+        studio.report(VMRunState::running);
+        consoles.showConsole(studio.id());
+    }
+    static QList<QWidget*> windows() {
+        QList<QWidget*> found;
+        for (auto* window : QApplication::topLevelWidgets())
+            if (window->isVisible() && window->windowTitle().contains(u"Console")) found << window;
+        return found;
+    }
+    void close(VMConsoleCloseBehavior behavior, const QString& answer = {}) {
+        studio->updateSettings([&](VexoVMSettings& settings) { settings.consoleCloseBehavior = behavior; });
+        if (!answer.isEmpty()) studio.desktop.buttons = {answer};
+        windows().first()->close();
+        QCoreApplication::processEvents();
+    }
+};
+
+} // namespace
+
+TEST_F(Consoles, areOneAMachineAndFollowItsName) {
+    consoles.showConsole(studio.id());
+    ASSERT_EQ(windows().size(), 1);
+    studio->runtimeController.onStatusChange(studio.id(), {.state = VMRunState::running, .isBurnerSession = true});
+    VMMachineSpec renamed = studio.machine();
+    renamed.name = u"<b>Shop</b>"_s;
+    consoles.updateWindowTitle(renamed);
+    EXPECT_EQ(windows().first()->windowTitle(), u"🔥 Burner · <b>Shop</b> — VexoVM Pro Console"_s);
+}
+
+TEST_F(Consoles, closeAndLeaveTheGuestRunning) {
+    close(VMConsoleCloseBehavior::keepRunning);
+    EXPECT_TRUE(windows().isEmpty());
+    EXPECT_EQ(studio->status(studio.id()).state, VMRunState::running);
+    EXPECT_EQ(studio.status(), u"'Web' continues running in the background — click Display anytime to reconnect."_s);
+    consoles.showConsole(studio.id());
+    EXPECT_EQ(windows().size(), 1);
+}
+
+TEST_F(Consoles, closeAtOnceWhenNothingRuns) {
+    studio->onCloseConsoleWindow = {};
+    studio.report(VMRunState::stopped);
+    close(VMConsoleCloseBehavior::ask);
+    EXPECT_TRUE(windows().isEmpty());
+    EXPECT_TRUE(studio.desktop.alerts.isEmpty());
+}
+
+TEST_F(Consoles, askBeforeTheyCloseAndRememberTheChoice) {
+    studio.desktop.suppresses = true;
+    close(VMConsoleCloseBehavior::ask, u"Cancel"_s);
+    EXPECT_EQ(windows().size(), 1);
+    EXPECT_EQ(studio->settings->consoleCloseBehavior, VMConsoleCloseBehavior::ask);
+    close(VMConsoleCloseBehavior::ask, u"Keep Running in Background"_s);
+    EXPECT_TRUE(windows().isEmpty());
+    EXPECT_EQ(studio->settings->consoleCloseBehavior, VMConsoleCloseBehavior::keepRunning);
+}
+
+TEST_F(Consoles, neverHibernateWhatIsThrownAway) {
+    studio->runtimeController.onStatusChange(studio.id(), {.state = VMRunState::running, .isBurnerSession = true});
+    close(VMConsoleCloseBehavior::hibernate);
+    ASSERT_EQ(studio.desktop.alerts.size(), 1);
+    EXPECT_EQ(studio.desktop.alerts[0].message, u"Close Burner Sandbox 'Web'?"_s);
+    EXPECT_EQ(windows().size(), 1);
+}
+
+TEST_F(Consoles, askNothingOfAMachineThatEndedMeanwhile) {
+    studio.desktop.whileAsking = [this] { studio.report(VMRunState::stopped); };
+    close(VMConsoleCloseBehavior::ask, u"Shut Down VM"_s);
+    EXPECT_EQ(studio.error(), QString());
+}

@@ -1,0 +1,81 @@
+#include "Tests/Support/Eventually.h"
+#include "Tests/Support/TinyGuest.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Console/VMConsoleWindowController.h"
+#include <QApplication>
+#include <QKeyEvent>
+#include <QStandardPaths>
+#include <linux/input-event-codes.h>
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+void useTinyGuest(VMStore::PersistedState& state) {
+    const TinyGuest& guest = TinyGuest::arm64();
+    VMMachineSpec& machine = state.machines.first();
+    machine.bootMode = VMBootMode::directLinuxKernel;
+    machine.linuxKernelPath = guest.kernel;
+    machine.linuxInitrdPath = guest.initialRAMDisk;
+    machine.linuxKernelCmdline = guest.commandLine;
+    machine.memoryGB = machine.cpuCount = 1;
+    machine.enableAudio = machine.retinaHiDPI = false;
+}
+
+} // namespace
+
+// One guest for all of it: it takes a while to start.
+TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
+    TestStudio studio({u"Tiny"_s}, useTinyGuest);
+    VexoAppMenuController menus{{.appName = u"VexoVM"_s, .onQuit = [] {}}, studio.desktop};
+    VMConsoleWindowController consoles{*studio.studio, menus};
+    studio->onOpenConsoleWindow = [&](const QUuid& id) { consoles.showConsole(id); };
+    studio->onCloseConsoleWindow = [&](const QUuid& id) { consoles.closeConsole(id); };
+    const QUuid id = studio.id();
+    const auto serial = [&] { return studio->serialBuffers.value(id); };
+    await(studio->startMachine(id));
+    ASSERT_TRUE(eventually([&] { return serial().contains(u"Ready at"_s); }, 60)) << studio.error().toStdString();
+
+    // Two texts at once arrive one after the other, whole.
+    studio->sendSerialLine(id, u"(echo lis''tening; read a; read b; echo \"[$a] [$b]\") </dev/tty1"_s);
+    ASSERT_TRUE(eventually([&] { return serial().contains(u"listening"_s); }));
+    const QString text = u"The QUICK fox: ~!@#$%^&*()_+{}|\"<>?`-=[];',./ 0123456789"_s;
+    auto first =
+        consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::typeText, .text = text + u" é\r\n"_s});
+    auto second = consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::typeText, .text = u"SECOND\n"_s});
+    const MobileActionResponse answer = await(std::move(first));
+    EXPECT_EQ(answer.message, u"Typed %1 keystroke(s), 1 not typed"_s.arg(text.size() + 2));
+    EXPECT_TRUE(await(std::move(second)).ok);
+    EXPECT_TRUE(eventually([&] { return serial().contains(u"[%1] [SECOND]"_s.arg(text)); })) << serial().toStdString();
+
+    // Keys that are held when the window is left don't stay down in the guest.
+    QWidget* screen = nullptr;
+    for (auto* window : QApplication::topLevelWidgets())
+        for (auto* widget : window->findChildren<QWidget*>())
+            if (widget->accessibleName() == u"Tiny"_s) screen = widget;
+    ASSERT_TRUE(screen);
+    screen->setFocus();
+    const auto key = [&](int code, QEvent::Type type) {
+        QKeyEvent event(type, 0, Qt::NoModifier, quint32(code + 8), 0, 0);
+        QCoreApplication::sendEvent(screen, &event);
+    };
+    studio->sendSerialLine(id, u"(echo lis''tening again; read a; echo \"[$a]\") </dev/tty1"_s);
+    ASSERT_TRUE(eventually([&] { return serial().contains(u"listening again"_s); }));
+    key(KEY_LEFTSHIFT, QEvent::KeyPress);
+    key(KEY_A, QEvent::KeyPress);
+    screen->clearFocus();
+    screen->setFocus();
+    for (const int code : {KEY_B, KEY_ENTER})
+        for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) key(code, type);
+    EXPECT_TRUE(eventually([&] { return serial().contains(u"[Ab]"_s); })) << serial().toStdString();
+
+    const auto frame = consoles.captureDisplayFrame(id, 400, 1);
+    ASSERT_TRUE(frame);
+    EXPECT_EQ(QImage::fromData(frame->jpegData).size(), QSize(400, frame->height));
+    EXPECT_TRUE(await(consoles.handleDisplayInput(id, {.x = 7, .y = -1})).ok);
+    EXPECT_FALSE(
+        await(consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::shortcut, .shortcut = u"f13"_s})).ok);
+
+    await(studio->forceStop(id));
+    EXPECT_FALSE(consoles.captureDisplayFrame(id, 400, 1)); // its window is gone
+}

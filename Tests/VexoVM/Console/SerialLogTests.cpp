@@ -1,0 +1,50 @@
+#include "VexoVM/Console/SerialLogView.h"
+#include <QScrollBar>
+#include <QTextBlock>
+#include <gtest/gtest.h>
+
+using namespace Qt::StringLiterals;
+
+static QString lines(int from, int to) {
+    QString text;
+    for (int i = from; i < to; ++i) text += u"line %1\n"_s.arg(i);
+    return text;
+}
+
+TEST(SerialLog, keepsWhatOneReadsAndHasSelectedWhileTextComesAndGoes) {
+    SerialLogView view;
+    view.resize(800, 112);
+    view.show();
+    view.show(lines(0, 3000));
+    EXPECT_EQ(view.verticalScrollBar()->value(), 0); // it opens at the top, and stays there
+    view.verticalScrollBar()->setValue(2000);
+    QTextCursor cursor = view.document()->find(u"line 2003"_s);
+    view.setTextCursor(cursor);
+    const auto firstLine = [&] { return view.cursorForPosition({20, 12}).block().text(); };
+    const QString first = firstLine();
+
+    for (int i = 1; i <= 20; ++i) view.show(lines(50 * i, 3000 + 70 * i)); // the oldest text goes
+    QCoreApplication::processEvents();
+    EXPECT_EQ(firstLine(), first);
+    EXPECT_EQ(view.textCursor().selectedText(), u"line 2003"_s);
+    EXPECT_EQ(view.toPlainText(), lines(1000, 4400));
+
+    view.selectAll();
+    const QString selected = view.textCursor().selectedText();
+    view.show(lines(1000, 4500));
+    EXPECT_EQ(view.textCursor().selectedText(), selected); // what comes after a selection isn't in it
+    view.show(QString());
+    EXPECT_TRUE(view.toPlainText().isEmpty());
+    view.show(lines(7, 9));
+    EXPECT_EQ(view.toPlainText(), lines(7, 9));
+}
+
+TEST(SerialLog, followsALineWithoutEnd) {
+    SerialLogView view;
+    QString endless;
+    for (int i = 0; i < 3000; ++i) endless += QString::number(i) + u' ';
+    for (int at = 0; at < 6000; at += 700) view.show(endless.mid(at, 7000));
+    QString shown = view.toPlainText();
+    EXPECT_EQ(shown.remove(u'\n'), endless.mid(5600, 7000));
+    EXPECT_LE(view.document()->blockCount(), 6);
+}
