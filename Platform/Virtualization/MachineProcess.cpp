@@ -220,9 +220,9 @@ QCoro::Task<> MachineProcess::unplugImage(QString name) {
 }
 
 // Removes what stood behind an unplugged device, which holds on to it for a moment.
-QCoro::Task<> MachineProcess::release(QString command, QJsonObject arguments) {
+QCoro::Task<> MachineProcess::release(QString command, QJsonObject arguments, std::chrono::milliseconds limit) {
     const auto self = shared_from_this();
-    for (const QDeadlineTimer deadline(5s);; co_await QCoro::sleepFor(10ms)) {
+    for (const QDeadlineTimer deadline(limit);; co_await QCoro::sleepFor(10ms)) {
         try {
             co_await this->command(command, arguments);
             co_return;
@@ -277,7 +277,7 @@ QCoro::Task<> MachineProcess::plugShare(QString tag, std::shared_ptr<SharedFileS
 QCoro::Task<> MachineProcess::unplugShare() {
     const auto self = shared_from_this();
     const QJsonObject device = object({{u"id"_s, u"share-device"_s}}), channel = object({{u"id"_s, u"share"_s}});
-    co_await command(u"device_del"_s, device);
+    co_await release(u"device_del"_s, device, 20s); // refused while the guest still takes it in, as after a resume
     co_await waitUntilGone(u"share-device"_s, 20s); // a guest may take five seconds before it starts
     co_await release(u"chardev-remove"_s, channel);
 }

@@ -52,7 +52,8 @@ private:
     struct Complaints;
     QCoro::Task<quint16> forward(QString address, quint16 port);
     QCoro::Task<> waitUntilGone(QString device, std::chrono::milliseconds limit);
-    QCoro::Task<> release(QString command, QJsonObject arguments);
+    QCoro::Task<> release(QString command, QJsonObject arguments,
+                          std::chrono::milliseconds limit = std::chrono::seconds(5));
     void foundAddress(const QString& address);
 
     QStringList m_hardware;
