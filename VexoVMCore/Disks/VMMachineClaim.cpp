@@ -65,7 +65,7 @@ VMMachineClaim VMMachineClaim::take(const QString& bundlePath, Use use) {
     return claim;
 }
 
-VMMachineClaim VMMachineClaim::takeForStart(const QString& bundlePath) {
+VMMachineClaim VMMachineClaim::takeFromCompaction(const QString& bundlePath, Use use) {
     const QString path = QDir::cleanPath(bundlePath);
     std::unique_lock lock(claims().mutex);
     claims().freed.wait(lock, [&] {
@@ -75,7 +75,7 @@ VMMachineClaim VMMachineClaim::takeForStart(const QString& bundlePath) {
         return false;
     });
     VMMachineClaim claim;
-    claim.m_holder = Holder::add(path, Use::running);
+    claim.m_holder = Holder::add(path, use);
     return claim;
 }
 

@@ -11,13 +11,16 @@ public:
 
     // Throws VMMachineBusy at once if the machine is taken.
     static VMMachineClaim take(const QString& bundlePath, Use use);
-    // Takes a machine to start it. A compaction gives way at its next chunk, which this waits for: call it by
-    // Platform::inBackground().
-    static VMMachineClaim takeForStart(const QString& bundlePath);
+    // Takes a machine for something that a person waits for. A compaction gives way at its next chunk, which this waits
+    // for: call it by Platform::inBackground().
+    static VMMachineClaim takeFromCompaction(const QString& bundlePath, Use use);
+    static VMMachineClaim takeForStart(const QString& bundlePath) {
+        return takeFromCompaction(bundlePath, Use::running);
+    }
 
     // Throws std::logic_error unless the path is the claimed bundle or something in it.
     void mustCover(const QString& path) const;
-    std::stop_token giveWay() const; // a start waits for this machine
+    std::stop_token giveWay() const; // somebody waits for this machine
 
 private:
     VMMachineClaim() = default;
