@@ -4,7 +4,6 @@
 void VMStudioViewModel::Private::addMachine(const VMMachineSpec& machine) {
     studio.machines = QList{machine} + *studio.machines;
     studio.selectedMachineID = machine.id;
-    studio.selectedSection = VMStudioSection::machines;
     studio.persist();
     studio.refreshDiskAndHibernationCache();
     studio.publishTelemetry();
@@ -21,6 +20,7 @@ QCoro::Task<> VMStudioViewModel::importPortableArchive(QString path) {
         const VMMachineSpec machine = co_await Platform::inBackground(work);
         if (!alive) co_return;
         m->addMachine(machine);
+        selectedSection = VMStudioSection::machines;
         statusBanner = vexoText("Imported portable VM '" + machine.name + "' with fresh MAC & UUID!",
                                 "Taşınabilir VM '" + machine.name + "' yeni MAC ve UUID ile içe aktarıldı!");
     } catch (const std::exception& error) {
@@ -57,6 +57,7 @@ QCoro::Task<> VMStudioViewModel::importEncryptedVaultArchive(QString path) {
         const VMMachineSpec machine = co_await Platform::inBackground(work);
         if (!alive) co_return;
         m->addMachine(machine);
+        selectedSection = VMStudioSection::machines;
         statusBanner = vexoText("Decrypted & imported VM '" + machine.name + "' cleanly!",
                                 "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!");
     } catch (const std::exception& error) {

@@ -28,13 +28,26 @@ QCoro::Task<> VMStudioViewModel::hibernateMachine(QUuid id) {
                      "'" + machine->name + "' hazırda beklemeye alındı (RAM diske kaydedildi, <2 sn devam).");
 }
 
-QCoro::Task<> VMStudioViewModel::togglePause(QUuid id) {
-    const VMRunState state = status(id).state;
-    if (state == VMRunState::running) co_await m->succeeds(runtimeController.pause(id));
-    if (state == VMRunState::paused) co_await m->succeeds(runtimeController.resume(id));
+bool VMStudioViewModel::Private::isEmulated(const QUuid& id) const {
+    const auto machine = studio.machine(id);
+    return machine && machine->architecture == VMArchitecture::x86_64QEMU;
 }
 
-QCoro::Task<> VMStudioViewModel::forceStop(QUuid id) { co_await m->succeeds(runtimeController.forceStop(id)); }
+QCoro::Task<> VMStudioViewModel::togglePause(QUuid id) {
+    if (!isRunningOrPaused(status(id))) co_return;
+    const bool pauses = status(id).state == VMRunState::running;
+    // Named first: GCC 12 would destroy the choice twice within co_await.
+    auto change = m->isEmulated(id) ? (pauses ? qemuEngine.pause(id) : qemuEngine.resume(id))
+                                    : (pauses ? runtimeController.pause(id) : runtimeController.resume(id));
+    co_await m->succeeds(std::move(change));
+}
+
+QCoro::Task<> VMStudioViewModel::forceStop(QUuid id) {
+    if (m->isEmulated(id))
+        qemuEngine.stop(id, true);
+    else
+        co_await m->succeeds(runtimeController.forceStop(id));
+}
 
 // The host gets back what the guest has deleted, if the guest is quick about it.
 static QCoro::Task<> trimBriefly(QString address, QString username, QString command) {
@@ -77,7 +90,10 @@ QCoro::Task<> VMStudioViewModel::gracefulShutdown(QUuid id) {
                              DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine->guestOS));
         if (!alive || !facts(this->status(id).state).isActive) co_return; // it may have gone by itself
     }
-    co_await m->succeeds(runtimeController.requestGracefulShutdown(id));
+    if (m->isEmulated(id))
+        qemuEngine.stop(id);
+    else
+        co_await m->succeeds(runtimeController.requestGracefulShutdown(id));
 }
 
 QCoro::Task<> VMStudioViewModel::requestInteractiveClose(QUuid id) {
@@ -145,7 +161,11 @@ QCoro::Task<> VMStudioViewModel::detachHotPlugISO(QUuid id) {
 }
 
 void VMStudioViewModel::sendSerialLine(const QUuid& id, const QString& line) {
-    runtimeController.sendSerialLine(id, line);
+    m->isEmulated(id) ? qemuEngine.sendSerialLine(id, line) : runtimeController.sendSerialLine(id, line);
 }
-void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) { runtimeController.sendSerialCtrlC(id); }
-void VMStudioViewModel::clearSerialOutput(const QUuid& id) { runtimeController.clearSerialOutput(id); }
+void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) {
+    m->isEmulated(id) ? qemuEngine.sendSerialCtrlC(id) : runtimeController.sendSerialCtrlC(id);
+}
+void VMStudioViewModel::clearSerialOutput(const QUuid& id) {
+    m->isEmulated(id) ? qemuEngine.clearSerialOutput(id) : runtimeController.clearSerialOutput(id);
+}

@@ -1,6 +1,12 @@
+#include "Platform/Foundation/Files.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/NewFile.h"
 
-static const QString en = QStringLiteral("snapshots"), tr = QStringLiteral("anlık görüntüler");
+using Use = VMMachineClaim::Use;
+
+static void deleteFiles(const QList<VMSnapshot>& snapshots, const VMMachineSpec& machine) {
+    for (const VMSnapshot& snapshot : snapshots) DiskAndAPFSSnapshotEngine::deleteSnapshotFiles(snapshot, machine);
+}
 
 QCoro::Task<> VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes) {
     const auto machine = this->machine(id);
@@ -10,49 +16,117 @@ QCoro::Task<> VMStudioViewModel::createSnapshot(QUuid id, QString name, QString 
                                "Tutarlı APFS snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın.");
         co_return;
     }
-    try {
-        const auto claim = VMMachineClaim::take(machine->bundlePath, VMMachineClaim::Use::snapshot);
-        co_await m->takeSnapshot(claim, id, name, notes);
-    } catch (const std::exception& error) {
-        errorBanner = Platform::errorText(error);
-    }
-}
-
-QCoro::Task<> VMStudioViewModel::Private::takeSnapshot(VMMachineClaim claim, QUuid id, QString name, QString notes) {
-    const auto alive = lifetime.token();
-    const auto machine = studio.machine(id);
-    if (!machine) co_return;
-    const auto copy = [claim, machine = *machine, name, notes, stop = quitting.get_token()] {
-        return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, {.stop = stop});
+    const auto copy = [name, notes](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
+        return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
     };
-    const auto busy = beBusy();
-    try {
-        VMSnapshot snapshot = co_await Platform::inBackground(copy);
-        if (!alive) co_return;
-        QList<VMSnapshot> excess;
-        studio.updateMachine(id, [&](VMMachineSpec& machine) {
-            snapshot.parentSnapshotID = machine.activeSnapshotID; // another may have been deleted meanwhile
-            machine.snapshots.prepend(snapshot);
-            machine.activeSnapshotID = snapshot.id;
-            excess = DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(machine);
-        });
-        const auto clean = [excess, machine = *machine] {
-            for (const VMSnapshot& old : excess) DiskAndAPFSSnapshotEngine::deleteSnapshotFiles(old, machine);
-        };
-        Platform::inBackground(clean);
-        const QString memory = snapshot.includesLiveRAMState() ? QStringLiteral(" + RAM State") : QString();
-        studio.statusBanner = vexoText("APFS snapshot '" + snapshot.name + "' captured (" +
-                                           (snapshot.usedAPFSClone ? "Zero-Copy CoW" : "Copy") + memory + ").",
-                                       "APFS snapshot '" + snapshot.name + "' alındı (" +
-                                           (snapshot.usedAPFSClone ? "Sıfır-Kopya CoW" : "Kopya") + memory + ").");
-    } catch (const std::exception& error) {
-        if (alive) studio.errorBanner = Platform::errorText(error);
-    }
+    const auto copied = co_await m->workOnFiles(
+        id, Use::snapshot, copy,
+        vexoText("Taking a snapshot of '" + machine->name + "'…", "'" + machine->name + "' snapshot'ı alınıyor…"));
+    if (!copied) co_return;
+
+    VMSnapshot snapshot = copied->result;
+    QList<VMSnapshot> excess;
+    updateMachine(id, [&](VMMachineSpec& machine) {
+        snapshot.parentSnapshotID = machine.activeSnapshotID; // the one from before may have been deleted meanwhile
+        machine.snapshots.prepend(snapshot);
+        machine.activeSnapshotID = snapshot.id;
+        excess = DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(machine);
+    });
+    Platform::inBackground(deleteFiles, excess, *machine);
+    refreshDiskAndHibernationCache();
+    const QString memory = snapshot.includesLiveRAMState() ? QStringLiteral(" + RAM State") : QString();
+    statusBanner = vexoText("APFS snapshot '" + snapshot.name + "' captured (" +
+                                (snapshot.usedAPFSClone ? "Zero-Copy CoW" : "Copy") + memory + ").",
+                            "APFS snapshot '" + snapshot.name + "' alındı (" +
+                                (snapshot.usedAPFSClone ? "Sıfır-Kopya CoW" : "Kopya") + memory + ").");
 }
 
-QCoro::Task<> VMStudioViewModel::captureLiveRAMAndDiskSnapshot(QUuid, QString) {
-    return m->notAvailableYetTask(en, tr);
+QCoro::Task<> VMStudioViewModel::captureLiveRAMAndDiskSnapshot(QUuid id, QString name) {
+    const auto alive = m->lifetime.token();
+    errorBanner = std::nullopt;
+    const VMRunState state = status(id).state;
+    if (state == VMRunState::running || state == VMRunState::paused) co_await hibernateMachine(id);
+    if (!alive || *errorBanner) co_return; // a snapshot without the memory isn't what was asked for
+    co_await createSnapshot(id, name, QStringLiteral("Includes saved RAM hibernation state"));
 }
-QCoro::Task<> VMStudioViewModel::restoreSnapshot(QUuid, QUuid) { return m->notAvailableYetTask(en, tr); }
-QCoro::Task<> VMStudioViewModel::deleteSnapshot(QUuid, QUuid) { return m->notAvailableYetTask(en, tr); }
-QCoro::Task<> VMStudioViewModel::discardHibernatedState(QUuid) { return m->notAvailableYetTask(en, tr); }
+
+static std::optional<VMSnapshot> find(const VMMachineSpec& machine, const QUuid& snapshotID) {
+    const auto found = std::ranges::find(machine.snapshots, snapshotID, &VMSnapshot::id);
+    return found == machine.snapshots.end() ? std::nullopt : std::optional(*found);
+}
+
+QCoro::Task<> VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
+    const auto alive = m->lifetime.token();
+    const auto machine = this->machine(id);
+    const auto snapshot = machine ? find(*machine, snapshotID) : std::nullopt;
+    if (!snapshot) co_return;
+    const QString name = machine->name, point = snapshot->name;
+    MutationGuard guard;
+    guard.actionTitleEN = "Roll Back Snapshot";
+    guard.actionTitleTR = "Snapshot'a Dönmek";
+    guard.detailEN = "'" + name + "' is currently running — stop the VM first before rolling back to '" + point + "'.";
+    guard.detailTR = "'" + name + "' şu an çalışıyor — '" + point + "' snapshot'ına dönmeden önce VM'i kapatın.";
+    guard.blockHibernated = false;
+    const bool isAllowed = co_await guardMutationAllowed(id, guard);
+    if (!alive || !isAllowed) co_return;
+
+    struct Restored {
+        bool isHibernated;
+        qint64 diskSizeGB;
+    };
+    const auto copy = [snapshot = *snapshot](const VMMachineClaim& claim, const VMMachineSpec& machine,
+                                             const VMDiskWork& work) {
+        const bool isHibernated = DiskAndAPFSSnapshotEngine::restoreSnapshot(claim, snapshot, machine, work);
+        const qint64 bytes = DiskAndAPFSSnapshotEngine::logicalFileSizeBytes(machine.diskImagePath());
+        return Restored{isHibernated, (bytes + (qint64(1) << 30) - 1) >> 30};
+    };
+    const auto restored = co_await m->workOnFiles(
+        id, Use::snapshot, copy,
+        vexoText("Rolling back '" + name + "' to '" + point + "'…", "'" + name + "' → '" + point + "' dönülüyor…"));
+    if (!restored) co_return;
+
+    const auto [isHibernated, diskSizeGB] = restored->result;
+    updateMachine(id, [&](VMMachineSpec& machine) {
+        if (find(machine, snapshotID)) machine.activeSnapshotID = snapshotID;
+        m->setDiskSize(machine, diskSizeGB);
+    });
+    if (isHibernated)
+        hibernatedVMIDs.insert(id);
+    else
+        hibernatedVMIDs.remove(id);
+    runtimeStatuses.set(id, {.state = isHibernated ? VMRunState::hibernated : VMRunState::stopped});
+    refreshDiskAndHibernationCache();
+    statusBanner = vexoText("Rolled back '" + name + "' to '" + point + "'" +
+                                (isHibernated ? " (RAM State ready for instant resume)." : "."),
+                            "'" + name + "' makinesi '" + point + "' snapshot'ına döndürüldü.");
+}
+
+QCoro::Task<> VMStudioViewModel::deleteSnapshot(QUuid snapshotID, QUuid id) {
+    const auto alive = m->lifetime.token();
+    const auto machine = this->machine(id);
+    const auto snapshot = machine ? find(*machine, snapshotID) : std::nullopt;
+    if (!snapshot) co_return;
+    updateMachine(
+        id, [&](VMMachineSpec& machine) { DiskAndAPFSSnapshotEngine::removeSnapshotRecord(machine, snapshotID); });
+    const QList gone{*snapshot};
+    co_await Platform::inBackground(deleteFiles, gone, *machine);
+    if (alive) refreshDiskAndHibernationCache();
+}
+
+QCoro::Task<> VMStudioViewModel::discardHibernatedState(QUuid id) {
+    const auto machine = this->machine(id);
+    if (!machine) co_return;
+    // The next start would go on from a memory that comes back, over a disk that has changed since.
+    const auto remove = [](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
+        QFile memory(machine.savedStatePath());
+        if (memory.exists() && !memory.remove()) throw Platform::Files::Error(memory.fileName(), memory.errorString());
+        syncFolder(machine.bundlePath);
+        return true;
+    };
+    const auto removed = co_await m->workOnFiles(id, Use::growing, remove);
+    if (!removed) co_return;
+    hibernatedVMIDs.remove(id);
+    runtimeStatuses.set(id, {.state = VMRunState::stopped});
+    statusBanner = vexoText("Discarded saved RAM state for '" + machine->name + "'.",
+                            "'" + machine->name + "' kayıtlı RAM durumu temizlendi.");
+}

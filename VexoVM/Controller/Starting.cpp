@@ -21,52 +21,60 @@ QCoro::Task<> VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     if (!alive || !isAuthorized) co_return;
     const bool hasRoom = co_await confirmHostStorageBeforeBoot(id);
     if (!alive || !hasRoom) co_return;
+    if (!options.burner) {
+        const bool isReady = co_await m->prepareDisk(id);
+        if (!alive || !isReady) co_return;
+    }
+    bool lacksQEMU = false;
     try {
-        if (!options.burner) co_await m->prepareDisk(id);
-        if (!alive) co_return;
         co_await m->hostIsKnown();
         if (alive) co_await m->boot(id, options);
     } catch (const std::exception& error) {
         if (!alive) co_return;
-        errorBanner = Platform::errorText(error);
+        const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
+        lacksQEMU = failure && failure->kind == QEMUEngineError::Kind::qemuNotInstalled;
+        if (!lacksQEMU) errorBanner = Platform::errorText(error);
         logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(asked->name, Platform::errorText(error)),
                      QStringLiteral("vm"));
     }
+    if (lacksQEMU) co_await m->presentMissingQEMUAlert(false, asked->name);
 }
 
 // A machine that goes on from its saved memory needs its disk as it is.
-QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
+QCoro::Task<bool> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     const auto alive = lifetime.token();
-    const auto machine = studio.machine(id);
-    if (!machine) co_return;
-    struct Prepared {
-        VMMachineClaim claim;
-        Growth growth;
+    struct Disk {
+        bool mayChange = false;
+        Growth growth = {};
     };
-    const auto grow = [machine = *machine, free = studio.hostCapabilities->storageFreeBytes,
-                       &logger = studio.logger]() -> std::optional<Prepared> {
-        Prepared disk{VMMachineClaim::takeForStart(machine.bundlePath), {}};
-        if (machine.hasHibernatedState()) return {};
+    const auto grow = [free = studio.hostCapabilities->storageFreeBytes,
+                       &logger = studio.logger](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork) {
+        if (machine.hasHibernatedState()) return Disk();
         try {
-            disk.growth = DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(disk.claim, machine, free);
+            return Disk{true, DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(claim, machine, free)};
         } catch (const std::exception& error) { // it starts with the disk that it has
             logger.warn(QStringLiteral("The disk of %1 doesn't grow: %2").arg(machine.name, Platform::errorText(error)),
                         QStringLiteral("disk"));
+            return Disk{true};
         }
-        return disk;
     };
-    const std::optional<Prepared> disk = co_await Platform::inBackground(grow);
-    if (!alive || !disk) co_return;
-    if (disk->growth.shouldExpand) diskHasGrown(id, disk->growth);
-    if (studio.settings->autoSnapshotBeforeBoot) {
-        const QString time = QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyy-MM-dd'T'HH:mm"));
-        co_await takeSnapshot(disk->claim, id, QStringLiteral("Auto Pre-Boot ") + time,
-                              QStringLiteral("Auto snapshot before boot"));
+    bool mayChange = false;
+    {
+        const auto disk = co_await workOnFiles(id, VMMachineClaim::Use::running, grow);
+        if (!disk) co_return false;
+        mayChange = disk->result.mayChange;
+        if (disk->result.growth.shouldExpand) diskHasGrown(id, disk->result.growth);
     }
+    if (mayChange && studio.settings->autoSnapshotBeforeBoot) {
+        const QString time = QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyy-MM-dd'T'HH:mm"));
+        co_await studio.createSnapshot(id, QStringLiteral("Auto Pre-Boot ") + time,
+                                       QStringLiteral("Auto snapshot before boot"));
+    }
+    co_return bool(alive);
 }
 
 void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& growth) {
-    studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.diskSizeGB = growth.targetSizeGB; });
+    studio.updateMachine(id, [&](VMMachineSpec& machine) { setDiskSize(machine, growth.targetSizeGB); });
     studio.pendingAutoGrowPartitionVMIDs.insert(id);
     studio.refreshDiskAndHibernationCache();
     const auto machine = studio.machine(id);
@@ -97,15 +105,15 @@ QCoro::Task<> VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     // Who wants the machine behind Tor must know that it isn't.
     if (machine->autoRouteThroughTorOnBoot) notAvailableYet(QStringLiteral("Tor"), QStringLiteral("Tor"));
 
-    if (machine->architecture == VMArchitecture::x86_64QEMU) {
-        notAvailableYet(QStringLiteral("Intel x86_64 machines"), QStringLiteral("Intel x86_64 makineleri"));
-        co_return;
+    const bool isEmulated = machine->architecture == VMArchitecture::x86_64QEMU;
+    if (isEmulated) {
+        const QEMUEmulationEngine::StartOptions run{.burner = options.burner, .headless = isHeadless};
+        co_await studio.qemuEngine.start(*machine, run);
+    } else {
+        const VMRuntimeController::StartOptions run{
+            .burner = options.burner, .headless = isHeadless, .bootToMacOSRecovery = options.bootToMacOSRecovery};
+        co_await studio.runtimeController.start(*machine, run);
     }
-    VMRuntimeController::StartOptions runtimeOptions;
-    runtimeOptions.burner = options.burner;
-    runtimeOptions.headless = isHeadless;
-    runtimeOptions.bootToMacOSRecovery = options.bootToMacOSRecovery;
-    co_await studio.runtimeController.start(*machine, runtimeOptions);
     if (!alive) co_return;
 
     const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
@@ -116,8 +124,11 @@ QCoro::Task<> VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
         studio.selectedInspectorTab = VMInspectorTab::serialConsole;
         studio.statusBanner = vexoText("'" + name + "' booted in Headless Server Mode (Serial TTY active).",
                                        "'" + name + "' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).");
-    } else if (studio.onOpenConsoleWindow) {
-        studio.onOpenConsoleWindow(id);
     }
+    if (isEmulated)
+        studio.statusBanner = vexoText("Launched '" + name + "' via Hybrid QEMU x86_64 TCG Engine.",
+                                       "'" + name + "' Hibrit QEMU x86_64 TCG Motoru ile başlatıldı.");
+    else if (!isHeadless && studio.onOpenConsoleWindow)
+        studio.onOpenConsoleWindow(id);
     studio.publishTelemetry();
 }

@@ -69,17 +69,52 @@ struct VMStudioViewModel::Private {
     QCoro::Task<> compactAfterShutdown(QUuid id);
 
     // Starting.
-    QSet<QUuid> startingVMIDs; // from the request until their engine has started them
-    QCoro::Task<> prepareDisk(QUuid id);
+    QSet<QUuid> startingVMIDs;               // from the request until their engine has started them
+    QCoro::Task<bool> prepareDisk(QUuid id); // whether it can be started
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
     void warnOfMemory(const VMMachineSpec& machine);
     QCoro::Task<> boot(QUuid id, StartOptions options);
 
+    bool isEmulated(const QUuid& id) const; // by the x86-64 engine
     // Whether it went well; a failure shows in the error banner. False as well when the studio ended meanwhile.
     QCoro::Task<bool> succeeds(QCoro::Task<> operation);
 
-    // Snapshots.
-    QCoro::Task<> takeSnapshot(VMMachineClaim claim, QUuid id, QString name, QString notes);
+    // Work on the files of a machine at rest, off the main thread: `work` gets its claim, its record and a VMDiskWork.
+    // No result means that it failed, as the error banner says, or that the studio has ended. The machine stays claimed
+    // while the result exists: store first what was done. The text tells of the progress of what takes long.
+    template<class T> struct Finished {
+        VMMachineClaim claim;
+        T result;
+    };
+    template<class F, class T = std::invoke_result_t<F&, VMMachineClaim, VMMachineSpec, VMDiskWork>>
+    QCoro::Task<std::optional<Finished<T>>> workOnFiles(QUuid id, VMMachineClaim::Use use, F work,
+                                                        QString progressText = {}) {
+        const auto alive = lifetime.token();
+        const auto machine = studio.machine(id);
+        if (!machine) co_return std::nullopt;
+        // Not part of the work's result: the background keeps that a moment longer than it is needed here.
+        const auto claim = std::make_shared<std::optional<VMMachineClaim>>();
+        const auto release = qScopeGuard([claim] { claim->reset(); });
+        const auto run = [=, machine = *machine, report = diskWork(progressText)]() mutable {
+            *claim = VMMachineClaim::takeFromCompaction(machine.bundlePath, use);
+            return work(**claim, machine, report);
+        };
+        const auto busy = beBusy();
+        try {
+            const T result = co_await Platform::inBackground(run);
+            if (alive) co_return Finished<T>{**claim, result};
+        } catch (const std::exception& error) {
+            if (alive) diskWorkFailed(progressText, error);
+        }
+        co_return std::nullopt;
+    }
+    VMDiskWork diskWork(const QString& progressText);
+    void diskWorkFailed(const QString& progressText, const std::exception& error);
+    static void setDiskSize(VMMachineSpec& machine, qint64 sizeGB);
+
+    // Creating.
+    QCoro::Task<> provision(QUuid id, CreationOptions options);
+    QCoro::Task<bool> importDisk(QUuid id, QString source);
 
     // Running guests.
     int guestCommandsRunning = 0;

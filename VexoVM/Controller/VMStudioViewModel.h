@@ -136,7 +136,7 @@ public:
     };
     QCoro::Task<std::optional<QUuid>> createMachine(VMManagerService::CreationRequest request, CreationOptions options);
     QCoro::Task<> cloneMachine(QUuid id);
-    QCoro::Task<> deleteMachine(QUuid id); // asks first
+    QCoro::Task<> deleteMachine(QUuid id); // at once: a front end asks before
 
     // Snapshots.
     QCoro::Task<> createSnapshot(QUuid id, QString name, QString notes);

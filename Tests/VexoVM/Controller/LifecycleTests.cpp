@@ -1,0 +1,231 @@
+#include "Tests/Support/Await.h"
+#include "Tests/Support/TinyGuest.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include <fcntl.h>
+
+namespace {
+
+void write(const QString& path, const QByteArray& bytes) {
+    QFile file(path);
+    if (!file.open(QFile::ReadWrite) || file.write(bytes) != bytes.size()) qFatal("%s", qPrintable(path));
+}
+QByteArray start(const QString& path, qint64 size) {
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.read(size) : QByteArray();
+}
+
+TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
+    TestStudio studio;
+    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    request.name = "tiny";
+    request.memoryGB = request.cpuCount = 1;
+    request.headlessByDefault = true;
+    const QUuid id = await(studio->createMachine(request, {})).value();
+    studio->updateMachine(id, [](VMMachineSpec& machine) {
+        const TinyGuest& guest = TinyGuest::arm64();
+        machine.bootMode = VMBootMode::directLinuxKernel;
+        machine.linuxKernelPath = guest.kernel;
+        machine.linuxInitrdPath = guest.initialRAMDisk;
+        machine.linuxKernelCmdline = guest.commandLine;
+        write(machine.diskImagePath(), "first");
+    });
+    const auto state = [&] { return studio->status(id).state; };
+    const auto says = [&](const QString& text) {
+        const bool said = eventually([&] { return studio->serialBuffers.value(id).contains(text); }, 120);
+        if (!said) ADD_FAILURE() << qPrintable(studio.error() + studio->serialBuffers.value(id));
+        return said;
+    };
+    const auto run = [&](const QString& command, const QString& answer) {
+        studio->clearSerialOutput(id);
+        studio->sendSerialLine(id, command);
+        return says(answer);
+    };
+
+    await(studio->startMachine(id));
+    EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.machine().lastBootedAt);
+    await(studio->startMachine(id));
+    EXPECT_EQ(studio.error(), "'tiny' is already running.");
+    ASSERT_TRUE(says("Ready at"));
+    EXPECT_TRUE(eventually([&] {
+        await(studio->poll());
+        return studio->status(id).guestIPAddress.has_value();
+    }));
+    await(studio->togglePause(id));
+    EXPECT_EQ(state(), VMRunState::paused);
+    await(studio->togglePause(id));
+
+    ASSERT_TRUE(run("point=first; echo at $point", "at first"));
+    await(studio->captureLiveRAMAndDiskSnapshot(id, "first"));
+    EXPECT_TRUE(studio.status().endsWith(" + RAM State).")) << qPrintable(studio.status() + studio.error());
+    EXPECT_EQ(state(), VMRunState::hibernated);
+
+    await(studio->startMachine(id));
+    ASSERT_TRUE(run("echo still $point; point=later", "still first"));
+    await(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
+    EXPECT_TRUE(studio.error().contains("stop the VM first before rolling back to 'first'"));
+    await(studio->forceStop(id));
+    const QString disk = studio.machine().diskImagePath(); // which the tiny guest has no driver for
+    write(disk, "later");
+
+    await(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
+    EXPECT_EQ(start(disk, 5), "first");
+    EXPECT_EQ(state(), VMRunState::hibernated);
+    studio.studio.reset(); // the next launch knows it too
+    studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+    EXPECT_TRUE(eventually([&] { return state() == VMRunState::hibernated; }));
+    await(studio->startMachine(id));
+    ASSERT_TRUE(run("echo again $point", "again first"));
+
+    await(studio->hibernateMachine(id));
+    EXPECT_EQ(state(), VMRunState::hibernated) << qPrintable(studio.error());
+    await(studio->discardHibernatedState(id));
+    EXPECT_EQ(state(), VMRunState::stopped);
+    EXPECT_FALSE(studio.machine().hasHibernatedState());
+    await(studio->hibernateMachine(id));
+    EXPECT_FALSE(studio.error().isEmpty()); // refused, not announced as done
+    EXPECT_FALSE(studio.status().contains("hibernated"));
+}
+
+TEST(Lifecycle, BeforeAStartTheDiskGrowsAndASnapshotIsTaken) {
+    TestStudio studio({"full"}, [](auto& state) {
+        state.settings.autoSnapshotBeforeBoot = true;
+        auto& machine = state.machines[0];
+        machine.diskSizeGB = 4;
+        machine.maxAutoExpandDiskGB = 20;
+        machine.guestOS = VMGuestOS::macOS; // which no host here can start
+        QFile disk(machine.diskImagePath());
+        ASSERT_TRUE(disk.resize(qint64(4) << 30) && disk.open(QFile::ReadWrite));
+        ASSERT_EQ(::posix_fallocate(disk.handle(), 0, qint64(3600) << 20), 0);
+    });
+    const auto first = studio->startMachine(studio.id()), second = studio->startMachine(studio.id());
+    EXPECT_EQ(studio.error(), "'full' is already running.");
+    await([](const auto& first) -> QCoro::Task<> { co_await first; }(first));
+    EXPECT_TRUE(studio.error().contains("Apple Silicon")) << qPrintable(studio.error());
+    EXPECT_EQ(studio.machine().diskSizeGB, 20);
+    EXPECT_EQ(QFileInfo(studio.machine().diskImagePath()).size(), qint64(20) << 30);
+    EXPECT_TRUE(studio->pendingAutoGrowPartitionVMIDs.contains(studio.id()));
+    ASSERT_EQ(studio.machine().snapshots.size(), 1);
+    EXPECT_TRUE(studio.machine().snapshots[0].name.startsWith("Auto Pre-Boot 20"));
+    EXPECT_FALSE(studio.machine().lastBootedAt);
+}
+
+TEST(Lifecycle, MachinesMultiplyAndGo) {
+    TestStudio studio({"web"});
+    write(studio.machine().diskImagePath(), "web's data");
+    const QString image = studio.folder.filePath("Debian.raw");
+    write(image, "bootable");
+    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    request.name = "imported";
+    request.diskSizeGB = 4;
+    request.isoInstallerPath = "/images/debian.iso";
+    ASSERT_TRUE(await(studio->createMachine(request, {.importBootDiskPath = image, .autoProvisionSeedISO = true})));
+    EXPECT_EQ(studio.machine().name, "imported");
+    EXPECT_EQ(*studio->selectedMachineID, studio.id(0));
+    ASSERT_TRUE(eventually([&] { return studio.error().startsWith("Not available yet"); }));
+    EXPECT_EQ(studio.status(), "Imported bootable disk 'Debian.raw' (4 GB) into 'imported'.");
+    EXPECT_EQ(start(studio.machine().diskImagePath(), 8), "bootable");
+    EXPECT_FALSE(studio.machine().isoInstallerPath);
+    EXPECT_FALSE(*studio->isBusy);
+
+    await(studio->cloneMachine(studio.id(1)));
+    EXPECT_EQ(studio.status(), "Instant APFS clone 'web Clone' ready.");
+    EXPECT_EQ(start(studio.machine().diskImagePath(), 10), "web's data");
+    const QString bundle = studio.machine().bundlePath;
+    studio.report(VMRunState::running);
+    await(studio->deleteMachine(studio.id()));
+    EXPECT_EQ(studio->machines->size(), 3);
+    EXPECT_TRUE(studio.error().contains("stop the VM first before deleting"));
+    studio.report(VMRunState::stopped);
+    await(studio->deleteMachine(studio.id()));
+    EXPECT_EQ(studio.status(), "Deleted VM 'web Clone'.");
+    EXPECT_FALSE(QFileInfo::exists(bundle));
+    EXPECT_EQ(*studio->selectedMachineID, studio.id(0));
+    while (!studio->machines->isEmpty()) await(studio->deleteMachine(studio.id()));
+    EXPECT_FALSE(*studio->selectedMachineID);
+
+    studio->updateSettings([](auto& settings) { settings.vmStorageRootPath = "/proc/nowhere"; });
+    EXPECT_FALSE(await(studio->createMachine(request, {})));
+    EXPECT_FALSE(studio.error().isEmpty());
+    EXPECT_TRUE(studio->machines->isEmpty());
+}
+
+TEST(Lifecycle, SnapshotsFormATree) {
+    TestStudio studio({"web"});
+    const QUuid id = studio.id();
+    const auto disk = studio.machine().diskImagePath();
+    for (const char* name : {"A", "B", "C"}) {
+        write(disk, name);
+        await(studio->createSnapshot(id, name, ""));
+    }
+    const auto snapshot = [&](const QString& name) {
+        const auto all = studio.machine().snapshots;
+        return *std::ranges::find(all, name, &VMSnapshot::name);
+    };
+    EXPECT_EQ(studio.machine().snapshots[0].name, "C");
+    EXPECT_EQ(snapshot("C").parentSnapshotID, snapshot("B").id);
+    EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("C").id);
+
+    await(studio->expandPrimaryDisk(id, 8));
+    await(studio->restoreSnapshot(snapshot("B").id, id));
+    EXPECT_EQ(start(disk, 1), "B");
+    EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("B").id);
+    EXPECT_EQ(studio.machine().diskSizeGB, QFileInfo(disk).size() >> 30);
+
+    const QString files = studio.machine().snapshotFilePath(snapshot("B").diskCloneFilename);
+    await(studio->deleteSnapshot(snapshot("B").id, id));
+    EXPECT_EQ(snapshot("C").parentSnapshotID, snapshot("A").id);
+    EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("A").id);
+    EXPECT_FALSE(QFileInfo::exists(files));
+
+    studio.report(VMRunState::running);
+    await(studio->createSnapshot(id, "D", ""));
+    EXPECT_TRUE(studio.error().startsWith("Stop or Hibernate"));
+    EXPECT_EQ(studio.machine().snapshots.size(), 2);
+}
+
+TEST(Lifecycle, DisksArchivesAndPortsChange) {
+    TestStudio studio({"Ubuntu Dev Box"}, [](auto& state) {
+        state.machines[0].portForwards = {{.id = QUuid::createUuid(), .hostPort = 2222, .guestPort = 22}};
+        state.machines[0].maxAutoExpandDiskGB = state.machines[0].diskSizeGB;
+    });
+    const QUuid id = studio.id();
+    const qint64 size = studio.machine().diskSizeGB;
+    // While the disk grows, somebody renames the machine.
+    auto growing = studio->expandPrimaryDisk(id, 3);
+    studio->renameMachine(id, "Dev Box");
+    await(std::move(growing));
+    EXPECT_EQ(studio.machine().name, "Dev Box");
+    EXPECT_EQ(studio.machine().diskSizeGB, size + 8);
+    EXPECT_EQ(studio.machine().maxAutoExpandDiskGB, size + 8);
+    EXPECT_TRUE(studio->pendingAutoGrowPartitionVMIDs.contains(id));
+    await(studio->expandPrimaryDisk(id, 5000));
+    EXPECT_FALSE(studio.error().isEmpty());
+    EXPECT_EQ(studio.machine().diskSizeGB, size + 8);
+
+    await(studio->addSecondaryDisk(id, "", 2));
+    EXPECT_EQ(studio.status(), "Attached secondary disk 'Data Disk' (2 GB).");
+    const VMExtraDisk disk = studio.machine().extraDisks.value(0);
+    const QString path = studio.machine().extraDiskPath(disk);
+    EXPECT_EQ(QFileInfo(path).size(), qint64(2) << 30);
+    await(studio->removeSecondaryDisk(disk.id, id));
+    EXPECT_FALSE(QFileInfo::exists(path));
+    EXPECT_TRUE(studio.machine().extraDisks.isEmpty());
+
+    const QString archive = studio.folder.filePath("box.vexovm.tar.gz");
+    studio.desktop.targets = {archive};
+    await(studio->exportPortableArchive(id));
+    EXPECT_EQ(studio.status(), "Exported portable archive: box.vexovm.tar.gz") << qPrintable(studio.error());
+    await(studio->importPortableArchive(archive));
+    EXPECT_EQ(studio->machines->size(), 2) << qPrintable(studio.error());
+
+    const QUuid rule = studio->machine(id)->portForwards[0].id;
+    const bool enabled = studio->machine(id)->portForwards[0].enabled;
+    studio->togglePortForward(QUuid::createUuid(), id);
+    studio->togglePortForward(rule, id);
+    EXPECT_EQ(studio->machine(id)->portForwards[0].enabled, !enabled);
+    studio->removePortForward(rule, id);
+    EXPECT_TRUE(studio->machine(id)->portForwards.isEmpty());
+}
+
+} // namespace
