@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Error.h"
 #include <QCoroFuture>
 #include <QCoroTask>
+#include <QFutureWatcher>
 #include <QPromise>
 #include <QThreadPool>
 #include <QtConcurrent>
@@ -13,6 +14,35 @@ namespace Platform {
 
 // Threads for work that waits: disks, processes, peers. Far more of them than cores.
 QThreadPool& blockingPool();
+
+// What runs in the background. Whoever awaits it gets the only copy of the result, so that what it holds (a claim, a
+// file) ends where its new owner says.
+template<class T> class BackgroundWork : public QFuture<T> {
+public:
+    explicit BackgroundWork(QFuture<T> future) : QFuture<T>(std::move(future)) {}
+
+    auto operator co_await() const {
+        struct Awaiter {
+            QFuture<T> future;
+            bool await_ready() const { return future.isFinished(); }
+            void await_suspend(std::coroutine_handle<> task) {
+                auto* watcher = new QFutureWatcher<T>;
+                QObject::connect(watcher, &QFutureWatcherBase::finished, watcher, [watcher, task] {
+                    watcher->deleteLater();
+                    task.resume();
+                });
+                watcher->setFuture(future);
+            }
+            T await_resume() {
+                if constexpr (std::is_void_v<T>)
+                    future.waitForFinished(); // throws what the work threw
+                else
+                    return future.takeResult();
+            }
+        };
+        return Awaiter{*this};
+    }
+};
 
 // Runs `work` off the main thread; whoever awaits it gets the result, or the exception, where it awaited.
 //
@@ -40,7 +70,7 @@ template<class F, class... Args> auto inBackground(F work, Args... args) {
     };
     // The pool takes only what can be copied.
     blockingPool().start([run = std::make_shared<decltype(run)>(std::move(run))] { (*run)(); });
-    return future;
+    return BackgroundWork<Result>(future);
 }
 
 // Runs `work` on the main thread, in a later turn of its event loop.

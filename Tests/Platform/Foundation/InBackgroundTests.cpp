@@ -11,3 +11,14 @@ TEST(InBackground, WhoAwaitsGetsTheVeryException) {
     EXPECT_THROW(await(readInBackground("/nowhere")), Platform::Files::Error);
     EXPECT_FALSE(await(readInBackground("/proc/self/status")).isEmpty());
 }
+
+static QCoro::Task<bool> holdsTheOnlyCopy() {
+    const auto make = [] { return std::make_shared<int>(1); };
+    for (int i = 0; i < 500; ++i) {
+        const std::shared_ptr<int> made = co_await Platform::inBackground(make);
+        if (made.use_count() != 1) co_return false;
+    }
+    co_return true;
+}
+
+TEST(InBackground, NobodyElseKeepsTheResult) { EXPECT_TRUE(await(holdsTheOnlyCopy())); }
