@@ -55,5 +55,6 @@ struct VMRuntimeController::Private : std::enable_shared_from_this<Private> {
     QCoro::Task<> prepare(Session session);
     QCoro::Task<> boot(Session session);
     QCoro::Task<> launch(Session session, bool restores);
+    QCoro::Task<> end(QUuid vmID, bool hibernateFirst);
     void virtualMachineChanged(ActiveSession& session, ActiveSession::State state) const;
 };

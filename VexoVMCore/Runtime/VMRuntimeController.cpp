@@ -115,11 +115,16 @@ QCoro::Task<> VMRuntimeController::pauseAllRunningForHostSleep() {
 
 QCoro::Task<> VMRuntimeController::stopAllForTermination(bool hibernateFirst) {
     const auto m = this->m;
-    for (const QUuid& id : activeVMIDs()) {
-        if (hibernateFirst && m->owner) co_await Failure::of(hibernate(id));
-        if (m->owner) co_await Failure::of(forceStop(id)); // what runs still
-    }
+    std::vector<QCoro::Task<>> ends; // all at once: a guest takes seconds to let go of its shared folders
+    for (const QUuid& id : activeVMIDs()) ends.push_back(m->end(id, hibernateFirst));
+    for (auto& end : ends) co_await std::move(end);
     if (m->owner) portForwardEngine.stopAllVMs();
+}
+
+QCoro::Task<> VMRuntimeController::Private::end(QUuid vmID, bool hibernateFirst) {
+    const auto self = shared_from_this();
+    if (hibernateFirst) co_await Failure::of(owner->hibernate(vmID));
+    if (owner) co_await Failure::of(owner->forceStop(vmID)); // what runs still
 }
 
 QString VMRuntimeController::serialOutput(const QUuid& vmID) const {

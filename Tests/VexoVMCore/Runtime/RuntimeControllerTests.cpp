@@ -93,6 +93,25 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
             [&] { return await(controller.refreshGuestIPAddresses({machine.spec})).value(runtime.id) == address; }));
         EXPECT_TRUE(page(port).contains(u"Tiny guest at "_s + address));
 
+        // One image at a time, and none that can't be opened takes its place.
+        const auto plugged = [&] { return runtime.reports.last().hotPluggedISOName; };
+        const auto image = [&](const QString& name) {
+            Platform::Files::replace(machine.folder.filePath(name), name.toLatin1().leftJustified(4096));
+            return machine.folder.filePath(name);
+        };
+        await(controller.attachHotPlugISO(runtime.id, image(u"first.iso"_s)));
+        await(controller.attachHotPlugISO(runtime.id, image(u"second.iso"_s)));
+        EXPECT_THROW(await(controller.attachHotPlugISO(runtime.id, u"/nowhere.iso"_s)), Platform::Error);
+        EXPECT_EQ(plugged(), u"second.iso"_s);
+        EXPECT_EQ(runtime.run(u"sleep 3; head -qc 10 /dev/sd*"_s), u"second.iso"_s);
+        await(controller.detachHotPlugISO(runtime.id));
+        EXPECT_EQ(plugged(), std::nullopt);
+        for (const auto name : {"first.iso", "second.iso"}) QFile::remove(machine.folder.filePath(name));
+        machine.spec.sharedFolders = {{.hostPath = u"/nowhere"_s}, {.hostPath = machine.folder.path()}};
+        EXPECT_EQ(await(controller.hotSyncSharedFolders(machine.spec)), 1);
+        machine.spec.sharedFolders = {};
+        runtime.states();
+
         await(controller.pause(runtime.id));
         EXPECT_EQ(runtime.states(), QList{State::paused});
         EXPECT_EQ(await(controller.setLiveMemoryBalloon(runtime.id, 100)), 512);
