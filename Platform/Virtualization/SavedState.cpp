@@ -33,26 +33,20 @@ void SavedState::load(int file, const GuestMemory& memory) {
 
 SavedState::Writer::Writer(const QString& path, const SavedState& state, std::shared_ptr<const GuestMemory> memory)
     : m_path(path)
-    , m_partial(path + u".partial"_s)
-    , m_memory(std::move(memory)) {
-    ::unlink(QFile::encodeName(m_partial).constData());
-    // The memory holds the guest's secrets.
-    m_file = Descriptor(::open(QFile::encodeName(m_partial).constData(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-    if (!m_file) fail(m_partial);
+    , m_memory(std::move(memory))
+    , m_file(QFileInfo(path).absolutePath() + u"/.XXXXXX.part"_s) {
     const QByteArray start = magic.toByteArray() + Json::write(state, {.pretty = false}) + '\n';
-    if (::write(m_file.get(), start.constData(), size_t(start.size())) != start.size()) fail(m_partial);
-    ::lseek(m_file.get(), memoryStart + m_memory->size(), SEEK_SET);
-}
-
-SavedState::Writer::~Writer() {
-    if (!m_partial.isEmpty()) ::unlink(QFile::encodeName(m_partial).constData());
+    if (!m_file.open()) throw Error(path + u": "_s + m_file.errorString());
+    if (::write(devices(), start.constData(), size_t(start.size())) != start.size()) fail(path);
+    ::lseek(devices(), memoryStart + m_memory->size(), SEEK_SET);
 }
 
 void SavedState::Writer::commit() {
-    m_memory->save(m_file.get(), memoryStart);
-    if (::fsync(m_file.get()) != 0) fail(m_partial);
-    if (::rename(QFile::encodeName(m_partial).constData(), QFile::encodeName(m_path).constData()) != 0) fail(m_path);
-    m_partial.clear();
+    m_memory->save(devices(), memoryStart);
+    if (::fsync(devices()) != 0) fail(m_path);
+    const QByteArray name = QFile::encodeName(m_file.fileName()); // a file without a name gets one here
+    if (::rename(name.constData(), QFile::encodeName(m_path).constData()) != 0) fail(m_path);
+    m_file.setAutoRemove(false);
     const Descriptor folder(
         ::open(QFile::encodeName(QFileInfo(m_path).path()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (folder) ::fsync(folder.get());

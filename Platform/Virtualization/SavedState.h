@@ -3,6 +3,7 @@
 #include <QList>
 #include <QString>
 #include <QStringList>
+#include <QTemporaryFile>
 #include <memory>
 
 namespace Platform {
@@ -25,18 +26,17 @@ struct SavedState {
     // Fills the guest's memory; the descriptor then stands at the devices.
     static void load(int file, const GuestMemory& memory);
 
-    // Writes a state beside its place, where it appears when it is complete; otherwise nothing is left of it.
+    // Writes a state that appears in its place when it is complete. Whatever dies before then leaves nothing behind.
     class Writer {
     public:
         Writer(const QString& path, const SavedState& state, std::shared_ptr<const GuestMemory> memory);
-        ~Writer();
-        int devices() const { return m_file.get(); } // write them here
-        void commit();                               // with the memory as it is now
+        int devices() const { return m_file.handle(); } // write them here
+        void commit();                                  // with the memory as it is now
 
     private:
-        QString m_path, m_partial;
+        QString m_path;
         std::shared_ptr<const GuestMemory> m_memory;
-        Descriptor m_file;
+        QTemporaryFile m_file; // for its owner only: the memory holds the guest's secrets
     };
 };
 

@@ -21,5 +21,7 @@ struct Machine {
         QFile disk(spec.diskImagePath());
         EXPECT_TRUE(disk.open(QFile::WriteOnly) && disk.write("the disk's first words") && disk.resize(8 << 20));
     }
-    QStringList files() const { return QDir(folder.path()).entryList(QDir::AllEntries | QDir::NoDotAndDotDot); }
+    QStringList files() const {
+        return QDir(folder.path()).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    }
 };

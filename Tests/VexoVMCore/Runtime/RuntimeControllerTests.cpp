@@ -196,13 +196,13 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
     EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s}));
 
     // Where no memory can be saved, the guest goes on as before.
-    QDir().mkpath(saved + u".partial/x"_s);
+    QDir().mkpath(saved + u"/x"_s);
     EXPECT_THROW(await(controller.hibernate(runtime.id)), Platform::Error);
     EXPECT_EQ(runtime.states(), (QList{State::savingState, State::running}));
     await(controller.pause(runtime.id));
     EXPECT_THROW(await(controller.hibernate(runtime.id)), Platform::Error);
     EXPECT_EQ(runtime.states(), (QList{State::paused, State::savingState, State::paused}));
-    EXPECT_FALSE(machine.spec.hasHibernatedState());
+    EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s, u"saved-state.vzvmsave"_s}));
 
     // When quitting, it's shut down then.
     await(controller.stopAllForTermination(true));
