@@ -58,16 +58,16 @@ static View badge(const View& content, const QColor& color) {
 static View identity(const VMMachineSpec& machine, const VMRuntimeStatus& status) {
     const auto profile = machine.networkConditionProfile;
     const View name = Text(machine.name).font(TextStyle::Title3, QFont::Bold).foreground(Qt::white).lineLimit(1);
-    const View badges =
-        Row(8, {VMGuestOSBadge(machine.guestOS), VMRunStatePill(status),
-                when(machine.isLocked,
-                     [] { return badge(Label(vexoText("Locked", "Kilitli"), QStringLiteral("lock.fill")), warning); }),
-                when(profile != VMNetworkConditionProfile::unlimited,
-                     [&] { return badge(Text(facts(profile).shortBadge), colorFromHex(0xB894FF, 1)); })})
-            .fixedSize();
+    const Views badges{
+        VMGuestOSBadge(machine.guestOS), VMRunStatePill(status),
+        when(machine.isLocked,
+             [] { return badge(Label(vexoText("Locked", "Kilitli"), QStringLiteral("lock.fill")), warning); }),
+        when(profile != VMNetworkConditionProfile::unlimited,
+             [&] { return badge(Text(facts(profile).shortBadge), colorFromHex(0xB894FF, 1)); })};
     const QString stats = QStringLiteral("%1  ·  %2c / %3 GB / %4 GB  ·  MAC %5");
     return Column(4, Leading,
-                  {FirstThatFits({Row(8, {name, badges}), Column(5, Leading, {name, badges})}),
+                  {FirstThatFits(
+                       {Row(8, {name, Group(badges)}), Column(5, Leading, {name, VexoFlowLayout(8, 4, badges)})}),
                    Text(stats.arg(machine.distroLabel)
                             .arg(machine.cpuCount)
                             .arg(machine.memoryGB)

@@ -22,6 +22,7 @@ struct Inventory {
         }
         VMStore(folder.path()).save(state);
     }
+    ~Inventory() { Platform::blockingPool().waitForDone(); } // what still runs writes into the folder
     QTemporaryDir folder;
     ScriptedDesktop desktop;
 };

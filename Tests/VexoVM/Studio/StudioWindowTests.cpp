@@ -23,6 +23,8 @@ void dress(VMStore::PersistedState& state) {
     }
     state.machines[0].tags = {"web", "staging"};
     state.machines[1].tags = {"continuous-integration"};
+    state.machines[1].isLocked = true;
+    state.machines[1].networkConditionProfile = VMNetworkConditionProfile::edge2G;
 }
 
 struct StudioWindow {
@@ -54,6 +56,7 @@ struct StudioWindow {
 TEST(StudioWindow, ShowsEveryStateInBothLanguagesWideAndNarrow) {
     const QString folder = qEnvironmentVariable("VEXO_GALLERY");
     StudioWindow window(names, dress);
+    ASSERT_TRUE(QFile(window.studio.machine(int(VMRunState::hibernated)).savedStatePath()).open(QFile::WriteOnly));
     for (const auto state : Platform::allCases<VMRunState>())
         if (state != VMRunState::stopped) window.studio.report(state, int(state));
     for (const VexoLanguage language : {VexoLanguage::en, VexoLanguage::tr})
@@ -63,13 +66,14 @@ TEST(StudioWindow, ShowsEveryStateInBothLanguagesWideAndNarrow) {
             for (int i = 0; i < names.size(); ++i) {
                 window->selectedMachineID = window.studio.id(i);
                 window.screen.settle();
-                // Its name has room beside its badges and buttons.
                 EXPECT_TRUE(window.screen.shows(names[i]));
                 const auto state = window->status(window.studio.id(i)).state;
                 const QString label = language == VexoLanguage::en ? facts(state).labelEN : facts(state).labelTR;
                 auto* pill = window.screen.find(label);
                 ASSERT_TRUE(pill) << label.toStdString();
-                EXPECT_LT(pill->frameInWindow().right(), size.width());
+                // All of it has room, so that nothing is pushed over the edge.
+                const QString last = language == VexoLanguage::en ? "New VM" : "Yeni VM";
+                EXPECT_LT(window.screen.find(last)->frameInWindow().right(), size.width()) << label.toStdString();
                 if (!folder.isEmpty())
                     window.screen.picture(
                         QString("%1/studio-%2-%3-%4.png").arg(folder, language.rawValue()).arg(size.width()).arg(i));
