@@ -118,6 +118,8 @@ static View dropOverlay() {
                                     "bırakın"))
                           .font(TextStyle::Headline)
                           .foreground(Qt::white)})
+        .padding(28, 20)
+        .background(Rounded(16).fill(colorFromHex(0x141C33, 0.9))) // whatever stands below, it can be read
         .fillBoth()
         .background(Rounded(16).fill(faded(accent(), 0.12)).border(accent(), Line{.width = 2.5, .dashes = {8, 6}}))
         .padding(10)

@@ -91,12 +91,12 @@ static View machineList(VMStudioViewModel& viewModel) {
                               .textAlign(Center)
                               .padding(0, 24)
                               .fillWidth());
-        // The scroll bar stands beside the rows, in the margin.
-        constexpr double margin = 12;
+        // The scroll bar stands beside the rows, in the margin; the focus ring has room around them.
+        constexpr double ring = 3, margin = 12;
         return Scroll(LazyColumn(6, machines, &VMMachineSpec::id,
                                  [&viewModel](const auto& machine) { return VMMachineRow(viewModel, machine); })
-                          .padding({0, 0, margin, 0}))
-            .padding({0, 0, -margin, 0});
+                          .padding({ring, ring, margin, ring}))
+            .padding({-ring, -ring, -margin, -ring});
     });
 }
 
