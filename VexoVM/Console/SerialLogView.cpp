@@ -18,6 +18,12 @@ SerialLogView::SerialLogView() {
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setLayoutDirection(Qt::LeftToRight);
+    verticalScrollBar()->setStyleSheet(QStringLiteral(
+        "QScrollBar { width: 10px; background: transparent; }"
+        "QScrollBar::handle { background: rgba(255, 255, 255, 70); border-radius: 3px; margin: 2px; min-height: 24px; }"
+        "QScrollBar::handle:hover { background: rgba(255, 255, 255, 120); }"
+        "QScrollBar::add-line, QScrollBar::sub-line { height: 0; }"
+        "QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }"));
     document()->setDocumentMargin(9);
     setAttribute(Qt::WA_OpaquePaintEvent);
     QPalette colors = palette();
@@ -59,11 +65,13 @@ void SerialLogView::show(const QString& text) {
     }
     edit.movePosition(QTextCursor::End);
     QTextCursor selection = textCursor();
-    if (selection.selectionEnd() == edit.position()) { // what comes after it isn't in it
-        selection.setKeepPositionOnInsert(true);
+    const int anchor = selection.anchor(), position = selection.position();
+    edit.insertText(broken(text, m_text.size() - lost));
+    if (textCursor().anchor() != anchor || textCursor().position() != position) { // what is new isn't part of it
+        selection.setPosition(anchor);
+        selection.setPosition(position, QTextCursor::KeepAnchor);
         setTextCursor(selection);
     }
-    edit.insertText(broken(text, m_text.size() - lost));
     verticalScrollBar()->setValue(top - lostLines);
     m_text = text;
 }

@@ -3,6 +3,7 @@
 #include "Platform/UI/Controls/Menu.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Suite/VexoSuiteApp.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Studio/VMVisualStyle.h"
 #include <QFileInfo>
@@ -15,12 +16,23 @@ static View tag(const View& content, const QColor& color, double opacity) {
 }
 
 static MenuItems addressMenu(VMConsole& console, const QString& address) {
-    MenuItems items;
+    // Other programs find guests by the SSH configuration: until it is written, the controller says so.
+    const auto connect = [&console](const QString& title, const QString& symbol) {
+        return MenuItem{.title = title,
+                        .action = [&console] { console.command({.action = VMURLCommand::Action::syncSSHConfig}); },
+                        .symbol = symbol};
+    };
+    const QString terminal = VexoSuiteApp(VexoSuiteApp::vexoTerminal).rawValue();
+    const QString transfer = VexoSuiteApp(VexoSuiteApp::vexoTransfer).rawValue();
+    MenuItems items{
+        connect(vexoText("Open SSH in " + terminal, terminal + " içinde SSH Aç"), u"terminal.fill"_s),
+        connect(vexoText("Open SFTP in " + transfer, transfer + " içinde SFTP Aç"), u"arrow.up.arrow.down.circle"_s)};
     const VMGuestOS guestOS = console.session.spec->guestOS;
-    const auto unavailable = [&console](const QString& what) { return [&console, what] { console.tellError(what); }; };
-    Q_UNUSED(guestOS);
-    Q_UNUSED(unavailable);
-    items << MenuItem{.title = vexoText("Copy IP Address (" + address + ")", "IP Adresini Kopyala (" + address + ")"),
+    if (guestOS == VMGuestOS::macOS || guestOS == VMGuestOS::linux || guestOS == VMGuestOS::bsd)
+        items << MenuDivider() << connect(u"VS Code Remote-SSH"_s, u"chevron.left.forwardslash.chevron.right"_s)
+              << connect(u"Cursor Remote-SSH"_s, u"sparkles"_s);
+    items << MenuDivider()
+          << MenuItem{.title = vexoText("Copy IP Address (" + address + ")", "IP Adresini Kopyala (" + address + ")"),
                       .action =
                           [&console, address] {
                               console.actions.desktop.setClipboardText(address);

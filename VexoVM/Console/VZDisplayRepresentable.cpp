@@ -27,7 +27,7 @@ public:
         m_resize.setSingleShot(true);
         m_resize.setInterval(250); // a window on its way passes through many sizes
         m_resize.callOnTimeout([this] {
-            if (m_bridge.display()) m_bridge.display()->requestSize(room());
+            if (m_bridge.display()) m_bridge.display()->requestSize(wantedSize());
         });
         m_overlay = new UI::Root(std::move(overlay), this);
         m_overlay->setAttribute(Qt::WA_TransparentForMouseEvents);
@@ -119,7 +119,7 @@ private:
             m_scale = std::min(double(room.width()) / guest.width(), double(room.height()) / guest.height());
             if (m_scale > 1 && m_scale < 1.04) m_scale = 1; // a narrow border rather than a blurred picture
         }
-        const QSizeF shown = QSizeF(guest) * m_scale;
+        const QSizeF shown = (QSizeF(guest) * m_scale).toSize(); // whole pixels: no edge is half painted
         const QPointF corner(std::floor((room.width() - shown.width()) / 2),
                              std::floor((room.height() - shown.height()) / 2));
         const double ratio = devicePixelRatioF();
@@ -134,8 +134,14 @@ private:
             update(shown.toAlignedRect().adjusted(-2, -2, 2, 2)); // smoothing reaches over the edge
         }
     }
+    // With the drawer below it closed. A drawer that opens makes the picture smaller, and not the guest's screen: a
+    // desktop would move its windows each time, and a Linux text console would lose its last lines, where one types.
+    QSize wantedSize() const {
+        const int top = mapTo(window(), QPoint()).y();
+        return QSize(width(), window()->height() - top) * devicePixelRatioF();
+    }
     void askForSize() {
-        if (m_resizesGuest && m_bridge.display() && m_bridge.display()->size() != room()) m_resize.start();
+        if (m_resizesGuest && m_bridge.display() && m_bridge.display()->size() != wantedSize()) m_resize.start();
     }
 
     // ---- pointer

@@ -2,6 +2,7 @@
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Controls/Toggle.h"
+#include "Platform/UI/Layout.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include <QApplication>
@@ -67,23 +68,31 @@ private:
                 answer({.button = button, .suppressed = suppressed.get(), .text = text()});
             };
             const bool chosenDefault = std::ranges::any_of(alert->buttons, &Alert::Button::isDefault);
-            int defaultButton = 0;
-            Views buttons;
-            for (int i = 0; i < alert->buttons.size(); ++i) {
+            const auto isDefault = [&](int i) {
                 const auto& button = alert->buttons[i];
-                const bool isDefault = chosenDefault ? button.isDefault : i == 0 && !button.cancels;
-                if (isDefault) defaultButton = i;
-                ButtonOptions options{.role = button.destructive ? Role::Destructive : Role::Normal};
-                if (button.cancels)
-                    options.shortcut = Qt::Key_Escape;
-                else if (isDefault)
-                    options.shortcut = Qt::Key_Return;
-                const View view = Button(
-                    button.title, [press, i] { press(i); }, options);
-                buttons.push_back(isDefault ? view.with(prominentButton()) : view);
-            }
+                return chosenDefault ? button.isDefault : i == 0 && !button.cancels;
+            };
+            const auto buttonFor = [&](int i, const View& title) {
+                const View view = Button(title, [press, i] { press(i); },
+                                         {.role = alert->buttons[i].destructive ? Role::Destructive : Role::Normal});
+                return isDefault(i) ? view.with(prominentButton()) : view;
+            };
             // The first button stands where the eye ends; long rows stack up instead of being cut.
-            std::reverse(buttons.begin(), buttons.end());
+            int defaultButton = 0;
+            std::optional<int> cancelButton;
+            Views row, stack;
+            for (int i = 0; i < alert->buttons.size(); ++i) {
+                if (isDefault(i)) defaultButton = i;
+                if (alert->buttons[i].cancels) cancelButton = i;
+                const View title = Text(alert->buttons[i].title);
+                row.insert(row.begin(), buttonFor(i, title));
+                stack.push_back(buttonFor(i, title.fillWidth()));
+            }
+            View buttons = FirstThatFits({Row(8, row), Column(8, stack)}).fillWidth(Trailing);
+            for (const auto key : {Qt::Key_Return, Qt::Key_Enter})
+                buttons = buttons.shortcut(key, [press, defaultButton] { press(defaultButton); });
+            if (cancelButton)
+                buttons = buttons.shortcut(Qt::Key_Escape, [press, cancelButton] { press(*cancelButton); });
             const bool critical = alert->style == Alert::Style::critical;
             const View sign =
                 critical ? Symbol(QStringLiteral("exclamationmark.octagon.fill")).foreground(QColor("#ff647c"))
@@ -115,7 +124,7 @@ private:
                                         [&] {
                                             return Toggle(*alert->suppression, suppressed).with(ToggleStyle::CheckBox);
                                         }),
-                                   Row(8, {Spacer(), Group(buttons)}).padding({0, 8, 0, 0}),
+                                   buttons.padding({0, 8, 0, 0}),
                                })
                                .width(400, Leading),
                        })

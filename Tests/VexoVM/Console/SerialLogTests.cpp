@@ -17,6 +17,7 @@ TEST(SerialLog, keepsWhatOneReadsAndHasSelectedWhileTextComesAndGoes) {
     view.show();
     view.show(lines(0, 3000));
     EXPECT_EQ(view.verticalScrollBar()->value(), 0); // it opens at the top, and stays there
+    EXPECT_FALSE(view.textCursor().hasSelection());
     view.verticalScrollBar()->setValue(2000);
     QTextCursor cursor = view.document()->find(u"line 2003"_s);
     view.setTextCursor(cursor);
