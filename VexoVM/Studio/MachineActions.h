@@ -9,6 +9,9 @@ bool hasConsole(const VMMachineSpec& machine); // the emulator of x86-64 machine
 
 void openConsole(VMStudioViewModel& viewModel, const QUuid& id);
 void takeSnapshot(VMStudioViewModel& viewModel, const QUuid& id);
+// These two ask first.
+QCoro::Task<> deleteMachine(VMStudioViewModel& viewModel, QUuid id);
+QCoro::Task<> discardMemory(VMStudioViewModel& viewModel, QUuid id);
 // The operations on guests that links name too.
 void inGuest(VMStudioViewModel& viewModel, const QUuid& id, VMURLCommand::Action action);
 } // namespace MachineActions

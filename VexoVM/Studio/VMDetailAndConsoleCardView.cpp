@@ -116,7 +116,7 @@ static View idleButtons(VMStudioViewModel& viewModel, const QUuid& id, VMRunStat
     const bool isHibernated = state == VMRunState::hibernated;
     const auto discard = [&] {
         return symbolButton("trash.slash", vexoText("Discard saved RAM hibernation state", "Kayıtlı RAM durumunu sil"),
-                            [&viewModel, id] { Platform::spawn(viewModel.discardHibernatedState(id)); });
+                            [&viewModel, id] { Platform::spawn(MachineActions::discardMemory(viewModel, id)); });
     };
     return Row(
         7, {Button(isHibernated ? vexoText("Instant Resume", "Anında Devam") : vexoText("Boot VM", "VM Başlat"),

@@ -126,8 +126,9 @@ MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
                                  },
                              .symbol = QStringLiteral("folder")}
                  << MenuDivider()
-                 << MenuItem{.title = vexoText("Delete VM", "VM'i Sil"),
-                             .action = [&viewModel, id] { Platform::spawn(viewModel.deleteMachine(id)); },
-                             .symbol = QStringLiteral("trash"),
-                             .role = Role::Destructive};
+                 << MenuItem{
+                        .title = vexoText("Delete VM", "VM'i Sil"),
+                        .action = [&viewModel, id] { Platform::spawn(MachineActions::deleteMachine(viewModel, id)); },
+                        .symbol = QStringLiteral("trash"),
+                        .role = Role::Destructive};
 }

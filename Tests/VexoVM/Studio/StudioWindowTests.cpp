@@ -132,6 +132,32 @@ TEST(StudioWindow, AMachinesMenuFitsItsState) {
     }
 }
 
+TEST(StudioWindow, AsksBeforeItDestroysAnything) {
+    StudioWindow window({"One", "Two"});
+    ASSERT_TRUE(QFile(window.studio.machine().savedStatePath()).open(QFile::WriteOnly));
+    window.studio.report(VMRunState::hibernated);
+    window.screen.settle();
+    auto& alerts = window.studio.desktop.alerts;
+    struct {
+        QString action, confirm, question;
+        std::function<bool()> isThere;
+    } const cases[] = {
+        {"Discard saved RAM hibernation state", "Discard", "Discard the saved RAM state of 'One'?",
+         [&] { return window->status(window.studio.id()).state == VMRunState::hibernated; }},
+        {"Delete VM", "Delete VM", "Delete 'One'?", [&] { return window->machines->size() == 2; }},
+    };
+    for (const auto& [action, confirm, question, isThere] : cases)
+        for (const bool confirms : {false, true}) {
+            if (confirms) window.studio.desktop.buttons = {confirm};
+            if (action == "Delete VM") window.screen.click("One", Qt::RightButton);
+            window.screen.click(action);
+            EXPECT_TRUE(window.screen.waitFor([&] { return isThere() != confirms; })) << action.toStdString();
+            ASSERT_FALSE(alerts.isEmpty());
+            EXPECT_EQ(alerts.last().message, question);
+            EXPECT_TRUE(alerts.last().buttons.last().cancels && alerts.last().buttons.last().isDefault);
+        }
+}
+
 TEST(StudioWindow, OneMachinesChangeConcernsItsRowAndTheSums) {
     QStringList names;
     for (int i = 0; i < 200; ++i) names << QString("Machine %1").arg(i);
