@@ -52,8 +52,13 @@ struct VMConsole {
     // Short news, which go by themselves after a few seconds.
     void tell(const QString& text) { show({text, false}); }
     void tellError(const QString& text) { show({text, true}); }
-    // Runs an operation of the controller and tells how it went: `done`, or what went wrong.
-    void run(QCoro::Task<> operation, const QString& done = {}) { Platform::spawn(follow(std::move(operation), done)); }
+    // Runs an operation of the controller on this machine and tells how it went: `done`, or what went wrong.
+    template<class... A>
+    void run(QCoro::Task<> (VMStudioViewModel::*operation)(QUuid, A...), const QString& done = {},
+             std::type_identity_t<A>... arguments) {
+        actions.errorBanner = std::nullopt;
+        Platform::spawn(follow((actions.*operation)(session.vmID, std::move(arguments)...), done));
+    }
     void command(VMURLCommand command);                                       // for this machine
     Platform::Lifetime::Token lifetime() const { return m_lifetime.token(); } // ask it after each wait
 

@@ -58,8 +58,8 @@ MenuItems displayMenu(VMConsole& console) {
                     MenuDivider()};
     for (const auto& preset : VMDisplayPreset::allPresets())
         items << MenuItem{.title = preset.label, .action = [&console, preset] {
-                              console.run(console.actions.applyLiveDisplayResolution(console.session.vmID, preset),
-                                          u"Resized → %1×%2"_s.arg(preset.width).arg(preset.height));
+                              console.run(&VMStudioViewModel::applyLiveDisplayResolution,
+                                          u"Resized → %1×%2"_s.arg(preset.width).arg(preset.height), preset);
                           }};
     return items;
 }
@@ -69,8 +69,8 @@ MenuItems balloonMenu(VMConsole& console) {
     const qint64 most = total * 3 / 4, half = std::max<qint64>(total / 2, 512);
     const auto item = [&console](const QString& title, qint64 target, const QString& done) {
         return MenuItem{.title = title, .action = [&console, target, done] {
-                            console.run(console.actions.applyLiveMemoryBalloon(console.session.vmID, target),
-                                        done + QString::number(target) + u" MB"_s);
+                            console.run(&VMStudioViewModel::applyLiveMemoryBalloon,
+                                        done + QString::number(target) + u" MB"_s, target);
                         }};
     };
     const QString all = QString::number(total), three = QString::number(most), two = QString::number(half);
@@ -200,7 +200,6 @@ void toggleAutoResize(VMConsole& console) {
 View VMConsoleActionCluster(VMConsole& console) {
     return Component([&console] {
         const QColor accent = VMVisualStyle::accent(), plain = Qt::white;
-        const QUuid id = console.session.vmID;
         const VMMachineSpec& spec = console.session.spec.get();
         const VMRuntimeStatus status = console.session.status();
         const bool captures = console.ui.captureKeys.get(), isPinned = console.ui.isPinnedFloating.get();
@@ -259,7 +258,7 @@ View VMConsoleActionCluster(VMConsole& console) {
                         [&console] { return transferMenu(console); }),
                    button(u"opticaldisc.fill"_s, plain,
                           vexoText("Hot-Plug USB ISO Image…", "Çalışırken USB ISO İmajı Tak…"),
-                          [&console, id] { console.run(console.actions.hotPlugISOPanel(id)); }),
+                          [&console] { console.run(&VMStudioViewModel::hotPlugISOPanel); }),
                    button(u"camera.fill"_s, plain,
                           vexoText("Screenshot VM Display (Desktop + Clipboard)",
                                    "VM Ekran Görüntüsü Al (Masaüstü + Pano)"),
@@ -270,16 +269,16 @@ View VMConsoleActionCluster(VMConsole& console) {
                             return button(u"moon.zzz.fill"_s, plain,
                                           vexoText("Hibernate (Save RAM state to disk for <2s resume)",
                                                    "Hazırda Beklet (RAM durumunu diske kaydet, <2 sn devam)"),
-                                          [&console, id] { console.run(console.actions.hibernateMachine(id)); });
+                                          [&console] { console.run(&VMStudioViewModel::hibernateMachine); });
                         }),
                    button(isPaused ? u"play.fill"_s : u"pause.fill"_s, plain,
                           isPaused ? vexoText("Resume VM", "VM'i Sürdür") : vexoText("Pause VM", "VM'i Duraklat"),
-                          [&console, id] { console.run(console.actions.togglePause(id)); }),
+                          [&console] { console.run(&VMStudioViewModel::togglePause); }),
                    button(u"power"_s, plain, vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
-                          [&console, id] { console.run(console.actions.requestInteractiveClose(id)); }),
+                          [&console] { console.run(&VMStudioViewModel::requestInteractiveClose); }),
                    button(
                        u"stop.fill"_s, plain, vexoText("Force Power Off", "Zorla Kapat"),
-                       [&console, id] { console.run(console.actions.forceStop(id)); }, Role::Destructive),
+                       [&console] { console.run(&VMStudioViewModel::forceStop); }, Role::Destructive),
                });
     });
 }

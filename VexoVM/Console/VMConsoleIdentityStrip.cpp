@@ -103,14 +103,13 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                      }),
                 when(status.hotPluggedISOName.has_value(),
                      [&] {
-                         return Button(
-                                    Label(*status.hotPluggedISOName, u"eject.fill"_s)
-                                        .font(10)
-                                        .monospaced()
-                                        .lineLimit(1)
-                                        .truncation(Qt::ElideMiddle)
-                                        .frame({.maxWidth = 100}),
-                                    [&console] { console.run(console.actions.detachHotPlugISO(console.session.vmID)); })
+                         return Button(Label(*status.hotPluggedISOName, u"eject.fill"_s)
+                                           .font(10)
+                                           .monospaced()
+                                           .lineLimit(1)
+                                           .truncation(Qt::ElideMiddle)
+                                           .frame({.maxWidth = 100}),
+                                       [&console] { console.run(&VMStudioViewModel::detachHotPlugISO); })
                              .with(ControlSize::Mini)
                              .tooltip(vexoText("Eject hot-plugged USB ISO", "Takılı USB ISO'yu çıkar"));
                      }),

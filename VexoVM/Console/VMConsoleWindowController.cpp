@@ -143,14 +143,18 @@ QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(
 
 static bool isRunningOrPaused(VMRunState state) { return state == VMRunState::running || state == VMRunState::paused; }
 
+void VMConsoleWindowController::run(const QUuid& vmID, QCoro::Task<> (VMStudioViewModel::*operation)(QUuid)) {
+    if (const auto window = m_windows.find(vmID); window != m_windows.end()) window->second->console().run(operation);
+}
+
 void VMConsoleWindowController::windowShouldClose(const QUuid& vmID) {
     const VMRuntimeStatus status = m_viewModel.status(vmID);
     if (!isRunningOrPaused(status.state) || !m_viewModel.machine(vmID)) return closeConsole(vmID);
     switch (m_viewModel.settings->consoleCloseBehavior) {
     case VMConsoleCloseBehavior::keepRunning: return closeConsoleOnlyKeepVMRunning(vmID);
-    case VMConsoleCloseBehavior::shutdown: return Platform::spawn(m_viewModel.gracefulShutdown(vmID));
+    case VMConsoleCloseBehavior::shutdown: return run(vmID, &VMStudioViewModel::gracefulShutdown);
     case VMConsoleCloseBehavior::hibernate:
-        if (!status.isBurnerSession) return Platform::spawn(m_viewModel.hibernateMachine(vmID));
+        if (!status.isBurnerSession) return run(vmID, &VMStudioViewModel::hibernateMachine);
         [[fallthrough]]; // what is thrown away anyway can't be hibernated
     case VMConsoleCloseBehavior::ask: return Platform::spawn(presentClosePrompt(vmID));
     }
@@ -215,9 +219,9 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
         });
     if (!isRunningOrPaused(m_viewModel.status(vmID).state)) co_return; // it ended while the question stood
     switch (choice) {
-    case Choice::hibernate: co_await m_viewModel.hibernateMachine(vmID); break;
+    case Choice::hibernate: run(vmID, &VMStudioViewModel::hibernateMachine); break;
     case Choice::keepRunning: closeConsoleOnlyKeepVMRunning(vmID); break;
-    case Choice::shutDown: co_await m_viewModel.gracefulShutdown(vmID); break;
+    case Choice::shutDown: run(vmID, &VMStudioViewModel::gracefulShutdown); break;
     case Choice::cancel: break;
     }
 }

@@ -23,6 +23,8 @@ private:
     void windowShouldClose(const QUuid& vmID);
     void closeConsoleOnlyKeepVMRunning(const QUuid& vmID);
     QCoro::Task<> presentClosePrompt(QUuid vmID);
+    // The window stays until the machine has ended, and tells if that fails.
+    void run(const QUuid& vmID, QCoro::Task<> (VMStudioViewModel::*operation)(QUuid));
     QString title(const VMMachineSpec& machine) const;
 
     VMStudioViewModel& m_viewModel;

@@ -24,7 +24,7 @@ QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
         if (onDamage) onDamage(damage);
     };
     m_display->onResize = [this](QSize) {
-        if (onChange) onChange();
+        if (onResize) onResize();
     };
     m_display->onCursor = [this](const QImage& shape, QPoint hotSpot) {
         if (onCursor) onCursor(shape, hotSpot);
@@ -34,7 +34,7 @@ QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
     };
     // The last picture stays in sight.
     m_display->onClose = [this] { m_typing.stop(); };
-    if (onChange) onChange();
+    if (onOpen) onOpen();
 }
 
 void VZDisplayBridge::offerClipboard() {

@@ -21,7 +21,7 @@ public:
     // For the widget that shows the screen.
     QPointer<QWidget> view;
     std::function<void(const QRegion& damage)> onDamage;
-    std::function<void()> onChange; // another size, or another display
+    std::function<void()> onOpen, onResize;
     std::function<void(const QImage& shape, QPoint hotSpot)> onCursor;
 
     bool sharesClipboard = false;

@@ -20,7 +20,8 @@ public:
         m_bridge.view = this;
         m_bridge.onDamage = [this](const QRegion& damage) { repaintGuest(damage); };
         m_bridge.onCursor = [this](const QImage& shape, QPoint hotSpot) { showCursor(shape, hotSpot); };
-        m_bridge.onChange = [this] {
+        m_bridge.onResize = [this] { arrange(); };
+        m_bridge.onOpen = [this] {
             arrange();
             askForSize();
         };
@@ -42,7 +43,8 @@ public:
     ~GuestScreen() override {
         m_bridge.onDamage = {};
         m_bridge.onCursor = {};
-        m_bridge.onChange = {};
+        m_bridge.onResize = {};
+        m_bridge.onOpen = {};
     }
 
 protected:
@@ -82,6 +84,9 @@ protected:
             m_bridge.display()->scroll(onGuest(event->position()), event->buttons(), steps);
     }
 
+    void showEvent(QShowEvent*) override {
+        if (!window()->focusWidget()) setFocus();
+    }
     void resizeEvent(QResizeEvent*) override {
         m_overlay->resize(size());
         arrange();
