@@ -43,6 +43,21 @@ QCoro::Task<> fitToWindow(VMConsole& console) {
         console.tellError(*problem);
 }
 
+QCoro::Task<> applyPreset(VMConsole& console, VMDisplayPreset preset) {
+    const auto alive = console.lifetime();
+    co_await console.actions.applyLiveDisplayResolution(console.session.vmID, preset);
+    if (!alive) co_return;
+    const QSize now = console.bridge.display() ? console.bridge.display()->size() : QSize();
+    const QSize asked(int(preset.width), int(preset.height));
+    if (const auto problem = *console.actions.errorBanner)
+        console.tellError(*problem);
+    else if (now.width() >= asked.width() && now.height() >= asked.height()) // more with a fine picture
+        console.tell(u"Resized → %1×%2"_s.arg(asked.width()).arg(asked.height()));
+    else
+        console.tellError(vexoText(u"The guest shows %1 × %2 instead."_s.arg(now.width()).arg(now.height()),
+                                   u"Misafir bunun yerine %1 × %2 gösteriyor."_s.arg(now.width()).arg(now.height())));
+}
+
 void toggleFullScreen(VMConsole& console) {
     if (QWidget* view = console.bridge.view)
         view->window()->setWindowState(view->window()->windowState() ^ Qt::WindowFullScreen);
@@ -57,10 +72,8 @@ MenuItems displayMenu(VMConsole& console) {
                      .symbol = u"arrow.up.left.and.arrow.down.right"_s},
                     MenuDivider()};
     for (const auto& preset : VMDisplayPreset::allPresets())
-        items << MenuItem{.title = preset.label, .action = [&console, preset] {
-                              console.run(&VMStudioViewModel::applyLiveDisplayResolution,
-                                          u"Resized → %1×%2"_s.arg(preset.width).arg(preset.height), preset);
-                          }};
+        items << MenuItem{.title = preset.label,
+                          .action = [&console, preset] { Platform::spawn(applyPreset(console, preset)); }};
     return items;
 }
 

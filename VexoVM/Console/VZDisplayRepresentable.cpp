@@ -20,16 +20,17 @@ public:
         m_bridge.view = this;
         m_bridge.onDamage = [this](const QRegion& damage) { repaintGuest(damage); };
         m_bridge.onCursor = [this](const QImage& shape, QPoint hotSpot) { showCursor(shape, hotSpot); };
-        m_bridge.onResize = [this] { arrange(); };
+        m_bridge.onResize = [this] {
+            arrange();
+            guestResized();
+        };
         m_bridge.onOpen = [this] {
             arrange();
-            askForSize();
+            if (m_resizesGuest) m_bridge.display()->requestSize(wantedSize()); // a guest that boots starts with it
         };
         m_resize.setSingleShot(true);
         m_resize.setInterval(250); // a window on its way passes through many sizes
-        m_resize.callOnTimeout([this] {
-            if (m_bridge.display()) m_bridge.display()->requestSize(wantedSize());
-        });
+        m_resize.callOnTimeout([this] { resizeGuest(); });
         m_overlay = new UI::Root(std::move(overlay), this);
         m_overlay->setAttribute(Qt::WA_TransparentForMouseEvents);
         m_overlaid = std::make_unique<Platform::Observation>(
@@ -148,6 +149,25 @@ private:
     void askForSize() {
         if (m_resizesGuest && m_bridge.display() && m_bridge.display()->size() != wantedSize()) m_resize.start();
     }
+    // A Linux text console never gets larger than it started, and loses its last lines, where one types, when the
+    // screen gets smaller. So a guest first has to show that it can grow, and until then its picture is scaled.
+    void resizeGuest() {
+        if (!m_bridge.display()) return;
+        const QSize now = m_bridge.display()->size(), wanted = wantedSize();
+        const bool grows = wanted.width() > now.width() || wanted.height() > now.height();
+        if (now == wanted || (!grows && !m_guestFollows)) return;
+        if (m_asked.isEmpty()) m_before = now;
+        m_asked.append(wanted);
+        m_bridge.display()->requestSize(wanted);
+    }
+    void guestResized() {
+        const QSize now = m_bridge.display()->size();
+        if (m_asked.isEmpty() || now == m_before) return;
+        m_guestFollows = m_asked.contains(now);
+        if (m_guestFollows && now != m_asked.last()) return; // the rest follows
+        m_asked.clear();
+        if (!m_guestFollows) m_bridge.display()->requestSize(m_before);
+    }
 
     // ---- pointer
     QPoint onGuest(QPointF place) const {
@@ -198,6 +218,9 @@ private:
     QRectF m_picture;   // where the guest's picture stands
     double m_scale = 1; // the screen's pixels for one of the guest
     QTimer m_resize;
+    QList<QSize> m_asked; // what the guest hasn't answered yet
+    QSize m_before;
+    bool m_guestFollows = false;
     QSet<int> m_held;
     int m_wheel = 0;
     bool m_hasToldRelease = false; // said once a window
