@@ -17,7 +17,10 @@ VZDisplayBridge::~VZDisplayBridge() { m_typing.stop(); }
 QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
     const auto alive = m_lifetime.token();
     std::unique_ptr<GuestDisplay> display = co_await machine->openDisplay();
-    if (!alive) co_return;
+    if (alive) show(std::move(display));
+}
+
+void VZDisplayBridge::show(std::unique_ptr<GuestDisplay> display) {
     m_display = std::move(display);
     m_typing.display = m_display.get();
     m_display->onDamage = [this](const QRegion& damage) {

@@ -16,7 +16,8 @@ public:
     ~VZDisplayBridge();
 
     QCoro::Task<> open(std::shared_ptr<Platform::VirtualMachine> machine); // throws when it shows no screen
-    Platform::GuestDisplay* display() const { return m_display.get(); }    // null until then, and after its end
+    void show(std::unique_ptr<Platform::GuestDisplay> display);
+    Platform::GuestDisplay* display() const { return m_display.get(); } // null until then, and after its end
 
     // For the widget that shows the screen.
     QPointer<QWidget> view;

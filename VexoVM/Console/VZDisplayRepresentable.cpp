@@ -158,15 +158,17 @@ private:
         if (now == wanted || (!grows && !m_guestFollows)) return;
         if (m_asked.isEmpty()) m_before = now;
         m_asked.append(wanted);
+        m_answer.setRemainingTime(2000);
         m_bridge.display()->requestSize(wanted);
     }
     void guestResized() {
         const QSize now = m_bridge.display()->size();
         if (m_asked.isEmpty() || now == m_before) return;
-        m_guestFollows = m_asked.contains(now);
-        if (m_guestFollows && now != m_asked.last()) return; // the rest follows
+        const bool answers = m_asked.contains(now);
+        if (answers && now != m_asked.last()) return; // the rest follows
         m_asked.clear();
-        if (!m_guestFollows) m_bridge.display()->requestSize(m_before);
+        m_guestFollows = answers && !m_answer.hasExpired(); // a guest that boots meanwhile has shown nothing
+        if (!answers) m_bridge.display()->requestSize(m_before);
     }
 
     // ---- pointer
@@ -219,6 +221,7 @@ private:
     double m_scale = 1; // the screen's pixels for one of the guest
     QTimer m_resize;
     QList<QSize> m_asked; // what the guest hasn't answered yet
+    QDeadlineTimer m_answer;
     QSize m_before;
     bool m_guestFollows = false;
     QSet<int> m_held;
