@@ -1,7 +1,7 @@
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
-#include <QElapsedTimer>
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QLocalSocket>
 #include <QStandardPaths>
@@ -10,31 +10,30 @@
 
 namespace Platform {
 
-static constexpr int patience = 10'000; // milliseconds: the first may still be starting
+using namespace std::chrono_literals;
 
-bool SingleInstance::claim(const QStringList& arguments) {
+bool SingleInstance::claim(const QStringList& message) {
     const QString runtime = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
     const QString folder = (runtime.isEmpty() ? Files::caches() : runtime) + u'/' + m_name;
     Files::makePrivateFolder(folder);
     const QString socketPath = folder + QStringLiteral("/socket");
-
-    // The lock ends with its process, however that ends.
     const QByteArray lockPath = QFile::encodeName(folder + QStringLiteral("/lock"));
     m_lock = Descriptor(::open(lockPath.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (m_lock.get() < 0) throw Files::Error(folder, qt_error_string(errno));
-    if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) == 0) {
-        listen(socketPath);
-        return true;
-    }
 
-    const QByteArray message = Json::write(arguments, {.pretty = false}) + '\n';
-    QElapsedTimer timer;
-    for (timer.start(); timer.elapsed() < patience; QThread::msleep(50)) {
+    const QByteArray line = Json::write(message, {.pretty = false}) + '\n';
+    // The first may still be starting, or ending: machines take their time.
+    for (QDeadlineTimer patience(120s); !patience.hasExpired(); QThread::msleep(50)) {
+        if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) == 0) { // it ends with its process, however that ends
+            listen(socketPath);
+            return true;
+        }
         QLocalSocket socket;
         socket.connectToServer(socketPath);
         if (!socket.waitForConnected(1000)) continue;
-        socket.write(message);
-        if (socket.waitForReadyRead(patience)) return false;
+        socket.write(line);
+        if (socket.waitForReadyRead(10'000)) return false;
+        if (socket.state() == QLocalSocket::ConnectedState) break;
     }
     throw Error(QStringLiteral("%1 is running, but doesn't answer.").arg(m_name));
 }
@@ -48,15 +47,15 @@ void SingleInstance::listen(const QString& path) {
             QObject::connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
             QObject::connect(socket, &QLocalSocket::readyRead, socket, [this, socket] {
                 if (!socket->canReadLine()) return;
-                QStringList arguments;
+                QStringList message;
                 try {
-                    arguments = Json::read<QStringList>(socket->readLine());
+                    message = Json::read<QStringList>(socket->readLine());
                 } catch (const Json::Error&) {
                     return socket->abort(); // not one of us
                 }
                 socket->write("1");
                 socket->disconnectFromServer();
-                if (onOtherStart) onOtherStart(arguments);
+                if (onOtherStart) onOtherStart(message);
             });
         }
     });

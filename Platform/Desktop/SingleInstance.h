@@ -12,10 +12,12 @@ class SingleInstance {
 public:
     explicit SingleInstance(const QString& name) : m_name(name) {}
 
-    // True for the first. False once the first has taken the arguments. Throws when it doesn't answer.
-    bool claim(const QStringList& arguments);
+    // True for the first. False once the first has taken the message. Throws when it doesn't answer.
+    bool claim(const QStringList& message);
+    std::function<void(const QStringList& message)> onOtherStart; // on the main thread
 
-    std::function<void(const QStringList& arguments)> onOtherStart; // on the main thread
+    // The program is about to end: later starts wait for that, and one of them is the next first.
+    void refuseOthers() { m_server.close(); }
 
 private:
     void listen(const QString& path);

@@ -1,20 +1,22 @@
 #include "VexoKit/Menus/VexoAppMenuController.h"
+#include "Platform/Foundation/Published.h"
 #include "Platform/UI/Controls/MenuStyle.h"
+#include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Environment.h"
 #include "Platform/UI/Font.h"
 #include "VexoKit/Feedback/VexoFeedbackService.h"
+#include "VexoKit/Menus/FocusedText.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QApplication>
-#include <QLineEdit>
 #include <QMenuBar>
-#include <QPlainTextEdit>
 #include <QPointer>
-#include <QTextEdit>
 
 namespace {
 
 using Item = VexoMenuElement::Item;
 using Divider = VexoMenuElement::Divider;
 using Submenu = VexoMenuElement::Submenu;
+using Elements = std::function<QList<VexoMenuElement>()>;
 
 // & is no mnemonic in our texts.
 QString plain(QString title) { return title.replace(u'&', QStringLiteral("&&")); }
@@ -25,73 +27,47 @@ bool isAvailable(const Item& item) {
     return !item.isEnabled || item.isEnabled();
 }
 
-// What an action looks like is worked out when its menu opens. Outside that moment it stays enabled, so that its
-// shortcut always arrives; whether it may act is asked then.
-void refresh(QAction* action, const VexoMenuElement& element) {
-    if (const auto* item = std::get_if<Item>(&element.value)) {
-        action->setText(plain(item->title()));
-        action->setVisible(!item->isHidden || !item->isHidden());
-        action->setEnabled(isAvailable(*item));
-    } else if (const auto* divider = std::get_if<Divider>(&element.value)) {
-        action->setVisible(!divider->isHidden || !divider->isHidden());
-    } else {
-        action->setText(plain(std::get<Submenu>(element.value).title()));
-    }
-}
+void fill(QMenu* menu, const Elements& elements);
 
-void fill(QMenu* menu, const QList<VexoMenuElement>& elements);
-
-QAction* addElement(QMenu* menu, const VexoMenuElement& element) {
+void add(QMenu* menu, const VexoMenuElement& element) {
     if (const auto* item = std::get_if<Item>(&element.value)) {
         QAction* action = menu->addAction(plain(item->title()));
         action->setShortcut(item->key);
+        action->setVisible(!item->isHidden || !item->isHidden());
+        action->setEnabled(isAvailable(*item));
         QObject::connect(action, &QAction::triggered, action, [item = *item] {
             if (isAvailable(item)) item.action();
         });
-        return action;
+    } else if (const auto* divider = std::get_if<Divider>(&element.value)) {
+        menu->addSeparator()->setVisible(!divider->isHidden || !divider->isHidden());
+    } else {
+        const auto& submenu = std::get<Submenu>(element.value);
+        QMenu* inner = menu->addMenu(plain(submenu.title()));
+        inner->setStyle(menu->style());
+        inner->setFont(menu->font());
+        fill(inner, submenu.items);
     }
-    if (std::holds_alternative<Divider>(element.value)) return menu->addSeparator();
-    const auto& submenu = std::get<Submenu>(element.value);
-    QMenu* inner = menu->addMenu(plain(submenu.title()));
-    inner->setStyle(menu->style());
-    QObject::connect(inner, &QMenu::aboutToShow, inner, [inner, items = submenu.items] {
-        inner->clear();
-        const QList<VexoMenuElement> elements = items();
-        for (const auto& element : elements) refresh(addElement(inner, element), element);
-    });
-    return inner->menuAction();
 }
 
-void fill(QMenu* menu, const QList<VexoMenuElement>& elements) {
-    QList<std::pair<QAction*, VexoMenuElement>> actions;
-    for (const auto& element : elements) actions.append({addElement(menu, element), element});
-    QObject::connect(menu, &QMenu::aboutToShow, menu, [actions] {
-        for (const auto& [action, element] : actions) refresh(action, element);
-    });
-    // Queued: the chosen action is triggered after its menu has closed.
-    QObject::connect(
-        menu, &QMenu::aboutToHide, menu,
-        [actions] {
-            for (const auto& [action, element] : actions) action->setEnabled(true);
-        },
-        Qt::QueuedConnection);
-}
-
-// Sends a standard command to the text that is being edited.
-void tellFocus(const char* command) {
-    if (QWidget* focus = QApplication::focusWidget()) QMetaObject::invokeMethod(focus, command);
-}
-
-template<class F> void forEachWindow(F&& act) {
-    for (QWidget* window : QApplication::topLevelWidgets())
-        if (window->isVisible() && window->windowType() == Qt::Window) act(window);
-}
-
-void front(QWidget* window) {
-    window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
-    window->show();
-    window->raise();
-    window->activateWindow();
+// A menu is made anew each time it opens. While it is closed all of its items are enabled, so that a shortcut always
+// arrives; whether it may act is asked then.
+void fill(QMenu* menu, const Elements& elements) {
+    const auto build = [menu, elements] {
+        menu->clear(); // which leaves the menus inside
+        qDeleteAll(menu->findChildren<QMenu*>(Qt::FindDirectChildrenOnly));
+        for (const auto& element : elements()) add(menu, element);
+    };
+    const auto release = [menu] {
+        if (menu->isVisible()) return;
+        for (QAction* action : menu->actions()) {
+            action->setVisible(true);
+            action->setEnabled(true);
+        }
+    };
+    build();
+    release();
+    QObject::connect(menu, &QMenu::aboutToShow, menu, build);
+    QObject::connect(menu, &QMenu::aboutToHide, menu, release, Qt::QueuedConnection);
 }
 
 } // namespace
@@ -100,11 +76,7 @@ VexoAppMenuController::VexoAppMenuController(Menus menus, Platform::Desktop& des
     : m_menus(std::move(menus))
     , m_desktop(desktop) {}
 
-bool VexoAppMenuController::isTextInputFocused() {
-    const QWidget* focus = QApplication::focusWidget();
-    return qobject_cast<const QLineEdit*>(focus) || qobject_cast<const QTextEdit*>(focus) ||
-           qobject_cast<const QPlainTextEdit*>(focus);
-}
+bool VexoAppMenuController::isTextInputFocused() { return bool(FocusedText()); }
 
 QList<VexoMenuElement> VexoAppMenuController::applicationMenu() const {
     const QString name = m_menus.appName;
@@ -122,47 +94,57 @@ QList<VexoMenuElement> VexoAppMenuController::applicationMenu() const {
                      }}
              << Divider{};
     elements << Item{[name] { return vexoText("Hide " + name, name + " Uygulamasını Gizle"); },
-                     [] { forEachWindow([](QWidget* window) { window->showMinimized(); }); },
+                     [] {
+                         for (QWidget* window : UI::openWindows()) window->showMinimized();
+                     },
                      QKeySequence(Qt::CTRL | Qt::Key_H)};
-    elements << Item{[] { return vexoText("Show All", "Tümünü Göster"); }, [] { forEachWindow(front); }} << Divider{};
+    elements << Item{[] { return vexoText("Show All", "Tümünü Göster"); },
+                     [] {
+                         for (QWidget* window : UI::openWindows()) UI::bringToFront(window);
+                     }}
+             << Divider{};
     elements << Item{[name] { return vexoText("Quit " + name, name + " Uygulamasından Çık"); }, m_menus.onQuit,
                      QKeySequence(Qt::CTRL | Qt::Key_Q)};
     return elements;
 }
 
 QList<VexoMenuElement> VexoAppMenuController::editMenu() const {
-    const VexoEditMenuOverrides overrides = m_menus.editOverrides.value_or(VexoEditMenuOverrides());
-    const auto command = [](std::function<QString()> title, QKeySequence key, const char* standard,
-                            std::function<void()> own, std::function<bool()> canOwn = {}) {
-        const auto enabled = [own, canOwn] { return isTextInputFocused() || (own && (!canOwn || canOwn())); };
+    using Command = FocusedText::Command;
+    const VexoEditMenuOverrides own = m_menus.editOverrides.value_or(VexoEditMenuOverrides());
+    // Text that has the focus comes first, then what the application does instead.
+    const auto item = [](std::function<QString()> title, QKeySequence key, Command command, std::function<void()> own,
+                         std::function<bool()> canOwn = {}) {
         return VexoMenuElement(Item{std::move(title),
-                                    [standard, own] {
-                                        if (isTextInputFocused())
-                                            tellFocus(standard);
+                                    [command, own] {
+                                        if (const FocusedText text; text)
+                                            text.perform(command);
                                         else
                                             own();
                                     },
-                                    key, enabled});
+                                    key,
+                                    [command, own, canOwn] {
+                                        const FocusedText text;
+                                        return text ? text.can(command) : own && (!canOwn || canOwn());
+                                    }});
     };
     QList<VexoMenuElement> elements{
-        command([] { return vexoText("Undo", "Geri Al"); }, Qt::CTRL | Qt::Key_Z, "undo", overrides.undo,
-                overrides.canUndo),
-        command([] { return vexoText("Redo", "Yinele"); }, Qt::CTRL | Qt::SHIFT | Qt::Key_Z, "redo", overrides.redo,
-                overrides.canRedo),
+        item([] { return vexoText("Undo", "Geri Al"); }, Qt::CTRL | Qt::Key_Z, Command::undo, own.undo, own.canUndo),
+        item([] { return vexoText("Redo", "Yinele"); }, Qt::CTRL | Qt::SHIFT | Qt::Key_Z, Command::redo, own.redo,
+             own.canRedo),
         Divider{},
-        command([] { return vexoText("Cut", "Kes"); }, Qt::CTRL | Qt::Key_X, "cut", overrides.cut),
-        command([] { return vexoText("Copy", "Kopyala"); }, Qt::CTRL | Qt::Key_C, "copy", overrides.copy),
-        command([] { return vexoText("Paste", "Yapıştır"); }, Qt::CTRL | Qt::Key_V, "paste", overrides.paste),
+        item([] { return vexoText("Cut", "Kes"); }, Qt::CTRL | Qt::Key_X, Command::cut, own.cut),
+        item([] { return vexoText("Copy", "Kopyala"); }, Qt::CTRL | Qt::Key_C, Command::copy, own.copy),
+        item([] { return vexoText("Paste", "Yapıştır"); }, Qt::CTRL | Qt::Key_V, Command::paste, own.paste),
     };
-    if (overrides.duplicate)
-        elements << Item{[] { return vexoText("Duplicate", "Çoğalt"); }, overrides.duplicate, Qt::CTRL | Qt::Key_D};
-    elements << command([] { return vexoText("Select All", "Tümünü Seç"); }, Qt::CTRL | Qt::Key_A, "selectAll",
-                        overrides.selectAll);
+    if (own.duplicate)
+        elements << Item{[] { return vexoText("Duplicate", "Çoğalt"); }, own.duplicate, Qt::CTRL | Qt::Key_D};
+    elements << item([] { return vexoText("Select All", "Tümünü Seç"); }, Qt::CTRL | Qt::Key_A, Command::selectAll,
+                     own.selectAll);
     return elements;
 }
 
 QList<VexoMenuElement> VexoAppMenuController::windowMenu(QWidget* window) const {
-    return {
+    QList<VexoMenuElement> elements{
         Item{[] { return vexoText("Minimize", "Küçült"); }, [window] { window->showMinimized(); },
              Qt::CTRL | Qt::Key_M},
         Item{[] { return vexoText("Close Window", "Pencereyi Kapat"); }, [window] { window->close(); },
@@ -170,10 +152,19 @@ QList<VexoMenuElement> VexoAppMenuController::windowMenu(QWidget* window) const 
         Divider{},
         Item{[] { return vexoText("Bring All to Front", "Tümünü Öne Getir"); },
              [window] {
-                 forEachWindow([](QWidget* other) { other->raise(); });
-                 front(window);
+                 for (QWidget* other : UI::openWindows()) other->raise();
+                 UI::bringToFront(window);
              }},
+        Divider{},
     };
+    for (QWidget* other : UI::openWindows()) {
+        const QString title = (other == window ? QStringLiteral("✓ ") : QString()) + other->windowTitle();
+        elements << Item{[title] { return title; },
+                         [other = QPointer(other)] {
+                             if (other) UI::bringToFront(other);
+                         }};
+    }
+    return elements;
 }
 
 QMenuBar* VexoAppMenuController::makeMenuBar(QWidget* window) const {
@@ -181,38 +172,27 @@ QMenuBar* VexoAppMenuController::makeMenuBar(QWidget* window) const {
     bar->setNativeMenuBar(false);
     bar->setStyle(UI::MenuStyle::shared());
     bar->setFont(UI::Font{13}.resolved());
-    const auto add = [bar](std::function<QString()> title, const QList<VexoMenuElement>& elements) {
-        auto* menu = new QMenu(plain(title()), bar);
-        menu->setStyle(UI::MenuStyle::shared());
+    QList<std::pair<QMenu*, std::function<QString()>>> menus;
+    const auto add = [&](std::function<QString()> title, const Elements& elements) {
+        auto* menu = new QMenu(bar);
+        menu->setStyle(bar->style());
         menu->setFont(bar->font());
         fill(menu, elements);
         bar->addMenu(menu);
-        return std::pair(menu, std::move(title));
+        menus.append({menu, std::move(title)});
     };
-    QList<std::pair<QMenu*, std::function<QString()>>> menus;
-    menus << add([name = m_menus.appName] { return name; }, applicationMenu());
-    if (!m_menus.fileMenuItems.isEmpty()) menus << add([] { return vexoText("File", "Dosya"); }, m_menus.fileMenuItems);
-    menus << add([] { return vexoText("Edit", "Düzen"); }, editMenu());
-    for (const auto& custom : m_menus.customMenus) menus << add(custom.title, custom.elements);
-    menus << add([] { return vexoText("Window", "Pencere"); }, windowMenu(window));
+    add([this] { return m_menus.appName; }, [this] { return applicationMenu(); });
+    if (!m_menus.fileMenuItems.isEmpty())
+        add([] { return vexoText("File", "Dosya"); }, [this] { return m_menus.fileMenuItems; });
+    add([] { return vexoText("Edit", "Düzen"); }, [this] { return editMenu(); });
+    for (const auto& custom : m_menus.customMenus) add(custom.title, [elements = custom.elements] { return elements; });
+    add([] { return vexoText("Window", "Pencere"); }, [this, window] { return windowMenu(window); });
 
-    // The application's windows stand below the Window menu's own items, the front one marked.
-    QMenu* windows = menus.last().first;
-    QObject::connect(windows, &QMenu::aboutToShow, windows, [windows, window, listed = QList<QAction*>()]() mutable {
-        qDeleteAll(std::exchange(listed, {}));
-        listed << windows->addSeparator();
-        forEachWindow([&](QWidget* other) {
-            QAction* action = windows->addAction(plain(other->windowTitle()));
-            action->setCheckable(true);
-            action->setChecked(other == window);
-            QObject::connect(action, &QAction::triggered, other, [other] { front(other); });
-            listed << action;
-        });
-    });
     // The bar's own titles are always in sight.
-    auto* subscription = new Platform::Subscription(vexoLanguageDidChange.subscribeOnMainThread([menus](VexoLanguage) {
+    auto* titles = new Platform::Observation([menus] {
+        UI::language().get();
         for (const auto& [menu, title] : menus) menu->setTitle(plain(title()));
-    }));
-    QObject::connect(bar, &QObject::destroyed, [subscription] { delete subscription; });
+    });
+    QObject::connect(bar, &QObject::destroyed, [titles] { delete titles; });
     return bar;
 }

@@ -25,7 +25,7 @@ public:
     // A new bar for this window. It belongs to the window.
     QMenuBar* makeMenuBar(QWidget* window) const;
 
-    static bool isTextInputFocused();
+    static bool isTextInputFocused(); // or text that can be selected
 
 private:
     QList<VexoMenuElement> applicationMenu() const;

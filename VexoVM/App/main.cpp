@@ -1,46 +1,37 @@
+#include "Platform/Desktop/EndingSignals.h"
 #include "Platform/Desktop/SingleInstance.h"
+#include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/WidgetDesktop.h"
 #include "VexoKit/Look/ApplicationIcon.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoLocalizationStore.h"
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
 #include <QApplication>
 #include <QDir>
+#include <QMessageBox>
 #include <QSessionManager>
-#include <QSocketNotifier>
-#include <csignal>
-#include <sys/signalfd.h>
-#include <unistd.h>
 
-// Signals that ask to end arrive as an event like any other.
-static int endingSignals() {
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&signals, signal);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr); // before any thread starts
-    return signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
-}
-
-// Files are named from where the user stands; the first studio may stand elsewhere.
-static QStringList absolute(QStringList arguments) {
+// Files are named from where the user stands; the studio that opens them may stand elsewhere.
+static QStringList addressed(QStringList arguments) {
     for (QString& argument : arguments)
-        if (!argument.startsWith(QStringLiteral("--")) && QFileInfo::exists(argument))
-            argument = QFileInfo(argument).absoluteFilePath();
+        if (!argument.startsWith(QStringLiteral("--")))
+            argument = QUrl::fromUserInput(argument, QDir::currentPath(), QUrl::AssumeLocalFile).toString();
     return arguments;
 }
 
 int main(int argc, char** argv) {
-    const int signals = endingSignals();
-    const QStringList arguments = absolute(QStringList(argv + 1, argv + argc));
+    const QStringList arguments = addressed(QStringList(argv + 1, argv + argc));
     const bool headless = arguments.contains(QStringLiteral("--headless"));
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
     if (!isSet("QT_QPA_PLATFORM") && !isSet("DISPLAY") && !isSet("WAYLAND_DISPLAY")) {
         if (!headless) {
-            qCritical("VexoVM needs a display. Start it in a desktop session, or without a window: --headless");
+            qCritical("VexoVM needs a display. Start it in a desktop session, or without a window: VexoVM --headless");
             return 1;
         }
         qputenv("QT_QPA_PLATFORM", "offscreen");
     }
 
+    const QString activationToken = UI::activationToken();
     QApplication application(argc, argv);
     QApplication::setApplicationName(QStringLiteral("VexoVM"));
     QApplication::setDesktopFileName(QStringLiteral("VexoVM"));
@@ -48,9 +39,10 @@ int main(int argc, char** argv) {
 
     Platform::SingleInstance instance(QStringLiteral("VexoVM"));
     try {
-        if (!instance.claim(arguments)) return 0;
+        if (!instance.claim(QStringList(activationToken) + arguments)) return 0;
     } catch (const Platform::Error& error) {
         qCritical("%s", error.what());
+        if (!headless) QMessageBox::critical(nullptr, QStringLiteral("VexoVM"), QString::fromUtf8(error.what()));
         return 1;
     }
 
@@ -59,20 +51,20 @@ int main(int argc, char** argv) {
     QApplication::setWindowIcon(
         QPixmap::fromImage(applicationIcon(VexoAppIdentity::vexoVM, VexoProductPalette::deepCobalt, 256)));
 
-    VexoVMAppDelegate delegate;
-    instance.onOtherStart = [&delegate](const QStringList& list) { delegate.openFromOtherStart(list); };
-
-    const QSocketNotifier asked(signals, QSocketNotifier::Read);
-    QObject::connect(&asked, &QSocketNotifier::activated, &application, [&] {
-        signalfd_siginfo ignored;
-        while (::read(signals, &ignored, sizeof ignored) > 0) {
-        }
-        Platform::spawn(delegate.quit(VexoVMAppDelegate::Quit::atOnce));
-    });
+    UI::WidgetDesktop desktop;
+    VMStore store;
+    VexoVMAppDelegate delegate(store, desktop);
+    delegate.onQuitting = [&instance] { instance.refuseOthers(); };
+    instance.onOtherStart = [&delegate](const QStringList& message) {
+        UI::useActivationToken(message.value(0));
+        delegate.openFromOtherStart(message.mid(1));
+    };
+    const Platform::EndingSignals signals(
+        [&delegate] { Platform::spawn(delegate.quit(VexoVMAppDelegate::Quit::atOnce)); });
     // The desktop's session ends after this returns, so it waits for the machines.
     QObject::connect(
         &application, &QGuiApplication::commitDataRequest, &application,
-        [&](QSessionManager& session) {
+        [&delegate](QSessionManager& session) {
             session.setRestartHint(QSessionManager::RestartNever);
             QEventLoop untilQuit;
             Platform::spawn(delegate.quit(VexoVMAppDelegate::Quit::atOnce));

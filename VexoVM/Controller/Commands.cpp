@@ -92,22 +92,32 @@ void VMStudioViewModel::handleSuiteCommand(const VexoSuiteCommandEnvelope& comma
     }
 }
 
-void VMStudioViewModel::openFiles(const QStringList& paths) {
+namespace {
+enum class OpenedFile { none, plugin, vault, archive, blueprint, image };
+}
+
+static OpenedFile kindOf(const QString& path) {
     static const QStringList images{"iso", "img", "dmg", "ipsw", "qcow2", "vhdx", "vmdk", "vdi", "raw"};
-    for (const QString& path : paths) {
-        const QString name = QFileInfo(path).fileName().toLower();
-        const auto ends = [&](const char* ending) { return name.endsWith(QLatin1StringView(ending)); };
-        if (ends(".vexovmplugin") || name == QStringLiteral("plugin.json"))
-            m->notAvailableYet("plug-ins", "eklentiler");
-        else if (ends(".vexovm.enc"))
-            Platform::spawn(importEncryptedVaultArchive(path));
-        else if (ends(".tar.gz") || ends(".tgz"))
-            Platform::spawn(importPortableArchive(path));
-        else if (ends(".yaml") || ends(".yml"))
-            m->notAvailableYet("blueprints", "şablon dosyaları");
-        else if (images.contains(QFileInfo(name).suffix()))
-            presentCreationWizard({}, path);
-    }
+    const QString name = QFileInfo(path).fileName().toLower();
+    const auto ends = [&](const char* ending) { return name.endsWith(QLatin1StringView(ending)); };
+    if (ends(".vexovmplugin") || name == QStringLiteral("plugin.json")) return OpenedFile::plugin;
+    if (ends(".vexovm.enc")) return OpenedFile::vault;
+    if (ends(".tar.gz") || ends(".tgz")) return OpenedFile::archive;
+    if (ends(".yaml") || ends(".yml")) return OpenedFile::blueprint;
+    return images.contains(QFileInfo(name).suffix()) ? OpenedFile::image : OpenedFile::none;
+}
+
+bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != OpenedFile::none; }
+
+void VMStudioViewModel::openFiles(const QStringList& paths) {
+    for (const QString& path : paths) switch (kindOf(path)) {
+        case OpenedFile::none: break;
+        case OpenedFile::plugin: m->notAvailableYet("plug-ins", "eklentiler"); break;
+        case OpenedFile::vault: Platform::spawn(importEncryptedVaultArchive(path)); break;
+        case OpenedFile::archive: Platform::spawn(importPortableArchive(path)); break;
+        case OpenedFile::blueprint: m->notAvailableYet("blueprints", "şablon dosyaları"); break;
+        case OpenedFile::image: presentCreationWizard({}, path); break;
+        }
 }
 
 QCoro::Task<> VMStudioViewModel::chooseAndOpenFiles(QString title, QStringList extensions) {

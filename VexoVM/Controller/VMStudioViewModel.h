@@ -199,7 +199,8 @@ public:
     std::optional<VMMachineSpec> findMachine(const QString& nameOrID) const;
     void handleURLCommand(const VMURLCommand& command);
     void handleSuiteCommand(const VexoSuiteCommandEnvelope& command);
-    void openFiles(const QStringList& paths); // by their kind: archives, images, plug-ins, blueprints
+    static bool canOpen(const QString& path); // by its kind: archives, images, plug-ins, blueprints
+    void openFiles(const QStringList& paths); // leaves out what it can't open
     QCoro::Task<> chooseAndOpenFiles(QString title, QStringList extensions);
     QCoro::Task<> importPortableArchive(QString path);
     QCoro::Task<> importEncryptedVaultArchive(QString path); // asks for the password

@@ -1,5 +1,6 @@
 #include "VexoVM/Shell/MenuBarVMController.h"
 #include "Platform/UI/Controls/MenuStyle.h"
+#include "Platform/UI/Environment.h"
 #include "Platform/UI/Font.h"
 #include "Platform/UI/Popover.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
@@ -8,24 +9,25 @@
 #include <QMenu>
 #include <QPainter>
 
-// The symbol, and the number of running machines on it: trays show no text beside an icon.
+// The symbol and the number of running machines, which trays show no text for, on a ground that any tray's colour
+// suits.
 static QIcon icon(int running) {
     constexpr int side = 64;
-    const QColor ink = running > 0 ? QColor::fromRgbF(0.36f, 0.77f, 1.0f) : QColor(Qt::white);
     QPixmap picture(side, side);
     picture.fill(Qt::transparent);
     QPainter painter(&picture);
     painter.setRenderHint(QPainter::Antialiasing);
-    painter.drawPixmap(QRect(0, 0, side, side), UI::symbolPixmap(QStringLiteral("desktopcomputer"), side, ink, 1));
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(QColor("#0b1020"));
+    painter.drawRoundedRect(picture.rect(), 14, 14);
+    const QColor ink = running > 0 ? QColor::fromRgbF(0.36f, 0.77f, 1.0f) : QColor(Qt::white);
+    const QRect symbol = running > 0 ? QRect(4, 4, 34, 34) : QRect(9, 9, 46, 46);
+    painter.drawPixmap(symbol, UI::symbolPixmap(QStringLiteral("desktopcomputer"), symbol.width(), ink, 1));
     if (running > 0) {
-        const QRectF badge(26, 26, 38, 38);
-        painter.setPen(Qt::NoPen);
-        painter.setBrush(QColor("#0b1020"));
-        painter.drawEllipse(badge);
         painter.setPen(ink);
-        QFont font = UI::Font{running > 9 ? 22.0 : 28.0, QFont::Bold}.resolved();
-        painter.setFont(font);
-        painter.drawText(badge, Qt::AlignCenter, QString::number(running));
+        painter.setFont(UI::Font{running > 9 ? 32.0 : 42.0, QFont::Bold}.resolved());
+        painter.drawText(picture.rect().adjusted(0, 0, -5, 2), Qt::AlignRight | Qt::AlignBottom,
+                         QString::number(running));
     }
     return QIcon(picture);
 }
@@ -74,15 +76,23 @@ void MenuBarVMController::openStudio() {
 bool MenuBarVMController::isInSight() const { return m_item.isVisible() && QSystemTrayIcon::isSystemTrayAvailable(); }
 
 void MenuBarVMController::render() {
-    const int running = m_viewModel.runningCount();
-    m_item.setIcon(icon(running));
-    m_item.setToolTip(running > 0 ? QStringLiteral("VexoVM %1").arg(running) : QStringLiteral("VexoVM"));
-    m_menu->clear();
-    m_menu->addAction(vexoText("Open VexoVM Studio", "VexoVM Stüdyosunu Aç"), m_actions.openStudio);
-    m_menu->addAction(vexoText("New Virtual Machine…", "Yeni Sanal Makine…"), [this] {
-        m_actions.openStudio();
-        m_viewModel.presentCreationWizard();
-    });
-    m_menu->addSeparator();
-    m_menu->addAction(vexoText("Quit VexoVM", "VexoVM'den Çık"), m_actions.quit);
+    if (const int running = m_viewModel.runningCount(); running != m_shownCount) {
+        m_shownCount = running;
+        m_item.setIcon(icon(running));
+        m_item.setToolTip(running > 0 ? QStringLiteral("VexoVM %1").arg(running) : QStringLiteral("VexoVM"));
+    }
+    if (m_menu->isEmpty()) { // and is never emptied: it may be open
+        m_menu->addAction({}, m_actions.openStudio);
+        m_menu->addAction({}, [this] {
+            m_actions.openStudio();
+            m_viewModel.presentCreationWizard();
+        });
+        m_menu->addSeparator();
+        m_menu->addAction({}, m_actions.quit);
+    }
+    UI::language().get(); // its texts follow
+    const auto actions = m_menu->actions();
+    actions[0]->setText(vexoText("Open VexoVM Studio", "VexoVM Stüdyosunu Aç"));
+    actions[1]->setText(vexoText("New Virtual Machine…", "Yeni Sanal Makine…"));
+    actions[3]->setText(vexoText("Quit VexoVM", "VexoVM'den Çık"));
 }

@@ -27,4 +27,5 @@ private:
     QPointer<QWidget> m_popover;
     QSystemTrayIcon m_item;
     std::unique_ptr<Platform::Observation> m_observation;
+    int m_shownCount = -1;
 };

@@ -12,6 +12,7 @@ public:
 
     void show();
     void toggle();
+    bool isShown() const;
     std::function<bool()> hasOtherWayIn; // a tray item in sight
 
 private:

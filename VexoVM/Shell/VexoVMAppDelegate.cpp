@@ -2,11 +2,25 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include <QApplication>
-#include <QDir>
 #include <linux/input-event-codes.h>
 
-VexoVMAppDelegate::VexoVMAppDelegate()
-    : m_viewModel(m_store, m_desktop)
+// What the program was started with: flags, and addresses to open.
+struct Start {
+    explicit Start(const QStringList& arguments) {
+        for (const QString& argument : arguments)
+            if (argument == QStringLiteral("--background") || argument == QStringLiteral("--headless"))
+                inBackground = true;
+            else if (!argument.startsWith(QStringLiteral("--")))
+                addresses.append(QUrl(argument));
+    }
+    bool onlyLinks() const { return !addresses.isEmpty() && std::ranges::none_of(addresses, &QUrl::isLocalFile); }
+    bool inBackground = false;
+    QList<QUrl> addresses;
+};
+
+VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
+    : m_desktop(desktop)
+    , m_viewModel(store, desktop)
     , m_menus({
                   .appName = QStringLiteral("VexoVM"),
                   .settingsTitle = [] { return vexoText("Settings & Logs…", "Ayarlar ve Günlükler…"); },
@@ -38,46 +52,38 @@ void VexoVMAppDelegate::installHooks() {
     m_viewModel.onMenuBarVisibilityChanged = [this](bool shown) { m_trayItem.setVisible(shown); };
 }
 
-void VexoVMAppDelegate::openStudio() { m_studio.show(); }
-
 void VexoVMAppDelegate::launch(const QStringList& arguments) {
-    m_hotKeys.add(KEY_V, Qt::ControlModifier | Qt::AltModifier | Qt::ShiftModifier, [this] { m_studio.toggle(); });
-    const bool inBackground =
-        arguments.contains(QStringLiteral("--background")) || arguments.contains(QStringLiteral("--headless"));
-    if (!open(arguments) && !inBackground) openStudio();
+    using enum VexoHotkeyDescriptor::Modifier;
+    m_hotkeys.registerHotkey({.keyCode = KEY_V, .carbonModifiers = control | option | shift},
+                             [this] { m_studio.toggle(); });
+    // A link opens the studio if it needs it. Without a tray nothing else would lead to the application.
+    const Start start(arguments);
+    if (!start.inBackground && !(start.onlyLinks() && m_trayItem.isInSight())) openStudio();
+    for (const QUrl& address : start.addresses) open(address);
 }
 
 void VexoVMAppDelegate::openFromOtherStart(const QStringList& arguments) {
-    if (!open(arguments)) openStudio();
+    const Start start(arguments);
+    if (start.addresses.isEmpty() && !start.inBackground) openStudio();
+    for (const QUrl& address : start.addresses) open(address);
 }
 
-bool VexoVMAppDelegate::open(const QStringList& arguments) {
-    QStringList files;
-    bool any = false;
-    for (const QString& argument : arguments) {
-        if (argument.startsWith(QStringLiteral("--"))) continue;
-        any = true;
-        const QUrl url(argument);
-        if (url.isLocalFile()) {
-            files.append(url.toLocalFile());
-        } else if (const auto command = VMURLCommand::parse(url)) {
-            if (command->requiresStudioWindow()) openStudio();
-            m_viewModel.handleURLCommand(*command);
-        } else {
-            files.append(argument);
-        }
-    }
-    if (!files.isEmpty()) {
+void VexoVMAppDelegate::open(const QUrl& address) {
+    if (address.isLocalFile()) {
+        const QString path = address.toLocalFile();
+        if (!VMStudioViewModel::canOpen(path)) return;
         openStudio();
-        m_viewModel.openFiles(files);
+        m_viewModel.openFiles({path});
+    } else if (const auto command = VMURLCommand::parse(address)) {
+        if (command->requiresStudioWindow()) openStudio();
+        m_viewModel.handleURLCommand(*command);
     }
-    return any;
 }
 
-QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<VMMachineSpec> active) {
+QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<VMMachineSpec> running) {
     QStringList names;
-    for (const auto& machine : active) names << machine.name;
-    const QString count = QString::number(active.size()), list = names.join(QStringLiteral(", "));
+    for (const auto& machine : running) names << machine.name;
+    const QString count = QString::number(running.size()), list = names.join(QStringLiteral(", "));
     Platform::Alert alert{
         .message = vexoText(count + " VM(s) running — Hibernate before quitting?",
                             count + " VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?"),
@@ -108,25 +114,30 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
 }
 
 QCoro::Task<> VexoVMAppDelegate::quit(Quit how) {
-    // Asking counts as finishing: a second request shows no second question. One that can't wait overtakes it.
-    if (m_phase == Phase::finished || (m_phase == Phase::finishing && how == Quit::asking)) co_return;
-    m_phase = Phase::finishing;
-    const auto active = m_viewModel.activeMachines();
-    if (!active.isEmpty()) {
-        const auto behavior = m_viewModel.settings->appQuitBehavior;
-        std::optional<bool> hibernate = behavior != VMAppQuitBehavior::powerOffAndQuit;
-        if (behavior == VMAppQuitBehavior::ask && how == Quit::asking) {
-            hibernate = co_await askWhetherToHibernate(active);
-            if (m_phase == Phase::finished) co_return;
-            if (!hibernate) {
-                m_phase = Phase::running;
-                co_return;
-            }
-        }
-        co_await m_viewModel.shutdownAllForTermination(*hibernate);
-    } else {
-        m_viewModel.cleanupBackgroundServicesBeforeExit();
+    if (m_phase == Phase::ending || m_phase == Phase::finished) co_return;
+    if (m_phase == Phase::asking && how == Quit::asking) {
+        m_desktop.activate(); // the question stands already, perhaps behind other windows
+        co_return;
     }
+    const auto behavior = m_viewModel.settings->appQuitBehavior;
+    std::optional<bool> hibernate = behavior != VMAppQuitBehavior::powerOffAndQuit;
+    const auto running = m_viewModel.activeRunningMachines();
+    if (behavior == VMAppQuitBehavior::ask && how == Quit::asking && !running.isEmpty()) {
+        m_phase = Phase::asking;
+        hibernate = co_await askWhetherToHibernate(running);
+        if (m_phase != Phase::asking) co_return; // a request that can't wait has overtaken the question
+        if (!hibernate) {
+            m_phase = Phase::running;
+            co_return;
+        }
+    }
+    m_phase = Phase::ending;
+    if (onQuitting) onQuitting();
+    // Those too that are on their way up or down: none is cut off.
+    if (m_viewModel.activeMachines().isEmpty())
+        m_viewModel.cleanupBackgroundServicesBeforeExit();
+    else
+        co_await m_viewModel.shutdownAllForTermination(*hibernate);
     m_phase = Phase::finished;
     QCoreApplication::exit(); // not quit(), which a window may refuse
 }

@@ -1,6 +1,5 @@
 #pragma once
-#include "Platform/UI/Desktop/GlobalHotKeys.h"
-#include "Platform/UI/Desktop/WidgetDesktop.h"
+#include "VexoKit/HotKeys/VexoGlobalHotkeyManager.h"
 #include "VexoKit/Menus/VexoAppMenuController.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
@@ -10,9 +9,9 @@
 // The application: it owns the controller and all windows, takes files and links, and quits without hurting a guest.
 class VexoVMAppDelegate {
 public:
-    VexoVMAppDelegate();
+    VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop);
 
-    // `arguments` are the program's own, without its name: flags, files and links.
+    // `arguments` are the program's own, without its name: flags, and the addresses of files and links.
     void launch(const QStringList& arguments);
     // What another start was asked to open; without anything it wants to see the studio.
     void openFromOtherStart(const QStringList& arguments);
@@ -20,22 +19,23 @@ public:
     enum class Quit { asking, atOnce }; // at once: nobody is there to answer
     QCoro::Task<> quit(Quit how);
     bool hasQuit() const { return m_phase == Phase::finished; }
+    std::function<void()> onQuitting; // nothing holds it back any more
 
     VMStudioViewModel& viewModel() { return m_viewModel; }
+    const VMStudioWindowController& studio() const { return m_studio; }
 
 private:
     void installHooks();
-    void openStudio();
-    bool open(const QStringList& arguments); // true when something was to be opened
-    QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> active);
+    void openStudio() { m_studio.show(); }
+    void open(const QUrl& address);
+    QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running);
 
-    enum class Phase { running, finishing, finished } m_phase = Phase::running;
-    UI::WidgetDesktop m_desktop;
-    VMStore m_store;
+    enum class Phase { running, asking, ending, finished } m_phase = Phase::running;
+    Platform::Desktop& m_desktop;
     VMStudioViewModel m_viewModel;
-    VexoAppMenuController m_menus;
+    const VexoAppMenuController m_menus;
     VMStudioWindowController m_studio;
     VMConsoleWindowController m_consoles;
     MenuBarVMController m_trayItem;
-    UI::GlobalHotKeys m_hotKeys;
+    VexoGlobalHotkeyManager m_hotkeys;
 };

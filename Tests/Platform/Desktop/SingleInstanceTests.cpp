@@ -16,6 +16,12 @@ TEST(SingleInstance, LaterStartsHandOverTheirArguments) {
     second.join();
     EXPECT_EQ(received, arguments);
 
+    received.clear();
+    first->refuseOthers();
+    std::atomic<bool> isNext = false;
+    std::thread third([&] { isNext = Platform::SingleInstance(name).claim(arguments); });
+    EXPECT_FALSE(eventually([&] { return isNext || !received.isEmpty(); }, 1)) << "the first is still ending";
     first.reset();
-    EXPECT_TRUE(Platform::SingleInstance(name).claim({})) << "the name is free again";
+    third.join();
+    EXPECT_TRUE(isNext);
 }

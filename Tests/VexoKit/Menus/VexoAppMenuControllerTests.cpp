@@ -1,5 +1,9 @@
+#include "Platform/UI/Environment.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "VexoKit/Menus/VexoAppMenuController.h"
+#include <QApplication>
+#include <QClipboard>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QShortcutEvent>
@@ -45,59 +49,90 @@ struct Window : QWidget {
 
 TEST(VexoAppMenuController, ShortcutsAskWhetherTheItemMayAct) {
     Window window;
-    QMenu* machine = window.menu(QStringLiteral("Machine"));
+    QMenu* machine = window.menu("Machine");
     ASSERT_TRUE(machine);
-    QAction* start = machine->actions().first();
-    start->trigger();
+    const auto start = [&] { return machine->actions().first(); };
+    start()->trigger();
     EXPECT_EQ(window.started, 1);
     window.canStart = false;
-    start->trigger();
+    start()->trigger();
     EXPECT_EQ(window.started, 1) << "not available any more, though no menu was opened meanwhile";
     window.open(machine);
-    EXPECT_FALSE(start->isEnabled());
-    EXPECT_EQ(start->text(), QStringLiteral("Start && stop 1"));
-    window.close(machine);
-    window.canStart = true;
-    start->trigger();
-    EXPECT_EQ(window.started, 2) << "available again, though no menu was opened meanwhile";
+    EXPECT_FALSE(start()->isEnabled());
+    EXPECT_EQ(start()->text(), "Start && stop 1");
     window.shows = false;
     window.open(machine);
-    EXPECT_FALSE(start->isVisible());
-    start->trigger();
-    EXPECT_EQ(window.started, 2);
+    EXPECT_FALSE(start()->isVisible());
+    start()->trigger();
+    EXPECT_EQ(window.started, 1);
+    window.close(machine);
+    window.canStart = window.shows = true;
+    start()->trigger();
+    EXPECT_EQ(window.started, 2) << "available again, though no menu was opened meanwhile";
 }
 
-TEST(VexoAppMenuController, SubmenusAreMadeAnewAndTitlesFollowTheLanguage) {
+TEST(VexoAppMenuController, MenusAreMadeAnewAndTitlesFollowTheLanguage) {
     Window window;
-    QMenu* more = window.menu(QStringLiteral("Machine"))->actions().last()->menu();
-    for (int i = 0; i < 3; ++i) window.open(more);
-    EXPECT_EQ(more->actions().size(), 2);
+    for (int i = 0; i < 3; ++i) {
+        window.open(window.menu("Machine"));
+        window.open(window.menu("Machine")->actions().last()->menu());
+    }
+    EXPECT_EQ(window.menu("Machine")->actions().last()->menu()->actions().size(), 2);
+    EXPECT_EQ(window.menu("Machine")->findChildren<QMenu*>().size(), 1) << "earlier ones are gone";
     VexoLanguage::setCurrent(VexoLanguage::tr);
+    UI::language() = VexoLanguage(VexoLanguage::tr).locale();
     QCoreApplication::processEvents();
-    QMenu* edit = window.menu(QStringLiteral("Düzen"));
+    QMenu* edit = window.menu("Düzen");
     ASSERT_TRUE(edit);
     window.open(edit);
-    EXPECT_EQ(edit->actions().first()->text(), QStringLiteral("Geri Al"));
+    EXPECT_EQ(edit->actions().first()->text(), "Geri Al");
     VexoLanguage::setCurrent(VexoLanguage::en);
+    UI::language() = VexoLanguage(VexoLanguage::en).locale();
 }
 
-TEST(VexoAppMenuController, EditCommandsReachTheTextBeingEditedFirst) {
+// The Edit menu's items that can be chosen now.
+QStringList offered(Window& window) {
+    QMenu* edit = window.menu("Edit");
+    window.open(edit);
+    QStringList titles;
+    for (const QAction* action : edit->actions())
+        if (action->isEnabled() && !action->isSeparator()) titles << action->text();
+    window.close(edit);
+    return titles;
+}
+
+TEST(VexoAppMenuController, EditCommandsReachTheTextInFocusFirst) {
     Window window;
     window.started = 1;
     QLineEdit field(&window);
+    QLabel label("selectable", &window);
+    label.setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     window.show();
     window.activateWindow();
     field.setFocus();
     QCoreApplication::processEvents();
-    field.insert(QStringLiteral("typed"));
-    QMenu* edit = window.menu(QStringLiteral("Edit"));
-    edit->actions().first()->trigger();
+    EXPECT_EQ(offered(window), QStringList());
+    field.insert("typed");
+    EXPECT_EQ(offered(window), QStringList({"Undo", "Select All"}));
+    window.bar->setFocus(); // as the keyboard does when it opens a menu
+    EXPECT_EQ(offered(window), QStringList({"Undo", "Select All"}));
+    field.setFocus();
+    const auto choose = [&](int index) { window.menu("Edit")->actions()[index]->trigger(); };
+    choose(0);
     EXPECT_TRUE(field.text().isEmpty());
     EXPECT_EQ(window.started, 1);
-    field.clearFocus();
-    edit->actions().first()->trigger();
+
+    label.setFocus();
+    label.setSelection(0, 6);
+    EXPECT_EQ(offered(window), QStringList({"Copy", "Select All"}));
+    choose(4);
+    EXPECT_EQ(QApplication::clipboard()->text(), "select");
+
+    label.clearFocus();
+    EXPECT_EQ(offered(window), QStringList({"Undo"}));
+    choose(0);
     EXPECT_EQ(window.started, 0);
-    edit->actions().first()->trigger();
+    choose(0);
     EXPECT_EQ(window.started, 0) << "nothing left to undo";
 }
 

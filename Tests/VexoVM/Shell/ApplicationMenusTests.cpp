@@ -1,0 +1,52 @@
+#include "Tests/VexoVM/Shell/TestApplication.h"
+#include "VexoVM/Shell/ApplicationMenus.h"
+
+using enum VMRunState;
+
+namespace {
+
+QStringList enabled(const QList<VexoMenuElement>& menu) {
+    QStringList titles;
+    for (const auto& element : menu)
+        if (const auto* item = std::get_if<VexoMenuElement::Item>(&element.value))
+            if (!item->isEnabled || item->isEnabled()) titles << item->title();
+    return titles;
+}
+
+TEST(ApplicationMenus, MachineItemsFollowTheSelectedMachinesState) {
+    TestApplication application({"web", "db"});
+    application.model().selectedMachineID = (*application.model().machines)[1].id;
+    const auto menu = machineMenu(application.model());
+    for (const VMRunState state : Platform::allCases<VMRunState>()) {
+        SCOPED_TRACE(qPrintable(facts(state).labelEN));
+        application.report(state, 1);
+        const QStringList titles = enabled(menu);
+        const bool up = state == running || state == paused;
+        EXPECT_EQ(titles.contains("Hibernate (Save RAM State)"), up);
+        EXPECT_EQ(titles.contains("Close / Shut Down VM…"), up);
+        EXPECT_EQ(titles.contains("Hot-Plug USB ISO…"), state == running);
+        EXPECT_TRUE(titles.contains("Start / Resume Selected VM"));
+    }
+}
+
+TEST(ApplicationMenus, WithoutAMachineOnlyItsItemsAreDisabled) {
+    TestApplication application;
+    EXPECT_EQ(enabled(machineMenu(application.model())), QStringList());
+    const auto file = fileMenu(application.model(), [] {});
+    EXPECT_FALSE(enabled(file).contains("Mount ISO Installer…"));
+    EXPECT_EQ(enabled(file).size(), 6);
+}
+
+TEST(ApplicationMenus, NavigateOpensTheStudioAtTheSection) {
+    TestApplication application;
+    int opened = 0;
+    const auto menu = navigateMenu(application.model(), [&] { ++opened; });
+    EXPECT_EQ(menu.size(), 11);
+    const auto& last = std::get<VexoMenuElement::Item>(menu.last().value);
+    EXPECT_EQ(last.key, QKeySequence(Qt::CTRL | Qt::Key_9));
+    last.action();
+    EXPECT_EQ(opened, 1);
+    EXPECT_EQ(*application.model().selectedSection, VMStudioSection::hostHardware);
+}
+
+} // namespace

@@ -1,0 +1,82 @@
+#include "Tests/VexoVM/Shell/TestApplication.h"
+
+namespace {
+
+TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
+    const struct {
+        const char* address;
+        bool showsStudio;
+        const char* error = "";
+    } cases[] = {
+        {"file:///tmp/Debian%2012.QCOW2", true},
+        {"file:///tmp/notes.txt", false},
+        {"file:///tmp/plugin.json", true, "Not available yet: plug-ins"},
+        {"file:///tmp/stack.YML", true, "Not available yet: blueprints"},
+        {"vexovm://open", true},
+        {"vexovm://templates", true},
+        {"vexovm://stop/nobody", false},
+        {"https://example.com/debian.iso", false},
+        {"--background", false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.address);
+        TestApplication application({"web"});
+        application.app->openFromOtherStart({c.address});
+        QCoreApplication::processEvents();
+        EXPECT_EQ(application.app->studio().isShown(), c.showsStudio);
+        EXPECT_EQ(application.model().errorBanner->value_or(QString()), c.error);
+    }
+}
+
+TEST(Opening, AnImageKeepsItsNameAndSeveralFilesAreAllOpened) {
+    TestApplication application;
+    application.app->openFromOtherStart({"file:///tmp/Debian%2012.QCOW2", "vexovm://host"});
+    EXPECT_TRUE(*application.model().isCreationSheetPresented);
+    EXPECT_EQ(*application.model().pendingISOPathForCreation, "/tmp/Debian 12.QCOW2");
+    EXPECT_EQ(*application.model().selectedSection, VMStudioSection::hostHardware);
+}
+
+TEST(Opening, AStartShowsTheStudioUnlessItIsInTheBackground) {
+    const struct {
+        QStringList arguments;
+        bool showsStudio;
+    } cases[] = {
+        {{}, true},
+        {{"--headless"}, false},
+        {{"--other", "--background"}, false},
+        {{"file:///tmp/notes.txt"}, true},
+        {{"vexovm://start/nobody"}, true}, // this desktop has no tray: nothing else would lead to the application
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(qPrintable(c.arguments.join(u' ')));
+        TestApplication application;
+        application.app->launch(c.arguments);
+        EXPECT_EQ(application.app->studio().isShown(), c.showsStudio);
+    }
+}
+
+TEST(StudioWindowController, TheLastWayInIsNeverHidden) {
+    TestApplication application;
+    const VexoAppMenuController menus({.onQuit = [] {}}, application.desktop);
+    VMStudioWindowController studio(application.model(), menus);
+    for (const bool otherWayIn : {false, true}) {
+        studio.hasOtherWayIn = [otherWayIn] { return otherWayIn; };
+        studio.show();
+        ASSERT_EQ(UI::openWindows().size(), 1);
+        QWidget* window = UI::openWindows().first();
+        window->close();
+        EXPECT_FALSE(studio.isShown());
+        EXPECT_EQ(window->isMinimized() && window->isVisible(), !otherWayIn);
+        studio.show();
+        EXPECT_TRUE(studio.isShown());
+        EXPECT_EQ(UI::openWindows(), QList{window}) << "the same window again";
+    }
+    application.desktop.active = false;
+    studio.toggle();
+    EXPECT_TRUE(studio.isShown()) << "in sight but behind other programs: it comes to the front";
+    application.desktop.active = true;
+    studio.toggle();
+    EXPECT_FALSE(studio.isShown());
+}
+
+} // namespace

@@ -1,0 +1,118 @@
+#include "Tests/VexoVM/Shell/TestApplication.h"
+
+using enum VMRunState;
+using Quit = VexoVMAppDelegate::Quit;
+
+namespace {
+
+const QString hibernates = "Saving running VM RAM state to disk before quitting…",
+              shutsDown = "Shutting down active VMs before quitting…";
+
+TEST(Quitting, AsksAboutMachinesThatRunAndWaitsForAllThatAreActive) {
+    for (const VMRunState state : Platform::allCases<VMRunState>()) {
+        SCOPED_TRACE(qPrintable(facts(state).labelEN));
+        TestApplication application({"web", "db"});
+        application.report(state, 1);
+        application.desktop.buttons = {"Shut Down & Quit"};
+        application.quit();
+        const bool runs = state == starting || state == running || state == paused;
+        EXPECT_EQ(application.desktop.alerts.size(), runs ? 1 : 0);
+        if (runs) {
+            EXPECT_EQ(application.desktop.alerts[0].message, "1 VM(s) running — Hibernate before quitting?");
+            EXPECT_TRUE(application.desktop.alerts[0].information.startsWith("Active VMs: db.\n\n"));
+        }
+        ASSERT_TRUE(application.quits());
+        const QString banner = application.model().statusBanner->value_or(QString());
+        EXPECT_EQ(banner == shutsDown || banner == hibernates, facts(state).isActive);
+    }
+}
+
+TEST(Quitting, DoesWhatWasAnswered) {
+    const struct {
+        QString button;
+        bool remembered;
+        VMAppQuitBehavior behavior;
+        QString banner; // none: the application runs on
+    } cases[] = {
+        {"Hibernate & Quit", false, VMAppQuitBehavior::ask, hibernates},
+        {"Hibernate & Quit", true, VMAppQuitBehavior::hibernateAndQuit, hibernates},
+        {"Shut Down & Quit", true, VMAppQuitBehavior::powerOffAndQuit, shutsDown},
+        {"Cancel", true, VMAppQuitBehavior::ask, {}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(qPrintable(c.button));
+        TestApplication application({"web"});
+        application.report(running);
+        application.desktop.buttons = {c.button};
+        application.desktop.suppresses = c.remembered;
+        application.quit();
+        EXPECT_EQ(application.model().statusBanner->value_or(QString()), c.banner);
+        if (!c.banner.isEmpty()) {
+            EXPECT_TRUE(application.quits());
+        } else {
+            QCoreApplication::processEvents();
+            EXPECT_FALSE(application.app->hasQuit());
+            application.quit();
+            EXPECT_EQ(application.desktop.alerts.size(), 2) << "asked anew";
+        }
+        const auto stored = VMStore(application.folder.filePath("App")).load().settings;
+        EXPECT_EQ(stored.appQuitBehavior, c.behavior);
+        if (c.behavior == VMAppQuitBehavior::powerOffAndQuit) {
+            EXPECT_FALSE(stored.autoHibernateOnQuit);
+        }
+    }
+}
+
+TEST(Quitting, FollowsTheRememberedChoiceWithoutAsking) {
+    for (const auto behavior : {VMAppQuitBehavior::hibernateAndQuit, VMAppQuitBehavior::powerOffAndQuit}) {
+        TestApplication application({"web"}, [&](auto& state) { state.settings.appQuitBehavior = behavior; });
+        application.report(running);
+        application.quit();
+        EXPECT_EQ(**application.model().statusBanner,
+                  behavior == VMAppQuitBehavior::hibernateAndQuit ? hibernates : shutsDown);
+        EXPECT_TRUE(application.quits());
+        EXPECT_TRUE(application.desktop.alerts.isEmpty());
+    }
+}
+
+TEST(Quitting, IsAskedAboutOnce) {
+    TestApplication application({"web"});
+    application.report(running);
+    int quitting = 0;
+    application.app->onQuitting = [&] { ++quitting; };
+    application.desktop.whileAsking = [&] { application.quit(); };
+    application.desktop.buttons = {"Hibernate & Quit"};
+    application.quit();
+    application.quit();
+    application.quit(Quit::atOnce);
+    EXPECT_TRUE(application.quits());
+    EXPECT_EQ(application.desktop.alerts.size(), 1);
+    EXPECT_EQ(quitting, 1);
+}
+
+// A signal or the session's end: machines keep their memory unless the user has chosen otherwise.
+TEST(Quitting, WaitsForNoAnswerWhenNobodyIsThere) {
+    TestApplication application({"web"});
+    application.report(running);
+    application.quit(Quit::atOnce);
+    EXPECT_EQ(**application.model().statusBanner, hibernates);
+    EXPECT_TRUE(application.quits());
+    EXPECT_TRUE(application.desktop.alerts.isEmpty());
+}
+
+TEST(Quitting, AtOnceOvertakesAnOpenQuestion) {
+    for (const char* answer : {"Cancel", "Shut Down & Quit"}) {
+        TestApplication application({"web"});
+        application.report(running);
+        int quitting = 0;
+        application.app->onQuitting = [&] { ++quitting; };
+        application.desktop.whileAsking = [&] { application.quit(Quit::atOnce); };
+        application.desktop.buttons = {answer};
+        application.quit();
+        EXPECT_TRUE(application.quits());
+        EXPECT_EQ(quitting, 1) << "the late answer changes nothing";
+        EXPECT_EQ(**application.model().statusBanner, hibernates);
+    }
+}
+
+} // namespace

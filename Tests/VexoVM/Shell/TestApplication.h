@@ -1,0 +1,25 @@
+#pragma once
+#include "Platform/Foundation/Enum.h"
+#include "Platform/UI/Desktop/Activation.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Shell/VexoVMAppDelegate.h"
+
+// The whole application, on folders of its own and on a desktop that follows a script.
+struct TestApplication : TestStudio {
+    explicit TestApplication(const QStringList& names = {},
+                             const std::function<void(VMStore::PersistedState&)>& edit = {})
+        : TestStudio(names, edit) {
+        studio.reset(); // the application makes its own
+        app = std::make_unique<VexoVMAppDelegate>(store, desktop);
+    }
+    ~TestApplication() { QCoreApplication::processEvents(); }
+    VMStudioViewModel& model() const { return app->viewModel(); }
+    void report(VMRunState state, int i = 0) const {
+        model().runtimeController.onStatusChange((*model().machines)[i].id, {.state = state});
+    }
+    void quit(VexoVMAppDelegate::Quit how = VexoVMAppDelegate::Quit::asking) const { Platform::spawn(app->quit(how)); }
+    bool quits() const {
+        return eventually([&] { return app->hasQuit(); });
+    }
+    std::unique_ptr<VexoVMAppDelegate> app;
+};
