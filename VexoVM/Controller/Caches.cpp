@@ -8,7 +8,7 @@
 namespace {
 
 struct DiskFacts {
-    QHash<QUuid, qint64> allocatedBytes;
+    QHash<QUuid, qint64> allocatedBytes, diskSizeGB;
     QSet<QUuid> hibernated, secureBoot;
 };
 
@@ -16,6 +16,7 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
     DiskFacts facts;
     for (const auto& machine : machines) {
         qint64 bytes = DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath());
+        facts.diskSizeGB[machine.id] = diskSizeInGB(machine.diskImagePath());
         for (const auto& disk : machine.extraDisks) {
             try {
                 bytes += DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.extraDiskPath(disk));
@@ -59,6 +60,10 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     diskCacheRequests = 0;
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
     studio.hibernatedVMIDs.setAll(facts.hibernated);
+    // The studio may have been killed between growing a disk and storing that it did.
+    for (const auto& machine : QList(*studio.machines))
+        if (const qint64 sizeGB = facts.diskSizeGB.value(machine.id); sizeGB > 0 && sizeGB != machine.diskSizeGB)
+            studio.updateMachine(machine.id, [&](VMMachineSpec& record) { setDiskSize(record, sizeGB); });
     studio.secureBootEnabledVMIDs.setAll(facts.secureBoot);
 }
 

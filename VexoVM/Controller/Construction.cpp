@@ -61,9 +61,10 @@ void VMStudioViewModel::Private::listenToHost() {
 }
 
 void VMStudioViewModel::Private::sweepLeftovers() {
+    if (studio.store.loadProblem()) return; // nobody knows which machines there are
     const auto sweep = [machines = *studio.machines, root = studio.settings->vmStorageRootPath] {
         DiskAndAPFSSnapshotEngine::sweepOrphanBurnerSessions(machines);
-        DiskAndAPFSSnapshotEngine::sweepUnfinishedBundles(root);
+        DiskAndAPFSSnapshotEngine::sweepUnfinishedBundles(root, machines);
     };
     Platform::inBackground(sweep);
 }

@@ -20,7 +20,8 @@ QCoro::Task<std::optional<QUuid>> VMStudioViewModel::createMachine(VMManagerServ
         const VMMachineSpec machine = co_await Platform::inBackground(VMManagerService::createMachine, request,
                                                                       settings->vmStorageRootPath, *hostCapabilities);
         if (!alive) co_return std::nullopt;
-        m->addMachine(machine);
+        co_await m->addMachine(machine);
+        if (!alive) co_return std::nullopt;
         selectedSection = VMStudioSection::machines;
         const QString size = QString::number(machine.diskSizeGB);
         statusBanner = vexoText("Created '" + machine.name + "' (" + size + " GB APFS sparse disk).",
@@ -85,6 +86,8 @@ QCoro::Task<bool> VMStudioViewModel::Private::importDisk(QUuid id, QString sourc
         machine.isoInstallerPath = std::nullopt;
     });
     studio.refreshDiskAndHibernationCache();
+    co_await studio.store.written();
+    if (!alive) co_return false;
     const QString size = QString::number(sizeGB);
     studio.statusBanner =
         vexoText("Imported bootable disk '" + file + "' (" + size + " GB) into '" + name + "'.",
@@ -115,9 +118,14 @@ QCoro::Task<> VMStudioViewModel::cloneMachine(QUuid id) {
     const auto clone = co_await m->workOnFiles(id, Use::cloning, copy,
                                                vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));
     if (!clone) co_return;
-    m->addMachine(clone->result);
+    co_await m->addMachine(clone->result);
+    if (!alive) co_return;
     statusBanner = vexoText("Instant APFS clone '" + clone->result.name + "' ready.",
                             "Anlık APFS klonu '" + clone->result.name + "' hazır.");
+}
+
+static QCoro::Task<> deleteBundle(VMMachineClaim claim, VMMachineSpec machine) {
+    co_await Platform::inBackground(VMManagerService::deleteMachineBundle, claim, machine);
 }
 
 QCoro::Task<> VMStudioViewModel::deleteMachine(QUuid id) {
@@ -136,12 +144,13 @@ QCoro::Task<> VMStudioViewModel::deleteMachine(QUuid id) {
     const bool isAuthorized = co_await authorizeLockedVMIfNeeded(id, QStringLiteral("Delete"), QStringLiteral("Sil"));
     if (!alive || !isAuthorized) co_return;
 
-    const auto remove = [](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
-        VMManagerService::deleteMachineBundle(claim, machine);
+    // First the record goes, then the files: whenever the studio ends, the machine is there whole or not at all.
+    const auto giveUp = [](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
+        VMManagerService::markUnrecorded(claim, machine);
         return true;
     };
-    const auto removed = co_await m->workOnFiles(id, Use::deleting, remove);
-    if (!removed) co_return;
+    const auto given = co_await m->workOnFiles(id, Use::deleting, giveUp);
+    if (!given) co_return;
     machines.change([&](QList<VMMachineSpec>& list) {
         list.removeIf([&](const VMMachineSpec& machine) { return machine.id == id; });
     });
@@ -152,5 +161,15 @@ QCoro::Task<> VMStudioViewModel::deleteMachine(QUuid id) {
     persist();
     refreshDiskAndHibernationCache();
     publishTelemetry();
+    const bool isWritten = co_await store.written();
+    if (!alive) co_return;
+    if (!isWritten) { // the next launch lists it again
+        errorBanner = vexoText("'" + name + "' can't be deleted, because the list of machines can't be saved.",
+                               "Makine listesi kaydedilemediği için '" + name + "' silinemiyor.");
+        co_return;
+    }
+    const bool isDeleted = co_await m->succeeds(deleteBundle(given->claim, *machine));
+    if (!isDeleted) co_return;
+    refreshDiskAndHibernationCache();
     statusBanner = vexoText("Deleted VM '" + name + "'.", "'" + name + "' silindi.");
 }

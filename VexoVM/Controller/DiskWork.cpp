@@ -19,6 +19,11 @@ void VMStudioViewModel::Private::diskWorkFailed(const QString& progressText, con
     studio.errorBanner = Platform::errorText(error);
 }
 
+qint64 diskSizeInGB(const QString& disk) {
+    constexpr qint64 gigabyte = qint64(1) << 30;
+    return (DiskAndAPFSSnapshotEngine::logicalFileSizeBytes(disk) + gigabyte - 1) / gigabyte;
+}
+
 void VMStudioViewModel::Private::setDiskSize(VMMachineSpec& machine, qint64 sizeGB) {
     machine.diskSizeGB = sizeGB;
     machine.maxAutoExpandDiskGB = qMax(machine.maxAutoExpandDiskGB, sizeGB);

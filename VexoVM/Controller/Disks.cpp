@@ -26,6 +26,8 @@ QCoro::Task<> VMStudioViewModel::expandPrimaryDisk(QUuid id, qint64 addGB) {
     if (!expanded) co_return;
     updateMachine(id, [&](VMMachineSpec& machine) { m->setDiskSize(machine, expanded->result); });
     pendingAutoGrowPartitionVMIDs.insert(id);
+    co_await store.written();
+    if (!alive) co_return;
     const QString size = QString::number(expanded->result);
     statusBanner = vexoText("Expanded '" + name + "' virtual disk to " + size +
                                 " GB (APFS sparse — guest partition auto-grows on next boot).",
@@ -52,6 +54,8 @@ QCoro::Task<> VMStudioViewModel::addSecondaryDisk(QUuid id, QString name, qint64
     if (!created) co_return;
     const VMExtraDisk& disk = created->result;
     updateMachine(id, [&](VMMachineSpec& machine) { machine.extraDisks.append(disk); });
+    co_await store.written();
+    if (!alive) co_return;
     const QString size = QString::number(disk.sizeGB);
     statusBanner = vexoText("Attached secondary disk '" + disk.name + "' (" + size + " GB).",
                             "İkincil disk '" + disk.name + "' (" + size + " GB) eklendi.");

@@ -1,12 +1,14 @@
 // Machines that come from files.
 #include "VexoVM/Controller/Studio.h"
 
-void VMStudioViewModel::Private::addMachine(const VMMachineSpec& machine) {
+QCoro::Task<> VMStudioViewModel::Private::addMachine(VMMachineSpec machine) {
     studio.machines = QList{machine} + *studio.machines;
     studio.selectedMachineID = machine.id;
     studio.persist();
     studio.refreshDiskAndHibernationCache();
     studio.publishTelemetry();
+    const bool isWritten = co_await studio.store.written();
+    if (isWritten) co_await Platform::inBackground(VMManagerService::markRecorded, machine);
 }
 
 QCoro::Task<> VMStudioViewModel::importPortableArchive(QString path) {
@@ -19,7 +21,8 @@ QCoro::Task<> VMStudioViewModel::importPortableArchive(QString path) {
     try {
         const VMMachineSpec machine = co_await Platform::inBackground(work);
         if (!alive) co_return;
-        m->addMachine(machine);
+        co_await m->addMachine(machine);
+        if (!alive) co_return;
         selectedSection = VMStudioSection::machines;
         statusBanner = vexoText("Imported portable VM '" + machine.name + "' with fresh MAC & UUID!",
                                 "Taşınabilir VM '" + machine.name + "' yeni MAC ve UUID ile içe aktarıldı!");
@@ -56,7 +59,8 @@ QCoro::Task<> VMStudioViewModel::importEncryptedVaultArchive(QString path) {
     try {
         const VMMachineSpec machine = co_await Platform::inBackground(work);
         if (!alive) co_return;
-        m->addMachine(machine);
+        co_await m->addMachine(machine);
+        if (!alive) co_return;
         selectedSection = VMStudioSection::machines;
         statusBanner = vexoText("Decrypted & imported VM '" + machine.name + "' cleanly!",
                                 "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!");

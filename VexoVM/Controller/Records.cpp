@@ -14,7 +14,8 @@ static QCoro::Task<> applyLive(VMRuntimeController& runtime, VMMachineSpec befor
     }
 }
 
-void VMStudioViewModel::updateMachine(const QUuid& id, const std::function<void(VMMachineSpec&)>& change) {
+// The identifier may be one of the list that is replaced here: it is a copy.
+void VMStudioViewModel::updateMachine(QUuid id, const std::function<void(VMMachineSpec&)>& change) {
     QList<VMMachineSpec> list = *machines;
     const auto machine = std::ranges::find(list, id, &VMMachineSpec::id);
     if (machine == list.end()) return;

@@ -9,6 +9,7 @@ static void deleteFiles(const QList<VMSnapshot>& snapshots, const VMMachineSpec&
 }
 
 QCoro::Task<> VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes) {
+    const auto alive = m->lifetime.token();
     const auto machine = this->machine(id);
     if (!machine) co_return;
     if (facts(status(id).state).isActive) {
@@ -32,7 +33,9 @@ QCoro::Task<> VMStudioViewModel::createSnapshot(QUuid id, QString name, QString 
         machine.activeSnapshotID = snapshot.id;
         excess = DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(machine);
     });
-    Platform::inBackground(deleteFiles, excess, *machine);
+    const bool isWritten = co_await store.written();
+    if (!alive) co_return;
+    if (isWritten) Platform::inBackground(deleteFiles, excess, *machine); // no record names them any more
     refreshDiskAndHibernationCache();
     const QString memory = snapshot.includesLiveRAMState() ? QStringLiteral(" + RAM State") : QString();
     statusBanner = vexoText("APFS snapshot '" + snapshot.name + "' captured (" +
@@ -77,8 +80,7 @@ QCoro::Task<> VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
     const auto copy = [snapshot = *snapshot](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                              const VMDiskWork& work) {
         const bool isHibernated = DiskAndAPFSSnapshotEngine::restoreSnapshot(claim, snapshot, machine, work);
-        const qint64 bytes = DiskAndAPFSSnapshotEngine::logicalFileSizeBytes(machine.diskImagePath());
-        return Restored{isHibernated, (bytes + (qint64(1) << 30) - 1) >> 30};
+        return Restored{isHibernated, diskSizeInGB(machine.diskImagePath())};
     };
     const auto restored = co_await m->workOnFiles(
         id, Use::snapshot, copy,
@@ -96,6 +98,8 @@ QCoro::Task<> VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
         hibernatedVMIDs.remove(id);
     runtimeStatuses.set(id, {.state = isHibernated ? VMRunState::hibernated : VMRunState::stopped});
     refreshDiskAndHibernationCache();
+    co_await store.written();
+    if (!alive) co_return;
     statusBanner = vexoText("Rolled back '" + name + "' to '" + point + "'" +
                                 (isHibernated ? " (RAM State ready for instant resume)." : "."),
                             "'" + name + "' makinesi '" + point + "' snapshot'ına döndürüldü.");
@@ -108,6 +112,8 @@ QCoro::Task<> VMStudioViewModel::deleteSnapshot(QUuid snapshotID, QUuid id) {
     if (!snapshot) co_return;
     updateMachine(
         id, [&](VMMachineSpec& machine) { DiskAndAPFSSnapshotEngine::removeSnapshotRecord(machine, snapshotID); });
+    const bool isWritten = co_await store.written();
+    if (!isWritten) co_return; // the inventory still names its files
     const QList gone{*snapshot};
     co_await Platform::inBackground(deleteFiles, gone, *machine);
     if (alive) refreshDiskAndHibernationCache();

@@ -7,6 +7,8 @@
 #include <QElapsedTimer>
 #include <QTimer>
 
+qint64 diskSizeInGB(const QString& disk); // 0 when there is none
+
 // What the controller's groups of operations share beside its published state. Each group is a file of this folder.
 struct VMStudioViewModel::Private {
     explicit Private(VMStudioViewModel& studio) : studio(studio) {}
@@ -46,7 +48,7 @@ struct VMStudioViewModel::Private {
     QCoro::Task<> probeHost();
     QCoro::Task<> hostIsKnown(); // wait for it before a new machine is fitted to the host
 
-    void addMachine(const VMMachineSpec& machine); // at the front of the list, and selected
+    QCoro::Task<> addMachine(VMMachineSpec machine); // at the front of the list, selected, and stored
     // The studio shows that something long is under way while the guard lives.
     [[nodiscard]] auto beBusy() {
         ++busyCount;

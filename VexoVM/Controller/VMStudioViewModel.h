@@ -99,7 +99,7 @@ public:
     qint64 totalLogicalSparseDiskGB() const;
 
     // Records. A change applies to the current record and is saved in the background.
-    void updateMachine(const QUuid& id, const std::function<void(VMMachineSpec&)>& change);
+    void updateMachine(QUuid id, const std::function<void(VMMachineSpec&)>& change);
     void updateSettings(const std::function<void(VexoVMSettings&)>& change);
     void persist();
     bool renameMachine(const QUuid& id, const QString& name); // false for an empty name

@@ -39,6 +39,10 @@ int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
     return removed;
 }
 
-void sweepUnfinishedBundles(const QString& storageRoot) { NewBundle::sweep(storageRoot); }
+void sweepUnfinishedBundles(const QString& storageRoot, const QList<VMMachineSpec>& machines) {
+    QStringList recorded;
+    for (const VMMachineSpec& machine : machines) recorded << QDir::cleanPath(machine.bundlePath);
+    NewBundle::sweep(storageRoot, recorded);
+}
 
 } // namespace DiskAndAPFSSnapshotEngine

@@ -45,8 +45,9 @@ void deleteSnapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machin
 QString prepareBurnerClone(const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work = {});
 // At launch: removes the workspaces that an earlier process left, and says how many.
 int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines);
-// At launch: removes what an earlier process was making in the storage folder when it died.
-void sweepUnfinishedBundles(const QString& storageRoot);
+// At launch: removes what an earlier process was making or deleting in the storage folder when it died. The machines
+// are those of an inventory that could be read.
+void sweepUnfinishedBundles(const QString& storageRoot, const QList<VMMachineSpec>& machines);
 
 // Portable archives (.vexovm.tar.gz).
 void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,

@@ -2,12 +2,13 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include <QDir>
+#include <unistd.h>
 
 using Platform::Files::Error;
 
 static QString hiddenName(const QString& storageRoot) {
     Platform::Files::makeFolder(storageRoot);
-    return storageRoot + QStringLiteral("/.unfinished-XXXXXX");
+    return storageRoot + QStringLiteral("/.unfinished-%1-XXXXXX").arg(::getpid());
 }
 
 NewBundle::NewBundle(const QString& storageRoot)
@@ -26,7 +27,7 @@ void NewBundle::addHardwareAndExtraDisks(const VMMachineSpec& source) {
 QString NewBundle::commit(const QString& machineName, const QUuid& id) {
     copies.sync();
     copies.commit();
-    syncFolder(m_folder.path());
+    markUnrecorded(m_folder.path());
     const QString final = m_storageRoot + u'/' + VMManagerService::bundleFolderName(machineName, id);
     if (::rename(QFile::encodeName(m_folder.path()).constData(), QFile::encodeName(final).constData()) != 0)
         throw Error(final, qt_error_string());
@@ -55,8 +56,26 @@ VMMachineSpec NewBundle::recordFrom(const VMMachineSpec& source) {
     return spec;
 }
 
-void NewBundle::sweep(const QString& storageRoot) {
+static QString mark(const QString& bundlePath) { return bundlePath + QStringLiteral("/.unrecorded"); }
+
+void NewBundle::markUnrecorded(const QString& bundlePath) {
+    if (!QFileInfo::exists(bundlePath)) return;
+    Platform::Files::replace(mark(bundlePath), QByteArray::number(::getpid()));
+}
+
+void NewBundle::markRecorded(const QString& bundlePath) { QFile::remove(mark(bundlePath)); }
+
+void NewBundle::sweep(const QString& storageRoot, const QStringList& recorded) {
+    const QString own = QString::number(::getpid()); // what this process makes meanwhile is its own affair
     const QDir root(storageRoot);
     for (const QString& name : root.entryList({QStringLiteral(".unfinished-*")}, QDir::Dirs | QDir::Hidden))
-        QDir(root.filePath(name)).removeRecursively();
+        if (name.section(u'-', 1, 1) != own) QDir(root.filePath(name)).removeRecursively();
+    for (const QFileInfo& bundle : root.entryInfoList({QStringLiteral("*.vexovm")}, QDir::Dirs)) {
+        QFile file(mark(bundle.filePath()));
+        if (bundle.isSymLink() || !file.open(QFile::ReadOnly) || file.readAll() == own.toLatin1()) continue;
+        if (recorded.contains(bundle.absoluteFilePath()))
+            file.remove();
+        else
+            QDir(bundle.filePath()).removeRecursively();
+    }
 }

@@ -20,7 +20,11 @@ public:
     // or that the user must choose for each machine.
     static VMMachineSpec recordFrom(const VMMachineSpec& source);
 
-    static void sweep(const QString& storageRoot); // what an earlier process left
+    // A whole bundle that the inventory doesn't name yet, or not any more, carries a mark: a process that dies before
+    // the inventory is written leaves a folder that the next launch can settle.
+    static void markUnrecorded(const QString& bundlePath);
+    static void markRecorded(const QString& bundlePath);
+    static void sweep(const QString& storageRoot, const QStringList& recorded); // what an earlier process left
 
 private:
     QString m_storageRoot;

@@ -106,6 +106,13 @@ void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VM
         throw Platform::Files::Error(machine.bundlePath, QStringLiteral("The folder can't be removed completely."));
 }
 
+void VMManagerService::markRecorded(const VMMachineSpec& machine) { NewBundle::markRecorded(machine.bundlePath); }
+
+void VMManagerService::markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine) {
+    claim.mustCover(machine.bundlePath);
+    NewBundle::markUnrecorded(machine.bundlePath);
+}
+
 QString VMManagerService::sanitizeBundleSlug(const QString& name) {
     std::u32string clean;
     for (const char32_t c : name.toLower().toStdU32String())

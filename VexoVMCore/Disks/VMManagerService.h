@@ -48,6 +48,10 @@ VMMachineSpec createMachine(const CreationRequest& request, const QString& stora
 VMMachineSpec cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source, const QString& newName,
                            const QString& storageRoot, const VMDiskWork& work = {});
 void deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine);
+// A new bundle counts as unfinished until its record is stored; one that is to be deleted does so from the moment its
+// record is given up.
+void markRecorded(const VMMachineSpec& machine);
+void markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine);
 
 // A name as it appears in folder, host and file names.
 QString sanitizeBundleSlug(const QString& name);

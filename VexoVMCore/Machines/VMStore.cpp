@@ -67,6 +67,19 @@ void VMStore::persist(PersistedState state) {
     if (!m_timer.isActive()) m_timer.start();
 }
 
+QCoro::Task<bool> VMStore::written() {
+    m_timer.stop();
+    QPromise<bool> promise;
+    promise.start();
+    QFuture<bool> future = promise.future();
+    m_queue.async([this, promise = std::make_shared<QPromise<bool>>(std::move(promise))] {
+        writePending();
+        promise->addResult(m_isWritten);
+        promise->finish();
+    });
+    co_return co_await future;
+}
+
 void VMStore::flush() {
     m_timer.stop();
     m_queue.sync([this] { writePending(); });
@@ -79,8 +92,10 @@ void VMStore::writePending() {
         state = std::exchange(m_pending, {});
     }
     if (!state) return;
+    m_isWritten = false;
     try {
         save(*state);
+        m_isWritten = true;
     } catch (const std::exception& error) {
         report(&VMStore::onSaveFailed, errorText(error));
     }

@@ -4,6 +4,7 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMStackSpec.h"
 #include "VexoVMCore/Machines/VexoVMSettings.h"
+#include <QCoroTask>
 #include <QTimer>
 #include <mutex>
 
@@ -38,6 +39,9 @@ public:
 
     // Saves in the background, a moment later. Of states that follow one another quickly only the last is written.
     void persist(PersistedState state);
+    // Writes the last state at once and tells when it is on the disk; false when it can't be written. Ask before files
+    // go that an older state still names, and before a success is announced.
+    QCoro::Task<bool> written();
     // Waits until the last state is written. Only for quitting.
     void flush();
 
@@ -65,6 +69,7 @@ private:
 
     std::mutex m_pendingLock;
     std::optional<PersistedState> m_pending;
+    bool m_isWritten = true; // known to the queue
     QTimer m_timer;
     Platform::Lifetime m_lifetime;
     Platform::SerialQueue m_queue;

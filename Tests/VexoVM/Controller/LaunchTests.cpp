@@ -47,7 +47,7 @@ TEST(Commands, AnOpenedArchiveBecomesAMachine) {
     studio.desktop.fieldText = "open sesame";
     studio->openFiles({vault});
     ASSERT_TRUE(eventually([&] { return studio->machines->size() == 3; })) << qPrintable(studio.error());
-    EXPECT_FALSE(*studio->isBusy);
+    EXPECT_TRUE(eventually([&] { return !*studio->isBusy; }));
 }
 
 TEST(Commands, LinksAndFilesBecomeOperations) {

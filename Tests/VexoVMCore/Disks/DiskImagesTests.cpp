@@ -108,8 +108,26 @@ TEST(DiskImages, AKillInTheMiddleOfACloneLeavesNothingAfterTheNextLaunch) {
     ::waitpid(child, &status, 0);
     ASSERT_TRUE(WIFSIGNALED(status));
     EXPECT_LE(Machine::contents(machine.folder.path()).size(), before.size() + 1); // a folder that holds nothing
-    Engine::sweepUnfinishedBundles(machine.root());
+    Engine::sweepUnfinishedBundles(machine.root(), {machine.spec});
     EXPECT_EQ(Machine::contents(machine.folder.path()), before);
+}
+
+TEST(DiskImages, WhatTheInventoryNeverNamedIsGoneAfterTheNextLaunch) {
+    const Machine machine;
+    const QString left = machine.root() + QStringLiteral("/left-123456.vexovm");
+    const auto anotherProcess = [](const QString& bundle) {
+        Machine::write(bundle + QStringLiteral("/disk.img"), 0, "disk");
+        Machine::write(bundle + QStringLiteral("/.unrecorded"), 0, "1");
+    };
+    anotherProcess(left);
+    anotherProcess(machine.spec.bundlePath);
+    const auto clone =
+        VMManagerService::cloneMachine(machine.claim(), machine.spec, QStringLiteral("new"), machine.root());
+    Engine::sweepUnfinishedBundles(machine.root(), {machine.spec});
+    EXPECT_FALSE(QFileInfo::exists(left));
+    EXPECT_TRUE(QFileInfo::exists(machine.spec.diskImagePath()));
+    EXPECT_FALSE(QFileInfo::exists(machine.spec.bundlePath + QStringLiteral("/.unrecorded")));
+    EXPECT_TRUE(QFileInfo::exists(clone.diskImagePath())) << "this process is still at it";
 }
 
 TEST(MachineClaim, HasOneHolderWhomOthersAreTold) {

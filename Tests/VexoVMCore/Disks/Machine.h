@@ -18,6 +18,7 @@ struct Machine {
         request.diskSizeGB = 4;
         spec = VMManagerService::createMachine(request, root(),
                                                {.maxAllowedCPUCount = 8, .maxAllowedMemoryBytes = 8ull << 30});
+        VMManagerService::markRecorded(spec);
         write(spec.diskImagePath(), 0, QByteArray(MiB, 'a'));
         write(spec.diskImagePath(), 3000 * MiB, QByteArray(MiB, 'z'));
     }
@@ -42,6 +43,7 @@ struct Machine {
                              QDirIterator::Subdirectories);
         while (entries.hasNext()) {
             const QFileInfo entry(entries.next());
+            if (entry.fileName() == QStringLiteral(".unrecorded")) continue; // only says that it is new
             QCryptographicHash hash(QCryptographicHash::Sha256);
             QFile file(entry.filePath());
             if (entry.isFile() && file.open(QIODevice::ReadOnly)) {

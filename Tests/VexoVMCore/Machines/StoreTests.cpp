@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/Keyring.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
@@ -78,6 +79,10 @@ TEST_F(Store, ABurstOfChangesIsWrittenOnceAndTheLastWins) {
     store.persist(someState(1));
     store.flush();
     EXPECT_EQ(store.load().machines.size(), 1);
+
+    store.persist(someState(2));
+    EXPECT_TRUE(await(store.written()));
+    EXPECT_EQ(store.load().machines.size(), 2);
 }
 
 TEST_F(Store, ReportsAFailedSave) {
@@ -89,6 +94,7 @@ TEST_F(Store, ReportsAFailedSave) {
     store.onSaveFailed = [&](const QString& text) { problem = text; };
     store.persist(someState());
     EXPECT_TRUE(eventually([&] { return !problem.isEmpty(); }));
+    EXPECT_FALSE(await(store.written())) << "nothing new to write, but the last state isn't on the disk";
 }
 
 TEST_F(Store, StoresNoPasswordOnceTheSeedImageIsBuilt) {
