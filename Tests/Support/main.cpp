@@ -22,6 +22,7 @@ int main(int argc, char** argv) {
     under("XDG_CACHE_HOME", "cache");
     under("XDG_STATE_HOME", "state");
     under("XDG_RUNTIME_DIR", "run");
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + qgetenv("XDG_RUNTIME_DIR") + "/bus"); // there is none
     qputenv("LANG", "en_US.UTF-8");
     qunsetenv("LC_ALL");
     qunsetenv("LANGUAGE");

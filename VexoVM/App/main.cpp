@@ -1,4 +1,5 @@
 #include "Platform/Desktop/EndingSignals.h"
+#include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/WidgetDesktop.h"
@@ -20,6 +21,7 @@ static QStringList addressed(QStringList arguments) {
 }
 
 int main(int argc, char** argv) {
+    Platform::SessionBus::neverLaunch();
     const QStringList arguments = addressed(QStringList(argv + 1, argv + argc));
     const bool headless = arguments.contains(QStringLiteral("--headless"));
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
