@@ -78,7 +78,7 @@ void VexoAppLogger::log(VexoLogLevel level, const QString& category, const QStri
 
     m_files.async([this, bytes = Json::write(entry, {.pretty = false}).trimmed() + '\n'] {
         try {
-            Files::makeFolder(directory);
+            Files::makePrivateFolder(directory); // messages name machines, files and people
             rotateIfNeeded();
             append(bytes);
         } catch (const std::exception& error) {

@@ -41,6 +41,7 @@ TEST_F(VexoAppLoggerTest, SecretsAreMasked) {
 }
 
 TEST_F(VexoAppLoggerTest, EntriesAreLinesThatReadBackNewestFirst) {
+    QFile::setPermissions(folder.path(), QFile::Permissions(0x7755)); // made by somebody less careful
     VexoAppLogger logger(QStringLiteral("My App"), options);
     logger.info(QStringLiteral("one\ntwo /x"), QStringLiteral("vm"));
     logger.warn(QStringLiteral("three token=abc"), QStringLiteral("store"));
@@ -59,7 +60,8 @@ TEST_F(VexoAppLoggerTest, EntriesAreLinesThatReadBackNewestFirst) {
                     .match(QString::fromUtf8(file))
                     .hasMatch())
         << file.constData();
-    EXPECT_EQ(QFile::permissions(folder.filePath("my-app.log")) & (QFile::ReadGroup | QFile::ReadOther), 0);
+    EXPECT_EQ(QFile::permissions(folder.filePath("my-app.log")) & 0x077, 0);
+    EXPECT_EQ(QFile::permissions(folder.path()) & 0x077, 0);
 
     logger.clear();
     EXPECT_TRUE(logger.recentEntries(10).isEmpty());
