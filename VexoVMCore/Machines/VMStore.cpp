@@ -73,8 +73,7 @@ QCoro::Task<bool> VMStore::written() {
     promise.start();
     QFuture<bool> future = promise.future();
     m_queue.async([this, promise = std::make_shared<QPromise<bool>>(std::move(promise))] {
-        writePending();
-        promise->addResult(m_isWritten);
+        promise->addResult(writePending());
         promise->finish();
     });
     co_return co_await future;
@@ -85,19 +84,22 @@ void VMStore::flush() {
     m_queue.sync([this] { writePending(); });
 }
 
-void VMStore::writePending() {
+bool VMStore::writePending() {
     std::optional<PersistedState> state;
     {
         const std::lock_guard lock(m_pendingLock);
         state = std::exchange(m_pending, {});
     }
-    if (!state) return;
-    m_isWritten = false;
+    if (!state) return true;
     try {
         save(*state);
-        m_isWritten = true;
+        return true;
     } catch (const std::exception& error) {
         report(&VMStore::onSaveFailed, errorText(error));
+        // The disk may have room again by the next time, which is at the latest on quitting.
+        const std::lock_guard lock(m_pendingLock);
+        if (!m_pending) m_pending = std::move(state);
+        return false;
     }
 }
 

@@ -59,7 +59,7 @@ public:
 
 private:
     void keepDamagedFile();
-    void writePending();
+    bool writePending(); // false when it can't be written
     void report(std::function<void(const QString&)> VMStore::*listener, const QString& text);
 
     const QString m_path;
@@ -69,7 +69,6 @@ private:
 
     std::mutex m_pendingLock;
     std::optional<PersistedState> m_pending;
-    bool m_isWritten = true; // known to the queue
     QTimer m_timer;
     Platform::Lifetime m_lifetime;
     Platform::SerialQueue m_queue;

@@ -95,6 +95,10 @@ TEST_F(Store, ReportsAFailedSave) {
     store.persist(someState());
     EXPECT_TRUE(eventually([&] { return !problem.isEmpty(); }));
     EXPECT_FALSE(await(store.written())) << "nothing new to write, but the last state isn't on the disk";
+
+    QFile::remove(parent.path() + u"/a"_s);
+    store.flush();
+    EXPECT_EQ(store.load().machines.size(), 1) << "the last state is written once it can be";
 }
 
 TEST_F(Store, StoresNoPasswordOnceTheSeedImageIsBuilt) {
