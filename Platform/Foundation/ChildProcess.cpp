@@ -22,10 +22,15 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+Descriptor opened(const QString& program, int descriptor) {
+    if (descriptor < 0) throw ChildProcess::Error(program, errno);
+    return Descriptor(descriptor);
+}
+
 struct Pipe {
-    Pipe() {
+    explicit Pipe(const QString& program) {
         int ends[2];
-        if (::pipe2(ends, O_CLOEXEC) != 0) throw ChildProcess::Error(QStringLiteral("pipe"), errno);
+        if (::pipe2(ends, O_CLOEXEC) != 0) throw ChildProcess::Error(program, errno);
         read = Descriptor(ends[0]);
         write = Descriptor(ends[1]);
     }
@@ -117,7 +122,7 @@ struct ChildProcess::State {
 
     pid_t pid = -1;
     Descriptor process;
-    Descriptor wake{::eventfd(0, EFD_CLOEXEC)};
+    Descriptor wake;
     Source sources[2];
     QPromise<Exit> promise;
     QFuture<Exit> future = promise.future();
@@ -191,6 +196,7 @@ struct ChildProcess::State {
 };
 
 ChildProcess::ChildProcess(const Options& options) : m_state(std::make_shared<State>()) {
+    m_state->wake = opened(options.program, ::eventfd(0, EFD_CLOEXEC));
     Strings arguments, environment;
     arguments.append(options.program);
     for (const QString& argument : options.arguments) arguments.append(argument);
@@ -203,25 +209,24 @@ ChildProcess::ChildProcess(const Options& options) : m_state(std::make_shared<St
     QList<int> sources;
     std::vector<Descriptor> held;
     const auto pass = [&](int descriptor) { // above the numbers that the child gives out
-        held.emplace_back(::fcntl(descriptor, F_DUPFD_CLOEXEC, count));
-        if (!held.back()) throw Error(options.program, errno);
+        held.push_back(opened(options.program, ::fcntl(descriptor, F_DUPFD_CLOEXEC, count)));
         sources.append(held.back().get());
     };
-    const Descriptor null(::open("/dev/null", O_RDWR | O_CLOEXEC));
+    const Descriptor null = opened(options.program, ::open("/dev/null", O_RDWR | O_CLOEXEC));
     pass(options.input >= 0 ? options.input : null.get());
     int index = 0;
     for (const Stream* stream : {&options.output, &options.error}) {
         auto& source = m_state->sources[index++];
         if (stream->handler) {
-            Pipe pipe;
+            Pipe pipe(options.program);
             pass(pipe.write.get());
             source = {std::move(pipe.read), stream->handler};
         } else
             pass(stream->descriptor >= 0 ? stream->descriptor : null.get());
     }
     for (int descriptor : options.descriptors) pass(descriptor);
-    Pipe status;
-    Descriptor report(::fcntl(status.write.get(), F_DUPFD_CLOEXEC, count));
+    Pipe status(options.program);
+    Descriptor report = opened(options.program, ::fcntl(status.write.get(), F_DUPFD_CLOEXEC, count));
     status.write.close();
 
     const QByteArray program = QFile::encodeName(options.program);
@@ -242,13 +247,19 @@ ChildProcess::ChildProcess(const Options& options) : m_state(std::make_shared<St
     ssize_t size;
     do size = ::read(status.read.get(), &problem, sizeof problem);
     while (size < 0 && errno == EINTR);
-    if (size > 0) {
+    if (size <= 0) {
+        m_state->process = Descriptor(int(::syscall(SYS_pidfd_open, pid, 0)));
+        if (!m_state->process) {
+            problem = errno;
+            ::kill(pid, SIGKILL); // nobody would learn of its end
+        }
+    }
+    if (problem) {
         while (::waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
         }
         throw Error(options.program, problem);
     }
     m_state->pid = pid;
-    m_state->process = Descriptor(int(::syscall(SYS_pidfd_open, pid, 0)));
     m_state->promise.start();
     std::thread([state = m_state] { state->watch(); }).detach();
 }
