@@ -23,7 +23,7 @@ add_library(vexo_widget_flags INTERFACE)
 target_link_libraries(vexo_widget_flags INTERFACE vexo_core_flags Qt6::Gui Qt6::Widgets Qt6::Svg)
 
 foreach(kind core widget)
-    file(WRITE ${CMAKE_BINARY_DIR}/${kind}.cpp "")
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${kind}.cpp CONTENT "// for what consists of headers\n")
     add_library(vexo_${kind}_pch STATIC ${CMAKE_BINARY_DIR}/${kind}.cpp)
     target_link_libraries(vexo_${kind}_pch PRIVATE vexo_${kind}_flags)
     target_precompile_headers(vexo_${kind}_pch PRIVATE <cmake/${kind}-pch.h>)
