@@ -24,6 +24,12 @@ QWidget* onlyWidget(const Element& element) {
     return widgets.size() == 1 ? widgets.first() : nullptr;
 }
 
+bool holdsWidget(const Element& element) {
+    QList<QWidget*> widgets;
+    collectWidgets(element, widgets);
+    return !widgets.isEmpty();
+}
+
 // ---------------------------------------------------------------------------------------------- for screen readers
 // A text that the window paints.
 class AccessibleText : public QAccessibleInterface {
@@ -53,6 +59,12 @@ private:
     Element& m_element;
 };
 
+class AccessibleDescribed : public QAccessibleWidget {
+public:
+    using QAccessibleWidget::QAccessibleWidget;
+    QAccessible::Role role() const override { return static_cast<Described*>(widget())->role; }
+};
+
 // A widget with elements in it: their texts and widgets, in the order of the tree.
 class AccessibleHost : public QAccessibleWidget {
 public:
@@ -71,9 +83,11 @@ private:
     }
     static void collect(Element& element, QList<QAccessibleInterface*>& found) {
         if (!element.isShown()) return;
-        if (auto* widget = element.widget())
-            found << QAccessible::queryAccessibleInterface(widget);
-        else if (!element.reads().isEmpty())
+        auto* widget = element.widget();
+        if (widget) found << QAccessible::queryAccessibleInterface(widget);
+        const auto* described = dynamic_cast<Described*>(widget);
+        if (widget && !(described && described->role == QAccessible::Grouping)) return;
+        if (!element.reads().isEmpty())
             found << element.accessible();
         else
             for (auto& child : element.children()) collect(*child, found);
@@ -88,6 +102,7 @@ QAccessibleInterface* Element::accessible() {
 
 QAccessibleInterface* accessibleHost(const QString& kind, QObject* object) {
     if (kind != QLatin1String("QWidget")) return nullptr;
+    if (auto* described = dynamic_cast<Described*>(object)) return new AccessibleDescribed(described);
     for (auto* root : Root::all())
         if (auto* element = root->hostedBy(object)) return new AccessibleHost(static_cast<QWidget*>(object), *element);
     return nullptr;

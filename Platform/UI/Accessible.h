@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/UI/Element.h"
 #include <QAccessible>
+#include <QWidget>
 
 namespace UI {
 
@@ -9,6 +10,14 @@ QString textWithin(const Element& element);
 
 // The one widget that an element holds, not counting those inside it; none if there are several.
 QWidget* onlyWidget(const Element& element);
+
+bool holdsWidget(const Element& element);
+
+// Stands for texts, drawings or several controls that have a name or a tooltip in common.
+class Described : public QWidget {
+public:
+    QAccessible::Role role = QAccessible::StaticText;
+};
 
 // Gives screen readers the texts that windows paint (a factory for QAccessible).
 QAccessibleInterface* accessibleHost(const QString& kind, QObject* object);

@@ -73,6 +73,7 @@ public:
     virtual void arrange() {}
     virtual void paint(QPainter& painter) { paintChildren(painter); }
     virtual double priority() const { return 0; }
+    virtual bool stretches() const { return false; }                // takes all the width of a frame around it
     virtual double baseline(Size size);                             // of its first line, from its top
     virtual bool isAbsent() const { return false; }                 // takes neither room nor spacing
     virtual void collectItems(std::vector<Element*>& items);        // what a container around it lays out
@@ -164,6 +165,7 @@ public:
     Size fit(Proposal offer) override { return content().measure(offer); }
     void arrange() override { this->put(content(), QRectF({0, 0}, this->frame().size()), this->offer()); }
     double priority() const override { return content().priority(); }
+    bool stretches() const override { return content().stretches(); }
     double baseline(Size size) override { return content().baseline(size); }
     bool isAbsent() const override { return content().isAbsent(); }
 

@@ -11,6 +11,7 @@ namespace UI {
 // ---------------------------------------------------------------------------------------------- names and tooltips
 struct DescriptionNode : Wraps<class DescriptionElement> {
     QString tooltip, name, description;
+    QAccessible::Role role = QAccessible::NoRole;
 };
 // Describes the control inside it, or itself where there is none.
 class DescriptionElement : public WrapperOf<DescriptionNode> {
@@ -21,15 +22,24 @@ class DescriptionElement : public WrapperOf<DescriptionNode> {
     void contentChanged() override { describe(); }
     void describe() {
         QWidget* target = widget() ? widget() : onlyWidget(content());
-        if (!target) setWidget(target = new QWidget);
+        if (!target) setWidget(target = new Described);
         const auto& n = node();
+        if (widget()) {
+            const bool isGroup = holdsWidget(content());
+            static_cast<Described*>(widget())->role = isGroup ? QAccessible::Grouping : QAccessible::StaticText;
+            target->setAccessibleName(isGroup ? QString() : textWithin(content()));
+        }
+        if (auto* described = dynamic_cast<Described*>(target); described && n.role != QAccessible::NoRole)
+            described->role = n.role;
         if (!n.tooltip.isNull()) {
             // As rich text a tooltip would guess at markup, but only so does it break long lines.
             const bool plain = n.tooltip.size() < 80;
             target->setToolTip(plain && !Qt::mightBeRichText(n.tooltip)
                                    ? n.tooltip
                                    : "<span>" + n.tooltip.toHtmlEscaped() + "</span>");
-            if (target->accessibleName().isEmpty()) target->setAccessibleName(n.tooltip);
+            const bool isNamed = !target->accessibleName().isEmpty();
+            if (!isNamed) target->setAccessibleName(n.tooltip);
+            target->setAccessibleDescription(isNamed ? n.tooltip : QString()); // Qt would read the markup
         }
         if (!n.name.isNull()) target->setAccessibleName(n.name);
         if (!n.description.isNull()) target->setAccessibleDescription(n.description);
@@ -38,10 +48,11 @@ class DescriptionElement : public WrapperOf<DescriptionNode> {
 View View::tooltip(const QString& text) const {
     return text.isEmpty() ? *this : wrap<DescriptionNode>(*this, [&](DescriptionNode& n) { n.tooltip = text; });
 }
-View View::accessible(const QString& name, const QString& description) const {
+View View::accessible(const QString& name, const QString& description, QAccessible::Role role) const {
     return wrap<DescriptionNode>(*this, [&](DescriptionNode& n) {
         n.name = name;
         n.description = description;
+        n.role = role;
     });
 }
 

@@ -40,17 +40,22 @@ View View::tint(const QColor& color) const {
     return environment([=](Environment& e) { e.tint = color; });
 }
 View View::font(double size) const {
-    return environment([=](Environment& e) { e.font.size = size; });
+    return environment([=](Environment& e) {
+        e.font.size = size;
+        e.font.sized = true;
+    });
 }
 View View::font(double size, QFont::Weight weight) const {
     return environment([=](Environment& e) {
         e.font.size = size;
+        e.font.sized = true;
         e.font.chosen = weight;
     });
 }
 View View::font(TextStyle style) const {
     return environment([font = Font::style(style)](Environment& e) {
         e.font.size = font.size;
+        e.font.sized = true;
         e.font.weight = font.weight;
     });
 }
@@ -168,13 +173,15 @@ class FrameElement : public WrapperOf<FrameNode> {
         return {across().outer(offer.width, size.width()), down().outer(offer.height, size.height())};
     }
     void arrange() override {
-        const Size size = content().measure(inner(offer()));
+        Size size = content().measure(inner(offer()));
+        if (content().stretches()) size.setWidth(std::max(size.width(), frame().width()));
         put(content(), {corner(frame().size(), size, node().frame.align), size}, inner(offer()));
     }
     double baseline(Size size) override {
         const Size inside = content().measure(inner({size.width(), size.height()}));
         return corner(size, inside, node().frame.align).y() + content().baseline(inside);
     }
+    bool stretches() const override { return false; }
 };
 View View::frame(const Frame& frame) const {
     return wrap<FrameNode>(*this, [&](FrameNode& n) { n.frame = frame; });
@@ -226,6 +233,7 @@ class FixedElement : public WrapperOf<FixedNode> {
     }
     Size fit(Proposal offer) override { return content().measure(inner(offer)); }
     void arrange() override { put(content(), QRectF({0, 0}, frame().size()), inner(offer())); }
+    bool stretches() const override { return !node().horizontal && content().stretches(); }
 };
 View View::fixedSize(bool horizontal, bool vertical) const {
     return wrap<FixedNode>(*this, [&](FixedNode& n) {
@@ -278,6 +286,7 @@ class LayeredElement : public ElementOf<LayeredNode> {
         put(other(), {corner(frame().size(), size, node().align), size}, all);
     }
     double priority() const override { return content().priority(); }
+    bool stretches() const override { return content().stretches(); }
     double baseline(Size size) override { return content().baseline(size); }
     bool isAbsent() const override { return content().isAbsent(); }
 };

@@ -48,10 +48,11 @@ class TextElement : public ElementOf<TextNode> {
         double y = frame().top();
         for (int i = 0; i < m_drawn->lineCount(); ++i) {
             const auto line = m_drawn->lineAt(i);
-            const double room = frame().width() - line.naturalTextWidth();
+            const double lead = this->lead(m_drawn->text(), line.textStart(), m_drawn->font());
+            const double room = frame().width() - line.naturalTextWidth() - lead;
             double x = m_look.align & Qt::AlignHCenter ? room / 2 : m_look.align & Trailing ? room : 0;
             if (m_mirrored) x = room - x;
-            line.draw(&painter, {frame().left() + x, y});
+            line.draw(&painter, {frame().left() + x + lead, y});
             y += std::ceil(line.height()) + m_look.lineSpacing;
         }
     }
@@ -71,21 +72,40 @@ class TextElement : public ElementOf<TextNode> {
         layout.endLayout();
     }
 
-    // Room after each narrow digit, so that all take as much as the widest.
+    // Digits that all take as much room as the widest, each in the middle of it.
+    class EvenDigits {
+    public:
+        explicit EvenDigits(const QFont& font) {
+            const QFontMetricsF metrics(font);
+            double widest = 0;
+            for (int i = 0; i < 10; ++i)
+                widest = std::max(widest, m_side[i] = metrics.horizontalAdvance(QChar('0' + i)));
+            for (double& side : m_side) side = (widest - side) / 2;
+        }
+        double side(const QString& text, qsizetype at) const { // the room on each side of this character
+            const int digit = at < text.size() ? text[at].unicode() - '0' : -1;
+            return digit < 0 || digit > 9 ? 0 : m_side[digit];
+        }
+
+    private:
+        double m_side[10];
+    };
     static QList<QTextLayout::FormatRange> evenDigits(const QString& text, const QFont& font) {
-        const QFontMetricsF metrics(font);
-        double widths[10], widest = 0;
-        for (int i = 0; i < 10; ++i) widest = std::max(widest, widths[i] = metrics.horizontalAdvance(QChar('0' + i)));
+        const EvenDigits digits(font);
         QList<QTextLayout::FormatRange> ranges;
         for (int i = 0; i < text.size(); ++i) {
-            const int digit = text[i].unicode() - '0';
-            if (digit < 0 || digit > 9 || widths[digit] == widest) continue;
+            const double after = digits.side(text, i) + digits.side(text, i + 1);
+            if (after == 0) continue;
             QTextCharFormat format;
             format.setFontLetterSpacingType(QFont::AbsoluteSpacing);
-            format.setFontLetterSpacing(font.letterSpacing() + widest - widths[digit]);
+            format.setFontLetterSpacing(font.letterSpacing() + after);
             ranges.append({i, 1, format});
         }
         return ranges;
+    }
+    // The room before a line's first character, which Qt has no word for.
+    double lead(const QString& text, int start, const QFont& font) const {
+        return m_look.font.monospacedDigits ? EvenDigits(font).side(text, start) : 0;
     }
 
     Setting set(const Proposal& offer) const {
@@ -130,7 +150,7 @@ class TextElement : public ElementOf<TextNode> {
             QString part = text.mid(line.textStart(), line.textLength());
             if (part.endsWith(QChar::LineSeparator)) part.chop(1);
             lines << part;
-            widest = std::max(widest, line.naturalTextWidth());
+            widest = std::max(widest, line.naturalTextWidth() + lead(text, line.textStart(), font));
         }
         const double height = lineHeight * double(lines.size()) + m_look.lineSpacing * double(lines.size() - 1);
         return {lines.join(QChar::LineSeparator), font, {std::ceil(widest * 2) / 2, height}, cut};

@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/UI/Binding.h"
 #include "Platform/UI/Component.h"
+#include <QAccessible>
 #include <QCoroTask>
 #include <QKeySequence>
 #include <QMimeData>
@@ -131,7 +132,9 @@ public:
     View hitShape(const Shape& shape) const;
     View focus(const Binding<bool>& focused) const; // both ways
     View tooltip(const QString& text) const;
-    View accessible(const QString& name, const QString& description = {}) const;
+    // What a screen reader says. A role is for what has no control inside, such as a heading or a drawing.
+    View accessible(const QString& name, const QString& description = {},
+                    QAccessible::Role role = QAccessible::NoRole) const;
 
     // Life
     View onAppear(std::function<void()> action) const;

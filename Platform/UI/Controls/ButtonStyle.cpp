@@ -14,10 +14,14 @@ QColor textOn(const QColor& fill) {
     return light > 0.6 ? QColor(6, 16, 30, 235) : QColor(Qt::white);
 }
 
+static View lettered(const View& label, QFont::Weight weight) {
+    return label.environment([=](Environment& e) { e.font = controlFont(e, weight); });
+}
+
 static View framed(const ButtonState& state, const Shape& shape, const QColor& text, const Shape& back) {
     const double horizontal = forSize(state.size, 12.0, 9.0, 7.0), vertical = forSize(state.size, 5.0, 3.5, 2.0);
-    return state.label.lineLimit(1)
-        .font(textSize(state.size), QFont::Medium)
+    return lettered(state.label, QFont::Medium)
+        .lineLimit(1)
         .foreground(text)
         .padding(horizontal, vertical)
         .background(back);
@@ -51,7 +55,7 @@ ButtonStyle borderlessButton() {
                 [](const ButtonState& state) {
                     const View label =
                         state.role == Role::Destructive ? state.label.foreground(dangerText) : state.label;
-                    return label.font(textSize(state.size)).opacity(state.pressed ? 0.55 : 1);
+                    return lettered(label, QFont::Normal).opacity(state.pressed ? 0.55 : 1);
                 },
             .shape = Rounded(4)};
 }

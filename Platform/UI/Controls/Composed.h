@@ -11,6 +11,7 @@ public:
     Size fit(Proposal offer) override { return content().measure(offer); }
     void arrange() override { this->put(content(), QRectF({0, 0}, this->frame().size()), this->offer()); }
     double priority() const override { return content().priority(); }
+    bool stretches() const override { return content().stretches(); }
     double baseline(Size size) override { return content().baseline(size); }
     bool isAbsent() const override { return content().isAbsent(); }
 

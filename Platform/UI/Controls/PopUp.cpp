@@ -77,6 +77,7 @@ public:
         return {offer.width ? std::clamp(*offer.width, std::min(ideal, leading() + trailing() + 24), ideal) : ideal,
                 height()};
     }
+    bool stretches() const override { return true; }
     double baseline(Size size) override {
         const QFontMetricsF metrics(font().resolved());
         return (size.height() + metrics.ascent() - metrics.descent()) / 2;
@@ -120,12 +121,7 @@ public:
 
 private:
     ControlSize size() const { return environment().value<ControlSize>(); }
-    Font font() const {
-        Font font = environment().font;
-        font.size = textSize(size());
-        font.weight = QFont::Normal;
-        return font;
-    }
+    Font font() const { return controlFont(environment()); }
     double height() const { return forSize(size(), 26.0, 22.0, 18.0); }
     double leading() const { return forSize(size(), 10.0, 8.0, 6.0); }
     double trailing() const { return font().size * 0.5 + 15; }

@@ -85,9 +85,8 @@ public:
 private:
     ControlSize size() const { return environment().value<ControlSize>(); }
     Font font(bool chosen) const {
-        Font font = environment().font;
-        font.size = textSize(size()) - 0.5;
-        font.weight = chosen ? QFont::DemiBold : QFont::Medium;
+        Font font = controlFont(environment(), chosen ? QFont::DemiBold : QFont::Medium);
+        if (!font.sized) font.size -= 0.5;
         return font;
     }
     double symbolRoom(const ChoiceText& choice) const {

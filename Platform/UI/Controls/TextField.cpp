@@ -45,7 +45,7 @@ protected:
         palette.setColor(QPalette::Highlight, faded(environment.tint, 0.45));
         palette.setColor(QPalette::HighlightedText, Qt::white);
         if (palette != input->palette()) input->setPalette(palette);
-        const QFont font = environment.font.resolved();
+        const QFont font = this->font();
         if (font != input->font()) input->setFont(font);
         const auto& options = this->node().options;
         input->setPlaceholderText(this->node().placeholder);
@@ -67,7 +67,8 @@ protected:
         const bool right = bool(align & Trailing) != this->environment().mirrored;
         return (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignAbsolute | Qt::AlignVCenter;
     }
-    double lineHeight() const { return std::ceil(QFontMetricsF(this->environment().font.resolved()).height()); }
+    QFont font() const { return controlFont(this->environment()).resolved(); }
+    double lineHeight() const { return std::ceil(QFontMetricsF(font()).height()); }
 
     void paint(QPainter& painter) override {
         const double opacity = painter.opacity();
@@ -153,7 +154,7 @@ public:
         return {offer.width.value_or(160), lineHeight() + around.top() + around.bottom()};
     }
     double baseline(Size size) override {
-        const QFontMetricsF metrics(environment().font.resolved());
+        const QFontMetricsF metrics(font());
         return (size.height() + metrics.ascent() - metrics.descent()) / 2;
     }
 
@@ -176,8 +177,21 @@ class AreaInput : public QPlainTextEdit {
 public:
     std::function<void()> focusChanged, submit;
     using QPlainTextEdit::setViewportMargins;
+    // Painted here: Qt's own stands on the left in every window.
+    void setPlaceholderText(const QString& text) {
+        if (std::exchange(m_placeholder, text) != text) viewport()->update();
+    }
 
 protected:
+    void paintEvent(QPaintEvent* event) override {
+        QPlainTextEdit::paintEvent(event);
+        const bool composing = !document()->firstBlock().layout()->preeditAreaText().isEmpty();
+        if (m_placeholder.isEmpty() || !document()->isEmpty() || composing) return;
+        QPainter painter(viewport());
+        painter.setPen(palette().color(QPalette::PlaceholderText));
+        const auto side = document()->defaultTextOption().alignment() & Qt::AlignHorizontal_Mask;
+        painter.drawText(viewport()->rect(), int(side | Qt::AlignTop) | Qt::TextWordWrap, m_placeholder);
+    }
     bool event(QEvent* event) override {
         if (event->type() == QEvent::ShortcutOverride && submit && isReturn(event)) {
             event->accept();
@@ -203,6 +217,9 @@ protected:
     void contextMenuEvent(QContextMenuEvent* event) override {
         showTextMenu(createStandardContextMenu(), event->globalPos());
     }
+
+private:
+    QString m_placeholder;
 };
 
 class TextAreaElement : public FieldElement<TextAreaNode> {
@@ -259,12 +276,12 @@ public:
         const bool scrolls = node().lines.most <= 0 || linesAt(m_area->viewport()->width()) > node().lines.most;
         m_area->setVerticalScrollBarPolicy(scrolls ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
     }
-    double baseline(Size) override { return margins().top() + QFontMetricsF(environment().font.resolved()).ascent(); }
+    double baseline(Size) override { return margins().top() + QFontMetricsF(font()).ascent(); }
 
 private:
     int linesAt(double width) const {
         int lines = 0;
-        const QFont font = environment().font.resolved();
+        const QFont font = this->font();
         for (const QString& paragraph : node().text.value.split(u'\n')) {
             QTextLayout layout(paragraph, font);
             layout.beginLayout();

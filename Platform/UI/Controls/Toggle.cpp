@@ -48,7 +48,7 @@ public:
         }
         m_box->setChecked(node().on.value);
         m_box->setEnabled(environment().enabled);
-        setChild(node().label.font(textSize(size())).node());
+        setChild(node().label.environment([](Environment& e) { e.font = controlFont(e); }).node());
         m_box->setAccessibleName(textWithin(*this));
         repaint();
     }

@@ -213,6 +213,23 @@ TEST(View, SpeaksToAScreenReader) {
     EXPECT_EQ(spoken(interface).last().toStdString(), "1 started");
 }
 
+TEST(View, WhatIsDescribedKeepsItsContentForAScreenReader) {
+    const QString help =
+        "Runs <fstrim> in the guest, so that the host's file gives back what the guest no longer needs";
+    Screen screen(Column(
+        4, {Text("64 GB").tooltip("Of which 12 GB are in use"),
+            Text("Disks").accessible("Disks of this machine", {}, QAccessible::Heading),
+            Row(4, {Text("Debian"), Text("Start").onPress([] {}), Text("Stop").onPress([] {})}).accessible("Power"),
+            Text("Trim").onPress([] {}).tooltip(help)}));
+    auto* interface = QAccessible::queryAccessibleInterface(&screen.root);
+    EXPECT_EQ(spoken(interface),
+              QStringList({"64 GB", "Disks of this machine", "Power", "Debian", "[Start]", "[Stop]", "[Trim]"}));
+    EXPECT_EQ(interface->child(0)->text(QAccessible::Description), "Of which 12 GB are in use");
+    EXPECT_EQ(interface->child(1)->role(), QAccessible::Heading);
+    EXPECT_EQ(interface->child(2)->role(), QAccessible::Grouping);
+    EXPECT_EQ(interface->child(6)->text(QAccessible::Description), help);
+}
+
 TEST(View, TakesDropsKeysAndFocus) {
     Published<bool> focused{true}, over{false};
     QStringList log;
@@ -278,6 +295,16 @@ TEST(Text, BreaksCutsAndShrinks) {
         const double line = std::ceil(QFontMetricsF(Font{}.resolved()).height());
         EXPECT_EQ(std::ceil(element->frame().height() / line), c.lines) << c.name;
     }
+}
+
+// Counters don't tremble: whatever the digits, the text is as wide, and what follows stands where it stood.
+TEST(Text, DigitsOfEqualWidthKeepTheTextInPlace) {
+    const auto width = [](const char* text) {
+        Screen screen(Text(text).monospacedDigits(), {300, 100});
+        return screen.find(text)->frame().width();
+    };
+    EXPECT_EQ(width("11 GB"), width("88 GB"));
+    EXPECT_EQ(width("1.81 GB"), width("8.18 GB"));
 }
 
 } // namespace

@@ -237,6 +237,34 @@ TEST(Controls, ATextAreaGrowsWithItsLines) {
     EXPECT_GT(heightOf("words that are wrapped at the width of the field count as lines of their own, too"), two);
 }
 
+TEST(Controls, TakeTheFontAndTheWidthThatAViewAsksFor) {
+    Published<bool> on{true};
+    Published<int> size{64};
+    const QList<Choice<int>> sizes{{64, "64 GB"}, {128, "128 GB"}};
+    Screen screen(Column(4, {Toggle("Caption", on).with(ControlSize::Small).font(TextStyle::Caption2),
+                             Toggle("Own size", on).with(ControlSize::Small),
+                             PopUp("Ceiling", size, sizes).with(ControlSize::Small).width(170),
+                             PopUp("Free", size, sizes).with(ControlSize::Small)}));
+    const auto lineHeight = [](double size) { return std::ceil(QFontMetricsF(Font{size}.resolved()).height()); };
+    EXPECT_EQ(screen.find("Caption")->frame().height(), lineHeight(10));
+    EXPECT_EQ(screen.find("Own size")->frame().height(), lineHeight(11.5));
+    EXPECT_EQ(screen.widget("Ceiling")->width(), 170);
+    EXPECT_LT(screen.widget("Free")->width(), 100);
+}
+
+TEST(Controls, APlaceholderStandsWhereTypingBegins) {
+    Published<QString> notes;
+    for (const bool mirrored : {false, true}) {
+        Screen screen(TextArea("Notes", notes, {2, 5}).width(300).mirrored(mirrored), {300, 80});
+        const QRect field = screen.widget("Notes")->geometry();
+        const QImage half = screen.picture().copy(field.adjusted(mirrored ? 160 : 10, 6, mirrored ? -10 : -160, -6));
+        bool isEmpty = true;
+        for (int y = 0; y < half.height(); ++y)
+            for (int x = 0; x < half.width(); ++x) isEmpty = isEmpty && half.pixel(x, y) == half.pixel(0, 0);
+        EXPECT_FALSE(isEmpty) << (mirrored ? "mirrored" : "");
+    }
+}
+
 TEST(Controls, ADisclosureBuildsItsContentOnlyWhileOpen) {
     Published<bool> open{false};
     int built = 0;
