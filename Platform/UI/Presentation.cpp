@@ -8,16 +8,6 @@
 
 namespace UI {
 
-struct GroundNode : NodeOf<class GroundElement> {};
-class GroundElement : public ElementOf<GroundNode> {
-    void update(const GroundNode*) override {}
-    Size fit(Proposal offer) override { return {offer.width.value_or(0), offer.height.value_or(0)}; }
-    void paint(QPainter& painter) override { painter.fillRect(frame(), environment().ground.brush(frame())); }
-};
-View Ground() {
-    return make<GroundNode>([](GroundNode&) {});
-}
-
 // A sheet's or popover's window. It has the size of its content and tells when a person closes it.
 class PresentedWindow : public Root {
 public:

@@ -175,7 +175,8 @@ template<class N, class F> View make(F&& fill) {
 View Text(const QString& text);
 View SelectableText(const QString& text);
 View Picture(const QPixmap& pixmap, Qt::AspectRatioMode fit = Qt::KeepAspectRatio, bool smooth = true);
-View Ground(); // what windows in front of others stand on, filling the room it is offered
+// Opaque gradients over a whole window, without bands. Without any it is what sheets and popovers stand on.
+View Ground(const QList<Fill>& fills = {});
 View Canvas(std::function<void(QPainter& painter, QSizeF size)> paint); // fills the room it is offered
 View Sized(std::function<View(QSizeF room)> build);                     // so does this, and shows what suits it
 

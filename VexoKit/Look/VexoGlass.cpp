@@ -54,7 +54,7 @@ class GlassGroundElement : public ComposedOf<GlassGroundNode> {
         const double from = environment().mirrored ? 1 : 0;
         const Fill ground = Fill::linear({stops.topLeft, stops.middle, stops.bottomRight}, {from, 0}, {1 - from, 1});
         const Fill shine = Fill::radial({colorFromHex(0xFFFFFF, 0.09), colorFromHex(0xFFFFFF, 0)}, {from, 0}, 20, 520);
-        return Layers({Rectangle().fill(ground), Rectangle().fill(shine)});
+        return Ground({ground, shine});
     }
 };
 

@@ -287,7 +287,8 @@ TEST(Controls, PaintingAPartLeavesThePictureWhole) {
     Published<int> size{3};
     Screen screen(Component([&] {
         return Column(4, {Group({Toggle("Sound", on), Group({Slider("Size", size, {0, 10}), Button("Start", [] {})})})})
-            .padding(200);
+            .padding(200)
+            .background(Ground({Fill::linear({"#204a80", "#0b1730"}, {0, 0}, {1, 1})}));
     }));
     const QImage whole = screen.picture();
     for (const QRect part : {QRect(0, 0, 40, 40), QRect(330, 250, 60, 30), QRect(340, 290, 90, 60)}) {
