@@ -42,6 +42,8 @@ void VMStore::save(const PersistedState& state) {
     const QByteArray bytes = Json::write(stored);
 
     const std::lock_guard lock(m_fileLock);
+    // Who only starts the program and quits is told again at the next start.
+    if (m_fileIsDamaged && state == PersistedState()) return;
     Files::makePrivateFolder(QFileInfo(m_path).path());
     if (m_fileIsDamaged) keepDamagedFile();
     Files::replace(m_path, bytes, Files::privateFile);

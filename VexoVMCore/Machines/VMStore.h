@@ -30,7 +30,7 @@ public:
     static QString defaultDirectory();
 
     // Never fails: a file that can't be read counts as empty, and loadProblem() says what is wrong with it. The first
-    // save moves such a file aside instead of replacing it.
+    // save moves such a file aside instead of replacing it; while there is nothing to save, it stays where it is.
     PersistedState load();
     const std::optional<QString>& loadProblem() const { return m_loadProblem; }
 

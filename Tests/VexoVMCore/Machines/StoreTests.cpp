@@ -57,6 +57,8 @@ TEST_F(Store, KeepsADamagedFileBeforeItWritesANewOne) {
         EXPECT_EQ(read(file), damaged);
         QString kept;
         store.onDamagedFileKept = [&](const QString& path) { kept = path; };
+        store.save(store.load());
+        EXPECT_EQ(read(file), damaged) << "nothing has changed yet";
         store.save(someState());
         store.save(someState(2));
         QCoreApplication::processEvents();
