@@ -28,8 +28,8 @@ void VexoSuiteTelemetryBus::publishLiveTile(VexoLiveActivityTile tile, bool noti
     if (tile.progress) tile.progress = *tile.progress > 0 ? std::min(*tile.progress, 1.0) : 0; // no number counts as 0
     m_files.async([path = tileFile(tile.app), bytes = Json::write(tile, {.pretty = false}), notifyPeers] {
         try {
-            Files::makeFolder(QFileInfo(path).path());
-            Files::replace(path, bytes);
+            Files::makePrivateFolder(QFileInfo(path).path());
+            Files::replace(path, bytes, Files::privateFile);
         } catch (const Files::Error&) {
         }
         if (notifyPeers) DistributedNotifications::post(updatedNotification());

@@ -90,19 +90,20 @@ TEST_F(VexoSuiteCommandBusTest, ListenersGetWhatWaitsAndWhatComes) {
     EXPECT_TRUE(QFile::exists(pending));
 }
 
+// Commands for an application that doesn't run on the developer's own desktop.
 TEST_F(VexoSuiteCommandBusTest, WhatReachesNobodyIsSaidSo) {
     const auto run = [&](Kind kind, const VexoSuiteCommandOptions& options = {}) {
-        return QCoro::waitFor(bus.execute(kind, App::vexoTerminal, App::vexoVM, options));
+        return QCoro::waitFor(bus.execute(kind, App::vexoTerminal, App::vexoNotes, options));
     };
-    auto result = run(Kind::vmStartMachine, {.targetPID = 1});
+    auto result = run(Kind::notesCreate, {.targetPID = 1});
     EXPECT_EQ(std::pair(result.exitCode, result.summary), std::pair(2, QString("Invalid target process ID.")));
-    result = run(Kind::vmLaunchBurner, {.launchIfNeeded = true});
-    EXPECT_EQ(std::pair(result.exitCode, result.summary), std::pair(1, QString("VexoVM is not installed.")));
-    result = run(Kind::vmStartMachine, {.targetName = "a"});
+    result = run(Kind::notesOpen, {.launchIfNeeded = true});
+    EXPECT_EQ(std::pair(result.exitCode, result.summary), std::pair(1, QString("VexoNotes is not installed.")));
+    result = run(Kind::notesCreate, {.payload = "a"});
     EXPECT_EQ(result.exitCode, 127);
-    EXPECT_EQ(result.stderr, "VexoVM CLI is unavailable and VexoVM is not running.");
-    EXPECT_FALSE(bus.send(Kind::vmStartMachine, App::vexoTerminal, App::vexoVM, {.targetName = "a"}));
-    EXPECT_FALSE(QFile::exists(pending));
+    EXPECT_EQ(result.stderr, "VexoNotes CLI is unavailable and VexoNotes is not running.");
+    EXPECT_FALSE(bus.send(Kind::notesCreate, App::vexoTerminal, App::vexoNotes, {.payload = "a"}));
+    EXPECT_TRUE(QDir(bus.commandsDirectory).isEmpty());
 }
 
 TEST_F(VexoSuiteCommandBusTest, ToolsWorkInsteadOfWindows) {
@@ -123,12 +124,12 @@ TEST_F(VexoSuiteCommandBusTest, ToolsWorkInsteadOfWindows) {
 }
 
 TEST_F(VexoSuiteCommandBusTest, AnApplicationThatMustStartFindsItsCommand) {
-    install("VexoVM", "touch '" + bin.toUtf8() + "started'");
+    install("VexoNotes", "touch '" + bin.toUtf8() + "started'");
     const auto result = QCoro::waitFor(
-        bus.execute(Kind::vmLaunchBurner, App::vexoTerminal, App::vexoVM, {.targetName = "a", .launchIfNeeded = true}));
+        bus.execute(Kind::notesOpen, App::vexoTerminal, App::vexoNotes, {.targetName = "a", .launchIfNeeded = true}));
     EXPECT_EQ(result.transport, Transport{Transport::guiLaunch});
-    EXPECT_EQ(result.summary, "Dispatched vmLaunchBurner to VexoVM.");
-    EXPECT_EQ(bus.peekPendingCommand(App::vexoVM, QDateTime::currentDateTimeUtc(), 25)->targetName, "a");
+    EXPECT_EQ(result.summary, "Dispatched notesOpen to VexoNotes.");
+    EXPECT_EQ(bus.peekPendingCommand(App::vexoNotes, QDateTime::currentDateTimeUtc(), 25)->targetName, "a");
     EXPECT_TRUE(eventually([&] { return QFile::exists(bin + "started"); }));
 }
 
