@@ -9,6 +9,10 @@
 
 namespace Platform::Files {
 
+// Qt has no word for a write that breaks off, as it does when the disk is full.
+Error::Error(const QFileDevice& file)
+    : Error(file.fileName(), file.error() == QFileDevice::NoError ? qt_error_string(ENOSPC) : file.errorString()) {}
+
 QString applicationSupport() { return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation); }
 QString caches() { return QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation); }
 QString home() { return QDir::homePath(); }
@@ -57,9 +61,9 @@ void makePrivateFolder(const QString& path) {
 
 QByteArray read(const QString& path) {
     QFile file(path);
-    if (!file.open(QIODevice::ReadOnly)) throw Error(path, file.errorString());
+    if (!file.open(QIODevice::ReadOnly)) throw Error(file);
     const QByteArray bytes = file.readAll();
-    if (file.error() != QFileDevice::NoError) throw Error(path, file.errorString());
+    if (file.error() != QFileDevice::NoError) throw Error(file);
     return bytes;
 }
 
@@ -74,7 +78,7 @@ void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissi
     QSaveFile file(path);
     if (!file.open(QIODevice::WriteOnly) || !file.setPermissions(permissions) || file.write(bytes) != bytes.size() ||
         !file.commit())
-        throw Error(path, file.errorString());
+        throw Error(file);
     syncFolderOf(path);
 }
 

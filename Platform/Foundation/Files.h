@@ -12,6 +12,7 @@ public:
     Error(const QString& path, const QString& problem)
         : Platform::Error(path + QStringLiteral(": ") + problem)
         , path(path) {}
+    explicit Error(const QFileDevice& file); // of its last operation
     QString path;
 };
 

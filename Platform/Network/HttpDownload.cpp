@@ -30,7 +30,7 @@ struct Part {
     QFile file;
     QString version; // of what the file holds
 
-    [[noreturn]] void fail() const { throw Files::Error(file.fileName(), file.errorString()); }
+    [[noreturn]] void fail() const { throw Files::Error(file); }
     void write(const QByteArray& bytes) {
         if (file.write(bytes) != bytes.size() || !file.flush()) fail();
     }

@@ -23,7 +23,7 @@ public:
     }
 
 private:
-    [[noreturn]] void fail() const { throw Platform::Files::Error(m_file.fileName(), m_file.errorString()); }
+    [[noreturn]] void fail() const { throw Platform::Files::Error(m_file); }
     QFile m_file;
 };
 

@@ -89,13 +89,12 @@ void VexoAppLogger::log(VexoLogLevel level, const QString& category, const QStri
 
 void VexoAppLogger::append(const QByteArray& line) const {
     QFile file(currentFile);
-    if (!file.open(QIODevice::Append | QIODevice::Unbuffered, Files::privateFile))
-        throw Files::Error(currentFile, file.errorString());
+    if (!file.open(QIODevice::Append | QIODevice::Unbuffered, Files::privateFile)) throw Files::Error(file);
     const qint64 size = file.size();
     if (file.write(line) == line.size()) return;
-    const QString problem = file.errorString();
+    const Files::Error problem(file);
     file.resize(size); // half a line would spoil the next one
-    throw Files::Error(currentFile, problem);
+    throw problem;
 }
 
 void VexoAppLogger::rotateIfNeeded() const {

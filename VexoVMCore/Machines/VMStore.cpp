@@ -56,7 +56,7 @@ void VMStore::keepDamagedFile() {
     for (int i = 2; QFileInfo::exists(kept); ++i)
         kept = QStringLiteral("%1/vm-inventory damaged %2 (%3).json").arg(folder, name).arg(i);
     QFile file(m_path);
-    if (!file.rename(kept)) throw Files::Error(m_path, file.errorString());
+    if (!file.rename(kept)) throw Files::Error(file);
     m_fileIsDamaged = false;
     report(&VMStore::onDamagedFileKept, kept);
 }

@@ -4,6 +4,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 using namespace Platform;
@@ -71,6 +72,27 @@ TEST(Files, ReplacementsKeepTheirPermissionsAndNamesStayInTheirFolder) {
     for (const char* name : {"", ".", "..", "a/b", "/etc/passwd"})
         EXPECT_THROW(Files::child(folder.path(), QString::fromLatin1(name)), Files::Error) << name;
     EXPECT_EQ(Files::child(QStringLiteral("/a"), QStringLiteral("..b")), QStringLiteral("/a/..b"));
+}
+
+TEST(Files, WhatFindsNoRoomLeavesTheOldFileAndSaysSo) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(QStringLiteral("file"));
+    Files::replace(path, "old");
+    rlimit before{};
+    ::getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit little{.rlim_cur = 30'000, .rlim_max = before.rlim_max};
+    ::signal(SIGXFSZ, SIG_IGN);
+    ::setrlimit(RLIMIT_FSIZE, &little);
+    QString problem;
+    try {
+        Files::replace(path, QByteArray(60'000, 'x'));
+    } catch (const Files::Error& error) {
+        problem = error.text();
+    }
+    ::setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(problem, path + QStringLiteral(": No space left on device"));
+    EXPECT_EQ(Files::read(path), "old");
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
 }
 
 } // namespace
