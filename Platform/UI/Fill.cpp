@@ -2,28 +2,12 @@
 
 namespace UI {
 
-static QList<double> evenly(qsizetype count) {
-    QList<double> stops;
-    for (qsizetype i = 0; i < count; ++i) stops << (count > 1 ? double(i) / double(count - 1) : 0);
-    return stops;
-}
-
 Fill Fill::linear(QList<QColor> colors, QPointF from, QPointF to) {
     Fill fill;
     fill.m_kind = Linear;
-    fill.m_stops = evenly(colors.size());
     fill.m_colors = std::move(colors);
     fill.m_from = from;
     fill.m_to = to;
-    return fill;
-}
-
-Fill Fill::linear(QGradientStops stops, QPointF from, QPointF to) {
-    Fill fill = linear(QList<QColor>(), from, to);
-    for (const auto& [at, color] : stops) {
-        fill.m_stops << at;
-        fill.m_colors << color;
-    }
     return fill;
 }
 
@@ -40,7 +24,8 @@ QBrush Fill::brush(const QRectF& bounds) const {
         return bounds.topLeft() + QPointF(p.x() * bounds.width(), p.y() * bounds.height());
     };
     const auto filled = [&](QGradient& gradient) {
-        for (qsizetype i = 0; i < m_colors.size(); ++i) gradient.setColorAt(m_stops[i], m_colors[i]);
+        const double last = std::max(1.0, double(m_colors.size() - 1));
+        for (qsizetype i = 0; i < m_colors.size(); ++i) gradient.setColorAt(double(i) / last, m_colors[i]);
         return QBrush(gradient);
     };
     if (m_kind == Linear) {

@@ -16,7 +16,6 @@ public:
     Fill(const char* color) : Fill(QColor(color)) {}
 
     static Fill linear(QList<QColor> colors, QPointF from = {0, 0}, QPointF to = {0, 1});
-    static Fill linear(QGradientStops stops, QPointF from, QPointF to);
     static Fill radial(QList<QColor> colors, QPointF center, double startRadius, double endRadius); // radii in pixels
 
     QBrush brush(const QRectF& bounds) const;
@@ -27,7 +26,6 @@ public:
 private:
     enum Kind { Plain, Linear, Radial } m_kind = Plain;
     QList<QColor> m_colors;
-    QList<double> m_stops;
     QPointF m_from, m_to;
     double m_start = 0, m_end = 0;
 };

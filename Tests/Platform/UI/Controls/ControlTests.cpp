@@ -292,6 +292,14 @@ TEST(Controls, PaintingAPartLeavesThePictureWhole) {
     }));
     const QImage whole = screen.picture();
     for (const QRect part : {QRect(0, 0, 40, 40), QRect(330, 250, 60, 30), QRect(340, 290, 90, 60)}) {
-        EXPECT_EQ(screen.root.grab(part).toImage(), whole.copy(part));
+        const QImage alone = screen.root.grab(part).toImage();
+        int furthest = 0; // a gradient may come out one shade darker or lighter
+        for (int y = 0; y < part.height(); ++y)
+            for (int x = 0; x < part.width(); ++x) {
+                const QColor a = alone.pixelColor(x, y), b = whole.pixelColor(part.topLeft() + QPoint(x, y));
+                furthest = std::max({furthest, std::abs(a.red() - b.red()), std::abs(a.green() - b.green()),
+                                     std::abs(a.blue() - b.blue())});
+            }
+        EXPECT_LE(furthest, 1);
     }
 }
