@@ -135,7 +135,10 @@ QCoro::Task<> VMStudioViewModel::detachCloudInitISO(QUuid id) {
     guard.detailTR = "Kurulum tohum ISO'sunu ayırmadan önce '" + machine->name + "' kapatılmalıdır.";
     const bool isAllowed = co_await guardMutationAllowed(id, guard);
     if (alive && isAllowed)
-        updateMachine(id, [](VMMachineSpec& machine) { machine.cloudInitSeedISOPath = std::nullopt; });
+        updateMachine(id, [](VMMachineSpec& machine) {
+            machine.forgetUsedPassword();
+            machine.cloudInitSeedISOPath = std::nullopt;
+        });
 }
 
 void VMStudioViewModel::togglePortForward(const QUuid& ruleID, const QUuid& id) {

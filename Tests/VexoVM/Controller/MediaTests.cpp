@@ -22,3 +22,15 @@ TEST(Media, AFolderIsSharedOnce) {
     studio->removeSharedFolder(folders[0].id, studio.id());
     EXPECT_EQ(studio->machine(studio.id())->sharedFolders, QList{folders[1]});
 }
+
+TEST(Media, ASetUpGuestsPasswordStaysUnwrittenWhenItsSeedGoes) {
+    TestStudio studio({"Web"});
+    studio->updateMachine(studio.id(), [](VMMachineSpec& machine) {
+        machine.cloudInit = {.username = "me", .password = "secret"};
+        machine.cloudInitSeedISOPath = "/seed.iso";
+    });
+    await(studio->detachCloudInitISO(studio.id()));
+    EXPECT_FALSE(studio.machine().cloudInitSeedISOPath);
+    studio.store.flush();
+    EXPECT_EQ(studio.store.load().machines[0].cloudInit->password, "");
+}

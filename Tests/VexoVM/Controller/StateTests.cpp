@@ -91,6 +91,7 @@ TEST(State, SaysWhenTheInventoryIsDamaged) {
     file.close();
     VMStudioViewModel again(studio.store, studio.desktop);
     EXPECT_TRUE(again.errorBanner->value().contains("can't be read")) << qPrintable(**again.errorBanner);
+    again.settings.change([](VexoVMSettings& settings) { settings.showMenuBarItem = false; });
     again.persist();
     studio.store.flush();
     EXPECT_TRUE(eventually([&] { return again.errorBanner->value().contains("is kept at"); }));
