@@ -1,12 +1,12 @@
 #include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Foundation/Error.h"
-#include <QList>
-#include <atomic>
 #include <cstring>
 #include <fcntl.h>
 #include <memory>
+#include <mutex>
 #include <sys/mman.h>
 #include <thread>
+#include <vector>
 
 namespace Platform {
 
@@ -23,34 +23,43 @@ struct Place {
     throw Error(QStringLiteral("The guest's memory could not be transferred: ") + qt_error_string(number));
 }
 
-// Where there is something, in pieces of no more than a chunk.
-QList<qint64> chunks(Place from, qint64 size) {
-    QList<qint64> chunks;
+// Those in which there is something.
+std::set<qint64> chunks(Place from, qint64 size) {
+    std::set<qint64> chunks;
     for (qint64 at = 0; at < size;) {
         const qint64 data = ::lseek(from.file, from.start + at, SEEK_DATA) - from.start;
         if (data < at || data >= size) break; // no more, or nothing but what follows the memory
-        chunks.append(data);
-        at = data + chunkSize;
+        const qint64 start = data / chunkSize * chunkSize;
+        chunks.insert(start);
+        at = start + chunkSize;
     }
     return chunks;
 }
 
-bool isZero(const char* bytes, qint64 size) {
-    return *bytes == 0 && std::memcmp(bytes, bytes + 1, size_t(size - 1)) == 0;
-}
-
-void copyChunk(Place from, Place to, qint64 size, char* buffer) {
+void read(Place from, qint64 size, char* bytes) {
     for (qint64 done = 0; done < size;) {
-        const ssize_t count = ::pread(from.file, buffer + done, size_t(size - done), from.start + done);
+        const ssize_t count = ::pread(from.file, bytes + done, size_t(size - done), from.start + done);
         if (count <= 0) fail(count < 0 ? errno : ENODATA);
         done += count;
     }
+}
+
+// Writes the blocks that differ from what the target holds: nothing, or an earlier copy.
+void copyChunk(Place from, Place to, qint64 size, bool isUpdate) {
+    static constexpr char zeros[blockSize]{};
+    static thread_local const auto bytes = std::make_unique_for_overwrite<char[]>(chunkSize),
+                                   earlier = std::make_unique_for_overwrite<char[]>(chunkSize);
+    read(from, size, bytes.get());
+    if (isUpdate) read(to, size, earlier.get());
+    const auto block = [&](qint64 at) { return qMin(blockSize, size - at); };
+    const auto differs = [&](qint64 at) {
+        return std::memcmp(bytes.get() + at, isUpdate ? earlier.get() + at : zeros, size_t(block(at))) != 0;
+    };
     for (qint64 start = 0; start < size;) {
-        const auto block = [&](qint64 at) { return qMin(blockSize, size - at); };
         qint64 end = start;
-        while (end < size && !isZero(buffer + end, block(end))) end += block(end);
+        while (end < size && differs(end)) end += block(end);
         while (start < end) {
-            const ssize_t count = ::pwrite(to.file, buffer + start, size_t(end - start), to.start + start);
+            const ssize_t count = ::pwrite(to.file, bytes.get() + start, size_t(end - start), to.start + start);
             if (count < 0) fail(errno);
             start += count;
         }
@@ -60,19 +69,27 @@ void copyChunk(Place from, Place to, qint64 size, char* buffer) {
     ::sync_file_range(to.file, to.start, size, SYNC_FILE_RANGE_WRITE);
 }
 
-void copy(Place from, Place to, qint64 size) {
-    const QList<qint64> starts = chunks(from, size);
-    std::atomic<qsizetype> next = 0;
-    std::atomic<bool> failed = false;
+void copy(Place from, Place to, qint64 size, GuestMemory::Saved& saved, const std::stop_token& stop) {
+    const GuestMemory::Saved earlier = saved;
+    GuestMemory::Saved all = chunks(from, size);
+    all.insert(earlier.begin(), earlier.end()); // the guest may have given some back
+    const std::vector<qint64> starts(all.begin(), all.end());
+    std::mutex lock;
+    size_t next = 0;
     std::exception_ptr failure;
     const auto work = [&] {
-        const auto buffer = std::make_unique<char[]>(chunkSize);
-        try {
-            for (qsizetype i; !failed && (i = next++) < starts.size();)
-                copyChunk({from.file, from.start + starts[i]}, {to.file, to.start + starts[i]},
-                          qMin(chunkSize, size - starts[i]), buffer.get());
-        } catch (...) {
-            if (!failed.exchange(true)) failure = std::current_exception();
+        for (std::unique_lock locked(lock); next < starts.size() && !failure && !stop.stop_requested();) {
+            const qint64 start = starts[next++];
+            locked.unlock();
+            std::exception_ptr problem;
+            try {
+                copyChunk({from.file, from.start + start}, {to.file, to.start + start}, qMin(chunkSize, size - start),
+                          earlier.contains(start));
+            } catch (...) {
+                problem = std::current_exception();
+            }
+            locked.lock();
+            problem ? void(failure = problem) : void(saved.insert(start));
         }
     };
     {
@@ -88,7 +105,13 @@ GuestMemory::GuestMemory(qint64 size) : m_memory(::memfd_create("guest memory", 
     if (!m_memory || ::ftruncate(m_memory.get(), size) != 0) fail(errno);
 }
 
-void GuestMemory::save(int file, qint64 position) const { copy({m_memory.get(), 0}, {file, position}, m_size); }
-void GuestMemory::load(int file, qint64 position) const { copy({file, position}, {m_memory.get(), 0}, m_size); }
+void GuestMemory::save(int file, qint64 position, Saved& saved, std::stop_token stop) const {
+    copy({m_memory.get(), 0}, {file, position}, m_size, saved, stop);
+}
+
+void GuestMemory::load(int file, qint64 position) const {
+    Saved none;
+    copy({file, position}, {m_memory.get(), 0}, m_size, none, {});
+}
 
 } // namespace Platform

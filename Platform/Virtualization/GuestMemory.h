@@ -1,6 +1,8 @@
 #pragma once
 #include "Platform/Foundation/Descriptor.h"
 #include <QtGlobal>
+#include <set>
+#include <stop_token>
 
 namespace Platform {
 
@@ -13,8 +15,12 @@ public:
     int descriptor() const { return m_memory.get(); }
     qint64 size() const { return m_size; }
 
-    // To and from a place in a file, on several threads. These wait for the disk.
-    void save(int file, qint64 position) const;
+    // Parts of a file that hold the memory, maybe as it was a moment ago.
+    using Saved = std::set<qint64>;
+
+    // To and from a place in a file, on several threads. These wait for the disk. What was saved before is only
+    // brought up to date, so that most can be done while the guest still runs.
+    void save(int file, qint64 position, Saved& saved, std::stop_token stop = {}) const;
     void load(int file, qint64 position) const;
 
 private:

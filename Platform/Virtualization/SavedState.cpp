@@ -41,8 +41,10 @@ SavedState::Writer::Writer(const QString& path, const SavedState& state, std::sh
     ::lseek(devices(), memoryStart + m_memory->size(), SEEK_SET);
 }
 
+void SavedState::Writer::writeAhead(std::stop_token stop) { m_memory->save(devices(), memoryStart, m_saved, stop); }
+
 void SavedState::Writer::commit() {
-    m_memory->save(devices(), memoryStart);
+    m_memory->save(devices(), memoryStart, m_saved);
     if (::fsync(devices()) != 0) fail(m_path);
     const QByteArray name = QFile::encodeName(m_file.fileName()); // a file without a name gets one here
     if (::rename(name.constData(), QFile::encodeName(m_path).constData()) != 0) fail(m_path);

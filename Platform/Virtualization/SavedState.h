@@ -31,11 +31,14 @@ struct SavedState {
     public:
         Writer(const QString& path, const SavedState& state, std::shared_ptr<const GuestMemory> memory);
         int devices() const { return m_file.handle(); } // write them here
-        void commit();                                  // with the memory as it is now
+        // Writes what it can of the memory while the guest still runs, so that less is left for the end.
+        void writeAhead(std::stop_token stop);
+        void commit(); // with the memory as it is now
 
     private:
         QString m_path;
         std::shared_ptr<const GuestMemory> m_memory;
+        GuestMemory::Saved m_saved;
         QTemporaryFile m_file; // for its owner only: the memory holds the guest's secrets
     };
 };

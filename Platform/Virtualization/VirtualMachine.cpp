@@ -227,9 +227,14 @@ QCoro::Task<> VirtualMachine::Machine::write(QString file) {
         return std::make_shared<SavedState::Writer>(file, saved, memory);
     });
     const std::shared_ptr<SavedState::Writer> writer = co_await beginning;
-    // A guest that is to let go of its shared folders has to run for it.
+    std::stop_source ahead;
+    const auto stopAhead = qScopeGuard([&] { ahead.request_stop(); });
+    auto writing = inBackground([writer, stop = ahead.get_token()] { writer->writeAhead(stop); });
+    // A guest that is to let go of its shared folders has to run for it, and takes its time.
     if (configuration.share) co_await process->command(u"cont"_s);
     co_await strip();
+    ahead.request_stop();
+    co_await writing;
     co_await process->command(u"stop"_s);
     const QJsonObject speed{{u"max-bandwidth"_s, qint64(1) << 40}};
     co_await process->command(u"migrate-set-parameters"_s, speed);
