@@ -285,6 +285,7 @@ QCoro::Task<> MachineProcess::unplugShare() {
 void MachineProcess::foundAddress(const QString& address) {
     m_member->setAddress(address);
     m_monitor->execute(u"object-del"_s, {{u"id"_s, u"watch"_s}});
+    if (onAddress) onAddress(address);
 }
 
 QCoro::Task<> MachineProcess::continueNetwork(SavedState earlier) {

@@ -47,6 +47,7 @@ public:
     const GuestNetwork::Member* network() const { return m_member.get(); }
 
     std::function<void(const QString& event)> onEvent;
+    std::function<void(const QString& address)> onAddress; // the guest's own
 
 private:
     struct Complaints;

@@ -111,6 +111,11 @@ QCoro::Task<> VirtualMachine::Machine::launch(QString savedState) {
         const auto self = machine.lock();
         if (self && event == "STOP"_L1 && self->state == State::running) self->setState(State::paused);
     };
+    launched->onAddress = [machine = weak_from_this()](const QString& address) {
+        const auto self = machine.lock();
+        if (!self || !self->owner) return;
+        if (const auto callback = self->owner->onAddress) callback(address);
+    };
     co_await launched->addRemoteDisks(configuration.disks);
     if (savedFile) {
         if (!saved.fits({.hardware = launched->hardware(), .diskSizes = diskSizes}))

@@ -52,6 +52,8 @@ public:
     std::function<void(State)> onStateChange;
     // The guest ended by itself: shut down from inside (no error), or halted by one. After the state has changed.
     std::function<void(std::optional<QString> error)> onStop;
+    // The guest uses an address of its own in the network, or does again after a restore.
+    std::function<void(const QString& address)> onAddress;
 
     // Read-only images on the USB controller of a running machine.
     QCoro::Task<QString> attachImage(QString path); // returns its name for detaching

@@ -34,6 +34,7 @@ VMStudioViewModel::~VMStudioViewModel() {
     // They outlive what listens to them.
     runtimeController.onStatusChange = qemuEngine.onStatusChange = nullptr;
     runtimeController.onSerialOutput = qemuEngine.onSerialOutput = nullptr;
+    runtimeController.onGuestAddress = nullptr;
 }
 
 void VMStudioViewModel::Private::listenToStore() {

@@ -54,12 +54,7 @@ QCoro::Task<> VMStudioViewModel::poll() {
     if (!alive) co_return;
     co_await m->refreshAddresses();
     if (!alive) co_return;
-    QHash<QUuid, QHash<QUuid, PortForwardLiveMetric>> metrics;
-    for (const QUuid& id : runtimeController.activeVMIDs()) {
-        const auto rules = runtimeController.portForwardEngine.liveMetrics(id);
-        metrics.insert(id, QHash<QUuid, PortForwardLiveMetric>(rules.constKeyValueBegin(), rules.constKeyValueEnd()));
-    }
-    portForwardMetrics.setAll(metrics);
+    m->publishPortForwards();
     if (guestDropBridge.isListening()) m->exchangeWithAgents();
 }
 
@@ -109,15 +104,16 @@ QCoro::Task<> VMStudioViewModel::Private::refreshAddresses() {
     const auto alive = lifetime.token();
     const auto addresses = co_await studio.runtimeController.refreshGuestIPAddresses(*studio.machines);
     if (!alive) co_return;
-    for (auto it = addresses.begin(); it != addresses.end(); ++it) {
-        VMRuntimeStatus status = studio.status(it.key());
-        if (!facts(status.state).isActive || status.guestIPAddress == it.value())
-            continue; // stopped meanwhile, or known
-        status.guestIPAddress = it.value();
-        studio.runtimeStatuses.set(it.key(), status);
-        if (studio.pendingAutoGrowPartitionVMIDs.contains(it.key()))
-            Platform::spawn(growPartitionOnceReachable(it.key()));
+    for (auto it = addresses.begin(); it != addresses.end(); ++it) guestHasAddress(it.key(), it.value());
+}
+
+void VMStudioViewModel::Private::publishPortForwards() {
+    QHash<QUuid, QHash<QUuid, PortForwardLiveMetric>> metrics;
+    for (const QUuid& id : studio.runtimeController.activeVMIDs()) {
+        const auto rules = studio.runtimeController.portForwardEngine.liveMetrics(id);
+        metrics.insert(id, QHash<QUuid, PortForwardLiveMetric>(rules.constKeyValueBegin(), rules.constKeyValueEnd()));
     }
+    studio.portForwardMetrics.setAll(metrics);
 }
 
 void VMStudioViewModel::Private::exchangeWithAgents() {

@@ -7,6 +7,11 @@ void VMStudioViewModel::Private::listenToEngines() {
     studio.runtimeController.onStatusChange = studio.qemuEngine.onStatusChange = machineReports;
     studio.runtimeController.onSerialOutput = studio.qemuEngine.onSerialOutput = serialText;
 
+    studio.runtimeController.onGuestAddress = [this](const QUuid& id, const QString& address) {
+        guestHasAddress(id, address);
+        publishPortForwards(); // they begin with it
+    };
+
     studio.downloader.onJobUpdated = [this](const VMDownloadJob& job) { downloadReported(job); };
 
     auto& bridge = studio.guestDropBridge;
@@ -35,6 +40,14 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatu
     if (status.lastErrorMessage && !status.lastErrorMessage->isEmpty()) studio.errorBanner = status.lastErrorMessage;
     if (!isActive) machineCameToRest(id, before);
     studio.publishTelemetry();
+}
+
+void VMStudioViewModel::Private::guestHasAddress(const QUuid& id, const QString& address) {
+    VMRuntimeStatus status = studio.status(id);
+    if (!facts(status.state).isActive || status.guestIPAddress == address) return; // stopped meanwhile, or known
+    status.guestIPAddress = address;
+    studio.runtimeStatuses.set(id, status);
+    if (studio.pendingAutoGrowPartitionVMIDs.contains(id)) Platform::spawn(growPartitionOnceReachable(id));
 }
 
 void VMStudioViewModel::Private::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {

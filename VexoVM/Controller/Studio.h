@@ -26,6 +26,7 @@ struct VMStudioViewModel::Private {
 
     // What the engines report.
     void machineReported(const QUuid& id, VMRuntimeStatus status);
+    void guestHasAddress(const QUuid& id, const QString& address);
     void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
     void downloadReported(const VMDownloadJob& job);
     void fileReceived(const QUuid& id, const QString& path);
@@ -44,6 +45,7 @@ struct VMStudioViewModel::Private {
     QCoro::Task<> reclaimMemoryUnderPressure();
     QCoro::Task<> reclaimForTravel(bool automatic);
     QCoro::Task<> refreshAddresses();
+    void publishPortForwards();
     void exchangeWithAgents();
     QCoro::Task<> probeHost();
     QCoro::Task<> hostIsKnown(); // wait for it before a new machine is fitted to the host

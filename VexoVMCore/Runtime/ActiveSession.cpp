@@ -85,6 +85,7 @@ QCoro::Task<> VMRuntimeController::Private::run(std::shared_ptr<Private> self, S
         co_await virtualMachine->stop(); // one that failed halfway
         virtualMachine->onStateChange = nullptr;
         virtualMachine->onStop = nullptr;
+        virtualMachine->onAddress = nullptr;
     }
     bool workspaceRemoved = false;
     if (!session->burnerWorkspace.isEmpty())
@@ -142,7 +143,6 @@ QCoro::Task<> VMRuntimeController::Private::boot(Session session) {
         }
         co_await inBackground(&SavedMemory::remove, memory);
     }
-    co_await findAddresses();
     mustGoOn(session->stop);
     if (virtualMachine.state() == ActiveSession::State::stopped)
         throw Error(session->failure.value_or(u"The guest ended while it started."_s));
@@ -196,6 +196,10 @@ QCoro::Task<> VMRuntimeController::Private::prepare(Session session) {
     };
     session->virtualMachine->onStop = [&session = *session](const std::optional<QString>& error) {
         session.failure = error;
+    };
+    session->virtualMachine->onAddress = [this, &session = *session](const QString& address) {
+        if (setAddress(session, address) && owner && owner->onGuestAddress)
+            owner->onGuestAddress(session.specSnapshot.id, address);
     };
 }
 

@@ -48,7 +48,7 @@ struct VMRuntimeController::Private : std::enable_shared_from_this<Private> {
     void report(const ActiveSession& session, const QString& message) const;
     void report(const ActiveSession& session, const VMRuntimeStatus& status) const; // unless it has ended
     void forwardPorts(const ActiveSession& session) const;
-    QCoro::Task<QHash<QUuid, QString>> findAddresses();
+    bool setAddress(ActiveSession& session, const QString& address) const; // whether it is new
 
     // A session's whole life. Everything that ends it is handled there.
     static QCoro::Task<> run(std::shared_ptr<Private> self, Session session);

@@ -48,15 +48,18 @@ void VMRuntimeController::Private::forwardPorts(const ActiveSession& session) co
                                        session.networkConditionProfile);
 }
 
-QCoro::Task<QHash<QUuid, QString>> VMRuntimeController::refreshGuestIPAddresses(QList<VMMachineSpec> machines) {
-    for (const VMMachineSpec& machine : machines) syncPortForwards(machine);
-    return m->findAddresses();
+bool VMRuntimeController::Private::setAddress(ActiveSession& session, const QString& address) const {
+    if (session.resolvedGuestIP == address) return false;
+    session.resolvedGuestIP = address;
+    forwardPorts(session);
+    return true;
 }
 
-QCoro::Task<QHash<QUuid, QString>> VMRuntimeController::Private::findAddresses() {
-    const auto self = shared_from_this();
+QCoro::Task<QHash<QUuid, QString>> VMRuntimeController::refreshGuestIPAddresses(QList<VMMachineSpec> machines) {
+    for (const VMMachineSpec& machine : machines) syncPortForwards(machine);
+    const auto m = this->m;
     QList<DHCPLeaseParser::Target> targets;
-    for (const Session& session : std::as_const(sessions)) {
+    for (const auto& session : std::as_const(m->sessions)) {
         if (!session->virtualMachine) continue;
         const auto& card = session->virtualMachine->configuration().network;
         if (card)
@@ -66,12 +69,8 @@ QCoro::Task<QHash<QUuid, QString>> VMRuntimeController::Private::findAddresses()
     if (targets.isEmpty()) co_return {};
     const QMap<QUuid, QString> found =
         co_await inBackground(DHCPLeaseParser::resolveGuestIPsBatch, targets, GuestNetwork::leasesFile());
-    for (const auto& [id, address] : found.asKeyValueRange()) {
-        const Session session = sessions.value(id);
-        if (!session || session->resolvedGuestIP == address) continue;
-        session->resolvedGuestIP = address;
-        forwardPorts(*session);
-    }
+    for (const auto& [id, address] : found.asKeyValueRange())
+        if (const auto session = m->sessions.value(id)) m->setAddress(*session, address);
     co_return QHash<QUuid, QString>(found.constKeyValueBegin(), found.constKeyValueEnd());
 }
 

@@ -17,6 +17,8 @@ public:
 
     std::function<void(const QUuid& vmID, const VMRuntimeStatus& status)> onStatusChange;
     std::function<void(const QUuid& vmID, const QString& text)> onSerialOutput; // the whole latest text
+    // A guest has taken its address, and its ports are forwarded. A later change shows at the next refresh.
+    std::function<void(const QUuid& vmID, const QString& address)> onGuestAddress;
 
     PortForwardProxyEngine portForwardEngine; // of the machines that run here
 

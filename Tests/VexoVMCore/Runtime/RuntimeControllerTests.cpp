@@ -78,6 +78,8 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
     {
         Runtime runtime(machine);
         auto& controller = runtime.controller;
+        QString taken;
+        controller.onGuestAddress = [&](const QUuid&, const QString& address) { taken = address; };
         auto first = controller.start(machine.spec, {}), second = controller.start(machine.spec, {});
         EXPECT_THROW(await(controller.start(machine.spec, {.burner = true})), VMMachineBusy);
         machine.spec.portForwards = {web}; // while it starts
@@ -89,9 +91,10 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
 
         ASSERT_TRUE(runtime.shows(u"Ready at"_s));
         address = runtime.run(u"cat /address"_s);
+        EXPECT_EQ(taken, address); // its port is open by then, though nobody has looked for it
+        EXPECT_TRUE(page(port).contains(u"Tiny guest at "_s + address));
         EXPECT_TRUE(eventually(
             [&] { return await(controller.refreshGuestIPAddresses({machine.spec})).value(runtime.id) == address; }));
-        EXPECT_TRUE(page(port).contains(u"Tiny guest at "_s + address));
 
         // One image at a time, and none that can't be opened takes its place.
         const auto plugged = [&] { return runtime.reports.last().hotPluggedISOName; };
@@ -103,7 +106,8 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
         await(controller.attachHotPlugISO(runtime.id, image(u"second.iso"_s)));
         EXPECT_THROW(await(controller.attachHotPlugISO(runtime.id, u"/nowhere.iso"_s)), Platform::Error);
         EXPECT_EQ(plugged(), u"second.iso"_s);
-        EXPECT_EQ(runtime.run(u"sleep 3; head -qc 10 /dev/sd*"_s), u"second.iso"_s);
+        EXPECT_EQ(runtime.run(u"until head -qc 10 /dev/sd* 2>/dev/null | grep second; do sleep 1; done"_s),
+                  u"second.iso"_s);
         await(controller.detachHotPlugISO(runtime.id));
         EXPECT_EQ(plugged(), std::nullopt);
         for (const auto name : {"first.iso", "second.iso"}) QFile::remove(machine.folder.filePath(name));
