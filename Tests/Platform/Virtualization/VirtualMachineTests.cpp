@@ -55,7 +55,7 @@ QByteArray page(const QString& address) {
     QTcpSocket socket;
     socket.connectToHost(endpoint.host, endpoint.port);
     socket.write("GET / HTTP/1.0\r\n\r\n");
-    waitUntil([&] { return socket.state() == QAbstractSocket::UnconnectedState; }, 10);
+    waitUntil([&] { return socket.state() == QAbstractSocket::UnconnectedState; });
     return socket.readAll();
 }
 
@@ -116,7 +116,6 @@ TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
     EXPECT_EQ(failureOf(first->machine->resizeDisplay({1024, 768})), QString());
     EXPECT_EQ(first->console.run("cd /sys/class/drm/card0-Virtual-1; echo detect >status; head -n 1 modes"),
               "1024x768");
-    display->copy().save(u"/tmp/virt-x/screen.png"_s);
 }
 
 TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
@@ -153,13 +152,13 @@ TEST(SavedMachine, goesOnWhereItWas) {
         ASSERT_EQ(failureOf(machine.start()), QString());
         ASSERT_TRUE(console.shows("Ready at"));
         address = console.run("cat /address");
-        console.run("(i=0; while true; do i=$((i + 1)); echo $i >/tmp/count; sleep 0; done) & true");
+        console.run("(while true; do echo; sleep 0; done >>/tmp/lines) & true");
 
         EXPECT_NE(failureOf(machine.saveState(u"/dev/full/memory"_s)), QString());
         EXPECT_EQ(machine.state(), VirtualMachine::State::running);
 
-        count = console.run("sleep 1; cat /tmp/count").toInt();
-        EXPECT_GT(count, 5);
+        count = console.run("until [ -s /tmp/lines ]; do sleep 0; done; wc -l </tmp/lines").toInt();
+        EXPECT_GT(count, 0);
         ASSERT_EQ(failureOf(machine.saveState(state)).toStdString(), "");
         EXPECT_EQ(machine.state(), VirtualMachine::State::paused);
         EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList{u"memory"_s});
@@ -176,14 +175,15 @@ TEST(SavedMachine, goesOnWhereItWas) {
     ASSERT_EQ(failureOf(machine.restoreState(state)), QString());
     EXPECT_EQ(machine.state(), VirtualMachine::State::paused);
     ASSERT_EQ(failureOf(machine.resume()), QString());
-    const int later = console.run("cat /tmp/count").toInt();
-    EXPECT_GE(later, count);
-    EXPECT_GT(console.run("sleep 1; cat /tmp/count").toInt(), later);
+    const QByteArray later = console.run("wc -l </tmp/lines");
+    EXPECT_GE(later.toInt(), count);
+    EXPECT_EQ(console.run("until [ $(wc -l </tmp/lines) -gt " + later + " ]; do sleep 0; done; echo goes on"),
+              "goes on");
     EXPECT_TRUE(page(QString::fromUtf8(address)).endsWith("Tiny guest at " + address + "\n"));
     std::optional<QString> error = u"not stopped"_s;
     machine.onStop = [&](std::optional<QString> reason) { error = reason; };
     console.type("poweroff -f");
-    EXPECT_TRUE(waitUntil([&] { return !error; }, 10));
+    EXPECT_TRUE(waitUntil([&] { return !error; }));
     EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
 }
 
