@@ -5,7 +5,7 @@ namespace Json {
 // A date that isn't set or lies outside the years 1 to 9999 must not make the file unreadable.
 QString dateText(const QDateTime& date) {
     const qint64 seconds = date.isValid() ? qBound(-62'135'596'800, date.toSecsSinceEpoch(), 253'402'300'799) : 0;
-    return QDateTime::fromSecsSinceEpoch(seconds, Qt::UTC).toString(QStringLiteral("yyyy-MM-ddTHH:mm:ss'Z'"));
+    return QDateTime::fromSecsSinceEpoch(seconds, Qt::UTC).toString(Qt::ISODate);
 }
 
 std::optional<QDateTime> dateFromText(QStringView text) {
