@@ -24,13 +24,14 @@ View VexoFeedbackButton(const VexoFeedbackButtonOptions& options) {
             .with(VexoGlassButtonStyle())
             .tooltip(hint);
     }
-    auto capsule = plainButton();
-    capsule.shape = Capsule();
     const View icon =
         Symbol(symbol)
             .font(10, QFont::DemiBold)
             .foreground(VexoGlassTokens::textSecondary)
             .padding(6.5, 3)
             .background(Capsule().fill(VexoGlassTokens::surface2).border(VexoGlassTokens::borderSubtle, 1));
-    return Button(icon, open, {.name = hint, .focusable = false}).with(capsule).fixedSize().tooltip(hint);
+    return Button(icon, open, {.name = hint, .focusable = false})
+        .with(plainButton(Capsule()))
+        .fixedSize()
+        .tooltip(hint);
 }

@@ -1,6 +1,7 @@
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Picker.h"
+#include "Platform/UI/Layout.h"
 #include "Platform/UI/Scroll.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoBrandMark.h"
@@ -193,21 +194,21 @@ View runtimeLogsCard(VersionLogsState& state, const VexoVersionAndLogsOptions& o
         return Button(Label(title, QString::fromLatin1(symbol)).font(TextStyle::Caption), std::move(run));
     };
     const QString refresh = say("Refresh logs", "Logları yenile");
-    const View bar =
-        Row(8,
-            {Label(say("Rotating Runtime Logs", "Uygulama Çalışma Logları"), QStringLiteral("doc.text.magnifyingglass"))
-                 .font(TextStyle::Headline)
-                 .lineLimit(1)
-                 .shrinking(0.8),
-             Spacer(), Segments(say("Log level", "Log düzeyi"), level, levels).with(ControlSize::Small).width(230),
-             Button(Symbol(QStringLiteral("arrow.clockwise")).font(TextStyle::Caption),
-                    [&] { state.reloadEntries(logger); }, {.name = refresh})
-                 .tooltip(refresh),
-             action(state.isCopied.get() ? say("Copied", "Kopyalandı") : say("Copy", "Kopyala"), "doc.on.doc",
-                    [&] { state.copy(logger, options.desktop); }),
-             action(say("Folder", "Klasör"), "folder", [&] { logger.revealInFinder(options.desktop); }),
-             action(say("Clear", "Temizle"), "trash", [&] { state.clear(logger); })})
+    const View title =
+        Label(say("Rotating Runtime Logs", "Uygulama Çalışma Logları"), QStringLiteral("doc.text.magnifyingglass"))
+            .font(TextStyle::Headline)
+            .lineLimit(1);
+    const View controls =
+        Row(8, {Segments(say("Log level", "Log düzeyi"), level, levels).with(ControlSize::Small).width(230),
+                Button(Symbol(QStringLiteral("arrow.clockwise")).font(TextStyle::Caption),
+                       [&] { state.reloadEntries(logger); }, {.name = refresh})
+                    .tooltip(refresh),
+                action(state.isCopied.get() ? say("Copied", "Kopyalandı") : say("Copy", "Kopyala"), "doc.on.doc",
+                       [&] { state.copy(logger, options.desktop); }),
+                action(say("Folder", "Klasör"), "folder", [&] { logger.revealInFinder(options.desktop); }),
+                action(say("Clear", "Temizle"), "trash", [&] { state.clear(logger); })})
             .with(VexoGlassButtonStyle());
+    const View bar = FirstThatFits({Row(8, {title, Spacer(), controls}), Column(8, Leading, {title, controls})});
     if (state.entries->isEmpty())
         return card(
             12, {bar, Text(say("No runtime log entries match the filter yet.", "Filtreye uyan çalışma logu henüz yok."))

@@ -25,11 +25,9 @@ View VexoVersionBadgeButton(const VexoVersionBadgeButtonOptions& options) {
             vexoText(QStringLiteral("Version %1 — Click to view Release History & Logs").arg(version),
                      QStringLiteral("Sürüm %1 — Sürüm Geçmişi ve Logları görmek için tıklayın").arg(version), {},
                      options.language);
-        auto pill = plainButton();
-        pill.shape = Capsule();
         const View badge = Button(VexoVersionBadge(options.version, options.showBuild), [&] { isPresented = true; },
                                   {.focusable = false})
-                               .with(pill)
+                               .with(plainButton(Capsule()))
                                .tooltip(help);
         const auto feedback = [&] {
             return VexoFeedbackButton({.appName = options.appName,

@@ -60,11 +60,9 @@ View row(VMStudioViewModel& viewModel, const Entry& entry, bool isSelected) {
     const Shape shape = Rounded(9);
     const View back = shape.fill(isSelected ? faded(accent(), 0.18) : faded(Qt::white, 0.03))
                           .border(isSelected ? faded(accent(), 0.55) : Qt::transparent, 1);
-    auto style = plainButton();
-    style.shape = shape;
     return Button(Row(10, {tile, texts, Spacer(), badge}).padding(10, 7).background(back),
                   [&viewModel, entry] { run(viewModel, entry); }, {.focusable = false})
-        .with(style);
+        .with(plainButton(shape));
 }
 
 View header(VMStudioViewModel& viewModel, State& state) {

@@ -60,9 +60,9 @@ ButtonStyle borderlessButton() {
             .shape = Rounded(4)};
 }
 
-ButtonStyle plainButton() {
+ButtonStyle plainButton(const Shape& shape) {
     return {.look = [](const ButtonState& state) { return state.label.opacity(state.pressed ? 0.7 : 1); },
-            .shape = Rectangle()};
+            .shape = shape};
 }
 
 } // namespace UI

@@ -26,7 +26,7 @@ struct ButtonStyle {
 ButtonStyle borderedButton(ControlSize size = ControlSize::Regular);
 ButtonStyle prominentButton(ControlSize size = ControlSize::Regular); // filled with the tint
 ButtonStyle borderlessButton();
-ButtonStyle plainButton(); // the label alone
+ButtonStyle plainButton(const Shape& shape = Rectangle()); // the label alone; `shape` is its outline
 
 // For controls of one's own.
 View focusRing(const Shape& shape, const QColor& tint);

@@ -33,7 +33,8 @@ View pickerOf(Make make, const QString& name, const Binding<T>& selection, const
     return make(name, texts, chosen, [values, set = selection.set](int index) { set(values[index]); });
 }
 
-// A button with the choice that holds, which opens a menu of all. `name` is what a screen reader says.
+// A button with the choice that holds, which opens a menu of all. In a frame with a width it takes all of that. `name`
+// is what a screen reader says; to show it as well: Row(8, {Text(name), PopUp(name, …)})
 template<class T>
 View PopUp(const QString& name, const Binding<std::type_identity_t<T>>& selection, const QList<Choice<T>>& choices) {
     return pickerOf(PopUpOf, name, selection, choices);

@@ -73,6 +73,8 @@ TEST_F(VersionAndLogs, InAWindowOfItsOwnItHasATitleAndClosesWithEscape) {
     Screen screen(view(true, VexoLanguage::tr), {760, 700});
     EXPECT_TRUE(screen.shows("VexoVM · Sürüm & Loglar"));
     EXPECT_TRUE(eventually([&] { return screen.shows("Machine debian-12 started"); }));
+    const QRectF title = screen.find("Uygulama Çalışma Logları")->frameInWindow();
+    EXPECT_LE(title.bottom(), screen.find("Kopyala")->frameInWindow().top()) << "no room for both in one line";
     if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
         screen.picture(folder + "/logs-tr.png");
     screen.click("Kapat");
