@@ -1,5 +1,6 @@
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Tests/Support/Eventually.h"
 #include <csignal>
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -24,11 +25,6 @@ struct Shell {
 bool exists(pid_t pid) {
     QFile file(QStringLiteral("/proc/%1/stat").arg(pid));
     return file.open(QIODevice::ReadOnly) && !file.readAll().contains(") Z");
-}
-
-template<class F> bool soon(F condition) {
-    for (int i = 0; i < 500 && !condition(); ++i) QThread::msleep(10);
-    return condition();
 }
 
 TEST(ChildProcess, InheritsOnlyWhatIsPassed) {
@@ -76,13 +72,13 @@ TEST(ChildProcess, NobodyWaitsForWhatItLeavesBehind) {
 
 TEST(ChildProcess, StoppingEndsTheWholeGroupThoughItResists) {
     Shell shell(QStringLiteral("trap '' TERM; sleep 30 & echo $!; while :; do sleep 0.1; done"));
-    ASSERT_TRUE(soon([&] { return shell.output.contains('\n'); }));
+    ASSERT_TRUE(eventually([&] { return shell.output.contains('\n'); }));
     const int grandchild = shell.output.trimmed().toInt();
     EXPECT_TRUE(shell.child->isRunning());
     shell.child->stop(200ms);
     EXPECT_EQ(shell.exit().signal, SIGKILL);
     EXPECT_FALSE(shell.child->signal(0));
-    EXPECT_TRUE(soon([&] { return !exists(grandchild); }));
+    EXPECT_TRUE(eventually([&] { return !exists(grandchild); }));
 }
 
 TEST(ChildProcess, EndsWithItsOwner) {
@@ -91,7 +87,7 @@ TEST(ChildProcess, EndsWithItsOwner) {
         Shell shell(QStringLiteral("kill -STOP $$; sleep 30"));
         pid = shell.child->pid();
     }
-    EXPECT_TRUE(soon([&] { return !exists(pid_t(pid)); }));
+    EXPECT_TRUE(eventually([&] { return !exists(pid_t(pid)); }));
 }
 
 TEST(ChildProcess, ADetachedOneLivesOn) {
@@ -99,7 +95,7 @@ TEST(ChildProcess, ADetachedOneLivesOn) {
     const QString file = folder.filePath(QStringLiteral("written"));
     ChildProcess::startDetached(QStringLiteral("/bin/sh"),
                                 {QStringLiteral("-c"), QStringLiteral("sleep 0.1; : > \"$0\""), file});
-    EXPECT_TRUE(soon([&] { return QFile::exists(file); }));
+    EXPECT_TRUE(eventually([&] { return QFile::exists(file); }));
 }
 
 // Started with this variable the program plays an application that runs a guest.
@@ -125,11 +121,11 @@ TEST(ChildProcess, EndsWithTheApplicationThoughThatIsKilled) {
     ChildProcess child({.program = QCoreApplication::applicationFilePath(),
                         .environment = {{QString::fromLatin1(application), QStringLiteral("1")}},
                         .output = {.handler = [&](const QByteArray& bytes) { answer += bytes; }}});
-    ASSERT_TRUE(soon([&] { return answer.endsWith('\n'); }));
+    ASSERT_TRUE(eventually([&] { return answer.endsWith('\n'); }));
     const int guest = answer.trimmed().toInt();
     ASSERT_TRUE(guest > 0 && exists(guest));
     child.signal(SIGKILL);
-    EXPECT_TRUE(soon([&] { return !exists(guest); }));
+    EXPECT_TRUE(eventually([&] { return !exists(guest); }));
 }
 
 } // namespace

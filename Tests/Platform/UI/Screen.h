@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/UI/Accessible.h"
 #include "Platform/UI/Root.h"
+#include "Tests/Support/Eventually.h"
 #include <QApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -35,12 +36,9 @@ public:
             QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         }
     }
-    // For what takes its time: until `condition` holds, five seconds at most.
+    // For what takes its time.
     bool waitFor(const std::function<bool()>& condition) {
-        const QDeadlineTimer patience(5000);
-        while (!condition() && !patience.hasExpired()) {
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents | QEventLoop::AllEvents, 20);
-        }
+        eventually(condition);
         settle();
         return condition();
     }

@@ -1,3 +1,4 @@
+#include "Tests/Support/Eventually.h"
 #include "VexoKit/Identity/VexoAppIdentity.h"
 #include "VexoKit/Suite/VexoSuiteCommandEnvelope.h"
 #include <gtest/gtest.h>
@@ -82,9 +83,7 @@ TEST(VexoSuiteApp, SiblingsAreFoundAndStarted) {
     script.setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     EXPECT_EQ(app.installedPath(), script.fileName());
     EXPECT_TRUE(app.launch());
-    QDeadlineTimer patience(10'000);
-    while (!QFile::exists(marker) && !patience.hasExpired()) QThread::msleep(10);
-    EXPECT_TRUE(QFile::exists(marker));
+    EXPECT_TRUE(eventually([&] { return QFile::exists(marker); }));
 
     EXPECT_FALSE(app.isRunning());
     ASSERT_TRUE(script.remove() && QFile::copy("/bin/sleep", script.fileName()));

@@ -34,7 +34,7 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     const QUuid id = studio.id();
     const auto serial = [&] { return studio->serialBuffers.value(id); };
     await(studio->startMachine(id));
-    ASSERT_TRUE(eventually([&] { return serial().contains(u"Ready at"_s); }, 60)) << studio.error().toStdString();
+    ASSERT_TRUE(eventually([&] { return serial().contains(u"Ready at"_s); })) << studio.error().toStdString();
 
     // Two texts at once arrive one after the other, whole.
     studio->sendSerialLine(id, u"(echo lis''tening; read a; read b; echo \"[$a] [$b]\") </dev/tty1"_s);

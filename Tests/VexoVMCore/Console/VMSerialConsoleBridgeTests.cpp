@@ -1,3 +1,4 @@
+#include "Tests/Support/Eventually.h"
 #include "VexoVMCore/Console/PlainTextFilter.h"
 #include "VexoVMCore/Console/VMSerialConsoleBridge.h"
 
@@ -16,7 +17,7 @@ void guestWrites(const VMSerialConsoleBridge& bridge, const QByteArray& bytes) {
 QByteArray guestReads(const VMSerialConsoleBridge& bridge, qsizetype count) {
     ::fcntl(bridge.guestInput(), F_SETFL, O_NONBLOCK);
     QByteArray got;
-    for (QDeadlineTimer limit(5000); got.size() < count && !limit.hasExpired();) {
+    for (QDeadlineTimer limit(60000); got.size() < count && !limit.hasExpired();) {
         char bytes[65536];
         const ssize_t n = ::read(bridge.guestInput(), bytes, sizeof bytes);
         n > 0 ? void(got.append(bytes, n)) : QTest::qWait(1);
@@ -66,7 +67,7 @@ TEST(SerialConsole, AnnouncesABurstOnceAndWhole) {
     QStringList announced;
     bridge.onOutputUpdate = [&](const QString& text) { announced += text; };
     for (int i = 0; i < 20; ++i) guestWrites(bridge, "x");
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !announced.isEmpty(); }));
+    ASSERT_TRUE(eventually([&] { return !announced.isEmpty(); }));
     EXPECT_EQ(announced, QStringList{QString(20, u'x')});
     EXPECT_EQ(bridge.currentOutput(), QString(20, u'x'));
 
@@ -88,7 +89,7 @@ TEST(SerialConsole, KeepsTheLastCharactersAsAPersonCountsThem) {
             QTest::qWait(20);
         }
         guestWrites(bridge, "end");
-        ASSERT_TRUE(QTest::qWaitFor([&] { return last.endsWith(QStringLiteral("end")); }));
+        ASSERT_TRUE(eventually([&] { return last.endsWith(QStringLiteral("end")); }));
         EXPECT_EQ(last.size(), (VMSerialConsoleBridge::maxBufferChars - 3) * character.size() + 3);
         EXPECT_EQ(bridge.currentOutput(), last);
     }

@@ -1,4 +1,5 @@
 #include "Tests/Support/Await.h"
+#include "Tests/Support/Eventually.h"
 #include "Tests/Support/TinyDisc.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
@@ -44,12 +45,12 @@ protected:
         await(engine.start(machine, options));
     }
     bool shows(const QString& text) {
-        const bool shown = QTest::qWaitFor([&] { return console.contains(text); }, 240000);
+        const bool shown = eventually([&] { return console.contains(text); }, 240);
         if (!shown) ADD_FAILURE() << "not on the console: " << text.toStdString() << "\n" << console.toStdString();
         return shown;
     }
     bool ends() {
-        return QTest::qWaitFor([&] { return !facts(last.state).isActive; }, 30000);
+        return eventually([&] { return !facts(last.state).isActive; });
     }
 
     QTemporaryDir folder;
@@ -79,7 +80,7 @@ TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) 
     const auto guestClock = [&] {
         engine.sendSerialLine(machine.id, "read now rest </proc/uptime; echo clock=$now");
         static const QRegularExpression answer("clock=(\\d+)\\.");
-        EXPECT_TRUE(QTest::qWaitFor([&] { return answer.match(console).hasMatch(); }, 60000)) << console.toStdString();
+        EXPECT_TRUE(eventually([&] { return answer.match(console).hasMatch(); })) << console.toStdString();
         const int seconds = answer.match(console).captured(1).toInt();
         engine.clearSerialOutput(machine.id);
         return seconds;
@@ -129,7 +130,7 @@ TEST_F(QEMUEngine, WhatQEMURefusesIsAFailedStart) {
     }
     EXPECT_TRUE(states.isEmpty());
     const QDir sessions(machine.bundlePath + "/BurnerSessions");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return sessions.isEmpty(); }, 5000));
+    EXPECT_TRUE(eventually([&] { return sessions.isEmpty(); }));
     machine.portForwards.clear();
     start(); // and nothing holds the machine any more
     EXPECT_EQ(last.state, VMRunState::running);
@@ -189,24 +190,19 @@ TEST_F(QEMUEngine, GuestsDieWithTheApplication) {
                       {"--gtest_also_run_disabled_tests", "--gtest_filter=QEMUEngine.DISABLED_RunsUntilKilled"});
     static const QRegularExpression process("PID (\\d+)");
     QString output;
-    ASSERT_TRUE(QTest::qWaitFor(
-        [&] {
-            output += QString::fromUtf8(application.readAllStandardOutput());
-            return process.match(output).hasMatch();
-        },
-        20000))
-        << output.toStdString();
+    ASSERT_TRUE(eventually([&] {
+        output += QString::fromUtf8(application.readAllStandardOutput());
+        return process.match(output).hasMatch();
+    })) << output.toStdString();
     const int guest = process.match(output).captured(1).toInt();
     ASSERT_EQ(::kill(guest, 0), 0);
     application.kill();
     application.waitForFinished();
     const QString state = QStringLiteral("/proc/%1/stat").arg(guest);
-    EXPECT_TRUE(QTest::qWaitFor(
-        [&] {
-            QFile file(state); // one that nobody has collected yet is dead too
-            return !file.open(QFile::ReadOnly) || file.readAll().contains(") Z ");
-        },
-        5000));
+    EXPECT_TRUE(eventually([&] {
+        QFile file(state); // one that nobody has collected yet is dead too
+        return !file.open(QFile::ReadOnly) || file.readAll().contains(") Z ");
+    }));
 }
 
 } // namespace

@@ -162,7 +162,7 @@ TEST(BurnerRun, leavesTheMachineAsItWas) {
     Runtime runtime(machine);
     await(runtime.controller.start(machine.spec, {.burner = true}));
     const QString disk = runtime.controller.virtualMachine(runtime.id)->configuration().disks[0].source;
-    EXPECT_TRUE(eventually([&] { return contents(disk).contains(QByteArray("b\0u\0r\0n\0t", 9)); }, 60));
+    EXPECT_TRUE(eventually([&] { return contents(disk).contains(QByteArray("b\0u\0r\0n\0t", 9)); }));
     EXPECT_THROW(await(runtime.controller.hibernate(runtime.id)), VZConfigError);
     await(runtime.controller.forceStop(runtime.id));
     EXPECT_EQ(runtime.reports.last().consoleStatusMessage, u"Burner clone securely deleted."_s);
