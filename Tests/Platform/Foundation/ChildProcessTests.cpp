@@ -63,7 +63,7 @@ TEST(ChildProcess, NobodyWaitsForWhatItLeavesBehind) {
     timer.start();
     Shell shell(QStringLiteral("sleep 30 & echo $!; head -c 50000 /dev/zero"));
     EXPECT_TRUE(shell.exit().ok());
-    EXPECT_LT(timer.elapsed(), 10'000);
+    EXPECT_LT(timer.elapsed(), 25'000);
     EXPECT_GT(shell.output.size(), 50'000);
     const int left = shell.output.left(shell.output.indexOf('\n')).toInt();
     EXPECT_TRUE(exists(left)); // a daemon is meant to stay

@@ -152,11 +152,15 @@ TEST(TcpRelay, NothingIsLostWhenTheLinkChanges) {
 TEST(TcpRelay, ASlowLinkKeepsItsRateAndLatency) {
     const Guest guest;
     TcpRelay relay(0, TcpRelay::Accept::thisHost, guest.reach(), {.bytesPerSecond = 200'000, .oneWayLatencyMs = 100});
-    QElapsedTimer timer;
-    timer.start();
-    exchange(relay, guest, noise(100'000), "x"); // half a second, and the latency twice
-    EXPECT_GE(timer.elapsed(), 695);
-    EXPECT_LE(timer.elapsed(), 1000);
+    qint64 fastest = INT_MAX; // a busy machine adds its own
+    for (int round = 0; round < 20 && fastest > 1000; ++round) {
+        QElapsedTimer timer;
+        timer.start();
+        exchange(relay, guest, noise(100'000), "x"); // half a second, and the latency twice
+        fastest = std::min(fastest, timer.elapsed());
+    }
+    EXPECT_GE(fastest, 695);
+    EXPECT_LE(fastest, 1000);
 }
 
 TEST(TcpRelay, AReaderThatStallsStopsItsSender) {

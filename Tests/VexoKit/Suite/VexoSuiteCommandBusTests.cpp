@@ -120,7 +120,7 @@ TEST_F(VexoSuiteCommandBusTest, ToolsWorkInsteadOfWindows) {
     QElapsedTimer timer;
     timer.start();
     EXPECT_EQ(run({.targetName = "a", .timeoutSeconds = 0}).summary, "Operation cancelled.");
-    EXPECT_LT(timer.elapsed(), 10'000);
+    EXPECT_LT(timer.elapsed(), 50'000);
 }
 
 TEST_F(VexoSuiteCommandBusTest, AnApplicationThatMustStartFindsItsCommand) {

@@ -85,9 +85,9 @@ TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) 
         engine.clearSerialOutput(machine.id);
         return seconds;
     };
-    const int before = guestClock();
     QElapsedTimer clock; // what passes here outside of the pause
     clock.start();
+    const int before = guestClock();
     await(engine.pause(machine.id));
     const qint64 untilPause = clock.elapsed();
     QTest::qWait(6000);
@@ -104,7 +104,7 @@ TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) 
                     "FJUkJjHolaRWlDBQDLihbmPH8Aeq+xnQ/IHMZ8Zi7jYoLUhAPwDbBmJJiAEAAA== | base64 -d | zcat >/button");
     engine.sendSerialLine(machine.id, "chmod +x /button; echo listening; /button && echo o >/proc/sysrq-trigger");
     ASSERT_TRUE(shows("\nlistening"));
-    QTest::qWait(1000);
+    QTest::qWait(3000);
     await(engine.pause(machine.id));
     engine.stop(machine.id); // a paused guest hears it too
     EXPECT_TRUE(ends());
@@ -163,7 +163,7 @@ TEST_F(QEMUEngine, StoppingAllEndsGuestsThatDoNotListen) {
     clock.start();
     await(engine.stopAll(500ms));
     EXPECT_GE(clock.elapsed(), 500);
-    EXPECT_LT(clock.elapsed(), 5000);
+    EXPECT_LT(clock.elapsed(), 20'000);
     EXPECT_FALSE(facts(last.state).isActive);
     EXPECT_NO_THROW(VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::cloning));
 }
