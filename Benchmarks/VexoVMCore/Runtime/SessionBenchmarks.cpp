@@ -4,6 +4,8 @@
 #include "Tests/Support/TinyGuest.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include <benchmark/benchmark.h>
+#include <csignal>
+#include <sys/prctl.h>
 
 // Starting and resuming machines, beside a QEMU that does no more than that.
 namespace {
@@ -73,6 +75,7 @@ struct Bare {
                               u"user,id=net"_s,
                               u"-qmp"_s,
                               u"unix:%1,server=on,wait=off"_s.arg(monitorPath)};
+        process.setChildProcessModifier([] { ::prctl(PR_SET_PDEATHSIG, SIGKILL); });
         process.start(u"qemu-system-aarch64"_s, arguments + more);
         monitor = await(MonitorConnection::open(monitorPath));
     }
