@@ -1,4 +1,5 @@
 #pragma once
+#include "Tests/Support/Eventually.h"
 #include "Tests/Support/PrivateBus.h"
 
 // A session bus and a keyring service of the test's own, with a login keyring in the test's own home.
@@ -19,8 +20,7 @@ public:
             return QDBusConnection::sessionBus().interface()->isServiceRegistered(
                 QStringLiteral("org.freedesktop.secrets"));
         };
-        for (int i = 0; i < 1000 && !ready(); ++i) QThread::msleep(10);
-        EXPECT_TRUE(ready());
+        EXPECT_TRUE(eventually(ready));
     }
 
 private:

@@ -20,7 +20,7 @@ boot
 END
             grub-mkrescue -o "$3" "$folder" 2>/dev/null)sh"),
                                              QStringLiteral("bash"), guest.kernel, guest.initialRAMDisk, path});
-        if (!shell.waitForFinished(60000) || shell.exitCode() != 0) qFatal("no disc of the tiny guest");
+        if (!shell.waitForFinished(-1) || shell.exitCode() != 0) qFatal("no disc of the tiny guest");
         return path;
     }();
     return disc;

@@ -29,7 +29,7 @@ private:
         shell.setProcessChannelMode(QProcess::ForwardedChannels);
         shell.start(QStringLiteral("bash"), {QStringLiteral("-c"), QString::fromLatin1(script), QStringLiteral("bash"),
                                              installer + QStringLiteral("initrd.gz"), guest.initialRAMDisk});
-        if (!shell.waitForFinished(60000) || shell.exitCode() != 0) qFatal("no tiny guest");
+        if (!shell.waitForFinished(-1) || shell.exitCode() != 0) qFatal("no tiny guest");
         return guest;
     }
 

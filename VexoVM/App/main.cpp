@@ -76,5 +76,6 @@ int main(int argc, char** argv) {
 
     QMetaObject::invokeMethod(
         &application, [&] { delegate.launch(arguments); }, Qt::QueuedConnection);
+    if (headless) qInfo("VexoVM runs without a window. Ctrl+C quits it.");
     return application.exec();
 }

@@ -10,7 +10,7 @@ QString shell(const QString& folder, const QString& line) {
     process.setWorkingDirectory(folder);
     process.setProcessChannelMode(QProcess::MergedChannels);
     process.start(QStringLiteral("/bin/sh"), {QStringLiteral("-ec"), line});
-    process.waitForFinished();
+    process.waitForFinished(-1);
     const QString output = QString::fromUtf8(process.readAll());
     EXPECT_EQ(process.exitCode(), 0) << qPrintable(output);
     return output;

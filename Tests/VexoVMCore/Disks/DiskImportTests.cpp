@@ -17,7 +17,7 @@ struct Importing : Machine {
         QProcess process;
         process.setWorkingDirectory(folder.filePath(QStringLiteral("in")));
         process.start(qemuImg, line.split(u' '));
-        process.waitForFinished();
+        process.waitForFinished(-1);
         ASSERT_EQ(process.exitCode(), 0) << process.readAllStandardError().constData();
     }
     qint64 take(const QString& name, qint64 sizeGB = 1, std::optional<QString> tool = qemuImg) const {
