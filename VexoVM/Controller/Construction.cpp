@@ -21,7 +21,7 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     refreshDiskAndHibernationCache();
     refreshCachedImages();
     refreshConnectedUSBDevices();
-    m->sweepLeftovers();
+    Platform::spawn(m->sweepLeftovers());
     m->pollTimer.setSingleShot(true);
     m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
     m->waitForNextPoll();
@@ -61,13 +61,16 @@ void VMStudioViewModel::Private::listenToHost() {
     });
 }
 
-void VMStudioViewModel::Private::sweepLeftovers() {
-    if (studio.store.loadProblem()) return; // nobody knows which machines there are
-    const auto sweep = [machines = *studio.machines, root = studio.settings->vmStorageRootPath] {
+QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
+    const auto alive = lifetime.token();
+    // What today's inventory doesn't name may be wanted by one that couldn't be read.
+    const bool isComplete = !studio.store.loadProblem() && !studio.store.keepsDamagedFile();
+    const auto sweep = [isComplete, machines = *studio.machines, root = studio.settings->vmStorageRootPath] {
         DiskAndAPFSSnapshotEngine::sweepOrphanBurnerSessions(machines);
-        DiskAndAPFSSnapshotEngine::sweepUnfinishedBundles(root, machines);
+        if (isComplete) DiskAndAPFSSnapshotEngine::sweepUnrecordedFiles(root, machines);
     };
-    Platform::inBackground(sweep);
+    co_await Platform::inBackground(sweep);
+    if (alive) studio.refreshDiskAndHibernationCache();
 }
 
 // One after another, so that they don't all fight for the host at once.

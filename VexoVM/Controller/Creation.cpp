@@ -14,18 +14,27 @@ QCoro::Task<std::optional<QUuid>> VMStudioViewModel::createMachine(VMManagerServ
                                                                    CreationOptions options) {
     const auto alive = m->lifetime.token();
     errorBanner = std::nullopt;
+    const bool hasFirstBootImage =
+        request.guestOS == VMGuestOS::linux ||
+        (request.guestOS == VMGuestOS::windows && request.bootMode.value_or(VMBootMode::efi) == VMBootMode::efi);
+    if (options.autoProvisionSeedISO && hasFirstBootImage) {
+        m->notAvailableYet(QStringLiteral("images that set up machines at their first start"),
+                           QStringLiteral("makineleri ilk açılışta kuran imajlar"));
+        co_return std::nullopt;
+    }
     try {
         co_await m->hostIsKnown();
         if (!alive) co_return std::nullopt;
         const VMMachineSpec machine = co_await Platform::inBackground(VMManagerService::createMachine, request,
                                                                       settings->vmStorageRootPath, *hostCapabilities);
         if (!alive) co_return std::nullopt;
-        co_await m->addMachine(machine);
+        const bool isStored = co_await m->addMachine(machine);
         if (!alive) co_return std::nullopt;
         selectedSection = VMStudioSection::machines;
         const QString size = QString::number(machine.diskSizeGB);
-        statusBanner = vexoText("Created '" + machine.name + "' (" + size + " GB APFS sparse disk).",
-                                "'" + machine.name + "' oluşturuldu (" + size + " GB APFS seyrek disk).");
+        if (isStored)
+            statusBanner = vexoText("Created '" + machine.name + "' (" + size + " GB APFS sparse disk).",
+                                    "'" + machine.name + "' oluşturuldu (" + size + " GB APFS seyrek disk).");
         logger.info(QStringLiteral("Created VM %1 [%2] at %3")
                         .arg(machine.name, Platform::rawValue(machine.guestOS), machine.bundlePath),
                     QStringLiteral("vm"));
@@ -46,12 +55,6 @@ QCoro::Task<> VMStudioViewModel::Private::provision(QUuid id, CreationOptions op
         if (!alive || !isImported) co_return;
     }
     if (options.startImmediately) co_await studio.startMachine(id);
-    const auto machine = alive ? studio.machine(id) : std::nullopt;
-    if (!machine || !options.autoProvisionSeedISO || *studio.errorBanner) co_return;
-    if (machine->guestOS == VMGuestOS::linux ||
-        (machine->guestOS == VMGuestOS::windows && machine->bootMode == VMBootMode::efi))
-        notAvailableYet(QStringLiteral("the image that sets up '%1' at its first start").arg(machine->name),
-                        QStringLiteral("'%1' makinesini ilk açılışta kuran imaj").arg(machine->name));
 }
 
 QCoro::Task<bool> VMStudioViewModel::Private::importDisk(QUuid id, QString source) {
@@ -86,8 +89,8 @@ QCoro::Task<bool> VMStudioViewModel::Private::importDisk(QUuid id, QString sourc
         machine.isoInstallerPath = std::nullopt;
     });
     studio.refreshDiskAndHibernationCache();
-    co_await studio.store.written();
-    if (!alive) co_return false;
+    const bool isStored = co_await this->isStored();
+    if (!isStored) co_return false;
     const QString size = QString::number(sizeGB);
     studio.statusBanner =
         vexoText("Imported bootable disk '" + file + "' (" + size + " GB) into '" + name + "'.",
@@ -118,14 +121,10 @@ QCoro::Task<> VMStudioViewModel::cloneMachine(QUuid id) {
     const auto clone = co_await m->workOnFiles(id, Use::cloning, copy,
                                                vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));
     if (!clone) co_return;
-    co_await m->addMachine(clone->result);
-    if (!alive) co_return;
+    const bool isStored = co_await m->addMachine(clone->result);
+    if (!isStored) co_return;
     statusBanner = vexoText("Instant APFS clone '" + clone->result.name + "' ready.",
                             "Anlık APFS klonu '" + clone->result.name + "' hazır.");
-}
-
-static QCoro::Task<> deleteBundle(VMMachineClaim claim, VMMachineSpec machine) {
-    co_await Platform::inBackground(VMManagerService::deleteMachineBundle, claim, machine);
 }
 
 QCoro::Task<> VMStudioViewModel::deleteMachine(QUuid id) {
@@ -144,7 +143,6 @@ QCoro::Task<> VMStudioViewModel::deleteMachine(QUuid id) {
     const bool isAuthorized = co_await authorizeLockedVMIfNeeded(id, QStringLiteral("Delete"), QStringLiteral("Sil"));
     if (!alive || !isAuthorized) co_return;
 
-    // First the record goes, then the files: whenever the studio ends, the machine is there whole or not at all.
     const auto giveUp = [](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
         VMManagerService::markUnrecorded(claim, machine);
         return true;
@@ -159,17 +157,10 @@ QCoro::Task<> VMStudioViewModel::deleteMachine(QUuid id) {
     if (*selectedMachineID == id)
         selectedMachineID = machines->isEmpty() ? std::nullopt : std::optional(machines->first().id);
     persist();
-    refreshDiskAndHibernationCache();
     publishTelemetry();
-    const bool isWritten = co_await store.written();
-    if (!alive) co_return;
-    if (!isWritten) { // the next launch lists it again
-        errorBanner = vexoText("'" + name + "' can't be deleted, because the list of machines can't be saved.",
-                               "Makine listesi kaydedilemediği için '" + name + "' silinemiyor.");
-        co_return;
-    }
-    const bool isDeleted = co_await m->succeeds(deleteBundle(given->claim, *machine));
-    if (!isDeleted) co_return;
-    refreshDiskAndHibernationCache();
-    statusBanner = vexoText("Deleted VM '" + name + "'.", "'" + name + "' silindi.");
+    const auto remove = [claim = given->claim, machine = *machine] {
+        VMManagerService::deleteMachineBundle(claim, machine);
+    };
+    const bool isDeleted = co_await m->discard(remove);
+    if (isDeleted) statusBanner = vexoText("Deleted VM '" + name + "'.", "'" + name + "' silindi.");
 }

@@ -1,4 +1,5 @@
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 
 VMDiskWork VMStudioViewModel::Private::diskWork(const QString& progressText) {
     VMDiskWork work{.stop = quitting.get_token()};
@@ -17,6 +18,38 @@ void VMStudioViewModel::Private::diskWorkFailed(const QString& progressText, con
     const QString shown = studio.statusBanner->value_or(QString());
     if (!progressText.isEmpty() && shown.startsWith(progressText)) studio.statusBanner = std::nullopt;
     studio.errorBanner = Platform::errorText(error);
+    studio.refreshDiskAndHibernationCache(); // it may have come half-way
+}
+
+QCoro::Task<bool> VMStudioViewModel::Private::isStored(QStringList newFiles) {
+    const auto alive = lifetime.token();
+    const bool isWritten = co_await studio.store.written();
+    // Also when it isn't: the user sees and uses what was made, and no later launch may remove that.
+    if (!newFiles.isEmpty()) co_await Platform::inBackground(Unrecorded::forget, newFiles);
+    if (alive && !isWritten)
+        studio.errorBanner =
+            vexoText("The list of machines can't be saved: the last changes are lost when VexoVM ends.",
+                     "Makine listesi kaydedilemiyor: VexoVM kapanınca son değişiklikler kaybolur.");
+    co_return alive&& isWritten;
+}
+
+// The record goes first, then the files: whenever the studio ends, what they belong to is there whole or not at all.
+// Where the inventory can't be written the files go all the same. On a full disk, people delete to make room for it.
+QCoro::Task<bool> VMStudioViewModel::Private::discard(std::function<void()> removeFiles) {
+    const auto alive = lifetime.token();
+    co_await studio.store.written();
+    if (!alive) co_return false;
+    QString problem;
+    try {
+        co_await Platform::inBackground(removeFiles);
+    } catch (const std::exception& error) {
+        problem = Platform::errorText(error);
+    }
+    if (!alive) co_return false;
+    studio.refreshDiskAndHibernationCache();
+    const bool isWritten = co_await isStored();
+    if (alive && !problem.isEmpty()) studio.errorBanner = problem;
+    co_return alive&& isWritten&& problem.isEmpty();
 }
 
 qint64 diskSizeInGB(const QString& disk) {

@@ -1,5 +1,7 @@
 // What a machine is built from: its disks, archives of it, and its port forwards.
+#include "Platform/Foundation/Files.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 
 using Use = VMMachineClaim::Use;
 
@@ -26,8 +28,8 @@ QCoro::Task<> VMStudioViewModel::expandPrimaryDisk(QUuid id, qint64 addGB) {
     if (!expanded) co_return;
     updateMachine(id, [&](VMMachineSpec& machine) { m->setDiskSize(machine, expanded->result); });
     pendingAutoGrowPartitionVMIDs.insert(id);
-    co_await store.written();
-    if (!alive) co_return;
+    const bool isStored = co_await m->isStored();
+    if (!isStored) co_return;
     const QString size = QString::number(expanded->result);
     statusBanner = vexoText("Expanded '" + name + "' virtual disk to " + size +
                                 " GB (APFS sparse — guest partition auto-grows on next boot).",
@@ -54,8 +56,9 @@ QCoro::Task<> VMStudioViewModel::addSecondaryDisk(QUuid id, QString name, qint64
     if (!created) co_return;
     const VMExtraDisk& disk = created->result;
     updateMachine(id, [&](VMMachineSpec& machine) { machine.extraDisks.append(disk); });
-    co_await store.written();
-    if (!alive) co_return;
+    const QStringList made{machine->extraDiskPath(disk)};
+    const bool isStored = co_await m->isStored(made);
+    if (!isStored) co_return;
     const QString size = QString::number(disk.sizeGB);
     statusBanner = vexoText("Attached secondary disk '" + disk.name + "' (" + size + " GB).",
                             "İkincil disk '" + disk.name + "' (" + size + " GB) eklendi.");
@@ -75,15 +78,23 @@ QCoro::Task<> VMStudioViewModel::removeSecondaryDisk(QUuid diskID, QUuid id) {
     const bool isAllowed = co_await guardMutationAllowed(id, guard);
     if (!alive || !isAllowed) co_return;
 
-    const auto remove = [disk = *disk](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
-        return QFile::remove(machine.extraDiskPath(disk)); // one that is gone already is removed as well
+    const auto giveUp = [disk = *disk](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
+        QStringList files;
+        try {
+            files.append(machine.extraDiskPath(disk));
+        } catch (const Platform::Files::Error&) {
+            // A damaged record names no file of this machine.
+        }
+        Unrecorded::mark(files);
+        return files;
     };
-    const auto removed = co_await m->workOnFiles(id, Use::growing, remove);
-    if (!removed) co_return;
+    const auto given = co_await m->workOnFiles(id, Use::growing, giveUp);
+    if (!given) co_return;
     updateMachine(id, [&](VMMachineSpec& machine) {
         machine.extraDisks.removeIf([&](const VMExtraDisk& disk) { return disk.id == diskID; });
     });
-    refreshDiskAndHibernationCache();
+    const auto remove = [files = given->result] { Unrecorded::remove(files); };
+    co_await m->discard(remove);
 }
 
 QCoro::Task<> VMStudioViewModel::exportPortableArchive(QUuid id) {

@@ -10,6 +10,16 @@ QCoro::Task<bool> VMStudioViewModel::guardMutationAllowed(QUuid id, MutationGuar
     const auto machine = this->machine(id);
     if (!machine) co_return false;
     const QString name = machine->name, detail = vexoText(guard.detailEN, guard.detailTR);
+    if (guard.blockHibernated && !facts(status(id).state).isActive) {
+        // Its files decide: right after the launch they may not have been looked at.
+        const auto look = [machine = *machine] { return machine.hasHibernatedState(); };
+        const bool isHibernated = co_await Platform::inBackground(look);
+        if (!alive) co_return false;
+        if (isHibernated)
+            hibernatedVMIDs.insert(id);
+        else
+            hibernatedVMIDs.remove(id);
+    }
     const VMRunState state = status(id).state;
     Platform::Alert alert;
 

@@ -1,14 +1,14 @@
 // Machines that come from files.
 #include "VexoVM/Controller/Studio.h"
 
-QCoro::Task<> VMStudioViewModel::Private::addMachine(VMMachineSpec machine) {
+QCoro::Task<bool> VMStudioViewModel::Private::addMachine(VMMachineSpec machine) {
     studio.machines = QList{machine} + *studio.machines;
     studio.selectedMachineID = machine.id;
     studio.persist();
     studio.refreshDiskAndHibernationCache();
     studio.publishTelemetry();
-    const bool isWritten = co_await studio.store.written();
-    if (isWritten) co_await Platform::inBackground(VMManagerService::markRecorded, machine);
+    const QStringList made{machine.bundlePath};
+    co_return co_await isStored(made);
 }
 
 QCoro::Task<> VMStudioViewModel::importPortableArchive(QString path) {
@@ -21,8 +21,8 @@ QCoro::Task<> VMStudioViewModel::importPortableArchive(QString path) {
     try {
         const VMMachineSpec machine = co_await Platform::inBackground(work);
         if (!alive) co_return;
-        co_await m->addMachine(machine);
-        if (!alive) co_return;
+        const bool isStored = co_await m->addMachine(machine);
+        if (!isStored) co_return;
         selectedSection = VMStudioSection::machines;
         statusBanner = vexoText("Imported portable VM '" + machine.name + "' with fresh MAC & UUID!",
                                 "Taşınabilir VM '" + machine.name + "' yeni MAC ve UUID ile içe aktarıldı!");
@@ -59,8 +59,8 @@ QCoro::Task<> VMStudioViewModel::importEncryptedVaultArchive(QString path) {
     try {
         const VMMachineSpec machine = co_await Platform::inBackground(work);
         if (!alive) co_return;
-        co_await m->addMachine(machine);
-        if (!alive) co_return;
+        const bool isStored = co_await m->addMachine(machine);
+        if (!isStored) co_return;
         selectedSection = VMStudioSection::machines;
         statusBanner = vexoText("Decrypted & imported VM '" + machine.name + "' cleanly!",
                                 "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!");

@@ -1,11 +1,14 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/NewFile.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 
 using Use = VMMachineClaim::Use;
 
-static void deleteFiles(const QList<VMSnapshot>& snapshots, const VMMachineSpec& machine) {
-    for (const VMSnapshot& snapshot : snapshots) DiskAndAPFSSnapshotEngine::deleteSnapshotFiles(snapshot, machine);
+static QStringList filesOf(const QList<VMSnapshot>& snapshots, const VMMachineSpec& machine) {
+    QStringList files;
+    for (const VMSnapshot& snapshot : snapshots) files += DiskAndAPFSSnapshotEngine::snapshotFiles(snapshot, machine);
+    return files;
 }
 
 QCoro::Task<> VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes) {
@@ -33,10 +36,14 @@ QCoro::Task<> VMStudioViewModel::createSnapshot(QUuid id, QString name, QString 
         machine.activeSnapshotID = snapshot.id;
         excess = DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(machine);
     });
-    const bool isWritten = co_await store.written();
+    const QStringList made = filesOf({snapshot}, *machine), old = filesOf(excess, *machine);
+    co_await Platform::inBackground(Unrecorded::mark, old);
     if (!alive) co_return;
-    if (isWritten) Platform::inBackground(deleteFiles, excess, *machine); // no record names them any more
-    refreshDiskAndHibernationCache();
+    const bool isStored = co_await m->isStored(made);
+    if (!alive) co_return;
+    const auto remove = [old] { Unrecorded::remove(old); };
+    const bool isTidy = co_await m->discard(remove);
+    if (!isStored || !isTidy) co_return;
     const QString memory = snapshot.includesLiveRAMState() ? QStringLiteral(" + RAM State") : QString();
     statusBanner = vexoText("APFS snapshot '" + snapshot.name + "' captured (" +
                                 (snapshot.usedAPFSClone ? "Zero-Copy CoW" : "Copy") + memory + ").",
@@ -98,8 +105,8 @@ QCoro::Task<> VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
         hibernatedVMIDs.remove(id);
     runtimeStatuses.set(id, {.state = isHibernated ? VMRunState::hibernated : VMRunState::stopped});
     refreshDiskAndHibernationCache();
-    co_await store.written();
-    if (!alive) co_return;
+    const bool isStored = co_await m->isStored();
+    if (!isStored) co_return;
     statusBanner = vexoText("Rolled back '" + name + "' to '" + point + "'" +
                                 (isHibernated ? " (RAM State ready for instant resume)." : "."),
                             "'" + name + "' makinesi '" + point + "' snapshot'ına döndürüldü.");
@@ -110,13 +117,17 @@ QCoro::Task<> VMStudioViewModel::deleteSnapshot(QUuid snapshotID, QUuid id) {
     const auto machine = this->machine(id);
     const auto snapshot = machine ? find(*machine, snapshotID) : std::nullopt;
     if (!snapshot) co_return;
+    if (VMMachineClaim::holder(machine->bundlePath) == Use::exporting) { // its archive shall be whole
+        errorBanner = VMMachineBusy(Use::exporting).text();
+        co_return;
+    }
+    const QStringList files = DiskAndAPFSSnapshotEngine::snapshotFiles(*snapshot, *machine);
+    co_await Platform::inBackground(Unrecorded::mark, files);
+    if (!alive) co_return;
     updateMachine(
         id, [&](VMMachineSpec& machine) { DiskAndAPFSSnapshotEngine::removeSnapshotRecord(machine, snapshotID); });
-    const bool isWritten = co_await store.written();
-    if (!isWritten) co_return; // the inventory still names its files
-    const QList gone{*snapshot};
-    co_await Platform::inBackground(deleteFiles, gone, *machine);
-    if (alive) refreshDiskAndHibernationCache();
+    const auto remove = [files] { Unrecorded::remove(files); };
+    co_await m->discard(remove);
 }
 
 QCoro::Task<> VMStudioViewModel::discardHibernatedState(QUuid id) {

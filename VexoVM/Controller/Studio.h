@@ -20,7 +20,7 @@ struct VMStudioViewModel::Private {
     void listenToStore();
     void listenToEngines();
     void listenToHost();
-    void sweepLeftovers();
+    QCoro::Task<> sweepLeftovers();
     QCoro::Task<> startMarkedMachines();
     Platform::Subscription suiteCommands, hostSleep;
 
@@ -50,7 +50,7 @@ struct VMStudioViewModel::Private {
     QCoro::Task<> probeHost();
     QCoro::Task<> hostIsKnown(); // wait for it before a new machine is fitted to the host
 
-    QCoro::Task<> addMachine(VMMachineSpec machine); // at the front of the list, selected, and stored
+    QCoro::Task<bool> addMachine(VMMachineSpec machine); // at the front of the list and selected; as isStored() says
     // The studio shows that something long is under way while the guard lives.
     [[nodiscard]] auto beBusy() {
         ++busyCount;
@@ -94,19 +94,21 @@ struct VMStudioViewModel::Private {
     QCoro::Task<std::optional<Finished<T>>> workOnFiles(QUuid id, VMMachineClaim::Use use, F work,
                                                         QString progressText = {}) {
         const auto alive = lifetime.token();
-        const auto machine = studio.machine(id);
-        if (!machine) co_return std::nullopt;
-        // Not part of the work's result: the background keeps that a moment longer than it is needed here.
-        const auto claim = std::make_shared<std::optional<VMMachineClaim>>();
-        const auto release = qScopeGuard([claim] { claim->reset(); });
-        const auto run = [=, machine = *machine, report = diskWork(progressText)]() mutable {
-            *claim = VMMachineClaim::takeFromCompaction(machine.bundlePath, use);
-            return work(**claim, machine, report);
-        };
+        const auto asked = studio.machine(id);
+        if (!asked) co_return std::nullopt;
         const auto busy = beBusy();
         try {
+            // Not const: the background would keep a copy, and with it the machine, a moment longer than the result.
+            VMMachineClaim claim =
+                co_await Platform::inBackground(VMMachineClaim::takeFromCompaction, asked->bundlePath, use);
+            // Who held the machine until now may have changed or deleted it.
+            const auto machine = alive ? studio.machine(id) : std::nullopt;
+            if (!machine) co_return std::nullopt;
+            const auto run = [=, machine = *machine, report = diskWork(progressText)]() mutable {
+                return work(claim, machine, report);
+            };
             const T result = co_await Platform::inBackground(run);
-            if (alive) co_return Finished<T>{**claim, result};
+            if (alive) co_return Finished<T>{claim, result};
         } catch (const std::exception& error) {
             if (alive) diskWorkFailed(progressText, error);
         }
@@ -115,6 +117,12 @@ struct VMStudioViewModel::Private {
     VMDiskWork diskWork(const QString& progressText);
     void diskWorkFailed(const QString& progressText, const std::exception& error);
     static void setDiskSize(VMMachineSpec& machine, qint64 sizeGB);
+    // Waits until the inventory names what was done, and the files that were made for it. Else the error banner says
+    // so: announce no success.
+    QCoro::Task<bool> isStored(QStringList newFiles = {});
+    // Removes what no record names any more; mark it as unrecorded before. False when something went wrong, as the
+    // error banner says.
+    QCoro::Task<bool> discard(std::function<void()> removeFiles);
 
     // Creating.
     QCoro::Task<> provision(QUuid id, CreationOptions options);

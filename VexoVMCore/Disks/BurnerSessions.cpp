@@ -1,7 +1,9 @@
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
-#include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/SparseFile.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include <QDir>
+#include <QSet>
 
 namespace DiskAndAPFSSnapshotEngine {
 
@@ -30,19 +32,42 @@ int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
     int removed = 0;
     for (const VMMachineSpec& machine : machines) {
         QDir sessions(burnerSessionsFolder(machine));
-        for (const QFileInfo& entry :
-             sessions.entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
-            removed += entry.isDir() && !entry.isSymLink() ? QDir(entry.filePath()).removeRecursively()
-                                                           : QFile::remove(entry.filePath());
-        sessions.rmdir(sessions.path()); // only when it is empty
+        if (!sessions.exists()) continue;
+        try {
+            // Whoever starts the machine meanwhile waits a moment, and what runs already has its own workspace here.
+            const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
+            const QString memory = replacedMemoryPath(machine);
+            if (QFileInfo::exists(memory) && !machine.hasHibernatedState())
+                QFile::rename(memory, machine.savedStatePath()); // the disk that it fits is still there
+            for (const QFileInfo& entry :
+                 sessions.entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
+                removed += entry.isDir() && !entry.isSymLink() ? QDir(entry.filePath()).removeRecursively()
+                                                               : QFile::remove(entry.filePath());
+            sessions.rmdir(sessions.path()); // only when it is empty
+        } catch (const VMMachineBusy&) {
+            // The next launch gets another chance.
+        }
     }
     return removed;
 }
 
-void sweepUnfinishedBundles(const QString& storageRoot, const QList<VMMachineSpec>& machines) {
-    QStringList recorded;
-    for (const VMMachineSpec& machine : machines) recorded << QDir::cleanPath(machine.bundlePath);
-    NewBundle::sweep(storageRoot, recorded);
+void sweepUnrecordedFiles(const QString& storageRoot, const QList<VMMachineSpec>& machines) {
+    QSet<QString> roots{QDir::cleanPath(storageRoot)};
+    QStringList bundles;
+    for (const VMMachineSpec& machine : machines) {
+        const QFileInfo bundle(QDir::cleanPath(machine.bundlePath));
+        if (!bundle.isDir()) continue;
+        roots += bundle.path();
+        bundles += bundle.fileName();
+        QStringList disks, snapshots;
+        for (const VMExtraDisk& disk : machine.extraDisks) disks += disk.filename;
+        for (const VMSnapshot& snapshot : machine.snapshots)
+            for (const QString& file : snapshotFiles(snapshot, machine)) snapshots += QFileInfo(file).fileName();
+        Unrecorded::sweepUnfinished(bundle.filePath());
+        Unrecorded::sweep(machine.extraDisksDirectory(), disks);
+        Unrecorded::sweep(machine.snapshotsDirectory(), snapshots);
+    }
+    for (const QString& root : roots) Unrecorded::sweep(root, bundles);
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

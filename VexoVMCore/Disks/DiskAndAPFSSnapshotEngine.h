@@ -24,7 +24,8 @@ bool cloneFileAPFS(const QString& from, const QString& to, const VMDiskWork& wor
 VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
                                 qint64 sizeGB, bool readOnly);
 
-// Snapshots. The caller inserts a new record at the front of the machine's list.
+// Snapshots. The caller inserts a new record at the front of the machine's list, and forgets that its files are
+// Unrecorded when the record is stored; so with a new disk above.
 VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
                           const QString& notes, const VMDiskWork& work = {});
 // True when the machine is hibernated afterwards. The snapshot's memory comes back only if no disk that the snapshot
@@ -40,14 +41,15 @@ void removeSnapshotRecord(VMMachineSpec& machine, const QUuid& snapshotID);
 QList<VMSnapshot> enforceAutoSnapshotRetention(VMMachineSpec& machine);
 // Next to either: a snapshot's files, which no record names any more. Also while the machine runs.
 void deleteSnapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine);
+QStringList snapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine);
 
 // Burner runs boot from a copy of the machine that is thrown away. Returns the copy's folder, laid out like a bundle.
 QString prepareBurnerClone(const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work = {});
 // At launch: removes the workspaces that an earlier process left, and says how many.
 int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines);
-// At launch: removes what an earlier process was making or deleting in the storage folder when it died. The machines
-// are those of an inventory that could be read.
-void sweepUnfinishedBundles(const QString& storageRoot, const QList<VMMachineSpec>& machines);
+// At launch: removes the bundles, disks and snapshots that an earlier process was making or deleting when it died. The
+// machines are those of an inventory that could be read.
+void sweepUnrecordedFiles(const QString& storageRoot, const QList<VMMachineSpec>& machines);
 
 // Portable archives (.vexovm.tar.gz).
 void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,

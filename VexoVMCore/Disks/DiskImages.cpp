@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SparseFile.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include <QFileInfo>
 #include <fcntl.h>
 
@@ -45,6 +46,7 @@ VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec
     VMExtraDisk disk{.id = QUuid::createUuid(), .sizeGB = sizeGB, .readOnly = readOnly};
     disk.name = name.trimmed().isEmpty() ? QStringLiteral("Data Disk") : name;
     disk.filename = QStringLiteral("extra-%1.img").arg(disk.id.toString(QUuid::WithoutBraces).left(8));
+    Unrecorded::mark({machine.extraDiskPath(disk)});
     createSparseRawDisk(machine.extraDiskPath(disk), sizeGB);
     return disk;
 }

@@ -1,14 +1,14 @@
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include <QDir>
-#include <unistd.h>
 
 using Platform::Files::Error;
 
 static QString hiddenName(const QString& storageRoot) {
     Platform::Files::makeFolder(storageRoot);
-    return storageRoot + QStringLiteral("/.unfinished-%1-XXXXXX").arg(::getpid());
+    return storageRoot + u'/' + Unrecorded::unfinishedName();
 }
 
 NewBundle::NewBundle(const QString& storageRoot)
@@ -27,10 +27,13 @@ void NewBundle::addHardwareAndExtraDisks(const VMMachineSpec& source) {
 QString NewBundle::commit(const QString& machineName, const QUuid& id) {
     copies.sync();
     copies.commit();
-    markUnrecorded(m_folder.path());
     const QString final = m_storageRoot + u'/' + VMManagerService::bundleFolderName(machineName, id);
-    if (::rename(QFile::encodeName(m_folder.path()).constData(), QFile::encodeName(final).constData()) != 0)
-        throw Error(final, qt_error_string());
+    Unrecorded::mark({final});
+    if (::rename(QFile::encodeName(m_folder.path()).constData(), QFile::encodeName(final).constData()) != 0) {
+        const Error error(final, qt_error_string());
+        Unrecorded::forget({final});
+        throw error;
+    }
     m_folder.setAutoRemove(false);
     syncFolder(m_storageRoot);
     return final;
@@ -54,28 +57,4 @@ VMMachineSpec NewBundle::recordFrom(const VMMachineSpec& source) {
     spec.autoStartOnAppLaunch = false;
     spec.networkConditionProfile = VMNetworkConditionProfile::unlimited;
     return spec;
-}
-
-static QString mark(const QString& bundlePath) { return bundlePath + QStringLiteral("/.unrecorded"); }
-
-void NewBundle::markUnrecorded(const QString& bundlePath) {
-    if (!QFileInfo::exists(bundlePath)) return;
-    Platform::Files::replace(mark(bundlePath), QByteArray::number(::getpid()));
-}
-
-void NewBundle::markRecorded(const QString& bundlePath) { QFile::remove(mark(bundlePath)); }
-
-void NewBundle::sweep(const QString& storageRoot, const QStringList& recorded) {
-    const QString own = QString::number(::getpid()); // what this process makes meanwhile is its own affair
-    const QDir root(storageRoot);
-    for (const QString& name : root.entryList({QStringLiteral(".unfinished-*")}, QDir::Dirs | QDir::Hidden))
-        if (name.section(u'-', 1, 1) != own) QDir(root.filePath(name)).removeRecursively();
-    for (const QFileInfo& bundle : root.entryInfoList({QStringLiteral("*.vexovm")}, QDir::Dirs)) {
-        QFile file(mark(bundle.filePath()));
-        if (bundle.isSymLink() || !file.open(QFile::ReadOnly) || file.readAll() == own.toLatin1()) continue;
-        if (recorded.contains(bundle.absoluteFilePath()))
-            file.remove();
-        else
-            QDir(bundle.filePath()).removeRecursively();
-    }
 }

@@ -13,18 +13,12 @@ public:
     void addHardwareAndExtraDisks(const VMMachineSpec& source);
     FileCopies copies;
 
-    // Gives the folder its name and returns its path.
+    // Gives the folder its name and returns its path. It counts as unrecorded until somebody says otherwise.
     QString commit(const QString& machineName, const QUuid& id);
 
     // A record for a machine made from another: an identity of its own, and nothing that belongs to the other's past
     // or that the user must choose for each machine.
     static VMMachineSpec recordFrom(const VMMachineSpec& source);
-
-    // A whole bundle that the inventory doesn't name yet, or not any more, carries a mark: a process that dies before
-    // the inventory is written leaves a folder that the next launch can settle.
-    static void markUnrecorded(const QString& bundlePath);
-    static void markRecorded(const QString& bundlePath);
-    static void sweep(const QString& storageRoot, const QStringList& recorded); // what an earlier process left
 
 private:
     QString m_storageRoot;

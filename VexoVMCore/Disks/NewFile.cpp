@@ -1,16 +1,18 @@
 #include "VexoVMCore/Disks/NewFile.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include <QFileInfo>
 #include <fcntl.h>
 #include <unistd.h>
 
 using Platform::Files::Error;
 
-NewFile::NewFile(const QString& path) : m_path(path) {
-    const QString folder = QFileInfo(path).absolutePath();
+NewFile::NewFile(const QString& path)
+    : m_path(QFileInfo(path).isSymLink() ? QFileInfo(path).symLinkTarget() : path) { // a disk may be on another drive
+    const QString folder = QFileInfo(m_path).absolutePath();
     Platform::Files::makeFolder(folder);
-    m_file.setFileTemplate(folder + QStringLiteral("/.XXXXXX.part"));
+    m_file.setFileTemplate(folder + u'/' + Unrecorded::unfinishedName());
     if (!m_file.open()) throw Error(path, m_file.errorString());
     m_writeback.emplace(descriptor());
 }

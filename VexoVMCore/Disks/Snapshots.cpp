@@ -2,6 +2,7 @@
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include <QFileInfo>
 
 namespace DiskAndAPFSSnapshotEngine {
@@ -28,6 +29,7 @@ VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& mach
 
     copies.copy(work);
     copies.sync();
+    Unrecorded::mark(snapshotFiles(snapshot, machine));
     try {
         copies.commit();
     } catch (...) {
@@ -74,8 +76,8 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
         copies->sync();
     }
 
-    // The old memory must be gone before the disk that it fits. It waits where every launch cleans up.
-    const QString aside = burnerSessionsFolder(machine) + QStringLiteral("/replaced-memory");
+    // The old memory must be gone before the disk that it fits. The next launch settles it if this process dies.
+    const QString aside = replacedMemoryPath(machine);
     const bool hadMemory = machine.hasHibernatedState();
     if (hadMemory) {
         Platform::Files::makeFolder(burnerSessionsFolder(machine));
@@ -142,17 +144,21 @@ QList<VMSnapshot> enforceAutoSnapshotRetention(VMMachineSpec& machine) {
     return excess;
 }
 
-void deleteSnapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
-    const auto remove = [&](const QString& name) {
+QStringList snapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    QStringList files;
+    for (const auto& name : {std::optional(snapshot.diskCloneFilename), snapshot.nvramCloneFilename,
+                             snapshot.auxCloneFilename, snapshot.savedStateCloneFilename}) {
         try {
-            QFile::remove(machine.snapshotFilePath(name));
+            if (name) files.append(machine.snapshotFilePath(*name));
         } catch (const Platform::Files::Error&) {
-            // A damaged record names no file of this machine: there is none to remove.
+            // A damaged record names no file of this machine.
         }
-    };
-    remove(snapshot.diskCloneFilename);
-    for (const auto& name : {snapshot.nvramCloneFilename, snapshot.auxCloneFilename, snapshot.savedStateCloneFilename})
-        if (name) remove(*name);
+    }
+    return files;
+}
+
+void deleteSnapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    Unrecorded::remove(snapshotFiles(snapshot, machine));
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

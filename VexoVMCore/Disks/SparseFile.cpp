@@ -9,6 +9,7 @@
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 namespace SparseFile {
 
@@ -71,6 +72,10 @@ bool copy(int from, int to, VMDiskMeter& meter) {
         meter.advance(info.st_blocks * 512);
         return true;
     }
+    // A copy that can't end well would first fill the disk, on which other machines run.
+    struct statvfs host;
+    if (::fstatvfs(to, &host) == 0 && qint64(host.f_bavail * host.f_frsize) < info.st_blocks * 512)
+        throw VMDiskError::cloneFailed(qt_error_string(ENOSPC));
     if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(qt_error_string());
     ::posix_fadvise(from, 0, 0, POSIX_FADV_SEQUENTIAL);
     std::vector<char> buffer(256 * 1024);

@@ -5,6 +5,7 @@
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include <QDirIterator>
 #include <archive.h>
@@ -24,7 +25,7 @@ static const QString manifestName = QStringLiteral("vexovm-manifest.json");
 static bool staysBehind(const QString& nameInBundle) {
     static const QStringList names{burnerSessionsName, QStringLiteral("cidata-seed.iso"),
                                    QStringLiteral("unattend-win11.iso"), QStringLiteral("CACHEDIR.TAG")};
-    return names.contains(nameInBundle.section(u'/', 0, 0));
+    return names.contains(nameInBundle.section(u'/', 0, 0)) || Unrecorded::isMark(nameInBundle.section(u'/', -1));
 }
 
 using Entry = std::unique_ptr<archive_entry, void (*)(archive_entry*)>;
@@ -179,7 +180,11 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
 
     const QDir bundle(machine.bundlePath);
     const QString seed = QDir::cleanPath(machine.cloudInitSeedISOPath.value_or(QString()));
-    QStringList names;
+    QStringList names, recorded;
+    for (const VMExtraDisk& disk : machine.extraDisks) recorded += disk.filename;
+    for (const VMSnapshot& snapshot : machine.snapshots)
+        for (const QString& file : DiskAndAPFSSnapshotEngine::snapshotFiles(snapshot, machine))
+            recorded += QFileInfo(file).fileName();
     qint64 total = 0;
     QDirIterator files(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
                        QDirIterator::Subdirectories);
@@ -187,6 +192,8 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
         const QFileInfo file(files.next());
         const QString name = bundle.relativeFilePath(file.filePath());
         if (staysBehind(name) || file.filePath() == seed) continue;
+        // A snapshot that is being deleted is no longer the machine's.
+        if (Unrecorded::isMarked(file.filePath()) && !recorded.contains(file.fileName())) continue;
         // A disk may be a link to another place: its contents travel. Sockets and pipes are left by a run.
         if (file.isSymLink() && !file.isFile())
             throw VMDiskError::conversionFailed(QStringLiteral("The link can't be followed: ") + file.filePath());

@@ -79,6 +79,12 @@ VMMachineClaim VMMachineClaim::takeFromCompaction(const QString& bundlePath, Use
     return claim;
 }
 
+std::optional<Use> VMMachineClaim::holder(const QString& bundlePath) {
+    const std::lock_guard lock(claims().mutex);
+    const auto found = claims().holders.constFind(QDir::cleanPath(bundlePath));
+    return found == claims().holders.constEnd() ? std::nullopt : std::optional(found->first);
+}
+
 void VMMachineClaim::mustCover(const QString& path) const {
     const QString clean = QDir::cleanPath(path);
     if (clean != m_holder->path && !clean.startsWith(m_holder->path + u'/'))

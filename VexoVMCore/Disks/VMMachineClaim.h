@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
 #include <memory>
+#include <optional>
 #include <stop_token>
 
 // The right to open a machine's files. One holder has it at a time, and whatever reads or changes the files of a
@@ -17,6 +18,7 @@ public:
     static VMMachineClaim takeForStart(const QString& bundlePath) {
         return takeFromCompaction(bundlePath, Use::running);
     }
+    static std::optional<Use> holder(const QString& bundlePath); // who has the machine now
 
     // Throws std::logic_error unless the path is the claimed bundle or something in it.
     void mustCover(const QString& path) const;

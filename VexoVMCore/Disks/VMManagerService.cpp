@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include <QDir>
 
 VMManagerService::CreationRequest::CreationRequest(VMGuestOS guestOS) : guestOS(guestOS) {
@@ -96,21 +97,22 @@ VMMachineSpec VMManagerService::cloneMachine(const VMMachineClaim& claim, const 
     return spec;
 }
 
-void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine) {
-    claim.mustCover(machine.bundlePath);
-    // A damaged record must not cost the user another folder.
-    if (!QDir::isAbsolutePath(machine.bundlePath) || !QDir::cleanPath(machine.bundlePath).endsWith(bundleExtension))
-        throw Platform::Files::Error(machine.bundlePath, QStringLiteral("This is no machine's folder."));
-    QDir bundle(machine.bundlePath);
-    if (bundle.exists() && !bundle.removeRecursively())
-        throw Platform::Files::Error(machine.bundlePath, QStringLiteral("The folder can't be removed completely."));
+// A damaged record must not cost the user another folder.
+static bool isBundle(const QString& path) {
+    return QDir::isAbsolutePath(path) && QDir::cleanPath(path).endsWith(bundleExtension);
 }
-
-void VMManagerService::markRecorded(const VMMachineSpec& machine) { NewBundle::markRecorded(machine.bundlePath); }
 
 void VMManagerService::markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine) {
     claim.mustCover(machine.bundlePath);
-    NewBundle::markUnrecorded(machine.bundlePath);
+    if (isBundle(machine.bundlePath)) Unrecorded::mark({machine.bundlePath});
+}
+
+void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine) {
+    claim.mustCover(machine.bundlePath);
+    if (!isBundle(machine.bundlePath))
+        throw Platform::Files::Error(machine.bundlePath, QStringLiteral("This is no machine's folder."));
+    if (!Unrecorded::remove({machine.bundlePath}))
+        throw Platform::Files::Error(machine.bundlePath, QStringLiteral("The folder can't be removed completely."));
 }
 
 QString VMManagerService::sanitizeBundleSlug(const QString& name) {

@@ -47,11 +47,9 @@ VMMachineSpec createMachine(const CreationRequest& request, const QString& stora
                             const HostVirtualizationCapabilities& host);
 VMMachineSpec cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source, const QString& newName,
                            const QString& storageRoot, const VMDiskWork& work = {});
-void deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine);
-// A new bundle counts as unfinished until its record is stored; one that is to be deleted does so from the moment its
-// record is given up.
-void markRecorded(const VMMachineSpec& machine);
+// Before the machine's record is given up: from then on the next launch removes a bundle that nobody names any more.
 void markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine);
+void deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine);
 
 // A name as it appears in folder, host and file names.
 QString sanitizeBundleSlug(const QString& name);

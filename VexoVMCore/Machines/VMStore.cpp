@@ -36,6 +36,10 @@ VMStore::PersistedState VMStore::load() {
     }
 }
 
+bool VMStore::keepsDamagedFile() const {
+    return !QFileInfo(m_path).dir().entryList({QStringLiteral("vm-inventory damaged *.json")}, QDir::Files).isEmpty();
+}
+
 void VMStore::save(const PersistedState& state) {
     PersistedState stored = state;
     for (VMMachineSpec& machine : stored.machines) machine.forgetUsedPassword();

@@ -33,6 +33,7 @@ public:
     // save moves such a file aside instead of replacing it; while there is nothing to save, it stays where it is.
     PersistedState load();
     const std::optional<QString>& loadProblem() const { return m_loadProblem; }
+    bool keepsDamagedFile() const; // an earlier inventory, which may name machines that today's doesn't
 
     // Replaces the file or, when it throws, leaves it as it was.
     void save(const PersistedState& state);
@@ -40,7 +41,7 @@ public:
     // Saves in the background, a moment later. Of states that follow one another quickly only the last is written.
     void persist(PersistedState state);
     // Writes the last state at once and tells when it is on the disk; false when it can't be written. Ask before files
-    // go that an older state still names, and before a success is announced.
+    // go that an older state still names, and before a success is announced. Asking again tries again.
     QCoro::Task<bool> written();
     // Waits until the last state is written. Only for quitting.
     void flush();

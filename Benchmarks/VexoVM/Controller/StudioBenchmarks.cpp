@@ -78,6 +78,16 @@ void Construction(benchmark::State& state) {
 }
 BENCHMARK(Construction)->Unit(benchmark::kMillisecond);
 
+void fill(const QString& path, qint64 size) {
+    QFile file(path);
+    QByteArray bytes(1 << 20, Qt::Uninitialized);
+    if (!file.open(QFile::ReadWrite)) qFatal("%s", qPrintable(path));
+    for (qint64 done = 0; done < size; done += bytes.size()) {
+        QRandomGenerator::global()->fillRange(reinterpret_cast<quint32*>(bytes.data()), bytes.size() / 4);
+        file.write(bytes);
+    }
+}
+
 // What a person notices while something goes on: a frame takes 16 ms.
 void LongestStall(benchmark::State& state) {
     Studio studio;
@@ -105,6 +115,20 @@ void LongestStall(benchmark::State& state) {
         measure("snapshot_ms", [&] { await(model.createSnapshot(id, QStringLiteral("one"), {})); });
         measure("resume_ms", [&] { await(model.startMachine(id)); });
         measure("stop_ms", [&] { await(model.forceStop(id)); });
+
+        fill(model.machine(id)->diskImagePath(), 1 << 30);
+        VMManagerService::CreationRequest request(VMGuestOS::linux);
+        measure("create_ms", [&] { await(model.createMachine(request, {})); });
+        measure("clone_ms", [&] { await(model.cloneMachine(id)); });
+        measure("delete_ms", [&] { await(model.deleteMachine(model.machines->first().id)); });
+        measure("expand_ms", [&] { await(model.expandPrimaryDisk(id, 8)); });
+        measure("add_disk_ms", [&] { await(model.addSecondaryDisk(id, {}, 64)); });
+        measure("remove_disk_ms", [&] { await(model.removeSecondaryDisk(model.machine(id)->extraDisks[0].id, id)); });
+        measure("rollback_ms", [&] { await(model.restoreSnapshot(model.machine(id)->snapshots[0].id, id)); });
+        measure("delete_snapshot_ms", [&] { await(model.deleteSnapshot(model.machine(id)->snapshots[0].id, id)); });
+        fill(model.machine(id)->diskImagePath(), 1 << 30);
+        studio.desktop.targets = {studio.folder.filePath("machine.vexovm.tar.gz")};
+        measure("export_ms", [&] { await(model.exportPortableArchive(id)); });
         if (*model.errorBanner) state.SkipWithError(qPrintable(**model.errorBanner));
     }
 }

@@ -119,10 +119,13 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     request.name = "imported";
     request.diskSizeGB = 4;
     request.isoInstallerPath = "/images/debian.iso";
-    ASSERT_TRUE(await(studio->createMachine(request, {.importBootDiskPath = image, .autoProvisionSeedISO = true})));
+    EXPECT_FALSE(await(studio->createMachine(request, {.autoProvisionSeedISO = true})));
+    EXPECT_TRUE(studio.error().startsWith("Not available yet"));
+    EXPECT_EQ(studio->machines->size(), 1);
+    ASSERT_TRUE(await(studio->createMachine(request, {.importBootDiskPath = image})));
     EXPECT_EQ(studio.machine().name, "imported");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(0));
-    ASSERT_TRUE(eventually([&] { return studio.error().startsWith("Not available yet"); }));
+    ASSERT_TRUE(eventually([&] { return studio.status().startsWith("Imported"); }));
     EXPECT_EQ(studio.status(), "Imported bootable disk 'Debian.raw' (4 GB) into 'imported'.");
     EXPECT_EQ(start(studio.machine().diskImagePath(), 8), "bootable");
     EXPECT_FALSE(studio.machine().isoInstallerPath);
@@ -182,6 +185,40 @@ TEST(Lifecycle, SnapshotsFormATree) {
     await(studio->createSnapshot(id, "D", ""));
     EXPECT_TRUE(studio.error().startsWith("Stop or Hibernate"));
     EXPECT_EQ(studio.machine().snapshots.size(), 2);
+}
+
+TEST(Lifecycle, WhereTheInventoryCantBeWrittenNothingIsAnnouncedAndDeletingStillMakesRoom) {
+    TestStudio studio({"web", "db"});
+    const auto web = studio.machine(0), db = studio.machine(1);
+    await(studio->createSnapshot(db.id, "A", ""));
+    const VMSnapshot snapshot = studio.machine(1).snapshots[0];
+    const QString inventory = studio.folder.filePath("App/vm-inventory.json");
+    ASSERT_TRUE(QFile::remove(inventory) && QDir().mkpath(inventory + "/in the way"));
+    studio->statusBanner = std::nullopt;
+    await(studio->createSnapshot(db.id, "B", ""));
+    await(studio->cloneMachine(db.id));
+    EXPECT_TRUE(studio.error().startsWith("The list of machines can't be saved"));
+    EXPECT_FALSE(studio.status().contains("captured") || studio.status().contains("ready"))
+        << qPrintable(studio.status());
+    await(studio->deleteSnapshot(snapshot.id, db.id));
+    EXPECT_FALSE(QFileInfo::exists(db.snapshotFilePath(snapshot.diskCloneFilename)));
+    await(studio->deleteMachine(web.id));
+    EXPECT_FALSE(QFileInfo::exists(web.bundlePath));
+    EXPECT_TRUE(studio.error().startsWith("The list of machines can't be saved"));
+
+    ASSERT_TRUE(QDir(inventory).removeRecursively());
+    EXPECT_TRUE(await(studio->store.written()));
+    EXPECT_EQ(VMStore(studio.folder.filePath("App")).load().machines, *studio->machines);
+}
+
+TEST(Lifecycle, AnArchiveInTheMakingKeepsItsSnapshots) {
+    TestStudio studio({"web"});
+    await(studio->createSnapshot(studio.id(), "A", ""));
+    const auto claim = VMMachineClaim::take(studio.machine().bundlePath, VMMachineClaim::Use::exporting);
+    await(studio->deleteSnapshot(studio.machine().snapshots[0].id, studio.id()));
+    await(studio->deleteMachine(studio.id()));
+    EXPECT_EQ(studio.error(), "This machine is busy: it is being exported.");
+    EXPECT_EQ(studio.machine().snapshots.size(), 1);
 }
 
 TEST(Lifecycle, DisksArchivesAndPortsChange) {

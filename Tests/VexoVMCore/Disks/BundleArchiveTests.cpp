@@ -28,6 +28,7 @@ struct Archived : Machine {
         spec.cloudInit = VMCloudInitConfig{.password = QStringLiteral("s3cret")};
         for (const char* name : {"cidata-seed.iso", "BurnerSessions/x/disk.img", "CACHEDIR.TAG"})
             write(spec.bundlePath + u'/' + QLatin1StringView(name), 0, "s3cret");
+        wasStored();
     }
     QString archive() const { return folder.filePath(QStringLiteral("a.vexovm.tar.gz")); }
     void save() const { Engine::exportBundleArchive(claim(Use::exporting), spec, archive()); }
@@ -79,6 +80,10 @@ TEST(BundleArchive, ADiskOnAnotherDriveTravelsToo) {
     Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
     const auto imported = Engine::importBundleArchive(archive, machine.root());
     EXPECT_EQ(Machine::contents(imported.bundlePath)[QStringLiteral("disk.img")], before);
+    const VMSnapshot snapshot = Engine::createSnapshot(machine.claim(), machine.spec, {}, {});
+    Machine::write(elsewhere, 0, "changed");
+    Engine::restoreSnapshot(machine.claim(), snapshot, machine.spec);
+    EXPECT_EQ(Machine::read(elsewhere, 0, 1), QByteArray("a"));
     QFile::remove(elsewhere);
     EXPECT_THROW(Engine::exportBundleArchive(machine.claim(), machine.spec, archive), VMDiskError);
 }

@@ -95,39 +95,58 @@ TEST(DiskImages, ACopyThatFailsOrIsStoppedLeavesEverythingAsItWas) {
     EXPECT_EQ(after, before);
 }
 
-TEST(DiskImages, AKillInTheMiddleOfACloneLeavesNothingAfterTheNextLaunch) {
-    const Machine machine;
-    const auto before = Machine::contents(machine.folder.path());
+void killed(const std::function<void()>& work) {
     const pid_t child = ::fork();
     if (child == 0) {
-        const VMDiskWork work{.progress = [](qint64, qint64) { ::raise(SIGKILL); }};
-        VMManagerService::cloneMachine(machine.claim(), machine.spec, QStringLiteral("x"), machine.root(), work);
-        ::_exit(0);
+        work();
+        ::raise(SIGKILL);
     }
     int status = 0;
     ::waitpid(child, &status, 0);
     ASSERT_TRUE(WIFSIGNALED(status));
-    EXPECT_LE(Machine::contents(machine.folder.path()).size(), before.size() + 1); // a folder that holds nothing
-    Engine::sweepUnfinishedBundles(machine.root(), {machine.spec});
-    EXPECT_EQ(Machine::contents(machine.folder.path()), before);
 }
 
-TEST(DiskImages, WhatTheInventoryNeverNamedIsGoneAfterTheNextLaunch) {
-    const Machine machine;
-    const QString left = machine.root() + QStringLiteral("/left-123456.vexovm");
-    const auto anotherProcess = [](const QString& bundle) {
-        Machine::write(bundle + QStringLiteral("/disk.img"), 0, "disk");
-        Machine::write(bundle + QStringLiteral("/.unrecorded"), 0, "1");
+TEST(Unrecorded, WhatAKilledProcessLeftIsSettledByTheNextLaunch) {
+    Machine machine;
+    machine.spec.snapshots.append(Engine::createSnapshot(machine.claim(), machine.spec, {}, {}));
+    machine.spec.extraDisks.append(Engine::createSecondaryDisk(machine.claim(), machine.spec, {}, 1, false));
+    machine.wasStored();
+    const auto before = Machine::contents(machine.folder.path());
+    const auto clone = [&](const VMDiskWork& work) {
+        VMManagerService::cloneMachine(machine.claim(), machine.spec, QStringLiteral("x"), machine.root(), work);
     };
-    anotherProcess(left);
-    anotherProcess(machine.spec.bundlePath);
-    const auto clone =
-        VMManagerService::cloneMachine(machine.claim(), machine.spec, QStringLiteral("new"), machine.root());
-    Engine::sweepUnfinishedBundles(machine.root(), {machine.spec});
-    EXPECT_FALSE(QFileInfo::exists(left));
-    EXPECT_TRUE(QFileInfo::exists(machine.spec.diskImagePath()));
-    EXPECT_FALSE(QFileInfo::exists(machine.spec.bundlePath + QStringLiteral("/.unrecorded")));
-    EXPECT_TRUE(QFileInfo::exists(clone.diskImagePath())) << "this process is still at it";
+    const struct {
+        const char* name;
+        std::function<void()> work;
+    } cases[] = {
+        {"in the middle of a clone", [&] { clone({.progress = [](qint64, qint64) { ::raise(SIGKILL); }}); }},
+        {"after a clone", [&] { clone({}); }},
+        {"after a snapshot", [&] { Engine::createSnapshot(machine.claim(), machine.spec, {}, {}); }},
+        {"after a new disk", [&] { Engine::createSecondaryDisk(machine.claim(), machine.spec, {}, 1, false); }},
+        {"while what the inventory still names was to go",
+         [&] {
+             VMManagerService::markUnrecorded(machine.claim(), machine.spec);
+             Unrecorded::mark(Engine::snapshotFiles(machine.spec.snapshots[0], machine.spec));
+             Unrecorded::mark({machine.spec.extraDiskPath(machine.spec.extraDisks[0])});
+         }},
+    };
+    for (const auto& c : cases) {
+        killed(c.work);
+        EXPECT_GT(Machine::contents(machine.folder.path()).size(), before.size()) << c.name;
+        Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
+        EXPECT_EQ(Machine::contents(machine.folder.path()), before) << c.name;
+    }
+
+    VMMachineSpec gone = VMManagerService::cloneMachine(machine.claim(), machine.spec, {}, machine.root());
+    Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
+    EXPECT_TRUE(QFileInfo::exists(gone.diskImagePath())) << "this process is still at it";
+    Unrecorded::forget({gone.bundlePath});
+    killed([&] {
+        const auto claim = VMMachineClaim::take(gone.bundlePath, Use::deleting);
+        VMManagerService::markUnrecorded(claim, gone);
+    });
+    Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
+    EXPECT_EQ(Machine::contents(machine.folder.path()), before);
 }
 
 TEST(MachineClaim, HasOneHolderWhomOthersAreTold) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include <QDir>
 #include <gtest/gtest.h>
@@ -18,9 +19,17 @@ struct Machine {
         request.diskSizeGB = 4;
         spec = VMManagerService::createMachine(request, root(),
                                                {.maxAllowedCPUCount = 8, .maxAllowedMemoryBytes = 8ull << 30});
-        VMManagerService::markRecorded(spec);
+        wasStored();
         write(spec.diskImagePath(), 0, QByteArray(MiB, 'a'));
         write(spec.diskImagePath(), 3000 * MiB, QByteArray(MiB, 'z'));
+    }
+
+    // As if the inventory named all that the machine has.
+    void wasStored() const {
+        QStringList files{spec.bundlePath};
+        for (const auto& disk : spec.extraDisks) files += spec.extraDiskPath(disk);
+        for (const auto& snapshot : spec.snapshots) files += Engine::snapshotFiles(snapshot, spec);
+        Unrecorded::forget(files);
     }
 
     QString root() const { return folder.filePath(QStringLiteral("VMs")); }
@@ -43,7 +52,6 @@ struct Machine {
                              QDirIterator::Subdirectories);
         while (entries.hasNext()) {
             const QFileInfo entry(entries.next());
-            if (entry.fileName() == QStringLiteral(".unrecorded")) continue; // only says that it is new
             QCryptographicHash hash(QCryptographicHash::Sha256);
             QFile file(entry.filePath());
             if (entry.isFile() && file.open(QIODevice::ReadOnly)) {

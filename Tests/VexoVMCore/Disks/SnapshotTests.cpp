@@ -1,4 +1,5 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
 
 namespace {
@@ -62,6 +63,19 @@ TEST(Snapshots, ARestoreThatFailsKeepsDiskAndMemory) {
     EXPECT_EQ(firstByte(machine.spec.savedStatePath()), QByteArray("M"));
     QDir(machine.spec.diskImagePath()).removeRecursively();
     EXPECT_TRUE(machine.restore()); // also where the disk is missing
+}
+
+TEST(Snapshots, AKillDuringARestoreCostsTheMemoryOnlyWithItsDisk) {
+    for (const bool isDiskReplaced : {false, true}) {
+        const Hibernated machine;
+        const QString aside = replacedMemoryPath(machine.spec);
+        QDir().mkpath(QFileInfo(aside).path());
+        ASSERT_TRUE(QFile::rename(machine.spec.savedStatePath(), aside));
+        if (isDiskReplaced) Machine::write(machine.spec.diskImagePath(), 0, "another");
+        Engine::sweepOrphanBurnerSessions({machine.spec});
+        EXPECT_EQ(machine.spec.hasHibernatedState(), !isDiskReplaced);
+        EXPECT_FALSE(QFileInfo::exists(aside));
+    }
 }
 
 TEST(Snapshots, ABranchIsAMachineOfItsOwn) {
