@@ -40,7 +40,7 @@ void AddressWatch::read() {
         // On a bridge QEMU records a header of its own before each frame.
         for (const qsizetype ownHeader : {0, 10, 12}) {
             const QString address = examine(QByteArrayView(frame).sliced(std::min(ownHeader, frame.size())));
-            if (address.isEmpty()) continue;
+            if (address.isEmpty() || address == m_ignored) continue;
             m_bytes.clear();
             return std::exchange(m_found, nullptr)(address);
         }

@@ -14,6 +14,8 @@ public:
 
     int writingEnd() const { return m_write.get(); } // for the process that records
     void closeWritingEnd() { m_write.close(); }
+    // The guest lost this one to another and still sends from it until it has asked for a new one.
+    void ignore(const QString& address) { m_ignored = address; }
 
 private:
     void read();
@@ -21,6 +23,7 @@ private:
 
     const QByteArray m_macAddress;
     std::function<void(const QString&)> m_found;
+    QString m_ignored;
     Descriptor m_read, m_write;
     std::unique_ptr<QSocketNotifier> m_readable;
     QByteArray m_bytes;

@@ -295,6 +295,7 @@ QCoro::Task<> MachineProcess::continueNetwork(SavedState earlier) {
         foundAddress(earlier.guestAddress);
         co_return;
     }
+    m_watch->ignore(earlier.guestAddress);
     // Another machine has the address by now. A guest asks for a new one when its cable was out for a moment.
     const QJsonObject link = object({{u"name"_s, u"card"_s}, {u"up"_s, false}});
     co_await command(u"set_link"_s, link);

@@ -1,0 +1,29 @@
+#include "Platform/Virtualization/AddressWatch.h"
+#include "Tests/Support/Eventually.h"
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+TEST(AddressWatch, FindsTheAddressThatTheGuestUsesNow) {
+    QStringList found;
+    Platform::AddressWatch watch("52:54:00:aa:00:01", [&](const QString& address) { found += address; });
+    watch.ignore("192.168.64.20"); // lost to another guest
+
+    const auto record = [&](const QByteArray& bytes) {
+        ASSERT_EQ(::write(watch.writingEnd(), bytes.constData(), size_t(bytes.size())), bytes.size());
+    };
+    const auto question = [](const QByteArray& card, char lastByte) { // who has 192.168.64.1?
+        const QByteArray sender = QByteArray::fromHex(card), address = QByteArray::fromHex("c0a840") + lastByte;
+        const QByteArray frame = QByteArray(6, '\xff') + sender + QByteArray::fromHex("08060001080006040001") + sender +
+                                 address + QByteArray(6, '\0') + QByteArray::fromHex("c0a84001");
+        const QByteArray length = QByteArray(1, char(frame.size())) + QByteArray(3, '\0');
+        return QByteArray(8, '\0') + length + length + frame;
+    };
+    record(QByteArray(24, '\0'));
+    record(question("525400aa0002", 30)); // another guest
+    record(question("525400aa0001", 20));
+    const QByteArray last = question("525400aa0001", 21);
+    record(last.first(20)); // in pieces
+    record(last.sliced(20));
+    EXPECT_TRUE(eventually([&] { return !found.isEmpty(); }));
+    EXPECT_EQ(found, QStringList("192.168.64.21"));
+}
