@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Foundation/Error.h"
+#include "Platform/Foundation/Tasks.h"
 #include <cstring>
 #include <fcntl.h>
 #include <memory>
@@ -103,6 +104,10 @@ void copy(Place from, Place to, qint64 size, GuestMemory::Saved& saved, const st
 
 GuestMemory::GuestMemory(qint64 size) : m_memory(::memfd_create("guest memory", MFD_CLOEXEC)), m_size(size) {
     if (!m_memory || ::ftruncate(m_memory.get(), size) != 0) fail(errno);
+}
+
+GuestMemory::~GuestMemory() {
+    blockingPool().start([memory = m_memory.release()] { ::close(memory); });
 }
 
 void GuestMemory::save(int file, qint64 position, Saved& saved, std::stop_token stop) const {

@@ -11,6 +11,7 @@ namespace Platform {
 class GuestMemory {
 public:
     explicit GuestMemory(qint64 size);
+    ~GuestMemory(); // in the background: giving gigabytes back takes a while
 
     int descriptor() const { return m_memory.get(); }
     qint64 size() const { return m_size; }
