@@ -8,6 +8,7 @@
 #include "VexoKit/Menus/FocusedText.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QApplication>
+#include <QKeyEvent>
 #include <QMenuBar>
 #include <QPointer>
 
@@ -70,11 +71,32 @@ void fill(QMenu* menu, const Elements& elements) {
     QObject::connect(menu, &QMenu::aboutToHide, menu, release, Qt::QueuedConnection);
 }
 
+const QKeyCombination quitKey = Qt::CTRL | Qt::Key_Q;
+
+// Sheets and questions have no menu bar and keep the keyboard from those behind them. Quitting works there too.
+class QuitKeyOverSheets : public QObject {
+public:
+    explicit QuitKeyOverSheets(std::function<void()> quit) : m_quit(std::move(quit)) { qApp->installEventFilter(this); }
+
+protected:
+    bool eventFilter(QObject* target, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress || !target->isWindowType() || !QApplication::activeModalWidget() ||
+            static_cast<QKeyEvent*>(event)->keyCombination() != quitKey)
+            return false;
+        m_quit();
+        return true;
+    }
+
+private:
+    const std::function<void()> m_quit;
+};
+
 } // namespace
 
 VexoAppMenuController::VexoAppMenuController(Menus menus, Platform::Desktop& desktop)
     : m_menus(std::move(menus))
-    , m_desktop(desktop) {}
+    , m_desktop(desktop)
+    , m_quitKey(std::make_unique<QuitKeyOverSheets>(m_menus.onQuit)) {}
 
 bool VexoAppMenuController::isTextInputFocused() { return bool(FocusedText()); }
 
@@ -104,7 +126,7 @@ QList<VexoMenuElement> VexoAppMenuController::applicationMenu() const {
                      }}
              << Divider{};
     elements << Item{[name] { return vexoText("Quit " + name, name + " Uygulamasından Çık"); }, m_menus.onQuit,
-                     QKeySequence(Qt::CTRL | Qt::Key_Q)};
+                     QKeySequence(quitKey)};
     return elements;
 }
 

@@ -34,4 +34,5 @@ private:
 
     const Menus m_menus;
     Platform::Desktop& m_desktop;
+    const std::unique_ptr<QObject> m_quitKey;
 };

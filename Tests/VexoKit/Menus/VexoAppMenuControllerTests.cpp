@@ -3,6 +3,8 @@
 #include "VexoKit/Menus/VexoAppMenuController.h"
 #include <QApplication>
 #include <QClipboard>
+#include <QDialog>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenuBar>
@@ -69,6 +71,21 @@ TEST(VexoAppMenuController, ShortcutsAskWhetherTheItemMayAct) {
     window.canStart = window.shows = true;
     start()->trigger();
     EXPECT_EQ(window.started, 2) << "available again, though no menu was opened meanwhile";
+}
+
+TEST(VexoAppMenuController, QuitsOverASheetToo) {
+    Window window;
+    window.show();
+    QDialog sheet(&window);
+    const auto press = [&](QKeyCombination key) {
+        QKeyEvent event(QEvent::KeyPress, key.key(), key.keyboardModifiers());
+        QCoreApplication::sendEvent(sheet.windowHandle(), &event);
+    };
+    sheet.open();
+    press(Qt::Key_Q);
+    EXPECT_EQ(window.quits, 0);
+    press(Qt::CTRL | Qt::Key_Q);
+    EXPECT_EQ(window.quits, 1);
 }
 
 TEST(VexoAppMenuController, MenusAreMadeAnewAndTitlesFollowTheLanguage) {
