@@ -19,11 +19,16 @@ SerialLogView::SerialLogView() {
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setLayoutDirection(Qt::LeftToRight);
     verticalScrollBar()->setStyleSheet(QStringLiteral(
-        "QScrollBar { width: 10px; background: transparent; }"
+        "QScrollBar { width: 10px; background: #02040A; }" // nothing is painted below it
         "QScrollBar::handle { background: rgba(255, 255, 255, 70); border-radius: 3px; margin: 2px; min-height: 24px; }"
         "QScrollBar::handle:hover { background: rgba(255, 255, 255, 120); }"
         "QScrollBar::add-line, QScrollBar::sub-line { height: 0; }"
         "QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }"));
+    QScrollBar* bar = verticalScrollBar();
+    connect(bar, &QScrollBar::valueChanged, this, [this, bar](int value) { m_isAtEnd = value == bar->maximum(); });
+    connect(bar, &QScrollBar::rangeChanged, this, [this, bar](int, int maximum) {
+        if (m_isAtEnd) bar->setValue(maximum);
+    });
     document()->setDocumentMargin(9);
     setAttribute(Qt::WA_OpaquePaintEvent);
     QPalette colors = palette();
@@ -50,10 +55,14 @@ static qsizetype lostBefore(const QString& old, const QString& text) {
     return old.size();
 }
 
-void SerialLogView::show(const QString& text) {
+void SerialLogView::show(const QString& latest) {
+    // The last line's end would take a line's room for nothing.
+    const QString text = latest.endsWith(u'\n') ? latest.chopped(1) : latest;
     if (text == m_text) return;
     const qsizetype lost = lostBefore(m_text, text);
-    const int top = verticalScrollBar()->value();
+    QScrollBar* bar = verticalScrollBar();
+    const int top = bar->value();
+    const bool wasAtEnd = m_isAtEnd;
     int lostLines = 0;
     QTextCursor edit(document());
     if (lost > 0) {
@@ -72,7 +81,8 @@ void SerialLogView::show(const QString& text) {
         selection.setPosition(position, QTextCursor::KeepAnchor);
         setTextCursor(selection);
     }
-    verticalScrollBar()->setValue(top - lostLines);
+    m_isAtEnd = wasAtEnd;
+    bar->setValue(wasAtEnd ? bar->maximum() : top - lostLines);
     m_text = text;
 }
 

@@ -3,15 +3,15 @@
 #include <QPlainTextEdit>
 #include <deque>
 
-// A machine's serial text, which may grow by thousands of lines a second: only what is new is laid out, and what a
-// person has selected or scrolled to stays where it is.
+// A machine's serial text, which may grow by thousands of lines a second: only what is new is laid out. Who looks at
+// its end goes on seeing the latest lines; what a person has selected or scrolled to stays where it is.
 class SerialLogView : public QPlainTextEdit {
 public:
     SerialLogView();
     explicit SerialLogView(const VMConsoleSessionState& session); // follows the machine's
 
     using QPlainTextEdit::show;
-    void show(const QString& text); // the whole latest text
+    void show(const QString& latest); // all of the text
 
 protected:
     void contextMenuEvent(QContextMenuEvent* event) override;
@@ -25,5 +25,6 @@ private:
     qsizetype m_start = 0;          // so much of all text came before it
     std::deque<qsizetype> m_breaks; // where we broke lines, counted in all text
     int m_lineLength = 0;
+    bool m_isAtEnd = true;
     std::unique_ptr<Platform::Observation> m_log;
 };

@@ -16,7 +16,7 @@ TEST(SerialLog, keepsWhatOneReadsAndHasSelectedWhileTextComesAndGoes) {
     view.resize(800, 112);
     view.show();
     view.show(lines(0, 3000));
-    EXPECT_EQ(view.verticalScrollBar()->value(), 0); // it opens at the top, and stays there
+    EXPECT_EQ(view.verticalScrollBar()->value(), view.verticalScrollBar()->maximum());
     EXPECT_FALSE(view.textCursor().hasSelection());
     view.verticalScrollBar()->setValue(2000);
     QTextCursor cursor = view.document()->find(u"line 2003"_s);
@@ -28,7 +28,7 @@ TEST(SerialLog, keepsWhatOneReadsAndHasSelectedWhileTextComesAndGoes) {
     QCoreApplication::processEvents();
     EXPECT_EQ(firstLine(), first);
     EXPECT_EQ(view.textCursor().selectedText(), u"line 2003"_s);
-    EXPECT_EQ(view.toPlainText(), lines(1000, 4400));
+    EXPECT_EQ(view.toPlainText() + u'\n', lines(1000, 4400));
 
     view.selectAll();
     const QString selected = view.textCursor().selectedText();
@@ -37,7 +37,35 @@ TEST(SerialLog, keepsWhatOneReadsAndHasSelectedWhileTextComesAndGoes) {
     view.show(QString());
     EXPECT_TRUE(view.toPlainText().isEmpty());
     view.show(lines(7, 9));
-    EXPECT_EQ(view.toPlainText(), lines(7, 9));
+    EXPECT_EQ(view.toPlainText() + u'\n', lines(7, 9));
+}
+
+TEST(SerialLog, showsTheLatestLinesUntilSomebodyScrollsUp) {
+    SerialLogView view;
+    view.show(lines(0, 50)); // before it has its size
+    view.resize(800, 112);
+    view.show();
+    const auto* bar = view.verticalScrollBar();
+    const auto isAtEnd = [&] {
+        QCoreApplication::processEvents();
+        return bar->maximum() > 0 && bar->value() == bar->maximum();
+    };
+    EXPECT_TRUE(isAtEnd());
+    view.show(lines(0, 500));
+    EXPECT_TRUE(isAtEnd());
+    view.show(lines(400, 900));
+    EXPECT_TRUE(isAtEnd());
+    view.resize(200, 60); // lines wrap
+    EXPECT_TRUE(isAtEnd());
+    view.verticalScrollBar()->setValue(bar->maximum() - 1);
+    view.show(lines(400, 1000));
+    EXPECT_FALSE(isAtEnd());
+    view.verticalScrollBar()->setValue(bar->maximum());
+    view.show(lines(400, 1100));
+    EXPECT_TRUE(isAtEnd());
+    view.show(QString()); // cleared
+    view.show(lines(0, 90));
+    EXPECT_TRUE(isAtEnd());
 }
 
 TEST(SerialLog, followsALineWithoutEnd) {
