@@ -71,9 +71,10 @@ public:
     // A concealed text is marked so that clipboard histories leave it out.
     virtual void setClipboardText(const QString& text, bool concealed = false) = 0;
 
+    virtual bool isHiDPI() const = 0;  // the screen in use shows several pixels for one of a window's
     virtual bool isActive() const = 0; // one of the program's windows has the focus
     virtual void activate() = 0;
-    virtual bool open(const QUrl& url) = 0; // in the program that the user chose for it; false when there is none
+    virtual bool open(const QUrl& url) = 0;       // in the program that the user chose for it; false when there is none
     virtual void reveal(const QString& path) = 0; // in the file manager, selected where it lies
     virtual void notify(const QString& title, const QString& text) = 0;
 };

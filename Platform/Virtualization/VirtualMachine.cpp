@@ -342,12 +342,12 @@ QCoro::Task<> VirtualMachine::setMemoryTarget(qint64 bytes) {
     co_await process->command(u"balloon"_s, target);
 }
 
-QCoro::Task<> VirtualMachine::resizeDisplay(QSize pixels) {
+QCoro::Task<QSize> VirtualMachine::resizeDisplay(QSize pixels) {
     const std::unique_ptr<GuestDisplay> display = co_await m->openDisplay();
     display->requestSize(pixels);
-    // A guest without a driver for it keeps its size, which is no failure.
     for (const QDeadlineTimer deadline(2s); display->size() != pixels && !deadline.hasExpired();)
         co_await QCoro::sleepFor(20ms);
+    co_return display->size();
 }
 
 QCoro::Task<> VirtualMachine::setSharedFolders(QList<SharedFolder> folders) {

@@ -60,7 +60,8 @@ public:
     QCoro::Task<> detachImage(QString name);
 
     QCoro::Task<> setMemoryTarget(qint64 bytes); // the guest's balloon gives the rest back to the host
-    QCoro::Task<> resizeDisplay(QSize pixels);   // asks the guest's driver for another resolution
+    // Asks the guest's driver for another resolution, and returns what the guest shows then.
+    QCoro::Task<QSize> resizeDisplay(QSize pixels);
     QCoro::Task<> setSharedFolders(QList<SharedFolder> folders);
 
     // A new view of the guest's screen; several may be open.

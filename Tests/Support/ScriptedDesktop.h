@@ -18,6 +18,7 @@ public:
     int clipboardChanges = 0;
     bool clipboardConcealed = false;
     bool active = true;
+    bool hiDPI = false;
     QList<QUrl> opened;
     QStringList revealed, notifications;
 
@@ -48,6 +49,7 @@ public:
         ++clipboardChanges;
     }
 
+    bool isHiDPI() const override { return hiDPI; }
     bool isActive() const override { return active; }
     void activate() override { active = true; }
     bool open(const QUrl& url) override {

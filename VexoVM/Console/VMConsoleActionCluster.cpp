@@ -30,32 +30,35 @@ View button(const QString& symbol, const QColor& color, const QString& help, std
         .tooltip(help);
 }
 
+QSize displaySize(const VMConsole& console) {
+    return console.bridge.display() ? console.bridge.display()->size() : QSize();
+}
+
+// Tells what went wrong with another size. A text console that should have grown shows only a part of itself then: it
+// goes back to the size before.
+bool hasResized(VMConsole& console, QSize before) {
+    const auto problem = *console.actions.errorBanner;
+    if (!problem) return true;
+    if (displaySize(console) != before && !before.isEmpty()) console.bridge.display()->requestSize(before);
+    console.tellError(*problem);
+    return false;
+}
+
 QCoro::Task<> fitToWindow(VMConsole& console) {
     const auto alive = console.lifetime();
     const QWidget* view = console.bridge.view;
     if (!view || view->width() < 100 || view->height() < 100) co_return;
+    const QSize before = displaySize(console);
     const std::optional<QString> size =
         co_await console.actions.fitLiveDisplayToWindow(console.session.vmID, view->size());
-    if (!alive) co_return;
-    if (size)
-        console.tell(u"Fitted → "_s + *size);
-    else if (const auto problem = *console.actions.errorBanner)
-        console.tellError(*problem);
+    if (alive && hasResized(console, before) && size) console.tell(u"Fitted → "_s + *size);
 }
 
 QCoro::Task<> applyPreset(VMConsole& console, VMDisplayPreset preset) {
     const auto alive = console.lifetime();
+    const QSize before = displaySize(console);
     co_await console.actions.applyLiveDisplayResolution(console.session.vmID, preset);
-    if (!alive) co_return;
-    const QSize now = console.bridge.display() ? console.bridge.display()->size() : QSize();
-    const QSize asked(int(preset.width), int(preset.height));
-    if (const auto problem = *console.actions.errorBanner)
-        console.tellError(*problem);
-    else if (now.width() >= asked.width() && now.height() >= asked.height()) // more with a fine picture
-        console.tell(u"Resized → %1×%2"_s.arg(asked.width()).arg(asked.height()));
-    else
-        console.tellError(vexoText(u"The guest shows %1 × %2 instead."_s.arg(now.width()).arg(now.height()),
-                                   u"Misafir bunun yerine %1 × %2 gösteriyor."_s.arg(now.width()).arg(now.height())));
+    if (alive && hasResized(console, before)) console.tell(u"Resized → %1×%2"_s.arg(preset.width).arg(preset.height));
 }
 
 void toggleFullScreen(VMConsole& console) {

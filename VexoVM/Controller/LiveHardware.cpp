@@ -8,7 +8,7 @@ QCoro::Task<std::optional<QString>> VMStudioViewModel::Private::resizeDisplay(QU
     if (!machine) co_return std::nullopt;
     try {
         const QString size =
-            co_await studio.runtimeController.reconfigureLiveDisplay(id, width, height, machine->retinaHiDPI);
+            co_await studio.runtimeController.reconfigureLiveDisplay(id, width, height, isShownHiDPI(*machine));
         if (!alive) co_return std::nullopt;
         studio.updateMachine(id, [&](VMMachineSpec& machine) {
             machine.displayWidth = width;

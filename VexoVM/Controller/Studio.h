@@ -77,6 +77,8 @@ struct VMStudioViewModel::Private {
     QCoro::Task<bool> prepareDisk(QUuid id); // whether it can be started
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
     void warnOfMemory(const VMMachineSpec& machine);
+    // An ordinary screen would show such a machine's texts at half their size.
+    bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }
     QCoro::Task<> boot(QUuid id, StartOptions options);
 
     bool isEmulated(const QUuid& id) const; // by the x86-64 engine

@@ -118,7 +118,9 @@ QCoro::Task<QString> VMRuntimeController::reconfigureLiveDisplay(QUuid vmID, qin
     const auto session = m->running(vmID);
     const auto size = VZConfigurationBuilder::resolvedScanoutPixelSize(width, height, retinaHiDPI);
     const QSize pixels(int(size.width), int(size.height));
-    co_await session->virtualMachine->resizeDisplay(pixels);
+    // A text console never gets larger than it started.
+    if (const QSize shown = co_await session->virtualMachine->resizeDisplay(pixels); shown != pixels)
+        throw VirtualMachineError(u"The guest can't show %1 × %2."_s.arg(size.width).arg(size.height));
     const QString text = u"%1×%2%3"_s.arg(size.width).arg(size.height).arg(size.isHiDPI ? u" HiDPI"_s : QString());
     VMRuntimeStatus status = session->status(u"Display resized live to "_s + text);
     status.liveDisplayResolution = text;

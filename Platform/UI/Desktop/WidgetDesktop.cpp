@@ -17,6 +17,7 @@
 #include <QFileInfo>
 #include <QMimeData>
 #include <QPromise>
+#include <QScreen>
 
 namespace UI {
 
@@ -231,6 +232,11 @@ void WidgetDesktop::setClipboardText(const QString& text, bool concealed) {
         data->setData(transientType, {});
     }
     QGuiApplication::clipboard()->setMimeData(data);
+}
+
+bool WidgetDesktop::isHiDPI() const {
+    const QWidget* window = windowInFront();
+    return (window ? window->screen() : QGuiApplication::primaryScreen())->devicePixelRatio() > 1;
 }
 
 bool WidgetDesktop::isActive() const { return QGuiApplication::applicationState() == Qt::ApplicationActive; }

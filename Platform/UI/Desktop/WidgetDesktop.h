@@ -18,6 +18,7 @@ public:
     bool clipboardIsConcealed() const override;
     void setClipboardText(const QString& text, bool concealed) override;
 
+    bool isHiDPI() const override;
     bool isActive() const override;
     void activate() override;
     bool open(const QUrl& url) override;
