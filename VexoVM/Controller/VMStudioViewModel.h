@@ -81,8 +81,6 @@ public:
     std::function<void(const QUuid& vmID)> onOpenConsoleWindow; // opens or fronts a running machine's console
     std::function<void(const QUuid& vmID)> onCloseConsoleWindow;
     std::function<void(const VMMachineSpec& machine)> onUpdateConsoleTitle;
-    std::function<void(bool hidden)> onActivationPolicyChanged;
-    std::function<void(bool shown)> onMenuBarVisibilityChanged;
 
     // Looking things up. Each depends on no more than it reads.
     std::optional<VMMachineSpec> machine(const QUuid& id) const;

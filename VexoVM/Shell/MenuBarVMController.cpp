@@ -43,17 +43,15 @@ MenuBarVMController::MenuBarVMController(VMStudioViewModel& viewModel, Actions a
     });
     m_item.setContextMenu(m_menu.get());
     m_observation = std::make_unique<Platform::Observation>([this] { render(); });
-    setVisible(viewModel.settings->showMenuBarItem);
+    m_visibility = std::make_unique<Platform::Observation>([this] {
+        m_item.setVisible(m_viewModel.settings->showMenuBarItem);
+        if (!m_item.isVisible() && m_popover) m_popover->close();
+    });
 }
 
 MenuBarVMController::~MenuBarVMController() {
     m_item.hide();
     delete m_popover;
-}
-
-void MenuBarVMController::setVisible(bool visible) {
-    m_item.setVisible(visible);
-    if (!visible && m_popover) m_popover->close();
 }
 
 void MenuBarVMController::togglePopover() {
@@ -73,7 +71,9 @@ void MenuBarVMController::openStudio() {
     m_actions.openStudio();
 }
 
-bool MenuBarVMController::isInSight() const { return m_item.isVisible() && QSystemTrayIcon::isSystemTrayAvailable(); }
+bool MenuBarVMController::isInSight() const {
+    return m_viewModel.settings->showMenuBarItem && QSystemTrayIcon::isSystemTrayAvailable();
+}
 
 void MenuBarVMController::render() {
     if (const int running = m_viewModel.runningCount(); running != m_shownCount) {

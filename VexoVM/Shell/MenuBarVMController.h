@@ -14,7 +14,6 @@ public:
     MenuBarVMController(VMStudioViewModel& viewModel, Actions actions);
     ~MenuBarVMController();
 
-    void setVisible(bool visible);
     bool isInSight() const; // the desktop has a tray, and the item is in it
 
 private:
@@ -26,6 +25,6 @@ private:
     std::unique_ptr<QMenu> m_menu;
     QPointer<QWidget> m_popover;
     QSystemTrayIcon m_item;
-    std::unique_ptr<Platform::Observation> m_observation;
+    std::unique_ptr<Platform::Observation> m_observation, m_visibility;
     int m_shownCount = -1;
 };

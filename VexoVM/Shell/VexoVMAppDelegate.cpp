@@ -40,7 +40,9 @@ VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
     , m_studio(m_viewModel, m_menus)
     , m_consoles(m_viewModel, m_menus)
     , m_trayItem(m_viewModel,
-                 {.openStudio = [this] { openStudio(); }, .quit = [this] { Platform::spawn(quit(Quit::asking)); }}) {
+                 {.openStudio = [this] { openStudio(); }, .quit = [this] { Platform::spawn(quit(Quit::asking)); }})
+    // Without a tray nothing else would lead to them.
+    , m_taskbar([this] { return m_viewModel.settings->hideDockIcon && m_trayItem.isInSight(); }) {
     m_studio.hasOtherWayIn = [this] { return m_trayItem.isInSight(); };
     installHooks();
 }
@@ -49,7 +51,6 @@ void VexoVMAppDelegate::installHooks() {
     m_viewModel.onOpenConsoleWindow = [this](const QUuid& id) { m_consoles.showConsole(id); };
     m_viewModel.onCloseConsoleWindow = [this](const QUuid& id) { m_consoles.closeConsole(id); };
     m_viewModel.onUpdateConsoleTitle = [this](const VMMachineSpec& machine) { m_consoles.updateWindowTitle(machine); };
-    m_viewModel.onMenuBarVisibilityChanged = [this](bool shown) { m_trayItem.setVisible(shown); };
 }
 
 void VexoVMAppDelegate::launch(const QStringList& arguments) {

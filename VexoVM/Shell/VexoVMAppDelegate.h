@@ -4,6 +4,7 @@
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVM/Shell/MenuBarVMController.h"
+#include "VexoVM/Shell/TaskbarPresence.h"
 #include "VexoVM/Shell/VMStudioWindowController.h"
 
 // The application: it owns the controller and all windows, takes files and links, and quits without hurting a guest.
@@ -37,5 +38,6 @@ private:
     VMStudioWindowController m_studio;
     VMConsoleWindowController m_consoles;
     MenuBarVMController m_trayItem;
+    const TaskbarPresence m_taskbar;
     VexoGlobalHotkeyManager m_hotkeys;
 };
