@@ -143,8 +143,14 @@ QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(
 
 static bool isRunningOrPaused(VMRunState state) { return state == VMRunState::running || state == VMRunState::paused; }
 
-void VMConsoleWindowController::run(const QUuid& vmID, QCoro::Task<> (VMStudioViewModel::*operation)(QUuid)) {
-    if (const auto window = m_windows.find(vmID); window != m_windows.end()) window->second->console().run(operation);
+void VMConsoleWindowController::run(const QUuid& vmID, QCoro::Task<> (VMStudioViewModel::*operation)(QUuid),
+                                    const QString& done) {
+    if (const auto window = m_windows.find(vmID); window != m_windows.end())
+        window->second->console().run(operation, done);
+}
+
+void VMConsoleWindowController::shutDown(const QUuid& vmID) {
+    run(vmID, &VMStudioViewModel::gracefulShutdown, vexoText("Shutting down…", "Kapatılıyor…"));
 }
 
 void VMConsoleWindowController::windowShouldClose(const QUuid& vmID) {
@@ -152,7 +158,7 @@ void VMConsoleWindowController::windowShouldClose(const QUuid& vmID) {
     if (!isRunningOrPaused(status.state) || !m_viewModel.machine(vmID)) return closeConsole(vmID);
     switch (m_viewModel.settings->consoleCloseBehavior) {
     case VMConsoleCloseBehavior::keepRunning: return closeConsoleOnlyKeepVMRunning(vmID);
-    case VMConsoleCloseBehavior::shutdown: return run(vmID, &VMStudioViewModel::gracefulShutdown);
+    case VMConsoleCloseBehavior::shutdown: return shutDown(vmID);
     case VMConsoleCloseBehavior::hibernate:
         if (!status.isBurnerSession) return run(vmID, &VMStudioViewModel::hibernateMachine);
         [[fallthrough]]; // what is thrown away anyway can't be hibernated
@@ -221,7 +227,7 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
     switch (choice) {
     case Choice::hibernate: run(vmID, &VMStudioViewModel::hibernateMachine); break;
     case Choice::keepRunning: closeConsoleOnlyKeepVMRunning(vmID); break;
-    case Choice::shutDown: run(vmID, &VMStudioViewModel::gracefulShutdown); break;
+    case Choice::shutDown: shutDown(vmID); break;
     case Choice::cancel: break;
     }
 }

@@ -24,7 +24,8 @@ private:
     void closeConsoleOnlyKeepVMRunning(const QUuid& vmID);
     QCoro::Task<> presentClosePrompt(QUuid vmID);
     // The window stays until the machine has ended, and tells if that fails.
-    void run(const QUuid& vmID, QCoro::Task<> (VMStudioViewModel::*operation)(QUuid));
+    void run(const QUuid& vmID, QCoro::Task<> (VMStudioViewModel::*operation)(QUuid), const QString& done = {});
+    void shutDown(const QUuid& vmID);
     QString title(const VMMachineSpec& machine) const;
 
     VMStudioViewModel& m_viewModel;

@@ -45,8 +45,18 @@ void VZDisplayBridge::offerClipboard() {
     if (const auto text = m_clipboard.takeNewText()) m_display->setClipboard(*text);
 }
 
+void VZDisplayBridge::focusView() {
+    if (view) view->setFocus();
+}
+
+QFuture<GuestTyping::Result> VZDisplayBridge::typeTextAsKeystrokes(const QString& text) {
+    if (!text.isEmpty()) focusView();
+    return m_typing.type(text);
+}
+
 bool VZDisplayBridge::sendSpecialKeyChord(const QList<int>& keys) {
     if (!m_typing.display) return false;
+    focusView();
     m_typing.press(keys);
     return true;
 }
@@ -75,6 +85,7 @@ bool VZDisplayBridge::sendNamedShortcut(const QString& name) {
 
 bool VZDisplayBridge::injectNormalizedClick(double x, double y, Click click) {
     if (!m_typing.display || m_display->size().isEmpty()) return false;
+    focusView();
     const QSize size = m_display->size();
     const QPoint place(qRound(std::clamp(x, 0.0, 1.0) * (size.width() - 1)),
                        qRound(std::clamp(y, 0.0, 1.0) * (size.height() - 1)));

@@ -28,8 +28,9 @@ public:
     bool sharesClipboard = false;
     void offerClipboard(); // the guest may paste what the user has copied
 
-    QFuture<GuestTyping::Result> typeTextAsKeystrokes(const QString& text) { return m_typing.type(text); }
-    QFuture<GuestTyping::Result> typeClipboardAsKeystrokes() { return m_typing.type(m_desktop.clipboardText()); }
+    // Whoever sends keys or clicks goes on by typing: these give the guest the window's keyboard.
+    QFuture<GuestTyping::Result> typeTextAsKeystrokes(const QString& text);
+    QFuture<GuestTyping::Result> typeClipboardAsKeystrokes() { return typeTextAsKeystrokes(m_desktop.clipboardText()); }
     bool sendSpecialKeyChord(const QList<int>& keys); // false without a display
     bool sendNamedShortcut(const QString& name);      // as the phone names them; false for any other name too
     enum class Click { left, leftTwice, right };
@@ -40,6 +41,7 @@ public:
     std::optional<MobileScreenFrame> captureJPEGFrame(int maxWidth, double quality) const;
 
 private:
+    void focusView();
     Platform::Desktop& m_desktop;
     std::unique_ptr<Platform::GuestDisplay> m_display;
     GuestTyping m_typing;

@@ -31,6 +31,12 @@ public:
         m_resize.setSingleShot(true);
         m_resize.setInterval(250); // a window on its way passes through many sizes
         m_resize.callOnTimeout([this] { resizeGuest(); });
+        m_hold.setSingleShot(true);
+        m_hold.setInterval(150);
+        m_hold.callOnTimeout([this] {
+            if (!m_holdsKeyboard && window()->windowHandle())
+                m_holdsKeyboard = window()->windowHandle()->setKeyboardGrabEnabled(true);
+        });
         m_overlay = new UI::Root(std::move(overlay), this);
         m_overlay->setAttribute(Qt::WA_TransparentForMouseEvents);
         m_overlaid = std::make_unique<Platform::Observation>(
@@ -209,17 +215,21 @@ private:
         for (const int code : std::exchange(m_held, {}))
             if (m_bridge.display()) m_bridge.display()->key(code, false);
     }
-    // Also the desktop's shortcuts come here, where the desktop lets a program ask for them.
+    // Also the desktop's shortcuts come here, where the desktop lets a program ask for them. An X server tells of such
+    // a hold as if the focus had moved: taken while the focus is on its way to another window, it would call it back,
+    // and that window's keys would go to the guest. So it waits until the focus has settled.
     void holdKeyboard(bool held) {
-        if (std::exchange(m_holdsKeyboard, held) != held && window()->windowHandle())
-            window()->windowHandle()->setKeyboardGrabEnabled(held);
+        if (held) return m_hold.start();
+        m_hold.stop();
+        if (std::exchange(m_holdsKeyboard, false) && window()->windowHandle())
+            window()->windowHandle()->setKeyboardGrabEnabled(false);
     }
 
     VMConsole& m_console;
     VZDisplayBridge& m_bridge;
     QRectF m_picture;   // where the guest's picture stands
     double m_scale = 1; // the screen's pixels for one of the guest
-    QTimer m_resize;
+    QTimer m_resize, m_hold;
     QList<QSize> m_asked; // what the guest hasn't answered yet
     QDeadlineTimer m_answer;
     QSize m_before;

@@ -79,6 +79,10 @@ QCoro::Task<> VMStudioViewModel::gracefulShutdown(QUuid id) {
     const auto machine = this->machine(id);
     if (!machine) co_return;
     const VMRuntimeStatus status = this->status(id);
+    if (status.state == VMRunState::paused) { // it wouldn't hear the request
+        co_await togglePause(id);
+        if (!alive || this->status(id).state != VMRunState::running) co_return;
+    }
     if (machine->autoReclaimSSDOnShutdown && machine->guestOS == VMGuestOS::linux &&
         status.state == VMRunState::running && !status.isBurnerSession && status.guestIPAddress) {
         statusBanner =

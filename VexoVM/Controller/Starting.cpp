@@ -9,6 +9,12 @@ QCoro::Task<> VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     const auto asked = machine(id);
     if (!asked || m->quitting.stop_requested()) co_return;
     if (facts(status(id).state).isActive || m->startingVMIDs.contains(id)) {
+        // Also the way back to a guest that doesn't shut down though it was asked to.
+        if (!options.burner && !options.headless.value_or(false) && onOpenConsoleWindow &&
+            runtimeController.virtualMachine(id)) {
+            onOpenConsoleWindow(id);
+            co_return;
+        }
         errorBanner = vexoText("'" + asked->name + "' is already running.", "'" + asked->name + "' zaten çalışıyor.");
         co_return;
     }
@@ -98,8 +104,9 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
 
 QCoro::Task<> VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     const auto alive = lifetime.token();
-    const auto machine = studio.machine(id);
+    auto machine = studio.machine(id);
     if (!machine || quitting.stop_requested()) co_return;
+    machine->retinaHiDPI = isShownHiDPI(*machine);
     const bool isHeadless = options.headless.value_or(machine->headlessByDefault);
     warnOfMemory(*machine);
     // Who wants the machine behind Tor must know that it isn't.

@@ -19,7 +19,7 @@ void useTinyGuest(VMStore::PersistedState& state) {
     machine.linuxInitrdPath = guest.initialRAMDisk;
     machine.linuxKernelCmdline = guest.commandLine;
     machine.memoryGB = machine.cpuCount = 1;
-    machine.enableAudio = machine.retinaHiDPI = false;
+    machine.enableAudio = false;
 }
 
 } // namespace
@@ -75,6 +75,17 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     EXPECT_TRUE(await(consoles.handleDisplayInput(id, {.x = 7, .y = -1})).ok);
     EXPECT_FALSE(
         await(consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::shortcut, .shortcut = u"f13"_s})).ok);
+
+    // The guest's pixels are the screen's, unless that is a fine one. What its text console can't show isn't announced.
+    EXPECT_EQ(await(studio->fitLiveDisplayToWindow(id, {800, 600})), u"800×600"_s) << studio.error().toStdString();
+    studio->statusBanner = std::nullopt;
+    await(studio->applyLiveDisplayResolution(id, {.width = 1920, .height = 1200}));
+    EXPECT_EQ(studio.error(), u"The guest can't show 1920 × 1200."_s);
+    EXPECT_EQ(studio.status(), QString());
+
+    await(studio->togglePause(id));
+    await(studio->gracefulShutdown(id));
+    EXPECT_EQ(studio->status(id).state, VMRunState::stopping) << "a paused guest goes on, to hear the request";
 
     await(studio->forceStop(id));
     EXPECT_FALSE(consoles.captureDisplayFrame(id, 400, 1)); // its window is gone

@@ -46,6 +46,12 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     EXPECT_TRUE(studio.machine().lastBootedAt);
     await(studio->startMachine(id));
     EXPECT_EQ(studio.error(), "'tiny' is already running.");
+    QList<QUuid> shown;
+    studio->onOpenConsoleWindow = [&](const QUuid& id) { shown << id; };
+    await(studio->startMachine(id));
+    EXPECT_EQ(shown, QList{id});
+    EXPECT_EQ(studio.error(), "");
+    studio->onOpenConsoleWindow = {};
     ASSERT_TRUE(says("Ready at"));
     EXPECT_TRUE(eventually([&] {
         await(studio->poll());
