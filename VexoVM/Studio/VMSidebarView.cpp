@@ -105,11 +105,12 @@ static View suiteMiniButton(VexoSuiteApp app, const QString& label, bool isInsta
     const ButtonStyle style{.look =
                                 [=](const ButtonState& state) {
                                     const double fill = state.pressed ? 0.16 : state.hovered ? 0.12 : 0.08;
-                                    return state.label.padding(0, 6).fillWidth().background(
+                                    return state.label.padding(5, 6).fillWidth().background(
                                         shape.fill(faded(Qt::white, fill)));
                                 },
                             .shape = shape};
-    return Button(Row(4, {Symbol(app.symbolName()).font(10), Text(label).font(10.5, QFont::DemiBold).lineLimit(1)})
+    return Button(Row(4, {Symbol(app.symbolName()).font(10),
+                          Text(label).font(10.5, QFont::DemiBold).lineLimit(1).shrinking(0.85)})
                       .foreground(faded(Qt::white, 0.85)),
                   [app] { Platform::inBackground([app] { app.launch(); }); })
         .with(style)
@@ -136,7 +137,7 @@ static View suiteButtons() {
         Views buttons;
         for (int i = 0; i < siblings.size(); ++i)
             buttons.push_back(suiteMiniButton(siblings[i], labels[i], installed->value(i)));
-        return Row(8, buttons).task([&](std::stop_token stop) { return findSiblings(installed, stop); });
+        return Row(6, buttons).task([&](std::stop_token stop) { return findSiblings(installed, stop); });
     });
 }
 
