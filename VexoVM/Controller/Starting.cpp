@@ -15,6 +15,10 @@ QCoro::Task<> VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
             onOpenConsoleWindow(id);
             co_return;
         }
+        if (status(id).state == VMRunState::stopping) {
+            co_await m->offerToForceOff(id, asked->name);
+            co_return;
+        }
         errorBanner = vexoText("'" + asked->name + "' is already running.", "'" + asked->name + "' zaten çalışıyor.");
         co_return;
     }
@@ -44,6 +48,20 @@ QCoro::Task<> VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
                      QStringLiteral("vm"));
     }
     if (lacksQEMU) co_await m->presentMissingQEMUAlert(false, asked->name);
+}
+
+// A guest may ignore its power button, and it may have no console that leads to it.
+QCoro::Task<> VMStudioViewModel::Private::offerToForceOff(QUuid id, QString name) {
+    const auto alive = lifetime.token();
+    Platform::Alert alert;
+    alert.style = Platform::Alert::Style::warning;
+    alert.message = vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor");
+    alert.information = vexoText("Forcing it off is like pulling the plug: what the guest hasn't saved is lost.",
+                                 "Zorla kapatmak fişi çekmek gibidir: misafirin kaydetmediği her şey kaybolur.");
+    alert.buttons = {{.title = vexoText("Keep Waiting", "Beklemeye Devam Et"), .cancels = true, .isDefault = true},
+                     {.title = vexoText("Force Off", "Zorla Kapat"), .destructive = true}};
+    const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+    if (alive && answer.button == 1 && studio.status(id).state == VMRunState::stopping) co_await studio.forceStop(id);
 }
 
 // A machine that goes on from its saved memory needs its disk as it is.

@@ -39,7 +39,13 @@ TEST(EmulatedMachine, StartsAnswersPausesAndEndsWithTheStudio) {
     EXPECT_EQ(state(), VMRunState::running);
     EXPECT_TRUE(answers("echo aw''ake", "awake")) << qPrintable(console());
 
-    await(studio->forceStop(id));
+    // This guest has no ear for its power button.
+    await(studio->gracefulShutdown(id));
+    ASSERT_TRUE(eventually([&] { return state() == VMRunState::stopping; }));
+    await(studio->startMachine(id)); // keeps waiting
+    EXPECT_EQ(state(), VMRunState::stopping);
+    studio.desktop.buttons = {"Force Off"};
+    await(studio->startMachine(id));
     ASSERT_TRUE(eventually([&] { return !facts(state()).isActive; }));
     await(studio->startMachine(id)); // its files are free again
     ASSERT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
