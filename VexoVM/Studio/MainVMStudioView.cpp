@@ -9,6 +9,7 @@
 #include "VexoVM/Studio/NotAvailableYetView.h"
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
 #include "VexoVM/Studio/VMDetailAndConsoleCardView.h"
+#include "VexoVM/Studio/VMSettingsView.h"
 #include "VexoVM/Studio/VMSidebarView.h"
 #include "VexoVM/Studio/VMVisualStyle.h"
 #include <QFileInfo>
@@ -68,6 +69,7 @@ static View activeSection(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto section = *viewModel.selectedSection;
         if (section == VMStudioSection::machines) return VMDetailAndConsoleCardView(viewModel);
+        if (section == VMStudioSection::settings) return VMSettingsView(viewModel);
         return NotAvailableYetView(title(section, VexoLanguage::current()), symbolName(section));
     });
 }

@@ -50,6 +50,24 @@ struct StudioWindow {
     Screen screen;
 };
 
+TEST(StudioWindow, SettingsKeepWhatIsChosenThere) {
+    StudioWindow window({"web"}, {}, {1060, 1400});
+    window->selectedSection = VMStudioSection::settings;
+    window.screen.settle();
+    window.screen.click("Auto APFS snapshot before every regular VM boot");
+    EXPECT_TRUE(window->settings->autoSnapshotBeforeBoot);
+    window.studio.desktop.choices = {{"/machines"}};
+    window.screen.click("Choose…");
+    EXPECT_EQ(window->settings->vmStorageRootPath, "/machines");
+    EXPECT_TRUE(window.screen.shows("When Quitting VexoVM (Ctrl+Q)"));
+    if (qEnvironmentVariableIsSet("PICTURES"))
+        window.screen.picture(qEnvironmentVariable("PICTURES") + "/settings.png");
+    VexoLanguage::setCurrent(VexoLanguage::tr);
+    window.screen.settle();
+    EXPECT_TRUE(window.screen.shows("VexoVM Pro Tercihleri"));
+    VexoLanguage::setCurrent(VexoLanguage::en);
+}
+
 } // namespace
 
 // With VEXO_GALLERY=FOLDER the pictures are kept there, to be looked at.

@@ -1,0 +1,137 @@
+#include "VexoVM/Studio/VMSettingsView.h"
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Controls/Picker.h"
+#include "Platform/UI/Controls/Toggle.h"
+#include "Platform/UI/Scroll.h"
+#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoGlass.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Views/VexoLanguagePicker.h"
+#include "VexoKit/Views/VexoVersionAndLogsView.h"
+#include "VexoVM/Studio/VMVisualStyle.h"
+#include <QGuiApplication>
+
+using namespace UI;
+
+// One field of the settings; a change is saved at once.
+template<class T> static Binding<T> field(VMStudioViewModel& viewModel, T VexoVMSettings::*member) {
+    return {(*viewModel.settings).*member, [&viewModel, member](T value) {
+                viewModel.updateSettings([&](VexoVMSettings& settings) { settings.*member = value; });
+            }};
+}
+
+static QCoro::Task<> chooseFolder(VMStudioViewModel& viewModel, QString VexoVMSettings::*member) {
+    Platform::OpenPanel panel;
+    panel.files = false;
+    panel.folders = true;
+    const QStringList chosen = co_await viewModel.desktop.chooseFiles(panel);
+    if (chosen.isEmpty()) co_return;
+    viewModel.updateSettings([&](VexoVMSettings& settings) { settings.*member = chosen.first(); });
+    viewModel.refreshCachedImages();
+}
+
+static View folderRow(VMStudioViewModel& viewModel, const QString& title, QString VexoVMSettings::*member) {
+    const QString path = (*viewModel.settings).*member;
+    return Row(
+        8,
+        {Column(2, Leading,
+                {Text(title).font(TextStyle::Callout, QFont::Medium),
+                 Text(path).font(TextStyle::Caption).monospaced().foreground(VexoGlassTokens::textSecondary)}),
+         Spacer(),
+         Button(vexoText("Choose…", "Seç…"), [&viewModel, member] { Platform::spawn(chooseFolder(viewModel, member)); })
+             .with(VexoGlassButtonStyle())
+             .fixedSize()});
+}
+
+static View labelled(const QString& title, const View& control) {
+    return Row(8, {Text(title), Spacer(), control.fixedSize()});
+}
+
+static View travelRow(VMStudioViewModel& viewModel) {
+    QList<Choice<qint64>> thresholds;
+    for (const qint64 percent : {20, 25, 35, 50}) thresholds.append({percent, QStringLiteral("%1%").arg(percent)});
+    const QString title = vexoText("Auto-enable Travel Mode (Battery Saver) on MacBook battery ≤",
+                                   "MacBook pilinde Seyahat Modunu otomatik aç (pil ≤)");
+    return Row(12,
+               {Toggle(title, field(viewModel, &VexoVMSettings::autoTravelModeOnBattery)),
+                PopUp(title, field(viewModel, &VexoVMSettings::autoTravelModeBatteryThreshold), thresholds).width(78)});
+}
+
+static View closingPickers(VMStudioViewModel& viewModel) {
+    using Close = VMConsoleCloseBehavior;
+    using Quit = VMAppQuitBehavior;
+    const QString closing = vexoText("When Closing VM Console Window", "VM Ekran Penceresi Kapatılınca");
+    const QList<Choice<Close>> closes{
+        {Close::ask, vexoText("Always Ask (Hibernate?)", "Her Zaman Sor (Hazırda bekletilsin mi?)")},
+        {Close::hibernate, vexoText("Hibernate Automatically (Save RAM)", "Otomatik Hazırda Beklet (RAM Kaydet)")},
+        {Close::keepRunning, vexoText("Keep Running in Background", "Arka Planda Çalışmaya Devam Et")},
+        {Close::shutdown, vexoText("Graceful Shut Down", "Düzenli Kapat (Shut Down)")}};
+    const QString quitting = vexoText("When Quitting VexoVM (Ctrl+Q)", "VexoVM Kapatılınca (Ctrl+Q)");
+    const QList<Choice<Quit>> quits{
+        {Quit::ask, vexoText("Ask if VMs Are Running (Hibernate?)", "Çalışan VM Varsa Sor (Hazırda bekletilsin mi?)")},
+        {Quit::hibernateAndQuit, vexoText("Hibernate All & Quit", "Hepsini Hazırda Beklet ve Çık")},
+        {Quit::powerOffAndQuit, vexoText("Shut Down All & Quit", "Hepsini Kapat ve Çık")}};
+    const Binding<Quit> quit(viewModel.settings->appQuitBehavior, [&viewModel](Quit behavior) {
+        viewModel.updateSettings([&](VexoVMSettings& settings) {
+            settings.appQuitBehavior = behavior;
+            settings.autoHibernateOnQuit = behavior == Quit::hibernateAndQuit;
+        });
+    });
+    return Group({labelled(closing, PopUp(closing, field(viewModel, &VexoVMSettings::consoleCloseBehavior), closes)),
+                  labelled(quitting, PopUp(quitting, quit, quits))});
+}
+
+static View preferencesCard(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        using S = VexoVMSettings;
+        const auto toggle = [&](const QString& en, const QString& tr, bool S::*member) {
+            return Toggle(vexoText(en, tr), field(viewModel, member));
+        };
+        // Only X11 lets a program keep its windows out of the taskbar.
+        const bool canHide = QGuiApplication::platformName() == QStringLiteral("xcb");
+        const QString language = vexoText("Language / Dil", "Dil / Language");
+        return VexoGlassCard(
+            16, 14,
+            Column(14, Leading,
+                   {Label(vexoText("VexoVM Pro Preferences", "VexoVM Pro Tercihleri"),
+                          QStringLiteral("slider.horizontal.3"))
+                        .font(TextStyle::Headline)
+                        .foreground(VMVisualStyle::accent()),
+                    folderRow(viewModel, vexoText("VM Bundles Storage Root", "VM Depolama Klasörü"),
+                              &S::vmStorageRootPath),
+                    folderRow(viewModel, vexoText("Downloaded ISO / IPSW Cache", "İndirilen ISO / IPSW Klasörü"),
+                              &S::imagesCacheDirectory),
+                    Divider(VexoGlassTokens::borderSubtle),
+                    toggle("Auto-pause running VMs before Mac sleeps",
+                           "Mac uykuya geçmeden çalışan VM'leri otomatik duraklat", &S::autoPauseOnHostSleep),
+                    toggle("Auto-reclaim 25% idle guest RAM under Mac memory pressure (≥88% Auto-Balloon)",
+                           "Mac bellek basıncı ≥%88 olunca VM'lerden %25 boşta RAM'i otomatik geri al (Auto-Balloon)",
+                           &S::autoReclaimRAMUnderPressure),
+                    travelRow(viewModel), closingPickers(viewModel),
+                    toggle("Capture macOS system keys inside VM display by default",
+                           "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault),
+                    toggle("Auto APFS snapshot before every regular VM boot",
+                           "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot),
+                    toggle("Show Menu Bar quick controller", "Menü Çubuğu hızlı denetleyicisini göster",
+                           &S::showMenuBarItem),
+                    when(canHide,
+                         [&] {
+                             return toggle("Hide Dock icon (Menu Bar only)", "Dock ikonunu gizle (Sadece Menü Çubuğu)",
+                                           &S::hideDockIcon);
+                         }),
+                    Row(8, {Text(language), Spacer(),
+                            VexoLanguagePicker(Binding<VexoLanguage>(VexoLanguage::current(), [](VexoLanguage) {}),
+                                               {.title = language, .showTitle = false})
+                                .width(250)})}));
+    });
+}
+
+View VMSettingsView(VMStudioViewModel& viewModel) {
+    constexpr double margin = 18; // which the lower view has around itself already
+    const View versions = VexoVersionAndLogsView({.appName = QStringLiteral("VexoVM"),
+                                                  .version = VexoAppVersion::current(),
+                                                  .logger = viewModel.logger,
+                                                  .desktop = viewModel.desktop});
+    return Scroll(Column(0, Leading, {preferencesCard(viewModel).padding({margin, margin, margin, 0}), versions}))
+        .with(ToggleStyle::CheckBox);
+}
