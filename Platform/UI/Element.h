@@ -158,10 +158,9 @@ private:
     void updated(const Node* before) final { update(static_cast<const N*>(before)); }
 };
 
-// An element around one child, which it passes everything on to.
-template<class N> class WrapperOf : public ElementOf<N> {
+// An element with one child, which it passes everything on to.
+template<class N> class AroundOne : public ElementOf<N> {
 public:
-    void update(const N*) override { this->setChild(this->node().child); }
     Size fit(Proposal offer) override { return content().measure(offer); }
     void arrange() override { this->put(content(), QRectF({0, 0}, this->frame().size()), this->offer()); }
     double priority() const override { return content().priority(); }
@@ -171,6 +170,12 @@ public:
 
 protected:
     Element& content() const { return *this->children().front(); }
+};
+
+// The child is the node's.
+template<class N> class WrapperOf : public AroundOne<N> {
+public:
+    void update(const N*) override { this->setChild(this->node().child); }
 };
 
 // A widget that takes input and shows nothing: the element paints.
