@@ -159,7 +159,7 @@ TEST(TcpRelay, ASlowLinkKeepsItsRateAndLatency) {
         exchange(relay, guest, noise(100'000), "x"); // half a second, and the latency twice
         fastest = std::min(fastest, timer.elapsed());
     }
-    EXPECT_GE(fastest, 695);
+    EXPECT_GE(fastest, 700 - 2 * 5 - 1); // the link forgives a late timer 5 ms each way, and this clock cuts fractions
     EXPECT_LE(fastest, 1000);
 }
 
