@@ -4,32 +4,18 @@
 #
 # The target is named after the two folders above it (Platform/Foundation is Platform::Foundation), takes every
 # source file below, and brings its tests (Tests/Platform/Foundation) and benchmarks (Benchmarks/Platform/Foundation)
-# along. WIDGETS links Qt Widgets; everything else does without a display.
+# along. It may also say:
+#
+#   WIDGETS          links Qt Widgets; everything else does without a display
+#   MOC              one of its classes has a Q_OBJECT
+#   TEST_USES ...    what only its tests and benchmarks link
+#   TEST_NEEDS ...   programs that its tests start
+#   TEST_SHARDS n    its tests take long: n processes share them out
 
 set(VEXO_LAYERS Platform VexoKit VexoVMCore VexoVM)
 set(VEXO_PLATFORM Foundation Security Network Virtualization Desktop UI)
 
-# Everything without a window, and everything with one: two sets of flags, so that two precompiled headers serve all.
-add_library(vexo_core_flags INTERFACE)
-target_include_directories(vexo_core_flags INTERFACE ${CMAKE_SOURCE_DIR})
-target_compile_options(vexo_core_flags INTERFACE -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-unused-parameter -fcoroutines)
-target_compile_definitions(vexo_core_flags INTERFACE QT_NO_KEYWORDS QT_NO_CAST_FROM_BYTEARRAY QT_NO_FOREACH VEXO_VERSION="${PROJECT_VERSION}")
-target_link_libraries(vexo_core_flags INTERFACE Qt6::Core Qt6::Concurrent Qt6::Network Qt6::DBus QCoro6::Core QCoro6::Network QCoro6::DBus Threads::Threads)
-if(VEXO_SANITIZE)
-    target_compile_options(vexo_core_flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
-    target_link_options(vexo_core_flags INTERFACE -fsanitize=address,undefined)
-endif()
-add_library(vexo_widget_flags INTERFACE)
-target_link_libraries(vexo_widget_flags INTERFACE vexo_core_flags Qt6::Gui Qt6::Widgets Qt6::Svg)
-
-foreach(kind core widget)
-    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${kind}.cpp CONTENT "// for what consists of headers\n")
-    add_library(vexo_${kind}_pch STATIC ${CMAKE_BINARY_DIR}/${kind}.cpp)
-    target_link_libraries(vexo_${kind}_pch PRIVATE vexo_${kind}_flags)
-    target_precompile_headers(vexo_${kind}_pch PRIVATE <cmake/${kind}-pch.h>)
-endforeach()
-
-add_custom_target(benchmarks)
+include(${CMAKE_CURRENT_LIST_DIR}/Programs.cmake)
 
 function(vexo_add_layers)
     foreach(layer ${ARGN})
@@ -64,7 +50,7 @@ function(vexo_check_layer target folder uses)
 endfunction()
 
 function(vexo_library)
-    cmake_parse_arguments(arg "WIDGETS" "" "USES;LINKS;TEST_USES" ${ARGN})
+    cmake_parse_arguments(arg "WIDGETS;MOC" "TEST_SHARDS" "USES;LINKS;TEST_USES;TEST_NEEDS" ${ARGN})
     cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE folder)
     string(REPLACE "/" "_" target ${folder})
     string(REPLACE "/" "::" alias ${folder})
@@ -80,38 +66,10 @@ function(vexo_library)
     endif()
     add_library(${target} STATIC ${sources})
     add_library(${alias} ALIAS ${target})
-    set_target_properties(${target} PROPERTIES AUTOMOC ON AUTORCC ON)
+    set_target_properties(${target} PROPERTIES AUTOMOC ${arg_MOC} UNITY_BUILD ${VEXO_UNITY} UNITY_BUILD_BATCH_SIZE 16)
     target_link_libraries(${target} PUBLIC vexo_${kind}_flags ${arg_USES} ${arg_LINKS})
     target_precompile_headers(${target} REUSE_FROM vexo_${kind}_pch)
 
-    vexo_program(Tests ${kind} "${arg_TEST_USES}")
-    vexo_program(Benchmarks ${kind} "${arg_TEST_USES}")
+    vexo_tests(${folder} ${kind} SHARDS ${arg_TEST_SHARDS} USES ${target} ${arg_TEST_USES} NEEDS ${arg_TEST_NEEDS})
+    vexo_benchmarks(${folder} ${kind} USES ${target} ${arg_TEST_USES})
 endfunction()
-
-# Tests/<folder>/*.cpp become one program, and so do Benchmarks/<folder>/*.cpp.
-macro(vexo_program root kind uses)
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${root}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${root}/${folder}/*.qrc)
-    if(sources)
-        set(program ${root}_${target})
-        add_executable(${program} ${sources})
-        set_target_properties(${program} PROPERTIES AUTOMOC ON AUTORCC ON)
-        target_precompile_headers(${program} REUSE_FROM vexo_${kind}_pch)
-        if(${root} STREQUAL Tests)
-            target_link_libraries(${program} PRIVATE ${target} ${uses} vexo_${kind}_tests)
-            add_test(NAME ${folder} COMMAND ${program})
-            set_tests_properties(${folder} PROPERTIES TIMEOUT 600)
-        else()
-            find_package(benchmark REQUIRED)
-            target_link_libraries(${program} PRIVATE ${target} ${uses} vexo_${kind}_flags benchmark::benchmark)
-            set_target_properties(${program} PROPERTIES EXCLUDE_FROM_ALL ON RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/benchmarks)
-            add_dependencies(benchmarks ${program})
-        endif()
-    endif()
-endmacro()
-
-# The programs' common main: a home of their own in a temporary folder, and an event loop's application object.
-foreach(kind core widget)
-    add_library(vexo_${kind}_tests STATIC ${CMAKE_SOURCE_DIR}/Tests/Support/main.cpp)
-    target_link_libraries(vexo_${kind}_tests PUBLIC vexo_${kind}_flags GTest::gtest GTest::gmock)
-    target_precompile_headers(vexo_${kind}_tests REUSE_FROM vexo_${kind}_pch)
-endforeach()

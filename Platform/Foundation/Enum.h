@@ -17,7 +17,7 @@ template<auto Value> constexpr std::string_view caseName() {
     std::string_view text = __PRETTY_FUNCTION__;
     text.remove_prefix(text.find("Value = ") + 8);
     text = text.substr(0, text.find_first_of(";]"));
-    if (text.front() == '(' || (text.front() >= '0' && text.front() <= '9')) return {};
+    if (text.find_last_not_of("0123456789") == text.rfind(')')) return {}; // no case: "(Colour)7", or a bare number
     text.remove_prefix(text.rfind(':') + 1);
     if (text.ends_with('_')) text.remove_suffix(1);
     return text;

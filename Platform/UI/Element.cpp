@@ -10,7 +10,8 @@ namespace UI {
 static constexpr double reach = 80;
 
 void Element::setSlot(ElementPtr& slot, const NodePtr& child, const EnvironmentPtr& environment) {
-    const bool same = slot && typeid(*slot->m_node) == typeid(*child) && slot->m_node->key == child->key;
+    const Node *mounted = slot ? slot->m_node.get() : nullptr, *wanted = child.get();
+    const bool same = mounted && typeid(*mounted) == typeid(*wanted) && mounted->key == wanted->key;
     if (same && slot->m_node == child && slot->m_environment == environment) return;
     if (!same) {
         if (slot) slot->leave();

@@ -1,0 +1,33 @@
+# The two kinds of build. Debug is the one that is tested: sanitizers, every assertion, and warnings as errors. Release
+# is the one that is run: it compiles many files at a time, so a file-local name must be unique within its folder.
+
+# Everything without a window, and everything with one: two sets of flags, so that two precompiled headers serve all.
+add_library(vexo_core_flags INTERFACE)
+target_include_directories(vexo_core_flags INTERFACE ${CMAKE_SOURCE_DIR})
+target_compile_options(vexo_core_flags INTERFACE -Wall -Wextra -Wno-missing-field-initializers -Wno-unused-parameter)
+target_compile_definitions(vexo_core_flags INTERFACE QT_NO_KEYWORDS QT_NO_CAST_FROM_BYTEARRAY QT_NO_FOREACH VEXO_VERSION="${PROJECT_VERSION}")
+target_link_libraries(vexo_core_flags INTERFACE Qt6::Core Qt6::Concurrent Qt6::Network Qt6::DBus QCoro6::Core QCoro6::Network QCoro6::DBus Threads::Threads)
+add_library(vexo_widget_flags INTERFACE)
+target_link_libraries(vexo_widget_flags INTERFACE vexo_core_flags Qt6::Gui Qt6::Widgets Qt6::Svg)
+
+if(CMAKE_BUILD_TYPE STREQUAL Debug)
+    set(VEXO_TESTING ON)
+    set(VEXO_UNITY OFF)
+    set(CMAKE_CXX_FLAGS_DEBUG "-O0 -gline-tables-only -fdebug-compilation-dir=.")
+    target_compile_options(vexo_core_flags INTERFACE -Werror -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    target_compile_definitions(vexo_core_flags INTERFACE _GLIBCXX_ASSERTIONS)
+    target_link_options(vexo_core_flags INTERFACE -fsanitize=address,undefined)
+else()
+    set(VEXO_UNITY ON)
+    set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+endif()
+
+# Without the header's own path, which CMake adds and which would keep ccache from seeing two checkouts as the same.
+set(CMAKE_CXX_COMPILE_OPTIONS_USE_PCH -Xclang -include-pch -Xclang <PCH_FILE>)
+foreach(kind core widget)
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/${kind}.cpp CONTENT "// for what consists of headers\n")
+    add_library(vexo_${kind}_pch STATIC ${CMAKE_BINARY_DIR}/${kind}.cpp)
+    set_target_properties(vexo_${kind}_pch PROPERTIES CXX_COMPILER_LAUNCHER ${CMAKE_CURRENT_LIST_DIR}/precompile)
+    target_link_libraries(vexo_${kind}_pch PRIVATE vexo_${kind}_flags)
+    target_precompile_headers(vexo_${kind}_pch PRIVATE <cmake/${kind}-pch.h> $<$<CONFIG:Debug>:<gmock/gmock.h$<ANGLE-R>>)
+endforeach()
