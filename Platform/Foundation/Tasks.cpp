@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Tasks.h"
+#include <QTimer>
 #include <future>
 
 namespace Platform {
@@ -19,12 +20,42 @@ void onMainThread(std::function<void()> work) {
 static QCoro::Task<> guarded(QCoro::Task<> task) {
     try {
         co_await task;
+    } catch (const OwnerGone&) {
+        // Nobody is left to care.
     } catch (const std::exception& error) {
         qCritical("A task ended with an error that it should have handled: %s", error.what());
     }
 }
 
 void spawn(QCoro::Task<> task) { guarded(std::move(task)); }
+
+QCoro::Task<> withTimeout(QCoro::Task<> task, std::chrono::milliseconds limit) {
+    struct Race {
+        bool hasEnded = false;
+        std::exception_ptr thrown;
+        Wakeup decided;
+    };
+    const auto run = [](QCoro::Task<> task, std::shared_ptr<Race> race) -> QCoro::Task<> {
+        try {
+            co_await task;
+        } catch (...) { // its owner's end too
+            race->thrown = std::current_exception();
+        }
+        race->hasEnded = true;
+        race->decided.wake();
+    };
+    const auto race = std::make_shared<Race>();
+    run(std::move(task), race);
+    if (!race->hasEnded) {
+        QTimer timer;
+        timer.setSingleShot(true);
+        timer.callOnTimeout([&] { race->decided.wake(); });
+        timer.start(limit);
+        co_await race->decided;
+    }
+    if (!race->hasEnded) throw TimedOut();
+    if (race->thrown) std::rethrow_exception(race->thrown);
+}
 
 SerialQueue::SerialQueue(const QString& name) {
     m_pool.setObjectName(name);

@@ -1,11 +1,13 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
+#include "Platform/Foundation/TaskOwner.h"
 #include <QCoroFuture>
 #include <QCoroTask>
 #include <QFutureWatcher>
 #include <QPromise>
 #include <QThreadPool>
 #include <QtConcurrent>
+#include <chrono>
 #include <coroutine>
 #include <functional>
 #include <memory>
@@ -47,9 +49,6 @@ public:
 // Runs `work` off the main thread; whoever awaits it gets the result, or the exception, where it awaited.
 //
 //   const auto bytes = co_await inBackground(Files::read, path);
-//
-// GCC 12 destroys what a lambda captured by value twice when the lambda stands inside the co_await expression. So pass
-// the values as arguments, or name the future first: `auto read = inBackground([=] { … }); co_await read;`
 template<class F, class... Args> auto inBackground(F work, Args... args) {
     using Result = std::invoke_result_t<F&, Args...>;
     // QtConcurrent::run would hand on any exception but its own as a QUnhandledException.
@@ -119,29 +118,47 @@ private:
     QThreadPool m_pool;
 };
 
-// Tells a task that goes on after a wait whether the object it belongs to still exists:
+// What a step failed with, or nothing: where a failure is caught, nothing can be awaited.
 //
-//   auto alive = m_lifetime.token();
-//   co_await something();
-//   if (!alive) co_return;
-class Lifetime {
+//   if (const Failure failure = co_await Failure::of(step())) co_await undo();
+class Failure {
 public:
-    class Token {
-    public:
-        explicit operator bool() const { return !m_life.expired(); }
-
-    private:
-        friend Lifetime;
-        std::weak_ptr<int> m_life;
-    };
-    Token token() const {
-        Token token;
-        token.m_life = m_life;
-        return token;
+    template<class T> static QCoro::Task<Failure> of(QCoro::Task<T> step) {
+        Failure failure;
+        try {
+            co_await step;
+        } catch (const std::exception& error) {
+            failure.m_exception = std::current_exception();
+            failure.m_text = errorText(error);
+        }
+        co_return failure;
     }
 
+    explicit operator bool() const { return m_exception != nullptr; }
+    const std::exception_ptr& exception() const { return m_exception; }
+    const QString& text() const { return m_text; }
+    [[noreturn]] void rethrow() const { std::rethrow_exception(m_exception); }
+
 private:
-    std::shared_ptr<int> m_life = std::make_shared<int>();
+    std::exception_ptr m_exception;
+    QString m_text;
 };
+
+struct TimedOut : Error {
+    TimedOut() : Error(QStringLiteral("The operation timed out.")) {}
+};
+
+// What the task returns or throws, or TimedOut. A task that is late goes on by itself, and its outcome is dropped.
+//
+//   const auto reply = co_await withTimeout(ask(peer), 5s);
+QCoro::Task<> withTimeout(QCoro::Task<> task, std::chrono::milliseconds limit);
+template<class T> QCoro::Task<T> withTimeout(QCoro::Task<T> task, std::chrono::milliseconds limit) {
+    const auto keep = [](QCoro::Task<T> task, std::shared_ptr<std::optional<T>> result) -> QCoro::Task<> {
+        result->emplace(co_await task);
+    };
+    const auto result = std::make_shared<std::optional<T>>();
+    co_await withTimeout(keep(std::move(task), result), limit);
+    co_return std::move(**result);
+}
 
 } // namespace Platform

@@ -2,7 +2,7 @@
 #include "Platform/Foundation/Tasks.h"
 #include "VexoVMCore/Console/VMSerialConsoleBridge.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
-#include "VexoVMCore/Runtime/Failure.h"
+#include "Platform/Foundation/Tasks.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include <stop_token>
 
