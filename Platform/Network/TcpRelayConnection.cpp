@@ -1,4 +1,5 @@
 #include "Platform/Network/TcpRelayConnection.h"
+#include "Platform/Network/TcpPeer.h"
 #include "Platform/Network/TcpRelaySocket.h"
 #include <linux/sockios.h>
 #include <sys/epoll.h>
@@ -10,10 +11,21 @@ namespace Platform {
 using namespace std::chrono_literals;
 using Clock = TcpRelayLoop::Clock;
 
-TcpRelayConnection::TcpRelayConnection(std::shared_ptr<TcpRelayState> state, Descriptor client)
-    : loop(TcpRelayLoop::next())
+bool TcpRelayState::admit(const std::shared_ptr<TcpRelayConnection>& connection) {
+    const std::lock_guard guard(lock);
+    if (!stopped) connections.insert(connection);
+    return !stopped;
+}
+
+TcpRelayConnection::TcpRelayConnection(std::shared_ptr<TcpRelayState> state, TcpRelayLoop& loop, Descriptor client)
+    : loop(loop)
     , m_state(std::move(state)) {
     m_client.socket = std::move(client);
+}
+
+void TcpRelayConnection::beginWith(const QByteArray& alreadyRead, const QByteArray& replyIfRefused) {
+    holdCopy(m_up, alreadyRead, {});
+    m_replyIfRefused = replyIfRefused;
 }
 
 void TcpRelayConnection::connect(const TcpRelay::Target& target) {
@@ -22,8 +34,15 @@ void TcpRelayConnection::connect(const TcpRelay::Target& target) {
     m_target.socket = relaySocket(address.family());
     if (!m_target.socket ||
         (::connect(m_target.socket.get(), address.get(), address.size()) != 0 && errno != EINPROGRESS))
-        return cut();
+        return refuse();
     if (!loop.watch(m_target.socket.get(), m_target) || !loop.watch(m_client.socket.get(), m_client)) cut();
+}
+
+void TcpRelayConnection::refuse() {
+    if (m_replyIfRefused.isEmpty() || !m_client.socket) return cut();
+    loop.unwatch(m_client.socket.get());
+    std::make_shared<TcpPeer>(loop, std::move(m_client.socket), TcpRelayState::patience)->finish(m_replyIfRefused);
+    finish();
 }
 
 void TcpRelayConnection::cut() {
@@ -75,6 +94,7 @@ void TcpRelayConnection::relay(Direction& d) {
 }
 
 void TcpRelayConnection::end(Direction& d) {
+    if (&d == &m_down && !m_replyIfRefused.isEmpty()) return refuse();
     if (!d.from.isBroken) {
         ::shutdown(d.to.socket.get(), SHUT_WR);
         d.ended = true;
@@ -143,6 +163,7 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
     if (received > 0) {
         const size_t count = size_t(received);
         m_state->bytes.fetch_add(received, std::memory_order_relaxed);
+        if (&d == &m_down) m_replyIfRefused.clear();
         if (count < limit && !d.from.closing) d.from.readable = false; // that was all: more of it is told anew
         size_t begin = 0;
         if (isSlow) {
@@ -166,11 +187,17 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
 // Small pieces are copied, so that many of them don't each hold a large buffer.
 void TcpRelayConnection::hold(Direction& d, TcpRelayLoop::Buffer& buffer, size_t begin, size_t end,
                               Clock::time_point due) {
-    const size_t count = end - begin;
-    d.heldBytes += count;
-    if (count > TcpRelayLoop::bufferSize / 2) return d.held.push_back({std::move(buffer), begin, end, due});
+    if (end - begin <= TcpRelayLoop::bufferSize / 2)
+        return holdCopy(d, {buffer.get() + begin, buffer.get() + end}, due);
+    d.heldBytes += end - begin;
+    d.held.push_back({std::move(buffer), begin, end, due});
+}
+
+void TcpRelayConnection::holdCopy(Direction& d, QByteArrayView bytes, Clock::time_point due) {
+    const size_t count = size_t(bytes.size());
     TcpRelayLoop::Buffer copy(new char[count]);
-    memcpy(copy.get(), buffer.get() + begin, count);
+    memcpy(copy.get(), bytes.data(), count);
+    d.heldBytes += count;
     d.held.push_back({std::move(copy), 0, count, due});
 }
 

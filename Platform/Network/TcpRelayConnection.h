@@ -11,20 +11,25 @@ class TcpRelayConnection;
 
 // What a relay shares with its connections' threads.
 struct TcpRelayState {
+    explicit TcpRelayState(TcpRelay::Link link) : link(link) {}
+    bool admit(const std::shared_ptr<TcpRelayConnection>& connection); // not once it has stopped
+
+    static constexpr std::chrono::seconds patience{30}; // with a client that isn't relayed
     std::atomic<TcpRelay::Link> link;
     std::atomic<qint64> bytes{0};
     std::mutex lock;
     bool stopped = false;
     std::set<std::shared_ptr<TcpRelayConnection>> connections;
-    std::shared_ptr<TcpRelayLoop::Watcher> listener;
 };
 
 // A client and its target, on the thread of one loop. Each direction ends by itself, so that a client which has sent
 // all still gets its reply.
 class TcpRelayConnection : public std::enable_shared_from_this<TcpRelayConnection> {
 public:
-    TcpRelayConnection(std::shared_ptr<TcpRelayState> state, Descriptor client);
+    TcpRelayConnection(std::shared_ptr<TcpRelayState> state, TcpRelayLoop& loop, Descriptor client);
+    void beginWith(const QByteArray& alreadyRead, const QByteArray& replyIfRefused);
     void connect(const TcpRelay::Target& target);
+    void refuse();
     void cut(); // both sides learn that something is missing
 
     TcpRelayLoop& loop;
@@ -64,10 +69,12 @@ private:
     Outcome write(Side& to, const char* bytes, size_t& begin, size_t end);
     void hold(Direction& direction, TcpRelayLoop::Buffer& buffer, size_t begin, size_t end,
               TcpRelayLoop::Clock::time_point due);
+    void holdCopy(Direction& direction, QByteArrayView bytes, TcpRelayLoop::Clock::time_point due);
     void wakeAt(TcpRelayLoop::Clock::time_point time);
     void finish();
 
     const std::shared_ptr<TcpRelayState> m_state;
+    QByteArray m_replyIfRefused; // until the target has said something
     Side m_client{*this}, m_target{*this};
     Direction m_up{m_client, m_target}, m_down{m_target, m_client};
     TcpRelayLoop::Clock::time_point m_wake = TcpRelayLoop::Clock::time_point::max();

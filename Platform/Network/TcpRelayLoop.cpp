@@ -54,7 +54,11 @@ bool TcpRelayLoop::watch(int socket, Watcher& watcher) {
     return ::epoll_ctl(m_poll.get(), EPOLL_CTL_ADD, socket, &event) == 0;
 }
 
-void TcpRelayLoop::at(Clock::time_point time, std::function<void()> work) { m_timers.emplace(time, std::move(work)); }
+void TcpRelayLoop::unwatch(int socket) { ::epoll_ctl(m_poll.get(), EPOLL_CTL_DEL, socket, nullptr); }
+
+TcpRelayLoop::Timer TcpRelayLoop::at(Clock::time_point time, std::function<void()> work) {
+    return m_timers.emplace(time, std::move(work));
+}
 
 void TcpRelayLoop::run() {
     std::array<epoll_event, 128> events;

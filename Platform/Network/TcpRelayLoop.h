@@ -26,7 +26,10 @@ public:
     void post(std::function<void()> work);
     // Tells of changes only: whoever is told goes on until the socket has no more.
     bool watch(int socket, Watcher& watcher);
-    void at(Clock::time_point time, std::function<void()> work);
+    void unwatch(int socket);
+    using Timer = std::multimap<Clock::time_point, std::function<void()>>::iterator;
+    Timer at(Clock::time_point time, std::function<void()> work);
+    void cancel(Timer timer) { m_timers.erase(timer); } // one that hasn't rung
     // Keeps an object until no event of this round can still mean it.
     void retire(std::shared_ptr<void> object) { m_retired.push_back(std::move(object)); }
 

@@ -44,7 +44,7 @@ PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const VMPortForward
     Forward forward{.rule = rule, .guestIP = guestIP};
     try {
         forward.relay = std::make_unique<TcpRelay>(
-            rule.hostPort, rule.bindAllInterfaces ? TcpRelay::Accept::everyone : TcpRelay::Accept::thisHost,
+            rule.hostPort, rule.bindAllInterfaces ? Accept::everyone : Accept::thisHost,
             [reach = m_reach, guestIP, port = rule.guestPort] { return findTarget(reach, guestIP, port); }, link);
     } catch (const Error& error) {
         forward.error = error.text();

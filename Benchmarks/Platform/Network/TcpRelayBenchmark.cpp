@@ -87,7 +87,7 @@ struct Way {
     explicit Way(Road road, TcpRelay::Link link = {}) {
         if (road == relay) {
             ours = std::make_unique<TcpRelay>(
-                0, TcpRelay::Accept::thisHost, [to = guest.port] { return answer(to); }, link);
+                0, Accept::thisHost, [to = guest.port] { return answer(to); }, link);
             port = ours->port();
         } else if (road == socat || road == socatLargeBuffers) {
             port = freePort();

@@ -1,85 +1,22 @@
-#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Network/TcpRelay.h"
-#include "Tests/Support/Eventually.h"
+#include "Tests/Platform/Network/Sockets.h"
 #include <gtest/gtest.h>
-#include <netinet/in.h>
-#include <random>
-#include <sys/socket.h>
 
 using namespace Platform;
+using namespace Sockets;
 using namespace std::chrono_literals;
 
 namespace {
 
-// Blocking sockets on threads of their own, while the main thread runs its event loop.
-sockaddr_in local(quint16 port) {
-    return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {.s_addr = htonl(INADDR_LOOPBACK)}};
-}
-Descriptor connectTo(quint16 port) {
-    Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    const sockaddr_in address = local(port);
-    if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) socket.close();
-    return socket;
-}
-void sendAll(const Descriptor& socket, const QByteArray& bytes) {
-    for (qsizetype sent = 0; sent < bytes.size();) {
-        const ssize_t count = ::send(socket.get(), bytes.data() + sent, size_t(bytes.size() - sent), MSG_NOSIGNAL);
-        if (count <= 0) return;
-        sent += count;
-    }
-}
-struct Received {
-    QByteArray bytes;
-    int error = 0; // 0: it ended well
-};
-Received receiveAll(const Descriptor& socket) {
-    Received all;
-    char buffer[100'000];
-    for (;;) {
-        const ssize_t count = ::recv(socket.get(), buffer, sizeof buffer, 0);
-        if (count == 0) return all;
-        if (count < 0) {
-            all.error = errno;
-            return all;
-        }
-        all.bytes.append(buffer, count);
-    }
-}
-template<class T> T result(QFuture<T> future) {
-    EXPECT_TRUE(eventually([&] { return future.isFinished(); }));
-    return future.isFinished() ? future.result() : T();
-}
-
-class Guest {
-public:
-    Guest() : m_socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-        sockaddr_in address = local(0);
-        socklen_t size = sizeof address;
-        ::bind(m_socket.get(), reinterpret_cast<sockaddr*>(&address), size);
-        ::listen(m_socket.get(), 10);
-        ::getsockname(m_socket.get(), reinterpret_cast<sockaddr*>(&address), &size);
-        port = ntohs(address.sin_port);
-    }
-    Descriptor accept() const { return Descriptor(::accept(m_socket.get(), nullptr, nullptr)); }
+struct Guest : Listener {
     TcpRelay::Reach reach() const {
         return [port = port] { return answer(port); };
     }
-    quint16 port = 0;
-
-private:
     static QCoro::Task<TcpRelay::Target> answer(quint16 port) {
         co_return TcpRelay::Target{QHostAddress::LocalHost, port};
     }
-    Descriptor m_socket;
 };
-
-QByteArray noise(qsizetype size) {
-    QByteArray bytes(size, Qt::Uninitialized);
-    std::mt19937 random(1);
-    for (char& byte : bytes) byte = char(random());
-    return bytes;
-}
 
 // The guest answers only when the client has said that it is done.
 Received exchange(TcpRelay& relay, const Guest& guest, const QByteArray& request, const QByteArray& reply) {
@@ -102,7 +39,7 @@ Received exchange(TcpRelay& relay, const Guest& guest, const QByteArray& request
 
 TEST(TcpRelay, AClientThatHasSentAllGetsItsReply) {
     const Guest guest;
-    TcpRelay relay(0, TcpRelay::Accept::thisHost, guest.reach(), {});
+    TcpRelay relay(0, Accept::thisHost, guest.reach(), {});
     for (const qsizetype size : {0, 1, 65536, 20'000'000}) {
         const QByteArray bytes = noise(size);
         const Received reply = exchange(relay, guest, bytes, bytes);
@@ -116,7 +53,7 @@ TEST(TcpRelay, AClientThatHasSentAllGetsItsReply) {
 // As servers do that answer without reading the request.
 TEST(TcpRelay, AReplyArrivesAlthoughTheGuestThenBreaksOff) {
     const Guest guest;
-    TcpRelay relay(0, TcpRelay::Accept::thisHost, guest.reach(), {});
+    TcpRelay relay(0, Accept::thisHost, guest.reach(), {});
     for (int round = 0; round < 100; ++round) {
         auto served = inBackground([&] {
             const Descriptor socket = guest.accept();
@@ -139,7 +76,7 @@ TEST(TcpRelay, AReplyArrivesAlthoughTheGuestThenBreaksOff) {
 
 TEST(TcpRelay, NothingIsLostWhenTheLinkChanges) {
     const Guest guest;
-    TcpRelay relay(0, TcpRelay::Accept::thisHost, guest.reach(), {});
+    TcpRelay relay(0, Accept::thisHost, guest.reach(), {});
     QTimer change;
     int turn = 0;
     change.callOnTimeout([&] { relay.setLink(++turn % 2 ? TcpRelay::Link{100'000'000, 3} : TcpRelay::Link{}); });
@@ -151,7 +88,7 @@ TEST(TcpRelay, NothingIsLostWhenTheLinkChanges) {
 
 TEST(TcpRelay, ASlowLinkKeepsItsRateAndLatency) {
     const Guest guest;
-    TcpRelay relay(0, TcpRelay::Accept::thisHost, guest.reach(), {.bytesPerSecond = 200'000, .oneWayLatencyMs = 100});
+    TcpRelay relay(0, Accept::thisHost, guest.reach(), {.bytesPerSecond = 200'000, .oneWayLatencyMs = 100});
     qint64 fastest = INT_MAX; // a busy machine adds its own
     for (int round = 0; round < 20 && fastest > 1000; ++round) {
         QElapsedTimer timer;
@@ -166,7 +103,7 @@ TEST(TcpRelay, ASlowLinkKeepsItsRateAndLatency) {
 TEST(TcpRelay, AReaderThatStallsStopsItsSender) {
     const Guest guest;
     for (const TcpRelay::Link link : {TcpRelay::Link{}, TcpRelay::Link{50'000'000, 1}}) {
-        TcpRelay relay(0, TcpRelay::Accept::thisHost, guest.reach(), link);
+        TcpRelay relay(0, Accept::thisHost, guest.reach(), link);
         auto accepted = inBackground([&] { return std::make_shared<Descriptor>(guest.accept()); });
         const Descriptor client = connectTo(relay.port());
         const auto stalled = result(accepted);
@@ -188,18 +125,18 @@ TEST(TcpRelay, AReaderThatStallsStopsItsSender) {
 
 TEST(TcpRelay, ItsEndClosesThePortAndCutsConnections) {
     const Guest guest;
-    auto relay = std::make_unique<TcpRelay>(0, TcpRelay::Accept::thisHost, guest.reach(), TcpRelay::Link{});
+    auto relay = std::make_unique<TcpRelay>(0, Accept::thisHost, guest.reach(), TcpRelay::Link{});
     const quint16 port = relay->port();
     auto accepted = inBackground([&] { return std::make_shared<Descriptor>(guest.accept()); });
     const Descriptor client = connectTo(port);
     const auto server = result(accepted);
-    EXPECT_THROW(TcpRelay(port, TcpRelay::Accept::thisHost, guest.reach(), {}), Platform::Error);
+    EXPECT_THROW(TcpRelay(port, Accept::thisHost, guest.reach(), {}), Platform::Error);
 
     relay.reset();
     EXPECT_FALSE(connectTo(port));
     EXPECT_EQ(receiveAll(client).error, ECONNRESET);
     EXPECT_EQ(receiveAll(*server).error, ECONNRESET);
-    EXPECT_NO_THROW(TcpRelay(port, TcpRelay::Accept::everyone, guest.reach(), {}));
+    EXPECT_NO_THROW(TcpRelay(port, Accept::everyone, guest.reach(), {}));
 }
 
 QCoro::Task<TcpRelay::Target> nowhere() {
@@ -216,7 +153,7 @@ TEST(TcpRelay, AClientIsTurnedAwayWhenTheGuestCantBeReached) {
                                            return gone.reach()();
                                        }};
     for (const auto& reach : reaches) {
-        TcpRelay relay(0, TcpRelay::Accept::thisHost, reach, {});
+        TcpRelay relay(0, Accept::thisHost, reach, {});
         auto got = inBackground([port = relay.port()] { return receiveAll(connectTo(port)); });
         EXPECT_EQ(result(got).error, ECONNRESET);
         EXPECT_TRUE(eventually([&] { return relay.activeConnections() == 0; }));
