@@ -1,8 +1,10 @@
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Foundation/Descriptor.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QStringDecoder>
 #include <csignal>
+#include <sys/mman.h>
 
 VexoProcessError VexoProcessError::binaryNotFound(const QString& name) {
     return {Kind::binaryNotFound,
@@ -22,33 +24,46 @@ VexoProcessError VexoProcessError::cancelled() {
 namespace VexoProcessRunner {
 namespace {
 
-constexpr qsizetype tailLimit = 32 * 1024;
-
 struct Capture {
     QByteArray& bytes;
-    const bool all;
+    const qsizetype limit;
     const std::function<void(const QString&)>& listener;
     QStringDecoder decoder{QStringDecoder::Utf8}; // keeps a character that is split between two pieces
+    bool wasCut = false;
 
     void operator()(const QByteArray& piece) {
         bytes += piece;
-        if (!all && bytes.size() > tailLimit) bytes = bytes.right(tailLimit);
+        if (bytes.size() > limit) {
+            bytes = bytes.right(limit);
+            wasCut = true;
+        }
         if (!listener) return;
         if (const QString text = decoder.decode(piece); !text.isEmpty()) listener(text);
     }
 };
+
+Platform::Descriptor fileInMemory(const QByteArray& bytes) {
+    if (bytes.isEmpty()) return {};
+    Platform::Descriptor file(::memfd_create("input", MFD_CLOEXEC));
+    if (!file || ::pwrite(file.get(), bytes.constData(), size_t(bytes.size()), 0) != bytes.size())
+        throw Platform::Error(qt_error_string());
+    return file;
+}
 
 } // namespace
 
 VexoProcessResult run(const QString& executable, const QStringList& arguments, const Options& options) {
     if (options.cancellation.stop_requested()) throw VexoProcessError::cancelled();
     VexoProcessResult result;
-    Capture output{result.stdout, options.captureFullStdout, options.onOutput};
-    Capture error{result.stderr, false, options.onOutput};
+    const Platform::Descriptor input = fileInMemory(options.input);
+    const qsizetype kept = options.captureFullStdout ? std::numeric_limits<qsizetype>::max() : options.keptStdout;
+    Capture output{result.stdout, kept, options.onOutput};
+    Capture error{result.stderr, keptByDefault, options.onOutput};
     Platform::ChildProcess child({.program = executable,
                                   .arguments = arguments,
                                   .workingDirectory = options.workingDirectory,
                                   .environment = options.environment,
+                                  .input = input.get(),
                                   .output = {.handler = std::ref(output)},
                                   .error = {.handler = std::ref(error)},
                                   .signalWhenApplicationEnds = SIGTERM});
@@ -57,6 +72,7 @@ VexoProcessResult run(const QString& executable, const QStringList& arguments, c
         result.exitCode = child.exit().result().code;
     }
     if (options.cancellation.stop_requested()) throw VexoProcessError::cancelled();
+    result.stdoutWasCut = output.wasCut;
     return result;
 }
 

@@ -7,8 +7,9 @@
 
 struct VexoProcessResult {
     qint32 exitCode = 0; // 128 and the signal's number where a signal ended the program
-    QByteArray stdout;   // the last 32 KiB unless all was asked for
+    QByteArray stdout;   // its end, unless all was asked for
     QByteArray stderr;   // the last 32 KiB
+    bool stdoutWasCut = false;
     QString stdoutString() const { return QString::fromUtf8(stdout); }
     QString stderrString() const { return QString::fromUtf8(stderr); }
 };
@@ -39,9 +40,13 @@ private:
 // Runs short-lived tools to their end.
 namespace VexoProcessRunner {
 
+inline constexpr qsizetype keptByDefault = 32 * 1024;
+
 struct Options {
     QString workingDirectory = {};           // empty: this process's own
     QMap<QString, QString> environment = {}; // laid over this process's own
+    QByteArray input = {};                   // what the program reads; it touches no disk
+    qsizetype keptStdout = keptByDefault;
     bool captureFullStdout = false;
     std::stop_token cancellation = {};
     std::function<void(const QString&)> onOutput = {}; // both streams as they come, on a thread of the run's own

@@ -1,48 +1,116 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Guests/DroppedFiles.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QElapsedTimer>
+#include <QRegularExpression>
 
 namespace VMGuestSSHExecEngine {
 
+using namespace Qt::StringLiterals;
+
 static bool isSafe(const QString& part) {
-    return !part.startsWith(u'-') &&
-           std::ranges::none_of(part, [](QChar c) { return c.isSpace() || c.category() == QChar::Other_Control; });
+    return !part.startsWith(u'-') && std::ranges::none_of(part, [](QChar c) {
+        return c.isSpace() || c.category() == QChar::Other_Control || c.category() == QChar::Other_Format;
+    });
 }
 
-Target validateSSHTarget(const QString& host, const QString& username) {
+static bool isPlain(const QString& part) {
+    static const QRegularExpression word(uR"(\A[\p{L}\p{N}_][\p{L}\p{M}\p{N}_.@+\\-]*\z)"_s);
+    return word.match(part).hasMatch();
+}
+
+static Target validated(const QString& host, const QString& username, bool (*accepts)(const QString&)) {
     Target target{host.trimmed(), username.trimmed()};
-    if (target.user.isEmpty()) target.user = QStringLiteral("ubuntu");
-    if (target.host.isEmpty() || !isSafe(target.host)) throw VMGuestExecError::invalidTarget("host '" + host + "'");
-    if (!isSafe(target.user)) throw VMGuestExecError::invalidTarget("username '" + username + "'");
+    if (target.user.isEmpty()) target.user = u"ubuntu"_s;
+    if (target.host.isEmpty() || !accepts(target.host)) throw VMGuestExecError::invalidTarget("host '" + host + "'");
+    if (!accepts(target.user)) throw VMGuestExecError::invalidTarget("username '" + username + "'");
     return target;
 }
 
-QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command) {
+Target validateSSHTarget(const QString& host, const QString& username) { return validated(host, username, isSafe); }
+Target validatePlainTarget(const QString& host, const QString& username) { return validated(host, username, isPlain); }
+
+static QStringList unattended() {
+    return {"-o", "BatchMode=yes",
+            "-o", "ConnectTimeout=5",
+            "-o", "StrictHostKeyChecking=accept-new",
+            "-o", "UserKnownHostsFile=/dev/null",
+            "-o", "LogLevel=ERROR"};
+}
+
+static QString keptText(const VexoProcessResult& result) {
+    if (!result.stdoutWasCut) return result.stdoutString();
+    const QString size = QString::number(keptOutput / 1024);
+    return vexoText("[… only the last " + size + " KB of the output are kept]",
+                    "[… çıktının yalnızca son " + size + " KB'ı saklanır]") +
+           u'\n' + result.stdoutString();
+}
+
+QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command,
+                                          RunOptions options) {
     const Target target = validateSSHTarget(host, username);
     QElapsedTimer timer;
     timer.start();
-    const Platform::GuestNetwork::Endpoint endpoint = co_await Platform::GuestNetwork::reach(target.host, port);
-    const QStringList arguments{"-o",   "BatchMode=yes",
-                                "-o",   "ConnectTimeout=5",
-                                "-o",   "StrictHostKeyChecking=accept-new",
-                                "-o",   "UserKnownHostsFile=/dev/null",
-                                "-o",   "LogLevel=ERROR",
-                                "-p",   QString::number(endpoint.port),
-                                "--",   target.user + u'@' + endpoint.host,
-                                command};
-    const auto run = [arguments] {
-        return VexoProcessRunner::run(QStringLiteral("/usr/bin/ssh"), arguments, {.captureFullStdout = true});
-    };
-    const VexoProcessResult result = co_await Platform::inBackground(run);
+    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, port);
+    const QStringList arguments = unattended() + QStringList{"-p", QString::number(endpoint.port), "--",
+                                                             target.user + u'@' + endpoint.host, command};
+    const VexoProcessRunner::Options run{
+        .input = options.input, .keptStdout = keptOutput, .cancellation = options.cancellation};
+    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, u"/usr/bin/ssh"_s, arguments, run);
     co_return VMGuestExecResult{.id = QUuid::createUuid(),
                                 .command = command,
                                 .exitCode = result.exitCode,
-                                .standardOutput = result.stdoutString(),
+                                .standardOutput = keptText(result),
                                 .standardError = result.stderrString(),
                                 .durationSeconds = double(timer.elapsed()) / 1000,
                                 .executedAt = QDateTime::currentDateTimeUtc()};
+}
+
+// Nothing where no folder will do. An emulated machine isn't given its shared folders.
+static std::optional<QString> copyToSharedFolder(const QStringList& paths, const VMMachineSpec& spec) {
+    if (spec.architecture == VMArchitecture::x86_64QEMU) return {};
+    const auto share = std::ranges::find_if(spec.sharedFolders, [](const VMSharedFolder& folder) {
+        return !folder.readOnly && QFileInfo(folder.hostPath).isDir();
+    });
+    if (share == spec.sharedFolders.end()) return {};
+    const QDir folder(share->hostPath);
+    const QString inbox = folder.filePath(u"VexoVM-Inbox"_s);
+    // The guest writes here too, and could point it at any folder of the host.
+    if (QFileInfo(inbox).isSymLink()) throw VMGuestExecError::transferFailed(inbox + u" is a link."_s);
+    Platform::Files::makeFolder(inbox);
+    for (const QString& path : paths) DroppedFiles::copyInto(inbox, path);
+    return u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->folderName());
+}
+
+static QCoro::Task<QString> copyWithSCP(QStringList paths, Target target, bool windows) {
+    // Without the folder, scp refuses files and renames a single folder to "Downloads". Its own run tells of a failure.
+    if (!windows) co_await runCommand(target.host, target.user, sshPort, u"mkdir -p ~/Downloads"_s);
+    const QString folder = windows ? u"Downloads/"_s : u"~/Downloads/"_s;
+    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, sshPort);
+    QStringList arguments = QStringList{"-r"} + unattended() + QStringList{"-P", QString::number(endpoint.port), "--"};
+    for (const QString& path : paths) arguments << QFileInfo(path).absoluteFilePath(); // "a:b" would be a host's file
+    arguments << target.user + u'@' + endpoint.host + u':' + folder;
+    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, u"/usr/bin/scp"_s, arguments,
+                                                        VexoProcessRunner::Options());
+    if (result.exitCode != 0) {
+        const QString problem = result.stderrString().trimmed();
+        throw VMGuestExecError::transferFailed(problem.isEmpty() ? u"scp exit %1"_s.arg(result.exitCode) : problem);
+    }
+    co_return u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user, target.host,
+                                                             folder);
+}
+
+QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec, std::optional<QString> guestIP) {
+    if (paths.isEmpty()) co_return u"No files to transfer."_s;
+    if (const auto shared = co_await Platform::inBackground(copyToSharedFolder, paths, spec)) co_return *shared;
+    if (!guestIP || guestIP->isEmpty()) throw VMGuestExecError::guestIPUnavailable();
+    co_return co_await copyWithSCP(paths, validatePlainTarget(*guestIP, spec.sshUsername),
+                                   spec.guestOS == VMGuestOS::windows);
 }
 
 } // namespace VMGuestSSHExecEngine

@@ -2,6 +2,10 @@
 #include "Platform/Foundation/Error.h"
 #include "VexoVMCore/Machines/VMGuestExecResult.h"
 #include <QCoroTask>
+#include <optional>
+#include <stop_token>
+
+struct VMMachineSpec;
 
 class VMGuestExecError : public Platform::Error {
 public:
@@ -11,14 +15,25 @@ public:
     static VMGuestExecError invalidTarget(const QString& part) {
         return {Kind::invalidTarget, QStringLiteral("Rejected unsafe SSH/SCP target: ") + part};
     }
+    static VMGuestExecError transferFailed(const QString& problem) {
+        return {Kind::transferFailed, QStringLiteral("File transfer to guest failed: ") + problem};
+    }
+    static VMGuestExecError guestIPUnavailable() {
+        return {Kind::guestIPUnavailable, QStringLiteral("Guest IP address is not available yet. Ensure the VM is "
+                                                         "running and connected to NAT or Bridged LAN.")};
+    }
 
 private:
     VMGuestExecError(Kind kind, const QString& text) : Error(text), kind(kind) {}
 };
 
 // Reaches guests with the host's own SSH client and the keys that the user has set up there: nobody is asked for a
-// password, and the user's list of known hosts stays as it is.
+// password, and the user's list of known hosts stays as it is. Used on the main thread.
 namespace VMGuestSSHExecEngine {
+
+inline constexpr quint16 sshPort = 22;
+inline constexpr qint32 noConnection = 255;         // the client's own exit code
+inline constexpr qsizetype keptOutput = 256 * 1024; // the end of a command's output; a first line tells of a cut
 
 struct Target {
     QString host, user;
@@ -26,9 +41,21 @@ struct Target {
 };
 // Without blanks around them, and with a usual name for no user. Refuses what the client could take for an option.
 Target validateSSHTarget(const QString& host, const QString& username);
+// The same for names that become words of a longer text: refuses quotes, colons and whatever else means something in
+// a configuration file or in scp's destination.
+Target validatePlainTarget(const QString& host, const QString& username);
 
-// Runs a command in the guest's shell to its end. What the command or the connection says of itself is a result, with
-// 255 for no connection; it throws when nothing was run. On the main thread.
-QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command);
+struct RunOptions {
+    QByteArray input = {}; // the command's standard input: the place for secrets, which no list of processes shows
+    std::stop_token cancellation = {};
+};
+// Runs a command in the guest's shell to its end. What the command or the connection says of itself is a result; it
+// throws when nothing was run.
+QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command,
+                                          RunOptions options = {});
+
+// Copies files and folders into the inbox of the machine's first shared folder that it may write to, else by scp into
+// its downloads. Returns where they went, for people.
+QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec, std::optional<QString> guestIP);
 
 } // namespace VMGuestSSHExecEngine
