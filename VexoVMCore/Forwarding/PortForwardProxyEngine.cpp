@@ -1,22 +1,8 @@
 #include "VexoVMCore/Forwarding/PortForwardProxyEngine.h"
-#include "Platform/Foundation/Tasks.h"
-#include <QHostInfo>
 
 using namespace Platform;
 
-static QCoro::Task<TcpRelay::Target> findTarget(PortForwardProxyEngine::Reach reach, QString guestIP, quint16 port) {
-    const GuestNetwork::Endpoint endpoint = co_await reach(guestIP, port);
-    QHostAddress address;
-    if (!address.setAddress(endpoint.host)) {
-        const auto lookUp = [host = endpoint.host] { return QHostInfo::fromName(host); };
-        const QHostInfo info = co_await inBackground(lookUp);
-        if (info.addresses().isEmpty()) throw Error(info.errorString());
-        address = info.addresses().constFirst();
-    }
-    co_return TcpRelay::Target{address, endpoint.port};
-}
-
-PortForwardProxyEngine::PortForwardProxyEngine(Reach reach) : m_reach(std::move(reach)) {}
+PortForwardProxyEngine::PortForwardProxyEngine(GuestReach reach) : m_reach(std::move(reach)) {}
 
 void PortForwardProxyEngine::syncRules(const QUuid& vmID, const QString& guestIP, const QList<VMPortForwardRule>& rules,
                                        VMNetworkConditionProfile conditionProfile) {
@@ -24,10 +10,11 @@ void PortForwardProxyEngine::syncRules(const QUuid& vmID, const QString& guestIP
     const TcpRelay::Link link{quint32(condition.bandwidthBytesPerSec), quint32(condition.oneWayLatencyMs)};
     auto& forwards = m_forwards[vmID];
 
-    // Ports are given up before new forwards ask for them.
+    // Ports are given up before new forwards ask for them, and a port that was taken is asked for again.
     std::erase_if(forwards, [&](const Forward& forward) {
-        return std::none_of(rules.begin(), rules.end(),
-                            [&](const auto& rule) { return rule.enabled && forward.serves(rule, guestIP); });
+        return !forward.relay || std::none_of(rules.begin(), rules.end(), [&](const auto& rule) {
+            return rule.enabled && forward.serves(rule, guestIP);
+        });
     });
     for (const Forward& forward : forwards)
         if (forward.relay) forward.relay->setLink(link);
@@ -45,7 +32,7 @@ PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const VMPortForward
     try {
         forward.relay = std::make_unique<TcpRelay>(
             rule.hostPort, rule.bindAllInterfaces ? Accept::everyone : Accept::thisHost,
-            [reach = m_reach, guestIP, port = rule.guestPort] { return findTarget(reach, guestIP, port); }, link);
+            [reach = m_reach, guestIP, port = rule.guestPort] { return findGuestTarget(reach, guestIP, port); }, link);
     } catch (const Error& error) {
         forward.error = error.text();
     }

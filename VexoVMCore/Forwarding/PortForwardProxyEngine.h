@@ -1,6 +1,5 @@
 #pragma once
-#include "Platform/Network/TcpRelay.h"
-#include "Platform/Virtualization/GuestNetwork.h"
+#include "VexoVMCore/Forwarding/GuestTarget.h"
 #include "VexoVMCore/Machines/PortForwardLiveMetric.h"
 #include "VexoVMCore/Machines/VMNetworkConditionProfile.h"
 #include "VexoVMCore/Machines/VMPortForwardRule.h"
@@ -11,9 +10,7 @@
 // network. Belongs to the main thread.
 class PortForwardProxyEngine {
 public:
-    // How to reach a guest's port, as GuestNetwork::reach answers.
-    using Reach = std::function<QCoro::Task<Platform::GuestNetwork::Endpoint>(QString address, quint16 port)>;
-    explicit PortForwardProxyEngine(Reach reach);
+    explicit PortForwardProxyEngine(GuestReach reach);
 
     // Forwards exactly the enabled rules. A forward that leads where it led before keeps its connections.
     void syncRules(const QUuid& vmID, const QString& guestIP, const QList<VMPortForwardRule>& rules,
@@ -40,6 +37,6 @@ private:
     };
     Forward open(const VMPortForwardRule& rule, const QString& guestIP, Platform::TcpRelay::Link link) const;
 
-    const Reach m_reach;
+    const GuestReach m_reach;
     std::map<QUuid, std::vector<Forward>> m_forwards;
 };

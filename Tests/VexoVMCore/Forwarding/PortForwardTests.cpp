@@ -83,4 +83,18 @@ TEST_F(PortForward, ABusyPortIsReported) {
     EXPECT_EQ(engine.totalActiveForwardCount(), 0);
 }
 
+TEST_F(PortForward, ARuleGetsThePortThatAnotherGivesUp) {
+    const auto first = rule(), other = rule();
+    auto twin = first;
+    twin.id = QUuid::createUuid();
+    engine.syncRules(vm, u"192.168.64.7"_s, {first, twin, other}, unlimited);
+    EXPECT_FALSE(metric(twin).isListening);
+    QTcpSocket client;
+    ASSERT_TRUE(greets(client, other.hostPort));
+
+    engine.syncRules(vm, u"192.168.64.7"_s, {twin, other}, unlimited);
+    EXPECT_TRUE(metric(twin).isListening);
+    EXPECT_EQ(metric(other).activeConnections, 1);
+}
+
 } // namespace

@@ -1,0 +1,11 @@
+#pragma once
+#include "VexoVMCore/Gateway/VMGatewayRoute.h"
+#include <QList>
+
+// What the web gateway answers by itself, as whole HTTP replies.
+namespace GatewayPages {
+
+QByteArray index(QList<VMGatewayRoute> routes, quint16 gatewayPort);
+QByteArray unreachable(const VMGatewayRoute& route, quint16 guestPort);
+
+} // namespace GatewayPages

@@ -1,0 +1,113 @@
+#include "VexoVMCore/Gateway/LocalDomainGatewayEngine.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
+#include "VexoVMCore/Gateway/GatewayPages.h"
+#include <QDeadlineTimer>
+#include <QUrl>
+#include <mutex>
+
+using namespace Platform;
+using namespace Qt::StringLiterals;
+
+static constexpr QStringView hostSuffix = u".vexovm.localhost";
+
+// What the relay's threads ask, and the main thread keeps up to date.
+struct LocalDomainGatewayEngine::Router : std::enable_shared_from_this<Router> {
+    explicit Router(GuestReach reach) : reach(std::move(reach)) {}
+
+    // The way to a guest's port is kept for a moment, so that a page's many connections don't each wait for the main
+    // thread.
+    struct KnownTarget {
+        TcpRelay::Target target;
+        QDeadlineTimer life{std::chrono::seconds(1)};
+    };
+
+    const GuestReach reach;
+    std::atomic<quint16> port = 0;
+    std::mutex lock;
+    Routes routes;
+    std::map<std::pair<QString, quint16>, KnownTarget> knownTargets;
+
+    TcpRelay::Route route(QByteArrayView head) {
+        const QString host = extractHostHeader(head).value_or(QString());
+        const std::lock_guard guard(lock);
+        const auto target = resolveTarget(host, routes);
+        if (!target) return {.reply = GatewayPages::index(routes.values(), port)};
+        const QByteArray unreachable = GatewayPages::unreachable(target->route, target->port);
+        const auto known = knownTargets.find({target->route.guestIP, target->port});
+        if (known != knownTargets.end() && !known->second.life.hasExpired()) return {known->second.target, unreachable};
+        return {[self = shared_from_this(), target] { return find(self, target->route.guestIP, target->port); },
+                unreachable};
+    }
+
+    static QCoro::Task<TcpRelay::Target> find(std::shared_ptr<Router> self, QString guestIP, quint16 guestPort) {
+        const TcpRelay::Target target = co_await findGuestTarget(self->reach, guestIP, guestPort);
+        const std::lock_guard guard(self->lock);
+        std::erase_if(self->knownTargets, [](const auto& known) { return known.second.life.hasExpired(); });
+        self->knownTargets[{guestIP, guestPort}] = {target};
+        co_return target;
+    }
+};
+
+LocalDomainGatewayEngine::LocalDomainGatewayEngine(GuestReach reach)
+    : m_router(std::make_shared<Router>(std::move(reach))) {}
+
+void LocalDomainGatewayEngine::start(quint16 port) {
+    stop();
+    m_router->port = port;
+    m_relay = std::make_unique<TcpRelay>(port, Accept::thisHost,
+                                         [router = m_router](QByteArrayView head) { return router->route(head); });
+    m_router->port = m_relay->port();
+}
+
+void LocalDomainGatewayEngine::stop() { m_relay.reset(); }
+
+quint16 LocalDomainGatewayEngine::activePort() const { return m_router->port; }
+
+void LocalDomainGatewayEngine::updateRoutes(const QList<VMGatewayRoute>& routes) {
+    Routes table;
+    for (const VMGatewayRoute& route : routes) table.insert(route.slug.toLower(), route);
+    const std::lock_guard guard(m_router->lock);
+    m_router->routes = table;
+    m_router->knownTargets.clear();
+}
+
+QString LocalDomainGatewayEngine::slug(const QString& machineName) {
+    return VMManagerService::sanitizeBundleSlug(machineName);
+}
+
+QString LocalDomainGatewayEngine::hostName(const QString& machineName) { return slug(machineName).append(hostSuffix); }
+
+QString LocalDomainGatewayEngine::gatewayURL(const QString& machineName, quint16 gatewayPort,
+                                             std::optional<quint16> guestPort) {
+    const QString prefix = guestPort.value_or(80) == 80 ? QString() : QString::number(*guestPort) + u'.';
+    return u"http://%1%2:%3"_s.arg(prefix, hostName(machineName), QString::number(gatewayPort));
+}
+
+std::optional<QString> LocalDomainGatewayEngine::extractHostHeader(QByteArrayView request) {
+    constexpr QLatin1StringView name("host:");
+    for (const QLatin1StringView line : QLatin1StringView(request).tokenize("\r\n"_L1))
+        if (line.startsWith(name, Qt::CaseInsensitive))
+            return QString::fromUtf8(line.data() + name.size(), line.size() - name.size()).trimmed();
+    return {};
+}
+
+// Browsers spell a label with letters beyond ASCII in Punycode.
+static const VMGatewayRoute* routeNamed(const QString& label, const LocalDomainGatewayEngine::Routes& routes) {
+    if (const auto route = routes.find(label); route != routes.end()) return &*route;
+    if (!label.startsWith(u"xn--")) return nullptr;
+    for (const VMGatewayRoute& route : routes)
+        if (QUrl::toAce(route.slug) == label.toLatin1()) return &route;
+    return nullptr;
+}
+
+std::optional<LocalDomainGatewayEngine::ResolvedTarget>
+LocalDomainGatewayEngine::resolveTarget(const QString& hostHeader, const Routes& routes) {
+    const QString host = hostHeader.trimmed().toLower().section(u':', 0, 0, QString::SectionSkipEmpty);
+    if (!host.endsWith(hostSuffix)) return {};
+    const QString label = host.chopped(hostSuffix.size());
+    if (const VMGatewayRoute* route = routeNamed(label, routes)) return {{*route, route->defaultWebPort}};
+    const quint16 port = label.section(u'.', 0, 0).toUShort();
+    const VMGatewayRoute* route = routeNamed(label.section(u'.', 1), routes);
+    if (port == 0 || !route) return {};
+    return {{*route, port}};
+}
