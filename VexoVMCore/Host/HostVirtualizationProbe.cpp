@@ -131,6 +131,7 @@ HostVirtualizationCapabilities inspect(const std::optional<QString>& storageRoot
     host.qemuImgPath = VexoBinaryLocator::locate(
         QStringLiteral("qemu-img"), {Platform::Files::home() + QStringLiteral("/Library/Android/sdk/emulator")});
     host.qemuX86Path = QEMUEmulationEngine::locateQEMUX86Binary();
+    host.qemuARM64Path = VexoBinaryLocator::locate(QStringLiteral("qemu-system-aarch64"));
     for (const QString& bridge : Platform::HostBridges::available()) host.bridgedInterfaces += {bridge, bridge};
     return host;
 }

@@ -17,7 +17,12 @@ VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
         audit.score -= points;
         audit.recommendations += recommendation;
     };
-    if (machine.cpuCount > cores)
+    if (machine.cpuCount > cores && host.efficiencyCoreCount < 1)
+        advise(15, {QStringLiteral("pcore-cap"),
+                    QStringLiteral("Cap vCPU to %1 cores (prevents spinlock stalls)").arg(cores),
+                    QStringLiteral("vCPU sayısını %1 çekirdek ile sınırla (takılmaları önler)").arg(cores),
+                    QStringLiteral("+Low Latency")});
+    else if (machine.cpuCount > cores)
         advise(15, {QStringLiteral("pcore-cap"),
                     QStringLiteral("Cap vCPU to %1 P-Cores (prevents slow E-Core spinlock stalls)").arg(cores),
                     QStringLiteral("vCPU sayısını %1 P-Core ile sınırla (E-Core takılmalarını önler)").arg(cores),

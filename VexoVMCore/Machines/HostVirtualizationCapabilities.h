@@ -1,4 +1,5 @@
 #pragma once
+#include "VexoVMCore/Machines/VMArchitecture.h"
 #include <QList>
 #include <QString>
 #include <optional>
@@ -24,7 +25,7 @@ struct HostVirtualizationCapabilities {
     bool supportsNestedVirtualization = false;
     bool supportsSecureBoot = false;
     bool hasVirtualizationEntitlement = false;
-    std::optional<QString> qemuImgPath, qemuX86Path;
+    std::optional<QString> qemuImgPath, qemuX86Path, qemuARM64Path;
     QList<BridgedInterfaceInfo> bridgedInterfaces;
     bool operator==(const HostVirtualizationCapabilities&) const = default;
 
@@ -32,5 +33,7 @@ struct HostVirtualizationCapabilities {
     double hostMemoryUsedFraction() const;
     qint64 recommendedMaxCPUCount() const { return qMax(hostCPUCount - 2, 1); }
     qint64 recommendedMaxMemoryGB() const { return qMax(hostMemoryGB() * 3 / 4, 2); }
-    QString coreTopologyLabel() const; // "10c (4P+6E)"
+    QString coreTopologyLabel() const;                    // "10c (4P+6E)"
+    bool runsNatively(VMArchitecture architecture) const; // else its processor is emulated, many times slower
+    bool hasQEMU(VMArchitecture architecture) const;
 };

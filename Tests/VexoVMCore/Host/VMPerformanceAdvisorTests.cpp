@@ -7,6 +7,7 @@ namespace {
 HostVirtualizationCapabilities host(qint64 processors, qint64 fast, qint64 memoryGB) {
     return {.hostCPUCount = processors,
             .performanceCoreCount = fast,
+            .efficiencyCoreCount = fast > 0 ? processors - fast : 0,
             .hostPhysicalMemoryBytes = quint64(memoryGB) << 30,
             .maxAllowedCPUCount = processors};
 }
@@ -59,6 +60,8 @@ TEST(PerformanceAdvisor, FindsEverythingAtOnceAndMendsIt) {
     EXPECT_EQ(audit.score, 31);
     EXPECT_EQ(ids(audit), (QStringList{"pcore-cap", "ram-headroom", "virtio-linux-bus", "disk-cache", "rosetta-aot"}));
     EXPECT_EQ(audit.recommendations[0].titleEN, "Cap vCPU to 8 P-Cores (prevents slow E-Core spinlock stalls)");
+    EXPECT_EQ(VMPerformanceAdvisor::audit(machine(8, 2), host(8, 0, 16)).recommendations[0].titleEN,
+              "Cap vCPU to 6 cores (prevents spinlock stalls)");
     EXPECT_EQ(VMPerformanceAdvisor::audit(VMPerformanceAdvisor::optimizedSpec(bad, here), here).score, 100);
 
     bad.architecture = VMArchitecture::x86_64QEMU; // there neither the bus nor the translation matters
