@@ -14,28 +14,25 @@ VMManagerService::CreationRequest::CreationRequest(VMGuestOS guestOS) : guestOS(
 
 static const QString bundleExtension = QStringLiteral(".vexovm");
 
-static QString osWord(VMGuestOS guestOS) {
+QString VMManagerService::defaultName(VMGuestOS guestOS) {
     switch (guestOS) {
-    case VMGuestOS::macOS: return QStringLiteral("macOS");
-    case VMGuestOS::linux: return QStringLiteral("Linux");
-    case VMGuestOS::windows: return QStringLiteral("Windows");
-    case VMGuestOS::bsd: return QStringLiteral("BSD");
-    case VMGuestOS::android: return QStringLiteral("Android");
-    case VMGuestOS::other: return QStringLiteral("Other");
+    case VMGuestOS::macOS: return QStringLiteral("macOS VM");
+    case VMGuestOS::linux: return QStringLiteral("Linux VM");
+    case VMGuestOS::windows: return QStringLiteral("Windows VM");
+    case VMGuestOS::bsd: return QStringLiteral("BSD VM");
+    case VMGuestOS::android: return QStringLiteral("Android VM");
+    case VMGuestOS::other: return QStringLiteral("Other VM");
     }
     Q_UNREACHABLE();
 }
 
-VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, const QString& storageRoot,
-                                              const HostVirtualizationCapabilities& host) {
+VMMachineSpec VMManagerService::requestedMachine(const CreationRequest& request) {
     VMMachineSpec spec = VMMachineSpec::forGuest(request.guestOS);
     spec.name = request.name.trimmed();
-    if (spec.name.isEmpty()) spec.name = osWord(request.guestOS) + QStringLiteral(" VM");
-
-    const qint64 memoryLimit = qint64(qMax<quint64>(host.maxAllowedMemoryBytes, 2ull << 30) >> 30);
-    spec.cpuCount = qMin(qMax(request.cpuCount, host.minAllowedCPUCount), host.maxAllowedCPUCount);
-    spec.memoryGB = qMin(qMax<qint64>(request.memoryGB, 1), memoryLimit);
-    spec.diskSizeGB = qBound(4, request.diskSizeGB, 4096);
+    if (spec.name.isEmpty()) spec.name = defaultName(request.guestOS);
+    spec.cpuCount = request.cpuCount;
+    spec.memoryGB = request.memoryGB;
+    spec.diskSizeGB = request.diskSizeGB;
     spec.maxAutoExpandDiskGB = request.maxAutoExpandDiskGB;
     spec.displayWidth = request.displayWidth;
     spec.displayHeight = request.displayHeight;
@@ -47,8 +44,7 @@ VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, co
     spec.enableSecureBoot = !isMac && request.enableSecureBoot;
     spec.enableRosettaForLinux = isLinux && request.enableRosettaForLinux;
     spec.enableRosettaCaching = isLinux && request.enableRosettaCaching;
-    spec.enableNestedVirtualization =
-        isLinux && request.enableNestedVirtualization && host.supportsNestedVirtualization;
+    spec.enableNestedVirtualization = isLinux && request.enableNestedVirtualization;
     spec.bootMode = request.bootMode.value_or(spec.bootMode);
     if (!request.distroLabel.isEmpty()) spec.distroLabel = request.distroLabel;
 
@@ -66,6 +62,17 @@ VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, co
     spec.tags = request.tags;
     spec.sshUsername = request.sshUsername.isEmpty() ? QStringLiteral("user") : request.sshUsername;
     spec.notes = request.notes;
+    return spec;
+}
+
+VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, const QString& storageRoot,
+                                              const HostVirtualizationCapabilities& host) {
+    VMMachineSpec spec = requestedMachine(request);
+    const qint64 memoryLimit = qint64(qMax<quint64>(host.maxAllowedMemoryBytes, 2ull << 30) >> 30);
+    spec.cpuCount = qMin(qMax(spec.cpuCount, host.minAllowedCPUCount), host.maxAllowedCPUCount);
+    spec.memoryGB = qBound(1, spec.memoryGB, memoryLimit);
+    spec.diskSizeGB = qBound(4, spec.diskSizeGB, 4096);
+    spec.enableNestedVirtualization &= host.supportsNestedVirtualization;
     spec.normalize();
 
     NewBundle bundle(storageRoot);
