@@ -1,4 +1,5 @@
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
@@ -26,18 +27,15 @@ qint64 freeBytes(const QString& folder) {
                                                                         : 0;
 }
 
-// Tries it with two files that have no name: whether a file system can depends on how it was made.
-bool sharesBlocks(const QString& folder) {
+// What a file system can do depends on how it was made, so it is tried, with files that have no name.
+void tryStorage(const QString& folder, HostVirtualizationCapabilities& host) {
     const QByteArray path = QFile::encodeName(folder);
-    const int from = ::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
-    const int to = ::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    const Platform::Descriptor from(::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    const Platform::Descriptor to(::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
     const QByteArray block(65536, 'x');
-    const bool shares = from >= 0 && to >= 0 &&
-                        ::write(from, block.constData(), size_t(block.size())) == block.size() &&
-                        ::ioctl(to, FICLONE, from) == 0;
-    if (from >= 0) ::close(from);
-    if (to >= 0) ::close(to);
-    return shares;
+    if (::write(from.get(), block.constData(), size_t(block.size())) != block.size()) return;
+    host.storageSharesBlocks = ::ioctl(to.get(), FICLONE, from.get()) == 0;
+    host.storageFreesHoles = ::fallocate(from.get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, block.size()) == 0;
 }
 
 QByteArray contents(const QString& path) {
@@ -119,7 +117,7 @@ HostVirtualizationCapabilities inspect(const std::optional<QString>& storageRoot
     host.hostPhysicalMemoryBytes = Platform::HostMemory::installed();
     host.hostMemoryUsedBytes = live.hostMemoryUsedBytes;
     host.storageFreeBytes = live.storageFreeBytes;
-    host.storageSharesBlocks = sharesBlocks(storage);
+    tryStorage(storage, host);
     host.minAllowedCPUCount = Limits::minimumProcessors;
     host.maxAllowedCPUCount = qMin<qint64>(host.hostCPUCount, Limits::maximumProcessors());
     host.minAllowedMemoryBytes = quint64(Limits::minimumMemory);
@@ -132,6 +130,8 @@ HostVirtualizationCapabilities inspect(const std::optional<QString>& storageRoot
         QStringLiteral("qemu-img"), {Platform::Files::home() + QStringLiteral("/Library/Android/sdk/emulator")});
     host.qemuX86Path = QEMUEmulationEngine::locateQEMUX86Binary();
     host.qemuARM64Path = VexoBinaryLocator::locate(QStringLiteral("qemu-system-aarch64"));
+    const QFileInfo companion(Platform::Files::home() + QStringLiteral("/.local/bin/vexovm"));
+    host.hasCompanionCLI = companion.isFile() && companion.isExecutable();
     for (const QString& bridge : Platform::HostBridges::available()) host.bridgedInterfaces += {bridge, bridge};
     return host;
 }

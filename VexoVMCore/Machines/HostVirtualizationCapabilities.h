@@ -17,6 +17,7 @@ struct HostVirtualizationCapabilities {
     quint64 hostPhysicalMemoryBytes = 0, hostMemoryUsedBytes = 0;
     qint64 storageFreeBytes = 0;      // where the machines are stored
     bool storageSharesBlocks = false; // there, a copy of a disk takes no time and no space
+    bool storageFreesHoles = false;   // and compacting a disk gives space back
     qint64 minAllowedCPUCount = 1, maxAllowedCPUCount = 1;
     quint64 minAllowedMemoryBytes = 0, maxAllowedMemoryBytes = 0;
     QString rosettaLinuxStatus;
@@ -26,6 +27,7 @@ struct HostVirtualizationCapabilities {
     bool supportsSecureBoot = false;
     bool hasVirtualizationEntitlement = false;
     std::optional<QString> qemuImgPath, qemuX86Path, qemuARM64Path;
+    bool hasCompanionCLI = false; // the command-line tool, which is installed by itself
     QList<BridgedInterfaceInfo> bridgedInterfaces;
     bool operator==(const HostVirtualizationCapabilities&) const = default;
 
