@@ -16,6 +16,11 @@ int main(int argc, char** argv) {
         QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
         qputenv(variable, path.toLocal8Bit());
     };
+    // What takes long to make, as the guest with SSH does, outlives the test.
+    if (!qEnvironmentVariableIsSet("VEXO_TEST_CACHE"))
+        qputenv("VEXO_TEST_CACHE",
+                QFile::encodeName(QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation)) +
+                    "/VexoVM-tests");
     under("HOME", "home");
     under("XDG_CONFIG_HOME", "config");
     under("XDG_DATA_HOME", "data");
