@@ -13,7 +13,7 @@ QString displayName(VexoAIProvider provider) {
         return vexoText(u"OpenAI-Compatible (BYO Key)"_s, u"OpenAI Uyumlu (Kendi Anahtarın)"_s);
     case VexoAIProvider::pellandOnCredits: break;
     }
-    const QString portal = QUrl(GatewayAddress::defaultPortalURL()).host();
+    const QString portal = GatewayAddress::portalHost();
     return vexoText(u"PellandOn Credits (%1)"_s.arg(portal), u"PellandOn Kredisi (%1)"_s.arg(portal));
 }
 

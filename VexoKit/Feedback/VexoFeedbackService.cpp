@@ -2,6 +2,7 @@
 #include "VexoKit/Identity/ServiceAddress.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoKit/Texts/VexoText.h"
+#include <QCoreApplication>
 #include <QSysInfo>
 #include <QUrlQuery>
 
@@ -30,6 +31,11 @@ static QString wireName(VexoFeedbackKind kind) {
 }
 
 namespace VexoFeedbackService {
+
+QString resolvedCurrentAppName(const QString& fallback) {
+    const QString name = QCoreApplication::applicationName().trimmed(); // the process's, where none was given
+    return name.isEmpty() ? fallback : name;
+}
 
 QString normalizedAppSlug(const QString& appName) {
     QString slug;

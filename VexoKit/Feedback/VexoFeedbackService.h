@@ -14,6 +14,7 @@ namespace VexoFeedbackService {
 QUrl webFeedbackURL(const QString& appName, const VexoAppVersion& version, VexoFeedbackKind kind, VexoLanguage language,
                     const std::optional<QString>& baseURL = {});
 
+QString resolvedCurrentAppName(const QString& fallback); // of the running program
 QString normalizedAppSlug(const QString& appName);
 QString currentOSDescription();
 

@@ -5,11 +5,14 @@ QString ServiceAddress::resolved(const std::optional<QString>& override) const {
     const QString settled = Platform::Preferences::get<QString>(defaultsKey).value_or(QString());
     for (const QString& candidate :
          {override.value_or(QString()), qEnvironmentVariable(environmentVariable), settled}) {
-        QString address = candidate.trimmed();
-        if (address.isEmpty()) continue;
-        while (address.endsWith(u'/')) address.chop(1);
-        while (address.startsWith(u'/')) address.remove(0, 1);
-        return address;
+        const QString address = candidate.trimmed();
+        if (!address.isEmpty()) return withoutOuterSlashes(address);
     }
     return builtIn;
+}
+
+QString ServiceAddress::withoutOuterSlashes(QString address) {
+    while (address.endsWith(u'/')) address.chop(1);
+    while (address.startsWith(u'/')) address.remove(0, 1);
+    return address;
 }

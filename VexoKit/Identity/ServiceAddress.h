@@ -10,4 +10,5 @@ struct ServiceAddress {
     QString builtIn;
 
     QString resolved(const std::optional<QString>& override = {}) const;
+    static QString withoutOuterSlashes(QString address);
 };

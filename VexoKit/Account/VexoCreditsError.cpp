@@ -1,0 +1,51 @@
+#include "VexoKit/Account/VexoCreditsError.h"
+#include "VexoKit/Account/GatewayAddress.h"
+#include "VexoKit/Texts/VexoText.h"
+
+using GatewayAddress::portalHost;
+
+VexoCreditsError VexoCreditsError::insufficientCredits(std::optional<qint64> availableMicros) {
+    VexoCreditsError error(
+        Kind::insufficientCredits,
+        vexoText("Insufficient PellandOn Credits. Top up at " + portalHost() +
+                     " or switch to your own API key / local Ollama.",
+                 "PellandOn Krediniz yetersiz. " + portalHost() +
+                     " üzerinden kredi yükleyebilir veya kendi API anahtarınıza / yerel Ollama'ya geçebilirsiniz."));
+    error.availableMicros = availableMicros;
+    return error;
+}
+
+VexoCreditsError VexoCreditsError::serverError(int status, const QString& message) {
+    VexoCreditsError error(Kind::serverError, QStringLiteral("HTTP %1: %2").arg(status).arg(message));
+    error.status = status;
+    return error;
+}
+
+VexoCreditsError VexoCreditsError::signInFailed(const QString& reason) { return {Kind::signInFailed, reason}; }
+
+VexoCreditsError VexoCreditsError::invalidGatewayURL() {
+    return {Kind::invalidGatewayURL,
+            vexoText("Invalid PellandOn API gateway URL.", "Geçersiz PellandOn API geçit adresi.")};
+}
+
+VexoCreditsError VexoCreditsError::notSignedIn() {
+    return {Kind::notSignedIn,
+            vexoText("Connect your " + portalHost() + " account first to use PellandOn Credits.",
+                     "PellandOn Kredisi kullanmak için önce " + portalHost() + " hesabınızı bağlayın.")};
+}
+
+VexoCreditsError VexoCreditsError::unauthorized() {
+    return {Kind::unauthorized,
+            vexoText("Your PellandOn session expired. Please reconnect your " + portalHost() + " account.",
+                     "PellandOn oturumunuzun süresi doldu. Lütfen " + portalHost() + " hesabınızı yeniden bağlayın.")};
+}
+
+VexoCreditsError VexoCreditsError::signInTimedOut() {
+    return {Kind::signInTimedOut,
+            vexoText("Browser sign-in timed out. Please try connecting again.",
+                     "Tarayıcı bağlantısı zaman aşımına uğradı. Lütfen yeniden bağlanmayı deneyin.")};
+}
+
+VexoCreditsError VexoCreditsError::signInCancelled() {
+    return {Kind::signInCancelled, vexoText("Sign-in was cancelled.", "Hesap bağlantısı iptal edildi.")};
+}
