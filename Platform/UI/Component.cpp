@@ -21,15 +21,6 @@ void ComponentElement::run() {
     rebuild([this] { build(); });
 }
 
-void ComponentElement::collectItems(std::vector<Element*>& items) {
-    std::vector<Element*> inner;
-    content().collectItems(inner);
-    if (inner.size() == 1 && inner.front() == &content())
-        items.push_back(this);
-    else
-        items.insert(items.end(), inner.begin(), inner.end());
-}
-
 void ComponentElement::sourceChanged() { environment().root->rebuildLater(*this); }
 
 void ComponentElement::left() {

@@ -21,7 +21,7 @@ public:
     bool stretches() const override { return content().stretches(); }
     double baseline(Size size) override { return content().baseline(size); }
     bool isAbsent() const override { return content().isAbsent(); }
-    void collectItems(std::vector<Element*>& items) override;
+    void collectItems(std::vector<Element*>& items) override { collectItemsOfChild(items); }
     void left() override;
     void run(); // the body, for a change of what it read
     int depth() const;

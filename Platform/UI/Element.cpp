@@ -93,6 +93,16 @@ void Element::collectItems(std::vector<Element*>& items) {
     if (!isAbsent()) items.push_back(this);
 }
 
+void Element::collectItemsOfChild(std::vector<Element*>& items) {
+    const size_t first = items.size();
+    Element& child = *m_children.front();
+    child.collectItems(items);
+    if (items.size() == first + 1 && items.back() == &child)
+        items.back() = this;
+    else
+        m_frame = {}; // its items are placed, it isn't
+}
+
 Size Element::measure(Proposal offer) {
     for (const auto& [known, size] : m_sizes)
         if (known == offer) return size;

@@ -125,6 +125,9 @@ protected:
     // Gives children anew outside an update. What is around is laid out again only where its size has changed.
     void rebuild(const std::function<void()>& change);
 
+    // For collectItems, where it adds nothing to its one child's room or look: a group in it stays a group.
+    void collectItemsOfChild(std::vector<Element*>& items);
+
     // `frame` counts from the leading top corner of its own frame.
     void put(Element& child, QRectF frame, Proposal offer);
     void put(Element& child, const QRectF& frame) { put(child, frame, {frame.width(), frame.height()}); }
@@ -176,6 +179,12 @@ protected:
 template<class N> class WrapperOf : public AroundOne<N> {
 public:
     void update(const N*) override { this->setChild(this->node().child); }
+};
+
+// One that changes neither room nor look.
+template<class N> class UnseenWrapperOf : public WrapperOf<N> {
+public:
+    void collectItems(std::vector<Element*>& items) override { this->collectItemsOfChild(items); }
 };
 
 // A widget that takes input and shows nothing: the element paints.

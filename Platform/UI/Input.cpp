@@ -22,8 +22,13 @@ class DescriptionElement : public WrapperOf<DescriptionNode> {
     void contentChanged() override { describe(); }
     void describe() {
         QWidget* target = widget() ? widget() : onlyWidget(content());
-        if (!target) setWidget(target = new Described);
         const auto& n = node();
+        if (std::exchange(m_hasTooltip, !n.tooltip.isEmpty()) && target) {
+            target->setToolTip({});
+            target->setAccessibleDescription({});
+        }
+        if (!m_hasTooltip && n.name.isNull() && n.description.isNull() && n.role == QAccessible::NoRole) return;
+        if (!target) setWidget(target = new Described);
         if (widget()) {
             const bool isGroup = holdsWidget(content());
             static_cast<Described*>(widget())->role = isGroup ? QAccessible::Grouping : QAccessible::StaticText;
@@ -31,7 +36,7 @@ class DescriptionElement : public WrapperOf<DescriptionNode> {
         }
         if (auto* described = dynamic_cast<Described*>(target); described && n.role != QAccessible::NoRole)
             described->role = n.role;
-        if (!n.tooltip.isNull()) {
+        if (m_hasTooltip) {
             // As rich text a tooltip would guess at markup, but only so does it break long lines.
             const bool plain = n.tooltip.size() < 80;
             target->setToolTip(plain && !Qt::mightBeRichText(n.tooltip)
@@ -44,9 +49,11 @@ class DescriptionElement : public WrapperOf<DescriptionNode> {
         if (!n.name.isNull()) target->setAccessibleName(n.name);
         if (!n.description.isNull()) target->setAccessibleDescription(n.description);
     }
+    bool m_hasTooltip = false;
 };
 View View::tooltip(const QString& text) const {
-    return text.isEmpty() ? *this : wrap<DescriptionNode>(*this, [&](DescriptionNode& n) { n.tooltip = text; });
+    // Also around an empty one, so that the control stays in its place when the text comes and goes.
+    return wrap<DescriptionNode>(*this, [&](DescriptionNode& n) { n.tooltip = text; });
 }
 View View::accessible(const QString& name, const QString& description, QAccessible::Role role) const {
     return wrap<DescriptionNode>(*this, [&](DescriptionNode& n) {
@@ -59,7 +66,7 @@ View View::accessible(const QString& name, const QString& description, QAccessib
 // ---------------------------------------------------------------------------------------------- mouse and drops
 struct CatchNode : Wraps<class CatchElement> {
     std::function<void(bool)> hover;
-    std::function<void()> doubleClick;
+    Action doubleClick;
     std::function<bool(const QMimeData&)> accepts;
     std::function<void(const QMimeData&)> drop;
     std::function<void(bool)> dropHover;
@@ -109,7 +116,7 @@ class CatchElement : public WrapperOf<CatchNode> {
 View View::onHover(std::function<void(bool)> action) const {
     return wrap<CatchNode>(*this, [&](CatchNode& n) { n.hover = std::move(action); });
 }
-View View::onDoubleClick(std::function<void()> action) const {
+View View::onDoubleClick(Action action) const {
     return wrap<CatchNode>(*this, [&](CatchNode& n) { n.doubleClick = std::move(action); });
 }
 View View::onDrop(std::function<bool(const QMimeData&)> accepts, std::function<void(const QMimeData&)> action,
@@ -139,7 +146,7 @@ View View::hitShape(const Shape& shape) const {
 // ---------------------------------------------------------------------------------------------- keyboard
 struct ShortcutNode : Wraps<class ShortcutElement> {
     QKeySequence keys;
-    std::function<void()> action;
+    Action action;
 };
 class ShortcutElement : public WrapperOf<ShortcutNode> {
     void update(const ShortcutNode* before) override {
@@ -162,7 +169,7 @@ class ShortcutElement : public WrapperOf<ShortcutNode> {
     }
     std::unique_ptr<QShortcut> m_shortcut;
 };
-View View::shortcut(const QKeySequence& keys, std::function<void()> action) const {
+View View::shortcut(const QKeySequence& keys, Action action) const {
     return wrap<ShortcutNode>(*this, [&](ShortcutNode& n) {
         n.keys = keys;
         n.action = std::move(action);

@@ -148,13 +148,14 @@ struct GridLayout : Layout {
     std::pair<int, double> cells(const Proposal& offer, const Items& items) const {
         double width = offer.width.value_or(0);
         int count = columns.count;
-        if (count == 0) count = std::max(1, int((width + columns.spacing) / (columns.minimum + columns.spacing)));
         if (!offer.width || std::isinf(width)) {
             if (columns.count == 0) count = std::max(1, int(items.size()));
             double widest = columns.minimum;
             for (auto* item : items) widest = std::max(widest, item->measure({}).width());
             return {count, widest};
         }
+        if (count == 0) count = std::max(1, int((width + columns.spacing) / (columns.minimum + columns.spacing)));
+        if (columns.spreads) count = std::clamp(int(items.size()), 1, count);
         return {count, std::max(0.0, (width - columns.spacing * (count - 1)) / count)};
     }
     Size measure(const Items& items, Proposal offer) const override {

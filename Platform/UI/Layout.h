@@ -37,6 +37,7 @@ struct Columns {
     double minimum = 0;
     double spacing = 8, lineSpacing = 8;
     Qt::Alignment align = Center; // of an item in its cell
+    bool spreads = false;         // few items share the whole width instead of leaving columns empty
 };
 View Grid(const Columns& columns, const Views& views);
 

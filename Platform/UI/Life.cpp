@@ -6,9 +6,9 @@ namespace UI {
 
 // ---------------------------------------------------------------------------------------------- appear, disappear
 struct LifeNode : Wraps<class LifeElement> {
-    std::function<void()> appeared, disappeared;
+    Action appeared, disappeared;
 };
-class LifeElement : public WrapperOf<LifeNode> {
+class LifeElement : public UnseenWrapperOf<LifeNode> {
     void update(const LifeNode* before) override {
         WrapperOf::update(before);
         if (before || !node().appeared) return;
@@ -24,10 +24,10 @@ class LifeElement : public WrapperOf<LifeNode> {
     }
     Platform::Lifetime m_lifetime;
 };
-View View::onAppear(std::function<void()> action) const {
+View View::onAppear(Action action) const {
     return wrap<LifeNode>(*this, [&](LifeNode& n) { n.appeared = std::move(action); });
 }
-View View::onDisappear(std::function<void()> action) const {
+View View::onDisappear(Action action) const {
     return wrap<LifeNode>(*this, [&](LifeNode& n) { n.disappeared = std::move(action); });
 }
 
@@ -37,7 +37,7 @@ struct ChangeNode : Wraps<class ChangeElement> {
     std::function<bool(const std::any&, const std::any&)> same;
     std::function<void(const std::any&)> action;
 };
-class ChangeElement : public WrapperOf<ChangeNode> {
+class ChangeElement : public UnseenWrapperOf<ChangeNode> {
     void update(const ChangeNode* before) override {
         WrapperOf::update(before);
         if (!before || node().same(before->value, node().value)) return;
@@ -63,7 +63,7 @@ View onChangeOf(const View& view, std::any value, std::function<bool(const std::
 struct TaskNode : Wraps<class TaskElement> {
     std::function<QCoro::Task<>(std::stop_token)> work;
 };
-class TaskElement : public WrapperOf<TaskNode> {
+class TaskElement : public UnseenWrapperOf<TaskNode> {
     using States = std::vector<std::shared_ptr<void>>;
 
     void update(const TaskNode* before) override {

@@ -6,7 +6,7 @@ namespace UI {
 
 // ---------------------------------------------------------------------------------------------- key, environment
 struct KeyNode : Wraps<class KeyElement> {};
-class KeyElement : public WrapperOf<KeyNode> {};
+class KeyElement : public UnseenWrapperOf<KeyNode> {};
 View View::key(const QString& key) const {
     return wrap<KeyNode>(*this, [&](KeyNode& n) { n.key = key; });
 }
@@ -14,7 +14,7 @@ View View::key(const QString& key) const {
 struct EnvironmentNode : Wraps<class EnvironmentElement> {
     std::vector<std::function<void(Environment&)>> edits; // the outermost first
 };
-class EnvironmentElement : public WrapperOf<EnvironmentNode> {
+class EnvironmentElement : public UnseenWrapperOf<EnvironmentNode> {
     void update(const EnvironmentNode*) override {
         setChild(node().child, childEnvironment([&](Environment& e) {
                      for (auto& edit : node().edits) edit(e);

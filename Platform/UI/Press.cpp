@@ -6,7 +6,7 @@
 namespace UI {
 
 struct PressNode : NodeOf<class PressElement> {
-    std::function<void()> action;
+    Action action;
     std::function<View(const PressState&)> look; // or
     NodePtr child;
 };
@@ -95,13 +95,13 @@ class PressElement : public ElementOf<PressNode> {
     PressState m_state;
 };
 
-View Pressable(std::function<void()> action, std::function<View(const PressState&)> look) {
+View Pressable(Action action, std::function<View(const PressState&)> look) {
     return make<PressNode>([&](PressNode& n) {
         n.action = std::move(action);
         n.look = std::move(look);
     });
 }
-View View::onPress(std::function<void()> action) const {
+View View::onPress(Action action) const {
     return make<PressNode>([&](PressNode& n) {
         n.action = std::move(action);
         n.child = m_node;

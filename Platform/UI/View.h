@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/UI/Action.h"
 #include "Platform/UI/Binding.h"
 #include "Platform/UI/Component.h"
 #include <QAccessible>
@@ -122,10 +123,10 @@ public:
     }
 
     // Input
-    View onPress(std::function<void()> action) const; // a button without a look of its own
+    View onPress(Action action) const; // a button without a look of its own
     View onHover(std::function<void(bool inside)> action) const;
-    View onDoubleClick(std::function<void()> action) const;
-    View shortcut(const QKeySequence& keys, std::function<void()> action) const; // anywhere in its window
+    View onDoubleClick(Action action) const;
+    View shortcut(const QKeySequence& keys, Action action) const; // anywhere in its window
     View onDrop(std::function<bool(const QMimeData&)> accepts, std::function<void(const QMimeData&)> action,
                 std::function<void(bool over)> hover = {}) const;
     View passThrough() const; // clicks go to what is behind
@@ -137,8 +138,8 @@ public:
                     QAccessible::Role role = QAccessible::NoRole) const;
 
     // Life
-    View onAppear(std::function<void()> action) const;
-    View onDisappear(std::function<void()> action) const;
+    View onAppear(Action action) const;
+    View onDisappear(Action action) const;
     template<class T> View onChange(T value, std::function<void(const std::type_identity_t<T>&)> action) const;
     // Runs while the view is there. Ask `stop` after each wait; what the body keeps lives until the task has ended.
     View task(std::function<QCoro::Task<>(std::stop_token stop)> work) const;
@@ -180,6 +181,8 @@ View Ground(const QList<Fill>& fills = {});
 View Canvas(std::function<void(QPainter& painter, QSizeF size)> paint); // fills the room it is offered
 View Sized(std::function<View(QSizeF room)> build);                     // so does this, and shows what suits it
 
+View Inheriting(std::function<View(const Environment& around)> build); // what suits the tint or size around it
+
 // Any Qt widget in the room it is offered, made when the view appears. An opaque one, such as a guest's display, paints
 // by itself and stands above everything.
 View Embedded(std::function<QWidget*()> make);
@@ -189,7 +192,7 @@ struct PressState {
     bool pressed = false, hovered = false, focused = false; // focused: reached with the keyboard
     bool operator==(const PressState&) const = default;
 };
-View Pressable(std::function<void()> action, std::function<View(const PressState& state)> look);
+View Pressable(Action action, std::function<View(const PressState& state)> look);
 
 // ------------------------------------------------------------------------------------------------ how it stands
 View Row(double spacing, Qt::Alignment align, const Views& views);
@@ -201,7 +204,8 @@ inline View Layers(const Views& views) { return Layers(Center, views); }
 View Spacer(double minimum = 0);
 View Divider(const Fill& fill = faded(Qt::white, 0.12));
 
-// Several views where one is expected: they stand in the container around them.
+// Several views where one is expected: they stand in the container around them. So they do with a key, with what is
+// handed down and with what follows their life; given room or a look they are one view, on top of each other.
 View Group(const Views& views);
 template<class F> View when(bool condition, F&& build) { return condition ? View(build()) : View(); }
 
@@ -209,9 +213,15 @@ template<class F> View when(bool condition, F&& build) { return condition ? View
 inline QString keyText(const QString& key) { return key; }
 inline QString keyText(const QUuid& key) { return key.toString(QUuid::WithoutBraces); }
 template<class T>
-requires std::is_arithmetic_v<T> QString keyText(T key) { return QString::number(key); }
+    requires std::is_arithmetic_v<T>
+QString keyText(T key) {
+    return QString::number(key);
+}
 template<class T>
-requires std::is_enum_v<T> QString keyText(T key) { return QString::number(qint64(key)); }
+    requires std::is_enum_v<T>
+QString keyText(T key) {
+    return QString::number(qint64(key));
+}
 template<class Items, class Key, class Build> View each(const Items& items, Key key, Build build) {
     Views views;
     for (const auto& item : items) views.push_back(View(build(item)).key(keyText(std::invoke(key, item))));

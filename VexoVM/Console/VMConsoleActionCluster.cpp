@@ -5,7 +5,7 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include <QFileInfo>
 #include <QWindow>
 #include <linux/input-event-codes.h>

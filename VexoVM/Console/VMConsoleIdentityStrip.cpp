@@ -5,7 +5,7 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include <QFileInfo>
 
 using namespace UI;

@@ -4,7 +4,7 @@
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/SerialLogView.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
 using namespace Qt::StringLiterals;

@@ -5,7 +5,7 @@
 #include "VexoVM/Console/VMConsoleSerialDrawerView.h"
 #include "VexoVM/Console/VMConsoleToolbarView.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
 using namespace Qt::StringLiterals;

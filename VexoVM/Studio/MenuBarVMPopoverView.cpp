@@ -4,8 +4,8 @@
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/MachineActions.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

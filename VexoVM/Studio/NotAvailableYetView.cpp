@@ -2,7 +2,7 @@
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
 

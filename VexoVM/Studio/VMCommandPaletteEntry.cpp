@@ -2,8 +2,8 @@
 #include "Platform/Foundation/Enum.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/MachineActions.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
 #include <QKeySequence>
 
 using Entry = VMCommandPaletteEntry;

@@ -5,8 +5,8 @@
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMCommandPaletteEntry.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

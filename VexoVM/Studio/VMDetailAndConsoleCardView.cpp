@@ -8,9 +8,9 @@
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/MachineActions.h"
 #include "VexoVM/Studio/NotAvailableYetView.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

@@ -3,8 +3,8 @@
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/MachineActions.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
 
 using namespace UI;
 using VMVisualStyle::accent;

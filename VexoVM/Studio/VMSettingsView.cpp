@@ -8,7 +8,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include <QGuiApplication>
 
 using namespace UI;

@@ -7,8 +7,8 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMMachineRow.h"
-#include "VexoVM/Studio/VMVisualStyle.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

@@ -8,7 +8,7 @@ namespace UI {
 
 struct ButtonNode : NodeOf<class ButtonElement> {
     View label;
-    std::function<void()> action;
+    Action action;
     ButtonOptions options;
 };
 
@@ -49,7 +49,7 @@ private:
     }
 };
 
-View Button(const View& label, std::function<void()> action, const ButtonOptions& options) {
+View Button(const View& label, Action action, const ButtonOptions& options) {
     return make<ButtonNode>([&](ButtonNode& n) {
         n.label = label;
         n.action = std::move(action);
@@ -57,11 +57,11 @@ View Button(const View& label, std::function<void()> action, const ButtonOptions
     });
 }
 
-View Button(const QString& title, std::function<void()> action, const ButtonOptions& options) {
+View Button(const QString& title, Action action, const ButtonOptions& options) {
     return Button(Text(title), std::move(action), options);
 }
 
-View Button(const QString& title, const QString& symbol, std::function<void()> action, const ButtonOptions& options) {
+View Button(const QString& title, const QString& symbol, Action action, const ButtonOptions& options) {
     return Button(Label(title, symbol), std::move(action), options);
 }
 

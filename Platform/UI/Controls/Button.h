@@ -12,9 +12,8 @@ struct ButtonOptions {
     bool focusable = true;
 };
 
-View Button(const View& label, std::function<void()> action, const ButtonOptions& options = {});
-View Button(const QString& title, std::function<void()> action, const ButtonOptions& options = {});
-View Button(const QString& title, const QString& symbol, std::function<void()> action,
-            const ButtonOptions& options = {});
+View Button(const View& label, Action action, const ButtonOptions& options = {});
+View Button(const QString& title, Action action, const ButtonOptions& options = {});
+View Button(const QString& title, const QString& symbol, Action action, const ButtonOptions& options = {});
 
 } // namespace UI

@@ -8,7 +8,7 @@ namespace UI {
 // One line of a menu; without a title it is a divider.
 struct MenuItem {
     QString title;
-    std::function<void()> action = {};
+    Action action = {};
     QString symbol = {};
     bool checked = false;
     bool enabled = true;

@@ -262,6 +262,7 @@ template<class N, class T> static View rangeView(const QString& name, const Bind
         n.name = name;
         n.value = double(value.value);
         n.span = span;
+        if (std::is_integral_v<T> && span.step <= 0) n.span.step = 1;
         n.set = [set = value.set](double next) {
             if constexpr (std::is_integral_v<T>)
                 set(T(std::llround(next)));
@@ -276,6 +277,12 @@ View Stepper(const QString& name, const Binding<double>& value, const Span& span
 }
 View Stepper(const QString& name, const Binding<int>& value, const Span& span) {
     return rangeView<StepperNode>(name, value, span);
+}
+View Stepper(const QString& name, const Binding<qint64>& value, const Span& span) {
+    return rangeView<StepperNode>(name, value, span);
+}
+View Slider(const QString& name, const Binding<qint64>& value, const Span& span) {
+    return rangeView<SliderNode>(name, value, span);
 }
 View Slider(const QString& name, const Binding<double>& value, const Span& span) {
     return rangeView<SliderNode>(name, value, span);

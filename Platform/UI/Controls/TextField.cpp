@@ -1,12 +1,13 @@
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Controls/ControlSize.h"
 #include "Platform/UI/Controls/MenuStyle.h"
-#include "Platform/UI/Element.h"
+#include "Platform/UI/Root.h"
 #include "Platform/UI/Shape.h"
 #include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
+#include <QScopedValueRollback>
 #include <QScrollBar>
 #include <QTextLayout>
 #include <cmath>
@@ -35,6 +36,20 @@ static bool isReturn(const QEvent* event) {
 // What one line and several have in common: their colours, and the frame around them.
 template<class N> class FieldElement : public ElementOf<N> {
 protected:
+    virtual void showValue() = 0;
+    // A setter that refuses the input changes nothing, so no update comes: the field goes back by itself.
+    void afterEdit() {
+        this->environment().root->afterLayout([this, alive = std::weak_ptr(m_life)] {
+            if (!alive.expired()) showValue();
+        });
+    }
+    // Where the caret belongs when the value replaces `shown`: before the same rest, if the value has that rest.
+    int caretIn(const QString& shown, int caret) const {
+        const QString& value = this->node().text.value;
+        const QStringView rest = QStringView(shown).mid(caret);
+        return int(value.endsWith(rest) ? value.size() - rest.size() : std::min<qsizetype>(caret, value.size()));
+    }
+
     template<class W> void dress(W* input) {
         const auto& environment = this->environment();
         const QColor ink = environment.foreground.color();
@@ -86,6 +101,9 @@ protected:
         painter.setOpacity(opacity);
     }
     void repaintRinged() { this->repaint(this->frame().adjusted(-4, -4, 4, 4)); }
+
+private:
+    std::shared_ptr<int> m_life = std::make_shared<int>();
 };
 
 // ------------------------------------------------------------------------------------------------ one line
@@ -129,6 +147,7 @@ public:
             QObject::connect(m_line, &QLineEdit::textEdited, m_line, [this](const QString& text) {
                 const auto set = node().text.set;
                 set(text);
+                afterEdit();
             });
             QObject::connect(m_line, &QLineEdit::returnPressed, m_line, [this] {
                 if (const auto submit = node().options.onSubmit) submit();
@@ -140,11 +159,7 @@ public:
         dress(m_line);
         const auto around = margins().toMargins() - QMargins(2, 1, 2, 1); // which Qt adds
         if (m_line->textMargins() != around) m_line->setTextMargins(around);
-        if (m_line->text() != node().text.value) {
-            const int caret = m_line->cursorPosition();
-            m_line->setText(node().text.value);
-            m_line->setCursorPosition(caret);
-        }
+        showValue();
         repaint();
     }
     void left() override { m_line->focusChanged = {}; }
@@ -159,6 +174,12 @@ public:
     }
 
 private:
+    void showValue() override {
+        if (m_line->text() == node().text.value) return;
+        const int caret = caretIn(m_line->text(), m_line->cursorPosition());
+        m_line->setText(node().text.value);
+        m_line->setCursorPosition(caret);
+    }
     LineInput* m_line = nullptr;
 };
 
@@ -175,7 +196,8 @@ struct TextAreaNode : NodeOf<class TextAreaElement>, FieldNode {};
 
 class AreaInput : public QPlainTextEdit {
 public:
-    std::function<void()> focusChanged, submit;
+    std::function<void()> focusChanged;
+    Action submit;
     using QPlainTextEdit::setViewportMargins;
     // Painted here: Qt's own stands on the left in every window.
     void setPlaceholderText(const QString& text) {
@@ -238,6 +260,7 @@ public:
                 if (m_showing) return;
                 const auto set = node().text.set;
                 set(m_area->toPlainText());
+                afterEdit();
             });
         }
         m_showing = true;
@@ -247,14 +270,8 @@ public:
         option.setAlignment(alignment());
         if (option.alignment() != m_area->document()->defaultTextOption().alignment())
             m_area->document()->setDefaultTextOption(option);
-        if (m_area->toPlainText() != node().text.value) {
-            const int caret = m_area->textCursor().position();
-            m_area->setPlainText(node().text.value);
-            QTextCursor cursor = m_area->textCursor();
-            cursor.setPosition(std::min(caret, int(node().text.value.size())));
-            m_area->setTextCursor(cursor);
-        }
         m_showing = false;
+        showValue();
         repaint();
     }
     void left() override {
@@ -279,6 +296,16 @@ public:
     double baseline(Size) override { return margins().top() + QFontMetricsF(font()).ascent(); }
 
 private:
+    void showValue() override {
+        const QString shown = m_area->toPlainText();
+        if (shown == node().text.value) return;
+        const QScopedValueRollback showing(m_showing, true);
+        const int caret = caretIn(shown, m_area->textCursor().position());
+        m_area->setPlainText(node().text.value);
+        QTextCursor cursor = m_area->textCursor();
+        cursor.setPosition(caret);
+        m_area->setTextCursor(cursor);
+    }
     int linesAt(double width) const {
         int lines = 0;
         const QFont font = this->font();

@@ -8,9 +8,9 @@ namespace UI {
 enum class TextFieldStyle { Bordered, Plain };
 
 struct TextFieldOptions {
-    std::function<void()> onSubmit = {}; // Return; in a text of several lines Ctrl+Return
-    bool masked = false;                 // for secrets
-    QString name = {};                   // for screen readers, where the placeholder doesn't say it
+    Action onSubmit = {}; // Return; in a text of several lines Ctrl+Return
+    bool masked = false;  // for secrets
+    QString name = {};    // for screen readers, where the placeholder doesn't say it
 };
 
 // As wide as the room it is offered. `placeholder` stands there while it is empty.

@@ -35,6 +35,18 @@ TEST(Layout, StandsWhereTheNumbersSay) {
          {200, 20},
          Row(10, {fixed("a", 30), View(), Spacer(), fixed("b", 20)}),
          {{"a", {0, 5, 30, 10}}, {"b", {180, 5, 20, 10}}}},
+        {"a group's items stand in the column, whatever is handed down to them and however deep they lie",
+         {10, 55},
+         Column(5, {Group({fixed("a", 10), fixed("b", 10)}).disabled().font(11).onAppear([] {}),
+                    each(QList{1}, std::identity(),
+                         [](int) {
+                             return Group({fixed("c", 10), fixed("d", 10)});
+                         })}),
+         {{"a", {0, 0, 10, 10}}, {"b", {0, 15, 10, 10}}, {"c", {0, 30, 10, 10}}, {"d", {0, 45, 10, 10}}}},
+        {"few items of a grid that spreads share its width",
+         {310, 10},
+         Grid({.minimum = 50, .spacing = 10, .spreads = true}, {box("a", 0, Infinity), box("b", 0, Infinity)}),
+         {{"a", {0, 0, 150, 10}}, {"b", {160, 0, 150, 10}}}},
         {"flexible items share what the fixed one leaves",
          {200, 10},
          Row(10, {box("a", 0, Infinity), fixed("b", 40), box("c", 0, Infinity)}),

@@ -1,18 +1,6 @@
 #include "Tests/VexoKit/Views/Gallery.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Controls/Disclosure.h"
-#include "Platform/UI/Controls/Menu.h"
-#include "Platform/UI/Controls/Picker.h"
-#include "Platform/UI/Controls/Progress.h"
-#include "Platform/UI/Controls/Stepper.h"
-#include "Platform/UI/Controls/TextField.h"
-#include "Platform/UI/Controls/Toggle.h"
-#include "Platform/UI/Layout.h"
-#include "Platform/UI/Scroll.h"
-#include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoBrandMark.h"
-#include "VexoKit/Look/VexoGlass.h"
-#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
 
@@ -23,20 +11,12 @@ namespace {
 
 struct State {
     Published<bool> retina{true}, sound{false}, locked{true}, open{true};
-    Published<int> memory{12}, cores{6};
+    Published<int> memory{12};
+    Published<qint64> cores{6};
     Published<double> disk{96};
     Published<QString> name{"debian-12"}, notes{"ssh vexo@192.168.64.3"}, secret{"hunter22"}, search;
     Published<QString> system{"linux"}, tab{"compute"};
 };
-
-View card(const QString& title, const QString& symbol, const Views& rows) {
-    return VexoGlassCard(
-        16, 14,
-        Column(12, Leading,
-               {Label(title, symbol).font(TextStyle::Headline).foreground(accentColor(VexoProductPalette::deepCobalt)),
-                Group(rows)})
-            .fillWidth(Leading));
-}
 
 MenuItems machineMenu() {
     return {{.title = vexoText("Start", "Başlat"), .action = [] {}, .symbol = "play.fill", .shortcut = "Ctrl+R"},
@@ -130,6 +110,45 @@ View marks(State& s) {
                   })});
 }
 
+View badgesAndNotices() {
+    const auto nothing = [] {};
+    const QString copy = vexoText("Copy", "Kopyala");
+    return Group(
+        {Flow(8, 8,
+              {VexoBadge("ONLINE", success, {.dot = true}), VexoBadge("12", textSecondary),
+               VexoBadge(vexoText("Locked", "Kilitli"), warning, {.symbol = "lock.fill"}),
+               VexoBadge("debian", accentViolet, {.size = 11, .plain = true})}),
+         VexoNotice(
+             vexoText("Its hardware can be changed once it has stopped.", "Donanım, durduktan sonra değişebilir."),
+             warning,
+             {.title = vexoText("The machine is running", "Makine çalışıyor"),
+              .trailing = VexoButton(vexoText("Shut Down", "Kapat"), "power", nothing)}),
+         VexoNotice(vexoText("The checksum matches.", "Sağlama toplamı doğru."), success),
+         VexoWell(VexoSpread(Row(10, {VexoTile("internaldrive.fill", accentCyan), Text("data.img")}),
+                             Group({VexoTintedButton(copy, "doc.on.doc", accentCyan, nothing),
+                                    VexoSymbolButton("trash", vexoText("Remove", "Kaldır"), danger, nothing)}))),
+         VexoWell(VexoCode("ssh debian-12.vexovm"), {.dark = true}),
+         Row(8, {VexoBusyButton(vexoText("Checking", "Denetleniyor"), "checkmark", {.busy = true}, nothing),
+                 VexoSymbolButton("doc.on.doc", copy, nothing)})});
+}
+
+View forms(State& s) {
+    const auto choice = [&](const QString& name, const QColor& color) {
+        return VexoSelectableCard(
+            {.selected = *s.system == name.toLower(), .color = color}, [&s, name] { s.system = name.toLower(); },
+            Row(8, {VexoTile("terminal.fill", color), Text(name).bold()}));
+    };
+    return Group({VexoStepperRow<qint64>(vexoText("Cores", "Çekirdekler"), s.cores, {1, 8}),
+                  VexoSwitchRow(vexoText("Sound", "Ses"), s.sound, vexoText("From the next start", "Sonraki açılışta")),
+                  VexoValueRow(vexoText("Address", "Adres"), "192.168.64.3"),
+                  VexoField(vexoText("Host name", "Makine adı"), "debian", s.name),
+                  VexoCardGrid({choice("Linux", warning), choice("Windows", accentCyan)}, 140, 10),
+                  Row(6, {VexoSelectablePill(
+                              {.selected = true}, [] {}, "UEFI"),
+                          VexoSelectablePill(
+                              {}, [] {}, "BIOS")})});
+}
+
 View suite(Platform::Desktop& desktop) {
     const Binding<VexoLanguage> language{VexoLanguage::current(), [](VexoLanguage) {}};
     const VexoAppVersion version = VexoAppVersion::current();
@@ -144,17 +163,28 @@ View suite(Platform::Desktop& desktop) {
 
 View gallery(Platform::Desktop& desktop) {
     return Component([&desktop](State& s) {
-        const Views left{card(vexoText("Buttons", "Düğmeler"), "command", {buttons()}),
-                         card(vexoText("Numbers", "Sayılar"), "gauge.with.needle.fill", {numbers(s)}),
-                         card(vexoText("Marks and messages", "Simgeler ve iletiler"), "sparkles", {marks(s)})};
-        const Views right{card(vexoText("Choices", "Seçimler"), "switch.2", {choices(s)}),
-                          card(vexoText("Texts", "Metinler"), "keyboard", {fields(s)}),
-                          card(vexoText("Language and version", "Dil ve sürüm"), "globe", {suite(desktop)})};
-        const View page = Sized([=](QSizeF room) {
-            const View first = Column(14, left), second = Column(14, right);
-            return Scroll(
-                (room.width() > 800 ? Row(14, Top, {first, second}) : Column(14, {first, second})).padding(18));
-        });
+        const Views left{
+            VexoTitledCard({vexoText("Buttons", "Düğmeler"), "command"}, {buttons()}),
+            VexoTitledCard({vexoText("Numbers", "Sayılar"), "gauge.with.needle.fill"}, {numbers(s)}),
+            VexoTitledCard({vexoText("Marks and messages", "Simgeler ve iletiler"), "sparkles"}, {marks(s)}),
+            VexoTitledCard({vexoText("Badges and notices", "Rozetler ve uyarılar"), "info.circle"},
+                           {badgesAndNotices()})};
+        const Views right{
+            VexoTitledCard({vexoText("Choices", "Seçimler"), "switch.2"}, {choices(s)}),
+            VexoTitledCard({vexoText("Texts", "Metinler"), "keyboard"}, {fields(s)}),
+            VexoTitledCard({vexoText("Language and version", "Dil ve sürüm"), "globe"}, {suite(desktop)}),
+            VexoTitledCard({.title = vexoText("Forms", "Formlar"),
+                            .symbol = "slider.horizontal.3",
+                            .subtitle = vexoText("Rows, fields and choices", "Satırlar, alanlar ve seçimler"),
+                            .trailing = VexoBadge("6", success)},
+                           {forms(s)})};
+        const View page = VexoPage(
+            {VexoPageHeading({vexoText("Gallery", "Galeri"),
+                              vexoText("Every word of the look", "Görünümün her sözcüğü"), "sparkles"}),
+             Grid({.minimum = 400, .spacing = 14, .lineSpacing = 14, .align = Top, .spreads = true},
+                  {Column(14, left), Column(14, right)}),
+             VexoEmptyState({vexoText("Nothing more", "Hepsi bu"),
+                             vexoText("A list without rows says so.", "Boş liste bunu söyler."), "archivebox.fill"})});
         return ContextMenu(page, machineMenu).background(VexoGroundBackground(VexoProductPalette::deepCobalt));
     });
 }

@@ -26,9 +26,9 @@ TEST(Gallery, ShowsEveryComponentInBothDirectionsWideAndNarrow) {
         QSize size;
         QString reads;
         bool mirrored;
-    } const cases[] = {{VexoLanguage::en, {1060, 900}, "Buttons", false},
-                       {VexoLanguage::tr, {480, 1600}, "Düğmeler", false},
-                       {VexoLanguage::ar, {1060, 900}, "Buttons", true}};
+    } const cases[] = {{VexoLanguage::en, {1060, 1400}, "Buttons", false},
+                       {VexoLanguage::tr, {480, 2400}, "Düğmeler", false},
+                       {VexoLanguage::ar, {1060, 1400}, "Buttons", true}};
     Screen screen(gallery(desktop)); // an open window follows the language
     for (const auto& [language, size, reads, mirrored] : cases) {
         VexoLanguage::setCurrent(language);

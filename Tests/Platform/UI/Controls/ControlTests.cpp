@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Disclosure.h"
 #include "Platform/UI/Controls/Menu.h"
@@ -302,4 +303,51 @@ TEST(Controls, PaintingAPartLeavesThePictureWhole) {
             }
         EXPECT_LE(furthest, 1);
     }
+}
+
+TEST(Controls, AFieldKeepsWhatIsTypedWhileItsTooltipComesAndGoes) {
+    Published<QString> name;
+    Screen screen([&] { return TextField("Name", name).tooltip(name->size() == 1 ? "Too short" : ""); });
+    screen.type("Name", "a");
+    EXPECT_EQ(screen.widget("Name")->toolTip(), "Too short");
+    screen.type("bc");
+    EXPECT_EQ(*name, "abc");
+    EXPECT_EQ(screen.widget("Name")->toolTip(), "");
+}
+
+TEST(Controls, AFieldDoesNotShowWhatItsSetterRefused) {
+    Published<QString> port{"80"};
+    const auto digits = [&] {
+        return Binding<QString>(*port, [&](QString text) {
+            if (text.toInt()) port = text;
+        });
+    };
+    Screen screen([&] { return Column(4, {TextField("Line", digits()), TextArea("Area", digits(), {})}); });
+    screen.widget("Line")->setFocus();
+    screen.key(Qt::Key_End);
+    screen.key(Qt::Key_Left);
+    screen.type("x1y");
+    EXPECT_EQ(screen.widget<QLineEdit>("Line")->text(), "810");
+    screen.widget("Area")->setFocus();
+    screen.type("z");
+    EXPECT_EQ(screen.widget<QPlainTextEdit>("Area")->toPlainText(), "810");
+}
+
+TEST(Controls, AnActionThatIsATaskOutlivesItsButton) {
+    Published<bool> shown{true};
+    Platform::Wakeup go;
+    QString said;
+    Screen screen([&] {
+        return when(*shown, [&] {
+            return Button("Say", [&, word = QString("done")]() -> QCoro::Task<> {
+                shown = false;
+                co_await go;
+                said = word;
+            });
+        });
+    });
+    screen.click("Say");
+    ASSERT_FALSE(screen.shows("Say"));
+    go.wake();
+    EXPECT_TRUE(screen.waitFor([&] { return said == "done"; }));
 }

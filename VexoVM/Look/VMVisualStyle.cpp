@@ -1,5 +1,5 @@
-#include "VexoVM/Studio/VMVisualStyle.h"
-#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoKit/Look/VexoBadge.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Look/VexoProductPalette.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -38,27 +38,20 @@ QColor VMVisualStyle::color(VMGuestOS os) {
     Q_UNREACHABLE();
 }
 
-static View capsule(const View& content, const QColor& color, double margin, double opacity) {
-    return content.lineLimit(1).foreground(color).padding(margin, 3).background(Capsule().fill(faded(color, opacity)));
-}
-
 View VMRunStatePill(const VMRuntimeStatus& status) {
     const auto mark = [](const QString& word, const QColor& color) {
-        return Text(word).font(9, QFont::ExtraBold).monospaced().foreground(color);
+        return Text(word).font(9, QFont::ExtraBold).foreground(color);
     };
     const auto& state = facts(status.state);
-    const QColor color = VMVisualStyle::color(status.state);
-    const View content =
-        Row(5, {Circle().fill(color).size(7, 7),
-                Text(vexoText(state.labelEN, state.labelTR)).font(10, QFont::Bold).monospaced(),
-                when(status.isBurnerSession, [&] { return mark(QStringLiteral("BURNER"), VexoGlassTokens::warning); }),
-                when(status.isHeadless && status.state == VMRunState::running,
-                     [&] { return mark(QStringLiteral("HEADLESS"), VMVisualStyle::accent()); })});
-    return capsule(content, color, 8, 0.15);
+    const View words = Group({Text(vexoText(state.labelEN, state.labelTR)),
+                              when(status.isBurnerSession, [&] { return mark("BURNER", VexoGlassTokens::warning); }),
+                              when(status.isHeadless && status.state == VMRunState::running,
+                                   [&] { return mark("HEADLESS", VMVisualStyle::accent()); })});
+    return VexoBadge(words, VMVisualStyle::color(status.state), {.dot = true, .size = 10});
 }
 
 View VMGuestOSBadge(VMGuestOS os) {
     const auto& guest = facts(os);
-    const View content = Row(4, {Symbol(guest.symbolName), Text(guest.shortBadge)}).font(10, QFont::Bold);
-    return capsule(content, VMVisualStyle::color(os), 7, 0.16);
+    return VexoBadge(guest.shortBadge, VMVisualStyle::color(os),
+                     {.symbol = guest.symbolName, .size = 10, .plain = true});
 }

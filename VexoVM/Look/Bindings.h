@@ -1,0 +1,21 @@
+#pragma once
+#include "Platform/UI/Binding.h"
+#include "VexoVM/Controller/VMStudioViewModel.h"
+
+// One field of a machine: shown as it is in `machine`, written into the record as it is by then, so that nothing else
+// that has changed since is undone.
+//
+//   VexoSwitchRow("Sound", machineField(studio, machine, &VMMachineSpec::audioEnabled))
+template<class T>
+UI::Binding<T> machineField(VMStudioViewModel& studio, const VMMachineSpec& machine, T VMMachineSpec::*field) {
+    return {machine.*field, [&studio, id = machine.id, field](T value) {
+                studio.updateMachine(id, [&](VMMachineSpec& record) { record.*field = std::move(value); });
+            }};
+}
+
+// The same for one of the settings.
+template<class T> UI::Binding<T> settingsField(VMStudioViewModel& studio, T VexoVMSettings::*field) {
+    return {studio.settings.get().*field, [&studio, field](T value) {
+                studio.updateSettings([&](VexoVMSettings& settings) { settings.*field = std::move(value); });
+            }};
+}
