@@ -21,6 +21,7 @@ struct Alert {
         QString text;
         QString placeholder;
         bool masked = false;
+        std::optional<QString> confirmation; // the placeholder of a second field, for typing it once more
     };
 
     QString message;
@@ -34,7 +35,7 @@ struct Alert {
 struct AlertAnswer {
     int button = 0; // its place in the list
     bool suppressed = false;
-    QString text;
+    QString text, confirmation;
 };
 
 struct OpenPanel {

@@ -6,11 +6,12 @@
 // answered by its cancelling button and every panel is dismissed.
 class ScriptedDesktop : public Platform::Desktop {
 public:
-    QStringList buttons;               // the titles of the buttons to press
-    QString fieldText;                 // typed into every field
-    bool suppresses = false;           // ticks every "Remember my choice"
-    std::function<void()> whileAsking; // what happens while a question stands
-    QList<QStringList> choices;        // of files
+    QStringList buttons;                     // the titles of the buttons to press
+    QString fieldText;                       // typed into every field
+    std::optional<QString> confirmationText; // into a second one, where that differs
+    bool suppresses = false;                 // ticks every "Remember my choice"
+    std::function<void()> whileAsking;       // what happens while a question stands
+    QList<QStringList> choices;              // of files
     QStringList targets;
 
     QList<Platform::Alert> alerts; // what was asked
@@ -29,7 +30,7 @@ public:
         const QString title = scripted ? buttons.takeFirst() : QString();
         for (int i = 0; i < alert.buttons.size(); ++i)
             if (scripted ? alert.buttons[i].title == title : alert.buttons[i].cancels || alert.buttons.size() == 1)
-                co_return Platform::AlertAnswer{i, suppresses, fieldText};
+                co_return Platform::AlertAnswer{i, suppresses, fieldText, confirmationText.value_or(fieldText)};
         qFatal("\"%s\" has no button \"%s\"", qPrintable(alert.message), qPrintable(title));
     }
     QCoro::Task<QStringList> chooseFiles(Platform::OpenPanel) override {

@@ -61,12 +61,14 @@ protected:
 
 private:
     static View content(const std::shared_ptr<const Alert>& alert, const std::function<void(AlertAnswer)>& answer) {
-        return Component([alert, answer](Published<bool>& suppressed, Published<std::optional<QString>>& typed) {
+        return Component([alert, answer](Published<bool>& suppressed, Published<std::optional<QString>>& typed,
+                                         Published<QString>& confirmation) {
             const auto text = [alert, &typed] {
                 return typed.get().value_or(alert->field ? alert->field->text : QString());
             };
-            const auto press = [answer, text, &suppressed](int button) {
-                answer({.button = button, .suppressed = suppressed.get(), .text = text()});
+            const auto press = [answer, text, &suppressed, &confirmation](int button) {
+                answer(
+                    {.button = button, .suppressed = suppressed.get(), .text = text(), .confirmation = *confirmation});
             };
             const bool chosenDefault = std::ranges::any_of(alert->buttons, &Alert::Button::isDefault);
             const auto isDefault = [&](int i) {
@@ -94,6 +96,11 @@ private:
                 buttons = buttons.shortcut(key, [press, defaultButton] { press(defaultButton); });
             if (cancelButton)
                 buttons = buttons.shortcut(Qt::Key_Escape, [press, cancelButton] { press(*cancelButton); });
+            const auto field = [&](const QString& placeholder, const Binding<QString>& value) {
+                return TextField(
+                    placeholder, value,
+                    {.onSubmit = [press, defaultButton] { press(defaultButton); }, .masked = alert->field->masked});
+            };
             const bool critical = alert->style == Alert::Style::critical;
             const View sign =
                 critical ? Symbol(QStringLiteral("exclamationmark.octagon.fill")).foreground(QColor("#ff647c"))
@@ -115,12 +122,11 @@ private:
                                         }),
                                    when(alert->field.has_value(),
                                         [&] {
-                                            return TextField(
-                                                alert->field->placeholder,
-                                                Binding<QString>(text(), [&typed](QString t) { typed = t; }),
-                                                {.onSubmit = [press, defaultButton] { press(defaultButton); },
-                                                 .masked = alert->field->masked});
+                                            return field(alert->field->placeholder,
+                                                         {text(), [&typed](QString t) { typed = t; }});
                                         }),
+                                   when(alert->field && alert->field->confirmation,
+                                        [&] { return field(*alert->field->confirmation, confirmation); }),
                                    when(alert->suppression.has_value(),
                                         [&] {
                                             return Toggle(*alert->suppression, suppressed).with(ToggleStyle::CheckBox);
