@@ -15,19 +15,20 @@ void VMConsole::show(const VMConsoleUIState::Notice& notice) {
     m_noticeEnds.start(notice.isError ? 8000 : 4000); // an error takes longer to read
 }
 
-QCoro::Task<> VMConsole::follow(QCoro::Task<> operation, QString done) {
-    const auto alive = lifetime();
-    co_await std::move(operation);
-    if (!alive) co_return;
-    if (const auto problem = *actions.errorBanner)
-        tellError(*problem);
-    else if (!done.isEmpty())
-        tell(done);
+void VMConsole::run(Operation operation, const QString& done) { Platform::spawn(follow(std::move(operation), done)); }
+
+QCoro::Task<> VMConsole::follow(Operation operation, QString done) {
+    try {
+        co_await actions.requested(std::move(operation));
+        if (!done.isEmpty()) tell(done);
+    } catch (const Declined& declined) {
+        if (!declined.text().isEmpty()) tell(declined.text());
+    } catch (const std::exception& error) {
+        tellError(Platform::errorText(error));
+    }
 }
 
 void VMConsole::command(VMURLCommand command) {
     command.nameOrID = session.vmID.toString(QUuid::WithoutBraces);
-    actions.errorBanner = std::nullopt;
-    actions.handleURLCommand(command);
-    if (const auto problem = *actions.errorBanner) tellError(*problem);
+    run(actions.handleURLCommand(command));
 }

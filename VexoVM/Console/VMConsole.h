@@ -1,6 +1,6 @@
 #pragma once
 #include "VexoVM/Console/VZDisplayBridge.h"
-#include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 
 // The machine of one console window. Its views read it here and so depend on nothing else that changes.
 class VMConsoleSessionState {
@@ -16,8 +16,8 @@ public:
     const QUuid vmID;
     Platform::Published<VMMachineSpec> spec; // the last one, should the machine be deleted meanwhile
     VMRuntimeStatus status() const { return m_viewModel.runtimeStatuses.value(vmID); }
-    bool isGuestToolsConnected() const { return m_viewModel.connectedGuestToolsVMIDs.contains(vmID); }
-    QString lastReceivedFile() const { return m_viewModel.lastReceivedFileByVM.value(vmID); }
+    bool isGuestToolsConnected() const { return m_viewModel.guests().connectedGuestToolsVMIDs.contains(vmID); }
+    QString lastReceivedFile() const { return m_viewModel.guests().lastReceivedFileByVM.value(vmID); }
     QString serialLog() const { return m_viewModel.serialBuffers.value(vmID); }
 
 private:
@@ -41,7 +41,7 @@ struct VMConsoleUIState {
 };
 
 // What the parts of a console window share.
-struct VMConsole {
+struct VMConsole : Platform::TaskOwner {
     VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions);
 
     VMStudioViewModel& actions;
@@ -52,20 +52,15 @@ struct VMConsole {
     // Short news, which go by themselves after a few seconds.
     void tell(const QString& text) { show({text, false}); }
     void tellError(const QString& text) { show({text, true}); }
-    // Runs an operation of the controller on this machine and tells how it went: `done`, or what went wrong.
-    template<class... A>
-    void run(QCoro::Task<> (VMStudioViewModel::*operation)(QUuid, A...), const QString& done = {},
-             std::type_identity_t<A>... arguments) {
-        actions.errorBanner = std::nullopt;
-        Platform::spawn(follow((actions.*operation)(session.vmID, std::move(arguments)...), done));
-    }
-    void command(VMURLCommand command);                                       // for this machine
-    Platform::Lifetime::Token lifetime() const { return m_lifetime.token(); } // ask it after each wait
+    // A person's request in this window, which tells how it went: `done`, or what went wrong.
+    void run(Operation operation, const QString& done = {});
+    void run(VMMachineAction::Kind kind, const QString& done = {}) { run(action(kind).run(), done); }
+    VMMachineAction action(VMMachineAction::Kind kind) const { return actions.action(kind, session.vmID); }
+    void command(VMURLCommand command); // for this machine
 
 private:
     void show(const VMConsoleUIState::Notice& notice);
-    QCoro::Task<> follow(QCoro::Task<> operation, QString done);
+    QCoro::Task<> follow(Operation operation, QString done);
     QTimer m_noticeEnds;
     std::unique_ptr<Platform::Observation> m_clipboard;
-    Platform::Lifetime m_lifetime;
 };

@@ -34,31 +34,30 @@ QSize displaySize(const VMConsole& console) {
     return console.bridge.display() ? console.bridge.display()->size() : QSize();
 }
 
-// Tells what went wrong with another size. A text console that should have grown shows only a part of itself then: it
-// goes back to the size before.
-bool hasResized(VMConsole& console, QSize before) {
-    const auto problem = *console.actions.errorBanner;
-    if (!problem) return true;
-    if (displaySize(console) != before && !before.isEmpty()) console.bridge.display()->requestSize(before);
-    console.tellError(*problem);
-    return false;
+// A text console that should have grown, and didn't, shows only a part of itself: it goes back to the size before.
+Operation resizeOrGoBack(VMConsole& console, QSize before, Operation resize, QString done) {
+    try {
+        const Outcome outcome = co_await resize;
+        console.tell(done + console.session.status().liveDisplayResolution.value_or(QString()));
+        co_return outcome;
+    } catch (const std::exception&) {
+        if (displaySize(console) != before && !before.isEmpty()) console.bridge.display()->requestSize(before);
+        throw;
+    }
 }
 
-QCoro::Task<> fitToWindow(VMConsole& console) {
-    const auto alive = console.lifetime();
+void fitToWindow(VMConsole& console) {
     const QWidget* view = console.bridge.view;
-    if (!view || view->width() < 100 || view->height() < 100) co_return;
+    if (!view || view->width() < 100 || view->height() < 100) return;
     const QSize before = displaySize(console);
-    const std::optional<QString> size =
-        co_await console.actions.fitLiveDisplayToWindow(console.session.vmID, view->size());
-    if (alive && hasResized(console, before) && size) console.tell(u"Fitted → "_s + *size);
+    console.run(resizeOrGoBack(
+        console, before, console.actions.fitLiveDisplayToWindow(console.session.vmID, view->size()), u"Fitted → "_s));
 }
 
-QCoro::Task<> applyPreset(VMConsole& console, VMDisplayPreset preset) {
-    const auto alive = console.lifetime();
+void applyPreset(VMConsole& console, const VMDisplayPreset& preset) {
     const QSize before = displaySize(console);
-    co_await console.actions.applyLiveDisplayResolution(console.session.vmID, preset);
-    if (alive && hasResized(console, before)) console.tell(u"Resized → %1×%2"_s.arg(preset.width).arg(preset.height));
+    console.run(resizeOrGoBack(
+        console, before, console.actions.applyLiveDisplayResolution(console.session.vmID, preset), u"Resized → "_s));
 }
 
 void toggleFullScreen(VMConsole& console) {
@@ -68,15 +67,14 @@ void toggleFullScreen(VMConsole& console) {
 
 MenuItems displayMenu(VMConsole& console) {
     MenuItems items{{.title = vexoText("Fit Display to Current Window", "Ekranı Pencereye Sığdır"),
-                     .action = [&console] { Platform::spawn(fitToWindow(console)); },
+                     .action = [&console] { fitToWindow(console); },
                      .symbol = u"viewfinder"_s},
                     {.title = vexoText("Toggle Fullscreen (F11)", "Tam Ekranı Aç/Kapat (F11)"),
                      .action = [&console] { toggleFullScreen(console); },
                      .symbol = u"arrow.up.left.and.arrow.down.right"_s},
                     MenuDivider()};
     for (const auto& preset : VMDisplayPreset::allPresets())
-        items << MenuItem{.title = preset.label,
-                          .action = [&console, preset] { Platform::spawn(applyPreset(console, preset)); }};
+        items << MenuItem{.title = preset.label, .action = [&console, preset] { applyPreset(console, preset); }};
     return items;
 }
 
@@ -85,8 +83,8 @@ MenuItems balloonMenu(VMConsole& console) {
     const qint64 most = total * 3 / 4, half = std::max<qint64>(total / 2, 512);
     const auto item = [&console](const QString& title, qint64 target, const QString& done) {
         return MenuItem{.title = title, .action = [&console, target, done] {
-                            console.run(&VMStudioViewModel::applyLiveMemoryBalloon,
-                                        done + QString::number(target) + u" MB"_s, target);
+                            console.run(console.actions.applyLiveMemoryBalloon(console.session.vmID, target),
+                                        done + QString::number(target) + u" MB"_s);
                         }};
     };
     const QString all = QString::number(total), three = QString::number(most), two = QString::number(half);
@@ -98,10 +96,7 @@ MenuItems balloonMenu(VMConsole& console) {
 }
 
 QCoro::Task<> typeClipboard(VMConsole& console) {
-    const auto alive = console.lifetime();
-    QFuture<GuestTyping::Result> typing = console.bridge.typeClipboardAsKeystrokes();
-    const GuestTyping::Result result = co_await typing;
-    if (!alive) co_return;
+    const GuestTyping::Result result = co_await console.bridge.typeClipboardAsKeystrokes();
     const int given = result.typed + result.lost();
     if (!given)
         console.tell(u"Clipboard empty"_s);
@@ -186,12 +181,11 @@ MenuItems transferMenu(VMConsole& console) {
 }
 
 QCoro::Task<> takeScreenshot(VMConsole& console) {
-    const auto alive = console.lifetime();
     try {
         const QString path = co_await console.bridge.captureScreenshotToDesktopAndClipboard(console.session.spec->name);
-        if (alive) console.tell(u"Saved "_s + QFileInfo(path).fileName());
+        console.tell(u"Saved "_s + QFileInfo(path).fileName());
     } catch (const std::exception& error) {
-        if (alive) console.tellError(Platform::errorText(error));
+        console.tellError(Platform::errorText(error));
     }
 }
 
@@ -274,27 +268,27 @@ View VMConsoleActionCluster(VMConsole& console) {
                         [&console] { return transferMenu(console); }),
                    button(u"opticaldisc.fill"_s, plain,
                           vexoText("Hot-Plug USB ISO Image…", "Çalışırken USB ISO İmajı Tak…"),
-                          [&console] { console.run(&VMStudioViewModel::hotPlugISOPanel); }),
+                          [&console] { console.run(VMMachineAction::hotPlugISO); }),
                    button(u"camera.fill"_s, plain,
                           vexoText("Screenshot VM Display (Desktop + Clipboard)",
                                    "VM Ekran Görüntüsü Al (Masaüstü + Pano)"),
                           [&console] { Platform::spawn(takeScreenshot(console)); }),
                    Divider().height(16).padding(2, 0),
-                   when(!status.isBurnerSession,
+                   when(console.action(VMMachineAction::hibernate).isAvailable(),
                         [&] {
                             return button(u"moon.zzz.fill"_s, plain,
                                           vexoText("Hibernate (Save RAM state to disk for <2s resume)",
                                                    "Hazırda Beklet (RAM durumunu diske kaydet, <2 sn devam)"),
-                                          [&console] { console.run(&VMStudioViewModel::hibernateMachine); });
+                                          [&console] { console.run(VMMachineAction::hibernate); });
                         }),
                    button(isPaused ? u"play.fill"_s : u"pause.fill"_s, plain,
                           isPaused ? vexoText("Resume VM", "VM'i Sürdür") : vexoText("Pause VM", "VM'i Duraklat"),
-                          [&console] { console.run(&VMStudioViewModel::togglePause); }),
+                          [&console] { console.run(VMMachineAction::togglePause); }),
                    button(u"power"_s, plain, vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
-                          [&console] { console.run(&VMStudioViewModel::requestInteractiveClose); }),
+                          [&console] { console.run(VMMachineAction::close); }),
                    button(
                        u"stop.fill"_s, plain, vexoText("Force Power Off", "Zorla Kapat"),
-                       [&console] { console.run(&VMStudioViewModel::forceStop); }, Role::Destructive),
+                       [&console] { console.run(VMMachineAction::forceStop); }, Role::Destructive),
                });
     });
 }

@@ -109,7 +109,7 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                                            .lineLimit(1)
                                            .truncation(Qt::ElideMiddle)
                                            .frame({.maxWidth = 100}),
-                                       [&console] { console.run(&VMStudioViewModel::detachHotPlugISO); })
+                                       [&console] { console.run(console.actions.detachHotPlugISO(console.session.vmID)); })
                              .with(ControlSize::Mini)
                              .tooltip(vexoText("Eject hot-plugged USB ISO", "Takılı USB ISO'yu çıkar"));
                      }),

@@ -11,12 +11,11 @@
 
 using namespace Qt::StringLiterals;
 
-static QCoro::Task<> showDisplay(VMConsole& console, std::shared_ptr<Platform::VirtualMachine> machine,
-                                 Platform::Lifetime::Token alive) {
+static QCoro::Task<> showDisplay(VMConsole& console, std::shared_ptr<Platform::VirtualMachine> machine) {
     try {
         co_await console.bridge.open(machine);
     } catch (const std::exception& error) {
-        if (alive) console.tellError(Platform::errorText(error));
+        console.tellError(Platform::errorText(error));
     }
 }
 
@@ -40,7 +39,7 @@ public:
         if (const auto* screen = QGuiApplication::primaryScreen())
             move(screen->availableGeometry().center() - rect().center());
         if (const auto virtualMachine = owner.m_viewModel.runtimeController.virtualMachine(machine.id))
-            Platform::spawn(showDisplay(m_console, virtualMachine, m_lifetime.token()));
+            Platform::spawn(showDisplay(m_console, virtualMachine));
     }
 
     void front() {
@@ -62,7 +61,6 @@ private:
     VMConsoleWindowController& m_owner;
     VMConsole m_console;
     std::unique_ptr<UI::Root> m_root; // its views use the console
-    Platform::Lifetime m_lifetime;
 };
 
 VMConsoleWindowController::VMConsoleWindowController(VMStudioViewModel& viewModel, const VexoAppMenuController& menus)
@@ -141,26 +139,22 @@ QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(
     Q_UNREACHABLE();
 }
 
-static bool isRunningOrPaused(VMRunState state) { return state == VMRunState::running || state == VMRunState::paused; }
-
-void VMConsoleWindowController::run(const QUuid& vmID, QCoro::Task<> (VMStudioViewModel::*operation)(QUuid),
-                                    const QString& done) {
-    if (const auto window = m_windows.find(vmID); window != m_windows.end())
-        window->second->console().run(operation, done);
+void VMConsoleWindowController::run(const QUuid& vmID, VMMachineAction::Kind kind, const QString& done) {
+    if (const auto window = m_windows.find(vmID); window != m_windows.end()) window->second->console().run(kind, done);
 }
 
 void VMConsoleWindowController::shutDown(const QUuid& vmID) {
-    run(vmID, &VMStudioViewModel::gracefulShutdown, vexoText("Shutting down…", "Kapatılıyor…"));
+    run(vmID, VMMachineAction::shutDown, vexoText("Shutting down…", "Kapatılıyor…"));
 }
 
 void VMConsoleWindowController::windowShouldClose(const QUuid& vmID) {
     const VMRuntimeStatus status = m_viewModel.status(vmID);
-    if (!isRunningOrPaused(status.state) || !m_viewModel.machine(vmID)) return closeConsole(vmID);
+    if (!status.isLive() || !m_viewModel.machine(vmID)) return closeConsole(vmID);
     switch (m_viewModel.settings->consoleCloseBehavior) {
     case VMConsoleCloseBehavior::keepRunning: return closeConsoleOnlyKeepVMRunning(vmID);
     case VMConsoleCloseBehavior::shutdown: return shutDown(vmID);
     case VMConsoleCloseBehavior::hibernate:
-        if (!status.isBurnerSession) return run(vmID, &VMStudioViewModel::hibernateMachine);
+        if (!status.isBurnerSession) return run(vmID, VMMachineAction::hibernate);
         [[fallthrough]]; // what is thrown away anyway can't be hibernated
     case VMConsoleCloseBehavior::ask: return Platform::spawn(presentClosePrompt(vmID));
     }
@@ -170,15 +164,14 @@ void VMConsoleWindowController::closeConsoleOnlyKeepVMRunning(const QUuid& vmID)
     closeConsole(vmID);
     const auto machine = m_viewModel.machine(vmID);
     if (!machine) return;
-    m_viewModel.statusBanner =
+    m_viewModel.tell(
         vexoText("'" + machine->name + "' continues running in the background — click Display anytime to reconnect.",
                  "'" + machine->name +
                      "' arka planda çalışmaya devam ediyor — yeniden bağlanmak için dilediğiniz zaman Ekran'a "
-                     "tıklayın.");
+                     "tıklayın."));
 }
 
 QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
-    const auto alive = m_lifetime.token();
     const auto machine = m_viewModel.machine(vmID);
     if (!machine) co_return;
     const bool isBurner = m_viewModel.status(vmID).isBurnerSession;
@@ -214,7 +207,6 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
     alert.buttons.append({.title = vexoText("Cancel", "Vazgeç"), .cancels = true});
 
     const Platform::AlertAnswer answer = co_await m_viewModel.desktop.ask(alert);
-    if (!alive) co_return;
     const Choice choice = choices[answer.button];
     if (choice == Choice::cancel) co_return;
     if (answer.suppressed)
@@ -223,9 +215,9 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
                                             : choice == Choice::keepRunning ? VMConsoleCloseBehavior::keepRunning
                                                                             : VMConsoleCloseBehavior::shutdown;
         });
-    if (!isRunningOrPaused(m_viewModel.status(vmID).state)) co_return; // it ended while the question stood
+    if (!m_viewModel.status(vmID).isLive()) co_return; // it ended while the question stood
     switch (choice) {
-    case Choice::hibernate: run(vmID, &VMStudioViewModel::hibernateMachine); break;
+    case Choice::hibernate: run(vmID, VMMachineAction::hibernate); break;
     case Choice::keepRunning: closeConsoleOnlyKeepVMRunning(vmID); break;
     case Choice::shutDown: shutDown(vmID); break;
     case Choice::cancel: break;

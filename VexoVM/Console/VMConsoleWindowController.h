@@ -5,7 +5,7 @@
 
 // The console windows: one for each running machine that isn't headless. Closing one never hurts its guest: the user
 // or the settings say what becomes of it.
-class VMConsoleWindowController {
+class VMConsoleWindowController : public Platform::TaskOwner {
 public:
     VMConsoleWindowController(VMStudioViewModel& viewModel, const VexoAppMenuController& menus);
     ~VMConsoleWindowController();
@@ -24,12 +24,11 @@ private:
     void closeConsoleOnlyKeepVMRunning(const QUuid& vmID);
     QCoro::Task<> presentClosePrompt(QUuid vmID);
     // The window stays until the machine has ended, and tells if that fails.
-    void run(const QUuid& vmID, QCoro::Task<> (VMStudioViewModel::*operation)(QUuid), const QString& done = {});
+    void run(const QUuid& vmID, VMMachineAction::Kind kind, const QString& done = {});
     void shutDown(const QUuid& vmID);
     QString title(const VMMachineSpec& machine) const;
 
     VMStudioViewModel& m_viewModel;
     const VexoAppMenuController& m_menus;
     std::map<QUuid, std::unique_ptr<Window>> m_windows;
-    Platform::Lifetime m_lifetime;
 };

@@ -15,9 +15,8 @@ VZDisplayBridge::VZDisplayBridge(Desktop& desktop) : m_desktop(desktop), m_clipb
 VZDisplayBridge::~VZDisplayBridge() { m_typing.stop(); }
 
 QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
-    const auto alive = m_lifetime.token();
     std::unique_ptr<GuestDisplay> display = co_await machine->openDisplay();
-    if (alive) show(std::move(display));
+    show(std::move(display));
 }
 
 void VZDisplayBridge::show(std::unique_ptr<GuestDisplay> display) {

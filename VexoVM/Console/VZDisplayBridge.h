@@ -3,14 +3,14 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "VexoVM/Console/GuestTyping.h"
-#include "VexoVM/Controller/GuestClipboard.h"
+#include "VexoVM/Controller/Guests/GuestClipboard.h"
 #include "VexoVMCore/Mobile/MobileDisplay.h"
 #include <QPointer>
 #include <QWidget>
 
 // A console's hold on its guest's screen: pictures come out of it, keys and clicks go in, with the window in sight or
 // not. Places are fractions of the guest's picture, from its top left corner.
-class VZDisplayBridge {
+class VZDisplayBridge : public Platform::TaskOwner {
 public:
     explicit VZDisplayBridge(Platform::Desktop& desktop);
     ~VZDisplayBridge();
@@ -46,5 +46,4 @@ private:
     std::unique_ptr<Platform::GuestDisplay> m_display;
     GuestTyping m_typing;
     GuestClipboard m_clipboard;
-    Platform::Lifetime m_lifetime;
 };

@@ -10,85 +10,82 @@ std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameO
     return {};
 }
 
-void VMStudioViewModel::handleURLCommand(const VMURLCommand& command) {
+Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     using enum VMURLCommand::Action;
-    const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
-    const QUuid id = machine ? machine->id : QUuid();
-    const auto select = [&] { selectedMachineID = id; };
-
+    const auto show = [this](VMStudioSection section) {
+        selectedSection = section;
+        return Outcome();
+    };
     switch (command.action) {
-    case open: selectedSection = VMStudioSection::machines; return;
-    case openTemplates: selectedSection = VMStudioSection::templates; return;
-    case openHostInspector:
-        selectedSection = VMStudioSection::hostHardware;
-        refreshHostCapabilities();
-        return;
-    case openPlugins: selectedSection = VMStudioSection::plugins; return;
-    case importImage: openFiles({command.path}); return;
+    case open: co_return show(VMStudioSection::machines);
+    case openTemplates: co_return show(VMStudioSection::templates);
+    case openHostInspector: refreshHostCapabilities(); co_return show(VMStudioSection::hostHardware);
+    case openPlugins: co_return show(VMStudioSection::plugins);
+    case importImage: openFiles({command.path}); co_return {};
+
     case installPlugin:
     case startPlugin:
-    case stopPlugin: m->notAvailableYet("plug-ins", "eklentiler"); return;
-    case syncSSHConfig: m->notAvailableYet("SSH configuration", "SSH yapılandırması"); return;
-    case bootStack: m->notAvailableYet("starting stacks", "yığınları başlatma"); return;
-    case pullOCI: m->notAvailableYet("image downloads", "imaj indirme"); return;
-    case torAction: m->notAvailableYet("Tor", "Tor"); return;
+    case stopPlugin: co_return co_await notAvailableYet("plug-ins", "eklentiler");
+
+    case syncSSHConfig: co_return co_await notAvailableYet("SSH configuration", "SSH yapılandırması");
+
+    case bootStack: co_return co_await notAvailableYet("starting stacks", "yığınları başlatma");
+
+    case pullOCI: co_return co_await notAvailableYet("image downloads", "imaj indirme");
+
+    case torAction: co_return co_await notAvailableYet("Tor", "Tor");
     default: break;
     }
 
-    if (!machine) return; // what is meant for a machine that isn't there does nothing
+    const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
+    if (!machine) throw Declined(); // what is meant for a machine that isn't there does nothing
+    const QUuid id = machine->id;
+    const auto selectAndRun = [&](VMMachineAction::Kind kind) {
+        selectedMachineID = id;
+        return action(kind, id).run();
+    };
+    const auto inspect = [&] {
+        selectedMachineID = id;
+        show(VMStudioSection::machines);
+    };
     switch (command.action) {
-    case start:
-    case startHeadless:
-    case launchBurner: {
-        select();
-        StartOptions options;
-        options.burner = command.action == launchBurner;
-        if (command.action == startHeadless) options.headless = true;
-        Platform::spawn(startMachine(id, options));
-        return;
-    }
-    case hibernate:
-        select();
-        Platform::spawn(hibernateMachine(id));
-        return;
-    case stop: Platform::spawn(gracefulShutdown(id)); return;
+    case start: co_return co_await selectAndRun(VMMachineAction::start);
+    case startHeadless: co_return co_await selectAndRun(VMMachineAction::startHeadless);
+    case launchBurner: co_return co_await selectAndRun(VMMachineAction::startBurner);
+    case hibernate: co_return co_await selectAndRun(VMMachineAction::hibernate);
+    case stop: co_return co_await gracefulShutdown(id);
     case createSnapshot:
-        Platform::spawn(this->createSnapshot(id, command.label.value_or(QStringLiteral("Quick Snapshot")), {}));
-        return;
-    case compactDisk:
-        select();
-        selectedSection = VMStudioSection::machines;
-        compactPrimaryDisk(id);
-        return;
-    case renameMachine:
-        select();
-        selectedSection = VMStudioSection::machines;
-        this->renameMachine(id, command.newName.value_or(QString()));
-        return;
-    case branchSnapshot: m->notAvailableYet("branches of snapshots", "anlık görüntü dalları"); return;
-    case optimizeMachine: m->notAvailableYet("automatic optimisation", "otomatik optimizasyon"); return;
+        co_return co_await this->createSnapshot(id, command.label.value_or(QStringLiteral("Quick Snapshot")), {});
+    case compactDisk: inspect(); co_return co_await compactPrimaryDisk(id);
+    case renameMachine: inspect(); co_return co_await this->renameMachine(id, command.newName.value_or(QString()));
+
+    case branchSnapshot: co_return co_await notAvailableYet("branches of snapshots", "anlık görüntü dalları");
+
+    case optimizeMachine: co_return co_await notAvailableYet("automatic optimisation", "otomatik optimizasyon");
+
     case dropFile:
-    case installGuestTools: m->notAvailableYet("guest tools", "misafir araçları"); return;
+    case installGuestTools: co_return co_await notAvailableYet("guest tools", "misafir araçları");
     default: Q_UNREACHABLE();
     }
 }
 
-void VMStudioViewModel::handleSuiteCommand(const VexoSuiteCommandEnvelope& command) {
-    if (command.kind == VexoSuiteCommandKind::vmRefresh) return refreshHostCapabilities();
-    const bool isSnapshot =
-        command.kind == VexoSuiteCommandKind::vmCreateSnapshot; // its payload is the snapshot's name
+Operation VMStudioViewModel::handleSuiteCommand(VexoSuiteCommandEnvelope command) {
+    using enum VexoSuiteCommandKind;
+    if (command.kind == vmRefresh) {
+        refreshHostCapabilities();
+        co_return {};
+    }
+    const bool isSnapshot = command.kind == vmCreateSnapshot; // its payload is the snapshot's name
     const auto name = command.targetName || isSnapshot ? command.targetName : command.payload;
     const auto machine = name ? findMachine(*name) : std::nullopt;
-    if (!machine) return;
-    StartOptions options;
+    if (!machine) throw Declined();
     switch (command.kind) {
-    case VexoSuiteCommandKind::vmLaunchBurner: options.burner = true; [[fallthrough]];
-    case VexoSuiteCommandKind::vmStartMachine: Platform::spawn(startMachine(machine->id, options)); return;
-    case VexoSuiteCommandKind::vmStopMachine: Platform::spawn(gracefulShutdown(machine->id)); return;
-    case VexoSuiteCommandKind::vmCreateSnapshot:
-        Platform::spawn(createSnapshot(machine->id, command.payload.value_or(QStringLiteral("Suite Snapshot")), {}));
-        return;
-    default: return;
+    case vmLaunchBurner: co_return co_await startMachine(machine->id, {.burner = true});
+    case vmStartMachine: co_return co_await startMachine(machine->id);
+    case vmStopMachine: co_return co_await gracefulShutdown(machine->id);
+    case vmCreateSnapshot:
+        co_return co_await createSnapshot(machine->id, command.payload.value_or(QStringLiteral("Suite Snapshot")), {});
+    default: throw Declined();
     }
 }
 
@@ -112,21 +109,14 @@ bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != Op
 void VMStudioViewModel::openFiles(const QStringList& paths) {
     for (const QString& path : paths) switch (kindOf(path)) {
         case OpenedFile::none: break;
-        case OpenedFile::plugin: m->notAvailableYet("plug-ins", "eklentiler"); break;
-        case OpenedFile::vault: Platform::spawn(importEncryptedVaultArchive(path)); break;
-        case OpenedFile::archive: Platform::spawn(importPortableArchive(path)); break;
-        case OpenedFile::blueprint: m->notAvailableYet("blueprints", "şablon dosyaları"); break;
+        case OpenedFile::plugin: request(notAvailableYet("plug-ins", "eklentiler")); break;
+        case OpenedFile::vault: request(importEncryptedVaultArchive(path)); break;
+        case OpenedFile::archive: request(importPortableArchive(path)); break;
+        case OpenedFile::blueprint: request(notAvailableYet("blueprints", "şablon dosyaları")); break;
         case OpenedFile::image: presentCreationWizard({}, path); break;
         }
 }
 
 QCoro::Task<> VMStudioViewModel::chooseAndOpenFiles(QString title, QStringList extensions) {
-    const auto alive = m->lifetime.token();
-    Platform::OpenPanel panel{.title = title, .extensions = extensions};
-    const QStringList chosen = co_await desktop.chooseFiles(panel);
-    if (alive) openFiles(chosen);
-}
-
-QCoro::Task<> VMStudioViewModel::openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort) {
-    return m->notAvailableYetTask("the local web gateway", "yerel web ağ geçidi");
+    openFiles(co_await desktop.chooseFiles({.title = title, .extensions = extensions}));
 }

@@ -13,22 +13,24 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     stacks = std::move(state.stacks);
     settings = std::move(state.settings);
 
+    m->createCapabilities();
     m->listenToStore();
     m->listenToEngines();
     m->listenToHost();
 
     refreshHostCapabilities();
     refreshDiskAndHibernationCache();
-    refreshCachedImages();
     refreshConnectedUSBDevices();
     Platform::spawn(m->sweepLeftovers());
     m->pollTimer.setSingleShot(true);
     m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
     m->waitForNextPoll();
+    events.launched.post();
     Platform::spawn(m->startMarkedMachines());
 }
 
 VMStudioViewModel::~VMStudioViewModel() {
+    endTasks();
     store.onSaveFailed = nullptr;
     store.onDamagedFileKept = nullptr;
     // They outlive what listens to them.
@@ -42,19 +44,20 @@ void VMStudioViewModel::Private::listenToStore() {
         studio.logger.error(QStringLiteral("Failed to persist VexoVM state: ") + problem, QStringLiteral("store"));
     };
     studio.store.onDamagedFileKept = [this](const QString& path) {
-        studio.errorBanner =
-            vexoText("The damaged inventory is kept at " + path + ".", "Hasarlı envanter şurada saklanıyor: " + path);
+        studio.warn(
+            vexoText("The damaged inventory is kept at " + path + ".", "Hasarlı envanter şurada saklanıyor: " + path));
     };
     if (const auto& problem = studio.store.loadProblem()) {
         studio.logger.error(QStringLiteral("The inventory can't be read: ") + *problem, QStringLiteral("store"));
-        studio.errorBanner = vexoText("Your machines can't be listed, because the inventory can't be read: " + *problem,
-                                      "Envanter okunamadığı için makineleriniz listelenemiyor: " + *problem);
+        studio.warn(vexoText("Your machines can't be listed, because the inventory can't be read: " + *problem,
+                             "Envanter okunamadığı için makineleriniz listelenemiyor: " + *problem));
     }
 }
 
 void VMStudioViewModel::Private::listenToHost() {
     suiteCommands = VexoSuiteCommandBus::shared().startListening(
-        VexoSuiteApp::vexoVM, [this](const VexoSuiteCommandEnvelope& command) { studio.handleSuiteCommand(command); });
+        VexoSuiteApp::vexoVM,
+        [this](const VexoSuiteCommandEnvelope& command) { studio.request(studio.handleSuiteCommand(command)); });
     hostSleep = Platform::HostSleep::observe([this] {
         if (studio.settings->autoPauseOnHostSleep)
             Platform::spawn(studio.runtimeController.pauseAllRunningForHostSleep());
@@ -62,7 +65,6 @@ void VMStudioViewModel::Private::listenToHost() {
 }
 
 QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
-    const auto alive = lifetime.token();
     // What today's inventory doesn't name may be wanted by one that couldn't be read.
     const bool isComplete = !studio.store.loadProblem() && !studio.store.keepsDamagedFile();
     const auto sweep = [isComplete, machines = *studio.machines, root = studio.settings->vmStorageRootPath] {
@@ -70,12 +72,11 @@ QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
         if (isComplete) DiskAndAPFSSnapshotEngine::sweepUnrecordedFiles(root, machines);
     };
     co_await Platform::inBackground(sweep);
-    if (alive) studio.refreshDiskAndHibernationCache();
+    studio.refreshDiskAndHibernationCache();
 }
 
 // One after another, so that they don't all fight for the host at once.
 QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
-    const auto alive = lifetime.token();
     QList<QUuid> marked;
     // A locked machine would ask for a password out of the blue.
     for (const auto& machine : *studio.machines)
@@ -85,19 +86,10 @@ QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
     const auto pause = std::chrono::seconds(1);
     co_await QCoro::sleepFor(pause);
     for (const QUuid& id : marked) {
-        if (!alive || quitting.stop_requested()) co_return;
+        if (isQuitting()) co_return;
         const auto machine = studio.machine(id);
         if (!machine || machine->isLocked || facts(studio.status(id).state).isActive) continue;
-        co_await studio.startMachine(id);
+        co_await studio.announced(studio.startMachine(id));
         co_await QCoro::sleepFor(pause);
     }
-}
-
-void VMStudioViewModel::Private::notAvailableYet(const QString& en, const QString& tr) {
-    studio.errorBanner = vexoText("Not available yet: " + en, "Henüz kullanılamıyor: " + tr);
-}
-
-QCoro::Task<> VMStudioViewModel::Private::notAvailableYetTask(QString en, QString tr) {
-    notAvailableYet(en, tr);
-    co_return;
 }

@@ -10,6 +10,11 @@ std::optional<VMMachineSpec> VMStudioViewModel::machine(const QUuid& id) const {
     return {};
 }
 
+VMMachineSpec VMStudioViewModel::requireMachine(const QUuid& id) const {
+    if (auto found = machine(id)) return *found;
+    throw Declined(vexoText("That machine no longer exists.", "Bu makine artık yok."));
+}
+
 std::optional<VMMachineSpec> VMStudioViewModel::selectedMachine() const {
     if (const auto id = *selectedMachineID)
         if (auto selected = machine(*id)) return selected;

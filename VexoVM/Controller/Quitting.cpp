@@ -8,12 +8,11 @@ QList<VMMachineSpec> VMStudioViewModel::activeMachines() const {
 }
 
 QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) {
-    const auto alive = m->lifetime.token();
-    statusBanner = hibernateFirst ? vexoText("Saving running VM RAM state to disk before quitting…",
-                                             "Çıkmadan önce çalışan VM'lerin RAM durumu diske kaydediliyor…")
-                                  : vexoText("Shutting down active VMs before quitting…",
-                                             "Çıkmadan önce etkin VM'ler kapatılıyor…");
-    m->quitting.request_stop();
+    tell(hibernateFirst
+             ? vexoText("Saving running VM RAM state to disk before quitting…",
+                        "Çıkmadan önce çalışan VM'lerin RAM durumu diske kaydediliyor…")
+             : vexoText("Shutting down active VMs before quitting…", "Çıkmadan önce etkin VM'ler kapatılıyor…"));
+    m->work.beginQuitting();
     m->pollTimer.stop();
     const auto hasMemoryToSave = [this](const VMMachineSpec& machine) {
         const VMRuntimeStatus status = this->status(machine.id);
@@ -28,7 +27,6 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) 
     auto emulated = qemuEngine.stopAll();
     co_await native;
     co_await emulated;
-    if (!alive) co_return;
 
     QStringList lost;
     for (const QUuid& id : hibernating)
@@ -46,11 +44,11 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) 
 }
 
 void VMStudioViewModel::cleanupBackgroundServicesBeforeExit() {
-    m->quitting.request_stop();
+    m->work.beginQuitting();
     m->pollTimer.stop();
     m->hostSleep.end();
     m->suiteCommands.end();
-    guestDropBridge.stop();
+    events.quitting.post();
     persist();
     store.flush();
 }

@@ -4,18 +4,17 @@
 #include "Platform/Foundation/Tasks.h"
 #include "VexoKit/Log/VexoAppLogger.h"
 #include "VexoKit/Suite/VexoSuiteCommandEnvelope.h"
-#include "VexoVM/Controller/CachedImageEntry.h"
+#include "VexoVM/Controller/Machines/VMMachineAction.h"
+#include "VexoVM/Controller/Shared/Operation.h"
+#include "VexoVM/Controller/Shared/VMStudioEvents.h"
 #include "VexoVM/Controller/VMStudioSection.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
-#include "VexoVMCore/Guests/VMGuestDropBridgeServer.h"
 #include "VexoVMCore/Host/HostUSBDeviceInfo.h"
-#include "VexoVMCore/Images/VMImageDownloaderService.h"
 #include "VexoVMCore/Machines/HostPowerTelemetry.h"
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
 #include "VexoVMCore/Machines/PortForwardLiveMetric.h"
 #include "VexoVMCore/Machines/VMDisplayPreset.h"
-#include "VexoVMCore/Machines/VMGuestExecResult.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
 #include "VexoVMCore/Machines/VMStackSpec.h"
 #include "VexoVMCore/Machines/VMStore.h"
@@ -23,23 +22,51 @@
 #include "VexoVMCore/Machines/VMURLCommand.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 
+class VMStudioGateway;
+class VMStudioGuests;
+class VMStudioImages;
+class VMStudioPhones;
+class VMStudioPlugins;
+class VMStudioSmartGuard;
+class VMStudioStacks;
+class VMStudioTor;
+class VMStudioWork;
+
 // The application's state and everything that can be done to it, for any front end: a window, the tray, a phone, a
 // link. Used on the main thread. Operations name a machine by its identifier and look its record up when they need it,
-// after every wait anew; none of them throws. Successes and progress show in statusBanner, failures in errorBanner.
-class VMStudioViewModel {
+// after every wait anew.
+class VMStudioViewModel : public Platform::TaskOwner {
 public:
     VMStudioViewModel(VMStore& store, Platform::Desktop& desktop);
     ~VMStudioViewModel();
-    VMStudioViewModel(const VMStudioViewModel&) = delete;
-    VMStudioViewModel& operator=(const VMStudioViewModel&) = delete;
 
     Platform::Desktop& desktop;
     VMStore& store;
     VexoAppLogger& logger;
     VMRuntimeController runtimeController; // every machine but the x86-64 ones
     QEMUEmulationEngine qemuEngine;
-    VMImageDownloaderService downloader;
-    VMGuestDropBridgeServer guestDropBridge;
+    VMStudioEvents events;
+
+    // The further capabilities, each in its folder.
+    VMStudioImages& images() const;
+    VMStudioGateway& gateway() const;
+    VMStudioGuests& guests() const;
+    VMStudioPlugins& plugins() const;
+    VMStudioTor& tor() const;
+    VMStudioStacks& stackManager() const;
+    VMStudioSmartGuard& smartGuard() const;
+    VMStudioPhones& phones() const;
+    VMStudioWork& work() const; // what their operations share
+
+    // Where a person's request enters: the banners tell how it went. The second also passes that on.
+    void request(Operation operation);
+    Operation requested(Operation operation);
+    VMMachineAction action(VMMachineAction::Kind kind, const QUuid& id) { return {*this, kind, id}; }
+    // For what happens by itself, or beside an operation's outcome. A problem also comes as a notification while the
+    // studio window isn't in front.
+    QCoro::Task<> announced(Operation operation); // never fails, and leaves an earlier problem in sight
+    void tell(const QString& news);
+    void warn(const QString& problem);
 
     // The inventory and what of it is in view.
     Platform::Published<QList<VMMachineSpec>> machines;
@@ -53,17 +80,10 @@ public:
     // What the machines do. Read a machine's state by status().
     Platform::PublishedMap<QUuid, VMRuntimeStatus> runtimeStatuses;
     Platform::PublishedMap<QUuid, QString> serialBuffers;
-    Platform::PublishedMap<QUuid, QList<VMGuestExecResult>> guestExecLogs; // newest first
-    Platform::Published<bool> isRunningGuestCommand;
     Platform::PublishedSet<QUuid> hibernatedVMIDs, secureBootEnabledVMIDs, autoCompactingVMIDs;
-    Platform::PublishedSet<QUuid> pendingAutoGrowPartitionVMIDs, connectedGuestToolsVMIDs;
+    Platform::PublishedSet<QUuid> pendingAutoGrowPartitionVMIDs;
     Platform::PublishedMap<QUuid, qint64> cachedAllocatedDiskBytes;
-    Platform::PublishedMap<QUuid, QString> lastReceivedFileByVM;
     Platform::PublishedMap<QUuid, QHash<QUuid, PortForwardLiveMetric>> portForwardMetrics;
-
-    // Images of operating systems.
-    Platform::Published<QList<VMDownloadJob>> downloadJobs; // newest first
-    Platform::Published<QList<CachedImageEntry>> cachedImages;
 
     // The host.
     Platform::Published<HostVirtualizationCapabilities> hostCapabilities;
@@ -75,15 +95,17 @@ public:
     Platform::Published<bool> isCommandPalettePresented, isCreationSheetPresented, isBusy;
     Platform::Published<std::optional<VMTemplateItem>> creationTemplate;
     Platform::Published<std::optional<QString>> pendingISOPathForCreation;
-    Platform::Published<std::optional<QString>> statusBanner, errorBanner;
+    Platform::Published<std::optional<QString>> statusBanner, errorBanner; // for showing and dismissing only
 
     // The window layer, which the application installs after its launch.
     std::function<void(const QUuid& vmID)> onOpenConsoleWindow; // opens or fronts a running machine's console
     std::function<void(const QUuid& vmID)> onCloseConsoleWindow;
     std::function<void(const VMMachineSpec& machine)> onUpdateConsoleTitle;
+    std::function<bool()> isStudioWindowInFront;
 
     // Looking things up. Each depends on no more than it reads.
     std::optional<VMMachineSpec> machine(const QUuid& id) const;
+    VMMachineSpec requireMachine(const QUuid& id) const;  // for operations: declines when it is gone
     std::optional<VMMachineSpec> selectedMachine() const; // else the first of the list
     VMRuntimeStatus status(const QUuid& id) const;
     QList<VMMachineSpec> activeRunningMachines() const; // starting, running or paused, as in the next two
@@ -100,9 +122,9 @@ public:
     void updateMachine(QUuid id, const std::function<void(VMMachineSpec&)>& change);
     void updateSettings(const std::function<void(VexoVMSettings&)>& change);
     void persist();
-    bool renameMachine(const QUuid& id, const QString& name); // false for an empty name
-    QCoro::Task<> promptRenameMachine(QUuid id);
-    void updateMachineTagsAndNotes(const QUuid& id, const QString& rawTags, const QString& notes);
+    Operation renameMachine(QUuid id, QString name);
+    Operation promptRenameMachine(QUuid id);
+    Operation updateMachineTagsAndNotes(QUuid id, QString rawTags, QString notes);
 
     // Running.
     struct StartOptions {
@@ -110,16 +132,17 @@ public:
         std::optional<bool> headless = {}; // absent: as the machine's record says
         bool bootToMacOSRecovery = false;
     };
-    QCoro::Task<> startMachine(QUuid id, StartOptions options);
-    QCoro::Task<> startMachine(QUuid id) { return startMachine(id, StartOptions()); }
-    QCoro::Task<> hibernateMachine(QUuid id);
-    QCoro::Task<> togglePause(QUuid id);
-    QCoro::Task<> forceStop(QUuid id);
-    QCoro::Task<> gracefulShutdown(QUuid id);
-    QCoro::Task<> requestInteractiveClose(QUuid id);
-    QCoro::Task<> hibernateAllRunningMachines();
-    QCoro::Task<> hotPlugISOPanel(QUuid id);
-    QCoro::Task<> detachHotPlugISO(QUuid id);
+    Operation startMachine(QUuid id, StartOptions options);
+    Operation startMachine(QUuid id) { return startMachine(id, StartOptions()); }
+    Operation openConsole(QUuid id);
+    Operation hibernateMachine(QUuid id);
+    Operation togglePause(QUuid id);
+    Operation forceStop(QUuid id);
+    Operation gracefulShutdown(QUuid id);
+    Operation requestInteractiveClose(QUuid id);
+    Operation hibernateAllRunningMachines();
+    Operation hotPlugISOPanel(QUuid id);
+    Operation detachHotPlugISO(QUuid id);
     void sendSerialLine(const QUuid& id, const QString& line);
     void sendSerialCtrlC(const QUuid& id);
     void clearSerialOutput(const QUuid& id);
@@ -132,82 +155,77 @@ public:
         std::optional<QString> importBootDiskPath = {};
         bool autoProvisionSeedISO = false;
     };
-    QCoro::Task<std::optional<QUuid>> createMachine(VMManagerService::CreationRequest request, CreationOptions options);
-    QCoro::Task<> cloneMachine(QUuid id);
-    QCoro::Task<> deleteMachine(QUuid id); // at once: a front end asks before
+    // Done once the machine is listed. Importing its disk and starting it follow as a request of their own.
+    Operation createMachine(VMManagerService::CreationRequest request, CreationOptions options);
+    Operation cloneMachine(QUuid id);
+    Operation deleteMachine(QUuid id); // at once: a front end asks before
 
     // Snapshots.
-    QCoro::Task<> createSnapshot(QUuid id, QString name, QString notes);
-    QCoro::Task<> captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
-    QCoro::Task<> restoreSnapshot(QUuid snapshotID, QUuid id);
-    QCoro::Task<> deleteSnapshot(QUuid snapshotID, QUuid id);
-    QCoro::Task<> discardHibernatedState(QUuid id);
+    Operation createSnapshot(QUuid id, QString name, QString notes);
+    Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
+    Operation restoreSnapshot(QUuid snapshotID, QUuid id);
+    Operation deleteSnapshot(QUuid snapshotID, QUuid id);
+    Operation discardHibernatedState(QUuid id);
 
     // Disks, images, archives, port forwards.
-    QCoro::Task<> expandPrimaryDisk(QUuid id, qint64 addGB);
-    QCoro::Task<> addSecondaryDisk(QUuid id, QString name, qint64 sizeGB);
-    QCoro::Task<> removeSecondaryDisk(QUuid diskID, QUuid id);
-    QCoro::Task<> exportPortableArchive(QUuid id);
-    QCoro::Task<> buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig config);
-    QCoro::Task<> detachCloudInitISO(QUuid id);
+    Operation expandPrimaryDisk(QUuid id, qint64 addGB);
+    Operation addSecondaryDisk(QUuid id, QString name, qint64 sizeGB);
+    Operation removeSecondaryDisk(QUuid diskID, QUuid id);
+    Operation exportPortableArchive(QUuid id);
     void togglePortForward(const QUuid& ruleID, const QUuid& id);
     void removePortForward(const QUuid& ruleID, const QUuid& id);
-    void compactPrimaryDisk(const QUuid& id);
-    void compactAllStoppedMachines();
+    Operation compactPrimaryDisk(QUuid id);
+    Operation compactAllStoppedMachines();
 
     // What a machine boots from and shares, chosen in file panels.
-    QCoro::Task<> pickISOForMachine(QUuid id);
-    QCoro::Task<> ejectISO(QUuid id);
-    QCoro::Task<> pickLinuxKernelFile(QUuid id, bool isInitrd);
-    QCoro::Task<> addSharedFolder(QUuid id);
+    Operation pickISOForMachine(QUuid id);
+    Operation ejectISO(QUuid id);
+    Operation pickLinuxKernelFile(QUuid id, bool isInitrd);
+    Operation addSharedFolder(QUuid id);
     void removeSharedFolder(const QUuid& folderID, const QUuid& id);
 
-    // Inside guests, over SSH.
-    void runGuestSSHCommand(const QUuid& id, const QString& command); // the result goes to guestExecLogs
-    // Grown and trimmed at once, or by hand with the command on the clipboard.
-    void growGuestRootPartition(const QUuid& id);
-    void trimGuestDiskNow(const QUuid& id);
-    QCoro::Task<> openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort);
-
-    // Guards: whether the operation may go ahead, after asking where the user decides.
+    // Guards. They return when the operation may go ahead, after asking where the user decides; else they throw.
     struct MutationGuard {
         QString actionTitleEN, actionTitleTR, detailEN, detailTR;
         bool blockHibernated = true;
+        QString lockedActionEN = {}, lockedActionTR = {}; // given: a locked machine asks for its owner too
     };
-    QCoro::Task<bool> guardMutationAllowed(QUuid id, MutationGuard guard);
-    QCoro::Task<bool> confirmHostStorageBeforeBoot(QUuid id);
-    QCoro::Task<bool> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR);
-    QCoro::Task<> toggleVMLock(QUuid id);
+    QCoro::Task<> guardMutationAllowed(QUuid id, MutationGuard guard);
+    QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id);
+    QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR);
+    QCoro::Task<> confirmLoss(QString question, QString consequence, QString action); // Return cancels
+    Operation toggleVMLock(QUuid id);
 
     // The display of a running machine.
-    QCoro::Task<std::optional<QString>> fitLiveDisplayToWindow(QUuid id, QSizeF viewSize);
-    QCoro::Task<> applyLiveDisplayResolution(QUuid id, VMDisplayPreset preset);
-    QCoro::Task<> applyLiveMemoryBalloon(QUuid id, qint64 targetMB);
+    Operation fitLiveDisplayToWindow(QUuid id, QSizeF viewSize);
+    Operation applyLiveDisplayResolution(QUuid id, VMDisplayPreset preset);
+    Operation applyLiveMemoryBalloon(QUuid id, qint64 targetMB);
 
     // The host and caches. The refreshing ones return at once.
     void refreshHostCapabilities();
     void refreshDiskAndHibernationCache();
-    void refreshCachedImages();
     void refreshConnectedUSBDevices();
-    void publishTelemetry(); // the live tile that the suite's other applications show
-    void setTravelMode(bool on, bool automatic = false);
+    void publishTelemetry();     // the live tile that the suite's other applications show
+    QCoro::Task<> hostIsKnown(); // wait for it before a new machine is fitted to the host
+    Operation setTravelMode(bool on, bool automatic = false);
     QCoro::Task<> poll(); // a look at the host and the guests, as it happens by itself every few seconds
 
     // Links, files and commands from outside.
     std::optional<VMMachineSpec> findMachine(const QString& nameOrID) const;
-    void handleURLCommand(const VMURLCommand& command);
-    void handleSuiteCommand(const VexoSuiteCommandEnvelope& command);
+    Operation handleURLCommand(VMURLCommand command);
+    Operation handleSuiteCommand(VexoSuiteCommandEnvelope command);
     static bool canOpen(const QString& path); // by its kind: archives, images, plug-ins, blueprints
-    void openFiles(const QStringList& paths); // leaves out what it can't open
+    void openFiles(const QStringList& paths); // a request for each that it can open
     QCoro::Task<> chooseAndOpenFiles(QString title, QStringList extensions);
-    QCoro::Task<> importPortableArchive(QString path);
-    QCoro::Task<> importEncryptedVaultArchive(QString path); // asks for the password
+    Operation importPortableArchive(QString path);
+    Operation importEncryptedVaultArchive(QString path); // asks for the password
 
     // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
     QCoro::Task<> shutdownAllForTermination(bool hibernateFirst);
     void cleanupBackgroundServicesBeforeExit(); // waits until the inventory is written
 
 private:
+    struct Capabilities;
     struct Private;
     std::unique_ptr<Private> m;
 };

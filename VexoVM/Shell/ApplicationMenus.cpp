@@ -23,7 +23,7 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, std::function<void
         Item{[] { return vexoText("Mount ISO Installer…", "ISO Kurulum Diski Tak…"); },
              [&viewModel] {
                  if (const auto machine = viewModel.selectedMachine())
-                     Platform::spawn(viewModel.pickISOForMachine(machine->id));
+                     viewModel.action(VMMachineAction::mountISO, machine->id)();
              },
              Qt::CTRL | Qt::Key_O, [&viewModel] { return viewModel.selectedMachine().has_value(); }},
         import(
@@ -48,66 +48,50 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, std::function<void
                {QStringLiteral("yaml"), QStringLiteral("yml")}),
         Divider{},
         Item{[] { return vexoText("Sync ~/.ssh/config Aliases", "~/.ssh/config Takma Adlarını Eşitle"); },
-             [&viewModel] { viewModel.handleURLCommand({.action = VMURLCommand::Action::syncSSHConfig}); }},
+             [&viewModel] {
+                 viewModel.request(viewModel.handleURLCommand({.action = VMURLCommand::Action::syncSSHConfig}));
+             }},
     };
 }
 
 QList<VexoMenuElement> machineMenu(VMStudioViewModel& viewModel) {
-    using States = QList<VMRunState>;
-    // An item for the selected machine, while it is in one of the states (none: in whichever).
-    const auto item = [&viewModel](std::function<QString()> title, QKeySequence key, const States& states,
-                                   std::function<void(const VMMachineSpec&)> act) {
-        return VexoMenuElement(Item{std::move(title),
-                                    [&viewModel, act] {
-                                        if (const auto machine = viewModel.selectedMachine()) act(*machine);
-                                    },
-                                    key,
-                                    [&viewModel, states] {
-                                        const auto machine = viewModel.selectedMachine();
-                                        return machine && (states.isEmpty() ||
-                                                           states.contains(viewModel.status(machine->id).state));
-                                    }});
-    };
-    const States any, running{VMRunState::running}, up{VMRunState::running, VMRunState::paused};
-    const auto start = [&viewModel](bool burner, std::optional<bool> headless) {
-        return [&viewModel, burner, headless](const VMMachineSpec& machine) {
-            Platform::spawn(viewModel.startMachine(machine.id, {.burner = burner, .headless = headless}));
+    using enum VMMachineAction::Kind;
+    enum Offered { whenAvailable, always }; // always: asked at the wrong time, it leads to the console or says why not
+    const auto item = [&viewModel](std::function<QString()> title, QKeySequence key, VMMachineAction::Kind kind,
+                                   Offered offered) {
+        const auto action = [&viewModel, kind]() -> std::optional<VMMachineAction> {
+            if (const auto machine = viewModel.selectedMachine()) return viewModel.action(kind, machine->id);
+            return {};
         };
-    };
-    const auto guestTools = [&viewModel](VMURLCommand::Action action) {
-        return [&viewModel, action](const VMMachineSpec& machine) {
-            viewModel.handleURLCommand({.action = action, .nameOrID = machine.id.toString(QUuid::WithoutBraces)});
-        };
+        return VexoMenuElement(
+            Item{std::move(title),
+                 [action] {
+                     if (const auto chosen = action()) (*chosen)();
+                 },
+                 key, [action, offered] { return action() && (offered == always || action()->isAvailable()); }});
     };
     return {
         item([] { return vexoText("Start / Resume Selected VM", "Seçili VM'i Başlat / Sürdür"); }, Qt::CTRL | Qt::Key_B,
-             any, start(false, {})),
+             start, always),
         item([] { return vexoText("Start Headless (Serial TTY)", "Penceresiz Başlat (Seri TTY)"); },
-             Qt::CTRL | Qt::ALT | Qt::Key_H, any, start(false, true)),
+             Qt::CTRL | Qt::ALT | Qt::Key_H, startHeadless, always),
         item([] { return vexoText("Launch Burner Sandbox Clone", "Tek Kullanımlık Klonu Başlat"); },
-             Qt::CTRL | Qt::SHIFT | Qt::Key_B, any, start(true, {})),
+             Qt::CTRL | Qt::SHIFT | Qt::Key_B, startBurner, always),
         Divider{},
         item([] { return vexoText("Hibernate (Save RAM State)", "Hazırda Beklet (RAM'i Kaydet)"); },
-             Qt::CTRL | Qt::ALT | Qt::Key_Z, up,
-             [&viewModel](const auto& machine) { Platform::spawn(viewModel.hibernateMachine(machine.id)); }),
+             Qt::CTRL | Qt::ALT | Qt::Key_Z, hibernate, whenAvailable),
         item(
             [] {
                 return vexoText("Install / Mount VexoTools (Guest Tools)…",
                                 "VexoTools'u Kur / Tak (Misafir Araçları)…");
             },
-            Qt::CTRL | Qt::ALT | Qt::Key_T, any, guestTools(VMURLCommand::Action::installGuestTools)),
+            Qt::CTRL | Qt::ALT | Qt::Key_T, installGuestTools, always),
         item([] { return vexoText("Send Files or Folders to VM…", "VM'e Dosya veya Klasör Gönder…"); },
-             Qt::CTRL | Qt::SHIFT | Qt::Key_D, any, guestTools(VMURLCommand::Action::dropFile)),
-        item([] { return vexoText("Hot-Plug USB ISO…", "Çalışırken USB ISO Tak…"); }, {}, running,
-             [&viewModel](const auto& machine) { Platform::spawn(viewModel.hotPlugISOPanel(machine.id)); }),
+             Qt::CTRL | Qt::SHIFT | Qt::Key_D, sendFiles, always),
+        item([] { return vexoText("Hot-Plug USB ISO…", "Çalışırken USB ISO Tak…"); }, {}, hotPlugISO, whenAvailable),
         item([] { return vexoText("Capture Live RAM + APFS Snapshot", "Canlı RAM + APFS Anlık Görüntüsü Al"); },
-             Qt::CTRL | Qt::SHIFT | Qt::Key_S, any,
-             [&viewModel](const auto& machine) {
-                 const QString name = QStringLiteral("Snapshot %1").arg(machine.snapshots.size() + 1);
-                 Platform::spawn(viewModel.captureLiveRAMAndDiskSnapshot(machine.id, name));
-             }),
-        item([] { return vexoText("Close / Shut Down VM…", "VM'i Kapat…"); }, {}, up,
-             [&viewModel](const auto& machine) { Platform::spawn(viewModel.requestInteractiveClose(machine.id)); }),
+             Qt::CTRL | Qt::SHIFT | Qt::Key_S, liveSnapshot, always),
+        item([] { return vexoText("Close / Shut Down VM…", "VM'i Kapat…"); }, {}, close, whenAvailable),
     };
 }
 

@@ -54,6 +54,8 @@ void VMStudioWindowController::show() {
 
 bool VMStudioWindowController::isShown() const { return m_window && m_window->isVisible() && !m_window->isMinimized(); }
 
+bool VMStudioWindowController::isInFront() const { return isShown() && m_window->isActiveWindow(); }
+
 void VMStudioWindowController::toggle() {
     if (isShown() && m_viewModel.desktop.isActive())
         m_window->close();

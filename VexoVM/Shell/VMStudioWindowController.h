@@ -13,6 +13,7 @@ public:
     void show();
     void toggle();
     bool isShown() const;
+    bool isInFront() const;
     std::function<bool()> hasOtherWayIn; // a tray item in sight
 
 private:

@@ -51,6 +51,7 @@ void VexoVMAppDelegate::installHooks() {
     m_viewModel.onOpenConsoleWindow = [this](const QUuid& id) { m_consoles.showConsole(id); };
     m_viewModel.onCloseConsoleWindow = [this](const QUuid& id) { m_consoles.closeConsole(id); };
     m_viewModel.onUpdateConsoleTitle = [this](const VMMachineSpec& machine) { m_consoles.updateWindowTitle(machine); };
+    m_viewModel.isStudioWindowInFront = [this] { return m_studio.isInFront(); };
 }
 
 void VexoVMAppDelegate::launch(const QStringList& arguments) {
@@ -77,7 +78,7 @@ void VexoVMAppDelegate::open(const QUrl& address) {
         m_viewModel.openFiles({path});
     } else if (const auto command = VMURLCommand::parse(address)) {
         if (command->requiresStudioWindow()) openStudio();
-        m_viewModel.handleURLCommand(*command);
+        m_viewModel.request(m_viewModel.handleURLCommand(*command));
     }
 }
 

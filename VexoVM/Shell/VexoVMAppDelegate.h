@@ -8,7 +8,7 @@
 #include "VexoVM/Shell/VMStudioWindowController.h"
 
 // The application: it owns the controller and all windows, takes files and links, and quits without hurting a guest.
-class VexoVMAppDelegate {
+class VexoVMAppDelegate : public Platform::TaskOwner {
 public:
     VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop);
 

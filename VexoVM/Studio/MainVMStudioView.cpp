@@ -75,25 +75,24 @@ static View activeSection(VMStudioViewModel& viewModel) {
 }
 
 // ------------------------------------------------------------------------------------------------ banner
-static View banner(VMStudioViewModel& viewModel) {
+static View banner(Published<std::optional<QString>>& message, const char* symbol, const QColor& tint) {
+    if (!*message) return View();
+    const View close = Button(Symbol(QStringLiteral("xmark")).font(TextStyle::Caption),
+                              [&message] { message = std::nullopt; }, {.name = vexoText("Close", "Kapat")})
+                           .with(plainButton())
+                           .foreground(faded(Qt::white, 0.75));
+    return Row(10, {Symbol(QString::fromLatin1(symbol)).foreground(tint),
+                    Text(**message).font(12.5, QFont::Medium).foreground(Qt::white).lineLimit(3), close})
+        .padding(14, 9)
+        .background(Rounded(17).fill(colorFromHex(0x141C33, 0.94)).border(borderSubtle, 1))
+        .shadow({.color = faded(Qt::black, 0.35), .radius = 12, .y = 6});
+}
+
+// Neither hides the other.
+static View banners(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        const bool isError = viewModel.errorBanner->has_value();
-        const auto message = isError ? *viewModel.errorBanner : *viewModel.statusBanner;
-        if (!message) return View();
-        const View sign = isError ? Symbol(QStringLiteral("exclamationmark.triangle.fill")).foreground(danger)
-                                  : Symbol(QStringLiteral("checkmark.circle.fill")).foreground(success);
-        const auto dismiss = [&viewModel] {
-            viewModel.errorBanner = std::nullopt;
-            viewModel.statusBanner = std::nullopt;
-        };
-        const View close = Button(Symbol(QStringLiteral("xmark")).font(TextStyle::Caption), dismiss,
-                                  {.name = vexoText("Close", "Kapat")})
-                               .with(plainButton())
-                               .foreground(faded(Qt::white, 0.75));
-        return Row(10, {sign, Text(*message).font(12.5, QFont::Medium).foreground(Qt::white).lineLimit(2), close})
-            .padding(14, 9)
-            .background(Capsule().fill(colorFromHex(0x141C33, 0.94)).border(borderSubtle, 1))
-            .shadow({.color = faded(Qt::black, 0.35), .radius = 12, .y = 6})
+        return Column(6, {banner(viewModel.errorBanner, "exclamationmark.triangle.fill", danger),
+                          banner(viewModel.statusBanner, "checkmark.circle.fill", success)})
             .padding(16)
             .fillBoth(Bottom);
     });
@@ -143,7 +142,7 @@ View MainVMStudioView(VMStudioViewModel& viewModel) {
         const View main =
             Column(0, {topBar(viewModel), Divider(borderSubtle),
                        Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})});
-        return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt), main, banner(viewModel),
+        return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt), main, banners(viewModel),
                        when(isDropTargeted.get(), dropOverlay)})
             .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },
                     [&viewModel](const QMimeData& data) { take(viewModel, droppedFile(data)); },

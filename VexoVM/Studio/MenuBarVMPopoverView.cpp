@@ -5,7 +5,6 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Look/VMVisualStyle.h"
-#include "VexoVM/Studio/MachineActions.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -29,7 +28,7 @@ static View travelModeButton(VMStudioViewModel& viewModel) {
                                when(viewModel.hostPower->hasBattery, battery)})
                            .font(9.5, QFont::Bold)
                            .foreground(isOn ? success : textSecondary);
-    return Button(label, [&viewModel, isOn] { viewModel.setTravelMode(!isOn); }, {.name = help})
+    return Button(label, [&viewModel, isOn] { viewModel.request(viewModel.setTravelMode(!isOn)); }, {.name = help})
         .with(borderedButton(ControlSize::Mini))
         .tooltip(help);
 }
@@ -49,30 +48,28 @@ static View header(VMStudioViewModel& viewModel) {
 // ------------------------------------------------------------------------------------------------ machines
 static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
     const QUuid id = machine.id;
-    const auto start = [&viewModel, id](bool burner) {
-        return [&viewModel, id, burner] { Platform::spawn(viewModel.startMachine(id, {.burner = burner})); };
-    };
     if (status.state == VMRunState::hibernated)
         return symbolButton("bolt.fill", vexoText("Instant Resume from Saved RAM", "Kayıtlı RAM'den Anında Devam Et"),
-                            start(false), Weight::Prominent);
-    if (!MachineActions::isLive(status.state))
-        return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"), start(false), Weight::Prominent),
-                      symbolButton("flame.fill", QStringLiteral("Burner Sandbox"), start(true))});
+                            viewModel.action(VMMachineAction::start, id), Weight::Prominent);
+    if (!status.isLive())
+        return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"),
+                                   viewModel.action(VMMachineAction::start, id), Weight::Prominent),
+                      symbolButton("flame.fill", QStringLiteral("Burner Sandbox"),
+                                   viewModel.action(VMMachineAction::startBurner, id))});
     const auto console = [&] {
         return symbolButton("macwindow", vexoText("Open Console", "Konsolu Aç"),
-                            [&viewModel, id] { MachineActions::openConsole(viewModel, id); });
+                            viewModel.action(VMMachineAction::openConsole, id));
     };
     const auto hibernate = [&] {
         return symbolButton("moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
-                            [&viewModel, id] { Platform::spawn(viewModel.hibernateMachine(id)); });
+                            viewModel.action(VMMachineAction::hibernate, id));
     };
-    return Group(
-        {when(MachineActions::hasConsole(machine), console),
-         symbolButton("tray.and.arrow.down.fill", vexoText("Send Files to VM…", "VM İçine Dosya Gönder…"),
-                      [&viewModel, id] { MachineActions::inGuest(viewModel, id, VMURLCommand::Action::dropFile); }),
-         when(MachineActions::canHibernate(machine, status), hibernate),
-         symbolButton("power", vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
-                      [&viewModel, id] { Platform::spawn(viewModel.requestInteractiveClose(id)); })});
+    return Group({when(viewModel.action(VMMachineAction::openConsole, id).isAvailable(), console),
+                  symbolButton("tray.and.arrow.down.fill", vexoText("Send Files to VM…", "VM İçine Dosya Gönder…"),
+                               viewModel.action(VMMachineAction::sendFiles, id)),
+                  when(viewModel.action(VMMachineAction::hibernate, id).isAvailable(), hibernate),
+                  symbolButton("power", vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
+                               viewModel.action(VMMachineAction::close, id))});
 }
 
 static View machineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
@@ -122,7 +119,7 @@ static View footer(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& 
         const auto hibernateAll = [&] {
             return symbolButton(
                 "moon.zzz.fill", vexoText("Hibernate All Active VMs", "Tüm Aktif VM'leri Hazırda Beklet"),
-                [&viewModel] { Platform::spawn(viewModel.hibernateAllRunningMachines()); }, Weight::Plain, size);
+                [&viewModel] { viewModel.request(viewModel.hibernateAllRunningMachines()); }, Weight::Plain, size);
         };
         return Row(6, {Button(vexoText("Open Studio", "Stüdyoyu Aç"), actions.openStudio).with(prominentButton(size)),
                        Button(vexoText("New VM", "Yeni VM"), create).with(borderedButton(size)), Spacer(),

@@ -3,7 +3,6 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Look/VMVisualStyle.h"
-#include "VexoVM/Studio/MachineActions.h"
 #include <QKeySequence>
 
 using Entry = VMCommandPaletteEntry;
@@ -57,7 +56,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .symbolName = "leaf.fill",
          .tint = VexoGlassTokens::success,
          .keywords = "battery travel mode power saver macbook",
-         .run = [&viewModel] { viewModel.setTravelMode(!viewModel.settings->travelModeEnabled); }},
+         .run = [&viewModel] { viewModel.request(viewModel.setTravelMode(!viewModel.settings->travelModeEnabled)); }},
         {.id = "act-compact-all",
          .title = vexoText("Reclaim All Stopped VM SSD Space (APFS Punch-Hole)",
                            "Tüm Durmuş VM Disklerini Sıkıştır (APFS Alan Kazan)"),
@@ -67,7 +66,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .symbolName = "sparkles.rectangle.stack",
          .tint = cyan,
          .keywords = "compact disk ssd reclaim space apfs",
-         .run = [&viewModel] { viewModel.compactAllStoppedMachines(); }},
+         .run = [&viewModel] { viewModel.request(viewModel.compactAllStoppedMachines()); }},
         {.id = "act-import-vault",
          .title = vexoText("Import Encrypted VM Vault (.vexovm.enc)…", "Şifreli VM Kasası İçe Aktar (.vexovm.enc)…"),
          .subtitle = vexoText("Decrypt and restore an AES-256-GCM VM backup",
@@ -90,7 +89,10 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .symbolName = "key.horizontal.fill",
          .tint = VexoGlassTokens::success,
          .keywords = "ssh config sync alias vscode cursor remote",
-         .run = [&viewModel] { viewModel.handleURLCommand({.action = VMURLCommand::Action::syncSSHConfig}); }},
+         .run =
+             [&viewModel] {
+                 viewModel.request(viewModel.handleURLCommand({.action = VMURLCommand::Action::syncSSHConfig}));
+             }},
         {.id = "act-host-inspector",
          .title = vexoText("Open Host Hardware & USB Inspector", "Host Donanım & USB İnceleyiciyi Aç"),
          .subtitle = vexoText("Apple Silicon topology, Rosetta 2, USB bus & Bridged NICs",
@@ -119,7 +121,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
 static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
     const QString& name = machine.name;
     const auto& guest = facts(machine.guestOS);
-    const bool isLive = MachineActions::isLive(status.state);
+    const bool isLive = status.isLive();
     return {.id = "vm-primary-",
             .title = isLive ? vexoText("Open Display: " + name, "Ekranı Aç: " + name)
                      : status.state == VMRunState::hibernated
@@ -136,24 +138,18 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
             .keywords = "boot start display console resume",
             .run = [&viewModel, id = machine.id, isLive] {
                 viewModel.selectedMachineID = id;
-                if (isLive)
-                    MachineActions::openConsole(viewModel, id);
-                else
-                    Platform::spawn(viewModel.startMachine(id));
+                viewModel.action(isLive ? VMMachineAction::openConsole : VMMachineAction::start, id)();
             }};
 }
 
 static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
-    using enum VMURLCommand::Action;
     const auto status = viewModel.status(machine.id);
     const QString& name = machine.name;
     const auto& [success, warning, secondary] =
         std::tie(VexoGlassTokens::success, VexoGlassTokens::warning, VexoGlassTokens::textSecondary);
-    const auto inGuest = [&viewModel, id = machine.id](VMURLCommand::Action action) {
-        return [&viewModel, id, action] { MachineActions::inGuest(viewModel, id, action); };
-    };
+    const QUuid id = machine.id;
     QList<Entry> entries{primaryEntry(viewModel, machine, status)};
-    if (MachineActions::isLive(status.state)) {
+    if (status.isLive()) {
         entries << Entry{.id = "vm-send-",
                          .title = vexoText("Send Files to " + name + "…", name + " İçine Dosya Gönder…"),
                          .subtitle = vexoText("VexoTools Desktop Drop / Zero-Driver VEXODROP USB",
@@ -162,7 +158,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .symbolName = "tray.and.arrow.down.fill",
                          .tint = success,
                          .keywords = "send drop file transfer usb desktop",
-                         .run = inGuest(dropFile)}
+                         .run = viewModel.action(VMMachineAction::sendFiles, id)}
                 << Entry{.id = "vm-tools-",
                          .title = vexoText("Install / Mount VexoTools on " + name, name + " İçin VexoTools Kur / Tak"),
                          .subtitle = vexoText("Seamless two-way drag & drop + clipboard sync",
@@ -171,8 +167,8 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .symbolName = "wrench.and.screwdriver.fill",
                          .tint = accent(),
                          .keywords = "vexotools guest tools clipboard drag drop",
-                         .run = inGuest(installGuestTools)};
-        if (MachineActions::canHibernate(machine, status))
+                         .run = viewModel.action(VMMachineAction::installGuestTools, id)};
+        if (viewModel.action(VMMachineAction::hibernate, id).isAvailable())
             entries << Entry{.id = "vm-hibernate-",
                              .title = vexoText("Hibernate (Save RAM): " + name, "Hazırda Beklet (RAM Kaydet): " + name),
                              .subtitle = vexoText("Save live RAM state to disk for <2s resume",
@@ -181,17 +177,16 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                              .symbolName = "moon.zzz.fill",
                              .tint = purple,
                              .keywords = "hibernate suspend save ram sleep",
-                             .run = [&viewModel, id = machine.id] { Platform::spawn(viewModel.hibernateMachine(id)); }};
-        entries << Entry{
-            .id = "vm-stop-",
-            .title = vexoText("Shut Down VM: " + name, "VM'i Kapat: " + name),
-            .subtitle =
-                vexoText("Gracefully close or hibernate running VM", "Çalışan VM'i düzenli kapat veya hazırda beklet"),
-            .badge = "STOP",
-            .symbolName = "power",
-            .tint = warning,
-            .keywords = "stop shutdown power off close",
-            .run = [&viewModel, id = machine.id] { Platform::spawn(viewModel.requestInteractiveClose(id)); }};
+                             .run = viewModel.action(VMMachineAction::hibernate, id)};
+        entries << Entry{.id = "vm-stop-",
+                         .title = vexoText("Shut Down VM: " + name, "VM'i Kapat: " + name),
+                         .subtitle = vexoText("Gracefully close or hibernate running VM",
+                                              "Çalışan VM'i düzenli kapat veya hazırda beklet"),
+                         .badge = "STOP",
+                         .symbolName = "power",
+                         .tint = warning,
+                         .keywords = "stop shutdown power off close",
+                         .run = viewModel.action(VMMachineAction::close, id)};
     } else {
         entries << Entry{.id = "vm-burner-",
                          .title = vexoText("Launch Burner Sandbox: " + name, "Burner İzole Ortam Başlat: " + name),
@@ -201,8 +196,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .symbolName = "flame.fill",
                          .tint = warning,
                          .keywords = "burner sandbox disposable clone test",
-                         .run = [&viewModel,
-                                 id = machine.id] { Platform::spawn(viewModel.startMachine(id, {.burner = true})); }}
+                         .run = viewModel.action(VMMachineAction::startBurner, id)}
                 << Entry{.id = "vm-snap-",
                          .title = vexoText("Quick APFS Snapshot: " + name, "Hızlı APFS Snapshot: " + name),
                          .subtitle =
@@ -211,7 +205,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .symbolName = "camera.on.rectangle.fill",
                          .tint = success,
                          .keywords = "snapshot backup apfs cow checkpoint",
-                         .run = [&viewModel, id = machine.id] { MachineActions::takeSnapshot(viewModel, id); }};
+                         .run = viewModel.action(VMMachineAction::quickSnapshot, id)};
     }
     entries << Entry{.id = "vm-rename-",
                      .title = vexoText("Rename VM: " + name + "…", "VM'i Yeniden Adlandır: " + name + "…"),
@@ -221,7 +215,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                      .symbolName = "pencil",
                      .tint = secondary,
                      .keywords = "rename edit name title",
-                     .run = [&viewModel, id = machine.id] { Platform::spawn(viewModel.promptRenameMachine(id)); }};
+                     .run = viewModel.action(VMMachineAction::rename, id)};
 
     const QString own = QStringList{name, Platform::rawValue(machine.guestOS), machine.distroLabel,
                                     machine.tags.join(u' '), machine.notes}

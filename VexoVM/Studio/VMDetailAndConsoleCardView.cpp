@@ -9,7 +9,6 @@
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Look/VMVisualStyle.h"
-#include "VexoVM/Studio/MachineActions.h"
 #include "VexoVM/Studio/NotAvailableYetView.h"
 
 using namespace UI;
@@ -92,43 +91,42 @@ static View liveButtons(VMStudioViewModel& viewModel, const VMMachineSpec& machi
     const bool isPaused = status.state == VMRunState::paused;
     const auto display = [&] {
         return Button(vexoText("Display", "Ekran"), QStringLiteral("macwindow"),
-                      [&viewModel, id] { MachineActions::openConsole(viewModel, id); })
+                      viewModel.action(VMMachineAction::openConsole, id))
             .with(VexoPrimaryButtonStyle());
     };
     const auto hibernate = [&] {
         return Button(vexoText("Hibernate", "Hazırda Beklet"), QStringLiteral("moon.zzz.fill"),
-                      [&viewModel, id] { Platform::spawn(viewModel.hibernateMachine(id)); })
+                      viewModel.action(VMMachineAction::hibernate, id))
             .with(VexoGlassButtonStyle());
     };
-    return Row(7, {when(MachineActions::hasConsole(machine), display),
-                   when(MachineActions::canHibernate(machine, status), hibernate),
+    return Row(7, {when(viewModel.action(VMMachineAction::openConsole, id).isAvailable(), display),
+                   when(viewModel.action(VMMachineAction::hibernate, id).isAvailable(), hibernate),
                    symbolButton(isPaused ? "play.fill" : "pause.fill",
                                 isPaused ? vexoText("Resume", "Sürdür") : vexoText("Pause", "Duraklat"),
-                                [&viewModel, id] { Platform::spawn(viewModel.togglePause(id)); }),
+                                viewModel.action(VMMachineAction::togglePause, id)),
                    symbolButton("power", vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
-                                [&viewModel, id] { Platform::spawn(viewModel.requestInteractiveClose(id)); })});
+                                viewModel.action(VMMachineAction::close, id))});
 }
 
 static View idleButtons(VMStudioViewModel& viewModel, const QUuid& id, VMRunState state) {
-    const auto start = [&viewModel, id](VMStudioViewModel::StartOptions options) {
-        return [&viewModel, id, options] { Platform::spawn(viewModel.startMachine(id, options)); };
-    };
     const bool isHibernated = state == VMRunState::hibernated;
     const auto discard = [&] {
         return symbolButton("trash.slash", vexoText("Discard saved RAM hibernation state", "Kayıtlı RAM durumunu sil"),
-                            [&viewModel, id] { Platform::spawn(MachineActions::discardMemory(viewModel, id)); });
+                            viewModel.action(VMMachineAction::discardMemory, id));
     };
     return Row(
         7, {Button(isHibernated ? vexoText("Instant Resume", "Anında Devam") : vexoText("Boot VM", "VM Başlat"),
-                   QStringLiteral("play.fill"), start({}))
+                   QStringLiteral("play.fill"), viewModel.action(VMMachineAction::start, id))
                 .with(VexoPrimaryButtonStyle()),
-            Button(vexoText("Headless", "Headless"), QStringLiteral("terminal.fill"), start({.headless = true}))
+            Button(vexoText("Headless", "Headless"), QStringLiteral("terminal.fill"),
+                   viewModel.action(VMMachineAction::startHeadless, id))
                 .with(VexoGlassButtonStyle())
                 .tooltip(vexoText("Boot background server VM without GUI window", "Penceresiz arka plan sunucu modu")),
-            Button(QStringLiteral("Burner"), QStringLiteral("flame.fill"), start({.burner = true}))
+            Button(QStringLiteral("Burner"), QStringLiteral("flame.fill"),
+                   viewModel.action(VMMachineAction::startBurner, id))
                 .with(VexoGlassButtonStyle()),
             symbolButton("camera.on.rectangle.fill", vexoText("Quick APFS Snapshot", "Hızlı APFS Snapshot"),
-                         [&viewModel, id] { MachineActions::takeSnapshot(viewModel, id); }),
+                         viewModel.action(VMMachineAction::quickSnapshot, id)),
             when(isHibernated, discard)});
 }
 
@@ -149,8 +147,8 @@ static View headerCard(VMStudioViewModel& viewModel, const VMMachineSpec& machin
                           .foreground(VMVisualStyle::color(machine.guestOS))
                           .size(48, 48)
                           .background(Rounded(12).fill(faded(Qt::white, 0.10)));
-    const View buttons = MachineActions::isLive(status.state) ? liveButtons(viewModel, machine, status)
-                                                              : idleButtons(viewModel, machine.id, status.state);
+    const View buttons =
+        status.isLive() ? liveButtons(viewModel, machine, status) : idleButtons(viewModel, machine.id, status.state);
     return VexoGlassCard(16, 14,
                          Column(12, Leading,
                                 {Row(14, {icon, identity(machine, status), buttons.fixedSize()}),

@@ -4,7 +4,6 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Look/VMVisualStyle.h"
-#include "VexoVM/Studio/MachineActions.h"
 
 using namespace UI;
 using VMVisualStyle::accent;
@@ -72,63 +71,55 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     });
 }
 
-static MenuItems whileLive(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
-    using enum VMURLCommand::Action;
+static MenuItems whileLive(VMStudioViewModel& viewModel, const QUuid& id) {
     MenuItems items;
-    const QUuid id = machine.id;
-    if (MachineActions::hasConsole(machine))
+    if (viewModel.action(VMMachineAction::openConsole, id).isAvailable())
         items << MenuItem{.title = vexoText("Open Console Display", "Ekranı Aç"),
-                          .action = [&viewModel, id] { MachineActions::openConsole(viewModel, id); },
+                          .action = viewModel.action(VMMachineAction::openConsole, id),
                           .symbol = QStringLiteral("macwindow")};
     items << MenuItem{.title = vexoText("Send Files or Folders…", "Dosya veya Klasör Gönder…"),
-                      .action = [&viewModel, id] { MachineActions::inGuest(viewModel, id, dropFile); },
+                      .action = viewModel.action(VMMachineAction::sendFiles, id),
                       .symbol = QStringLiteral("tray.and.arrow.down.fill")}
           << MenuItem{.title = vexoText("Install / Mount VexoTools", "VexoTools Kur / Tak"),
-                      .action = [&viewModel, id] { MachineActions::inGuest(viewModel, id, installGuestTools); },
+                      .action = viewModel.action(VMMachineAction::installGuestTools, id),
                       .symbol = QStringLiteral("wrench.and.screwdriver.fill")}
           << MenuDivider();
-    if (MachineActions::canHibernate(machine, status))
+    if (viewModel.action(VMMachineAction::hibernate, id).isAvailable())
         items << MenuItem{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
-                          .action = [&viewModel, id] { Platform::spawn(viewModel.hibernateMachine(id)); },
+                          .action = viewModel.action(VMMachineAction::hibernate, id),
                           .symbol = QStringLiteral("moon.zzz.fill")};
     return items << MenuItem{.title = vexoText("Shut Down VM…", "VM'i Kapat…"),
-                             .action = [&viewModel, id] { Platform::spawn(viewModel.requestInteractiveClose(id)); },
+                             .action = viewModel.action(VMMachineAction::close, id),
                              .symbol = QStringLiteral("power")};
 }
 
 static MenuItems whileAtRest(VMStudioViewModel& viewModel, const QUuid& id, VMRunState state) {
     return {{.title = state == VMRunState::hibernated ? vexoText("Instant Resume (<2s)", "Anında Devam (<2sn)")
                                                       : vexoText("Boot VM", "VM Başlat"),
-             .action = [&viewModel, id] { Platform::spawn(viewModel.startMachine(id)); },
+             .action = viewModel.action(VMMachineAction::start, id),
              .symbol = QStringLiteral("play.fill")},
             {.title = vexoText("Launch Burner Sandbox", "Burner İzole Başlat"),
-             .action = [&viewModel, id] { Platform::spawn(viewModel.startMachine(id, {.burner = true})); },
+             .action = viewModel.action(VMMachineAction::startBurner, id),
              .symbol = QStringLiteral("flame.fill")}};
 }
 
 MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
-    const auto machine = viewModel.machine(id);
-    if (!machine) return {};
+    if (!viewModel.machine(id)) return {};
     const auto status = viewModel.status(id);
-    MenuItems items = MachineActions::isLive(status.state) ? whileLive(viewModel, *machine, status)
-                                                           : whileAtRest(viewModel, id, status.state);
+    MenuItems items = status.isLive() ? whileLive(viewModel, id) : whileAtRest(viewModel, id, status.state);
     return items << MenuDivider()
                  << MenuItem{.title = vexoText("Rename VM…", "VM'i Yeniden Adlandır…"),
-                             .action = [&viewModel, id] { Platform::spawn(viewModel.promptRenameMachine(id)); },
+                             .action = viewModel.action(VMMachineAction::rename, id),
                              .symbol = QStringLiteral("pencil")}
                  << MenuItem{.title = vexoText("APFS Clone", "APFS Klonla"),
-                             .action = [&viewModel, id] { Platform::spawn(viewModel.cloneMachine(id)); },
+                             .action = viewModel.action(VMMachineAction::clone, id),
                              .symbol = QStringLiteral("doc.on.doc")}
                  << MenuItem{.title = vexoText("Reveal VM Bundle in Finder", "VM Klasörünü Finder'da Aç"),
-                             .action =
-                                 [&viewModel, folder = machine->bundlePath] {
-                                     viewModel.desktop.open(QUrl::fromLocalFile(folder));
-                                 },
+                             .action = viewModel.action(VMMachineAction::revealBundle, id),
                              .symbol = QStringLiteral("folder")}
                  << MenuDivider()
-                 << MenuItem{
-                        .title = vexoText("Delete VM", "VM'i Sil"),
-                        .action = [&viewModel, id] { Platform::spawn(MachineActions::deleteMachine(viewModel, id)); },
-                        .symbol = QStringLiteral("trash"),
-                        .role = Role::Destructive};
+                 << MenuItem{.title = vexoText("Delete VM", "VM'i Sil"),
+                             .action = viewModel.action(VMMachineAction::remove, id),
+                             .symbol = QStringLiteral("trash"),
+                             .role = Role::Destructive};
 }

@@ -8,6 +8,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include <QGuiApplication>
 
@@ -27,7 +28,7 @@ static QCoro::Task<> chooseFolder(VMStudioViewModel& viewModel, QString VexoVMSe
     const QStringList chosen = co_await viewModel.desktop.chooseFiles(panel);
     if (chosen.isEmpty()) co_return;
     viewModel.updateSettings([&](VexoVMSettings& settings) { settings.*member = chosen.first(); });
-    viewModel.refreshCachedImages();
+    viewModel.images().refreshCachedImages();
 }
 
 static View folderRow(VMStudioViewModel& viewModel, const QString& title, QString VexoVMSettings::*member) {

@@ -25,5 +25,6 @@ struct VMRuntimeStatus {
     std::optional<QString> lastErrorMessage;
     std::optional<double> installProgress; // 0 to 1
     std::optional<QString> consoleStatusMessage;
+    bool isLive() const { return state == VMRunState::running || state == VMRunState::paused; }
     bool operator==(const VMRuntimeStatus&) const = default;
 };

@@ -1,7 +1,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/TinyGuest.h"
-#include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
 #include <benchmark/benchmark.h>
 #include <future>
 #include <sys/resource.h>
@@ -107,9 +107,9 @@ void LongestStall(benchmark::State& state) {
         measure("refresh_ms", [&] {
             model.refreshDiskAndHibernationCache();
             model.refreshHostCapabilities();
-            model.refreshCachedImages();
+            model.images().refreshCachedImages();
         });
-        measure("compact_ms", [&] { model.compactAllStoppedMachines(); });
+        measure("compact_ms", [&] { await(model.compactAllStoppedMachines()); });
         measure("start_ms", [&] { await(model.startMachine(id)); });
         measure("hibernate_ms", [&] { await(model.hibernateMachine(id)); });
         measure("snapshot_ms", [&] { await(model.createSnapshot(id, QStringLiteral("one"), {})); });

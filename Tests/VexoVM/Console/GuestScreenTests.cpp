@@ -77,9 +77,9 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
         await(consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::shortcut, .shortcut = u"f13"_s})).ok);
 
     // The guest's pixels are the screen's, unless that is a fine one. What its text console can't show isn't announced.
-    EXPECT_EQ(await(studio->fitLiveDisplayToWindow(id, {800, 600})), u"800×600"_s) << studio.error().toStdString();
+    EXPECT_TRUE(await(studio->fitLiveDisplayToWindow(id, {800, 600})).text.endsWith(u"(800×600)."));
     studio->statusBanner = std::nullopt;
-    await(studio->applyLiveDisplayResolution(id, {.width = 1920, .height = 1200}));
+    studio.request(studio->applyLiveDisplayResolution(id, {.width = 1920, .height = 1200}));
     EXPECT_EQ(studio.error(), u"The guest can't show 1920 × 1200."_s);
     EXPECT_EQ(studio.status(), QString());
 

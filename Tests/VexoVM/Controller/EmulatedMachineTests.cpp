@@ -22,7 +22,7 @@ TEST(EmulatedMachine, StartsAnswersPausesAndEndsWithTheStudio) {
         return eventually([&] { return console().contains(answer); }, 60);
     };
 
-    await(studio->startMachine(id));
+    studio.request(studio->startMachine(id));
     ASSERT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
     EXPECT_EQ(*studio->selectedInspectorTab, VMInspectorTab::serialConsole);
     ASSERT_TRUE(eventually([&] { return console().contains("Ready at"); }, 240)) << qPrintable(console());
@@ -33,21 +33,21 @@ TEST(EmulatedMachine, StartsAnswersPausesAndEndsWithTheStudio) {
     studio->sendSerialLine(id, "\x04"); // this guest's programs go on until their input ends
     EXPECT_TRUE(answers("echo go''es on", "goes on")) << qPrintable(console());
 
-    await(studio->togglePause(id));
+    studio.request(studio->togglePause(id));
     EXPECT_EQ(state(), VMRunState::paused);
-    await(studio->togglePause(id));
+    studio.request(studio->togglePause(id));
     EXPECT_EQ(state(), VMRunState::running);
     EXPECT_TRUE(answers("echo aw''ake", "awake")) << qPrintable(console());
 
     // This guest has no ear for its power button.
-    await(studio->gracefulShutdown(id));
+    studio.request(studio->gracefulShutdown(id));
     ASSERT_TRUE(eventually([&] { return state() == VMRunState::stopping; }));
-    await(studio->startMachine(id)); // keeps waiting
+    studio.request(studio->startMachine(id)); // keeps waiting
     EXPECT_EQ(state(), VMRunState::stopping);
     studio.desktop.buttons = {"Force Off"};
-    await(studio->startMachine(id));
+    studio.request(studio->startMachine(id));
     ASSERT_TRUE(eventually([&] { return !facts(state()).isActive; }));
-    await(studio->startMachine(id)); // its files are free again
+    studio.request(studio->startMachine(id)); // its files are free again
     ASSERT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
     await(studio->shutdownAllForTermination(true));
     EXPECT_EQ(state(), VMRunState::stopped);

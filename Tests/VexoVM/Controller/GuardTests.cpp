@@ -15,7 +15,7 @@ TEST(Guards, AMachineAtRestMayBeChangedAndAnActiveOneNot) {
                                          {VMRunState::paused, 2}}) {
         studio.report(state);
         studio.desktop.alerts.clear();
-        EXPECT_EQ(await(studio->guardMutationAllowed(studio.id(), growing)), buttons == 0) << int(state);
+        EXPECT_EQ(studio.passes(studio->guardMutationAllowed(studio.id(), growing)), buttons == 0) << int(state);
         ASSERT_EQ(studio.desktop.alerts.size(), buttons ? 1 : 0) << int(state);
         if (buttons == 0) continue;
         EXPECT_EQ(studio.desktop.alerts[0].buttons.size(), buttons) << int(state);
@@ -32,36 +32,38 @@ TEST(Guards, ASavedMemoryStateIsNotThrownAwayUnasked) {
     studio.report(VMRunState::hibernated);
     auto harmless = growing;
     harmless.blockHibernated = false;
-    EXPECT_TRUE(await(studio->guardMutationAllowed(studio.id(), harmless)));
+    EXPECT_TRUE(studio.passes(studio->guardMutationAllowed(studio.id(), harmless)));
     EXPECT_TRUE(studio.desktop.alerts.isEmpty());
-    EXPECT_FALSE(await(studio->guardMutationAllowed(studio.id(), growing)));
+    EXPECT_FALSE(studio.passes(studio->guardMutationAllowed(studio.id(), growing)));
     EXPECT_TRUE(studio.status().startsWith("Action cancelled")) << qPrintable(studio.status());
 
     // The machine was started while the question stood.
     studio.desktop.buttons = {"Discard Saved RAM & Continue"};
     studio.desktop.whileAsking = [&] { studio.report(VMRunState::running); };
-    EXPECT_FALSE(await(studio->guardMutationAllowed(studio.id(), growing)));
+    EXPECT_FALSE(studio.passes(studio->guardMutationAllowed(studio.id(), growing)));
 }
 
 TEST(Guards, AFullDiskStopsAStart) {
     // The kernel's own file system has no free bytes; a folder that doesn't exist has no figure.
     TestStudio full({"web"}, [](auto& state) { state.settings.vmStorageRootPath = "/proc"; });
-    EXPECT_FALSE(await(full->confirmHostStorageBeforeBoot(full.id())));
+    EXPECT_FALSE(full.passes(full->confirmHostStorageBeforeBoot(full.id())));
     ASSERT_EQ(full.desktop.alerts.size(), 1);
     EXPECT_EQ(full.desktop.alerts[0].style, Platform::Alert::Style::critical);
     EXPECT_TRUE(full.status().startsWith("Boot paused")) << qPrintable(full.status());
     full.desktop.buttons = {"Boot Anyway"};
-    EXPECT_TRUE(await(full->confirmHostStorageBeforeBoot(full.id())));
+    EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id())));
 
     TestStudio unknown({"web"}, [](auto& state) { state.settings.vmStorageRootPath = "/nowhere"; });
-    EXPECT_TRUE(await(unknown->confirmHostStorageBeforeBoot(unknown.id())));
+    EXPECT_TRUE(unknown.passes(unknown->confirmHostStorageBeforeBoot(unknown.id())));
 }
 
 TEST(Guards, ALockedMachineAsksForItsOwner) {
     TestStudio studio({"web"});
-    const auto mayBoot = [&] { return await(studio->authorizeLockedVMIfNeeded(studio.id(), "Boot", "Başlat")); };
+    const auto mayBoot = [&] {
+        return studio.passes(studio->authorizeLockedVMIfNeeded(studio.id(), "Boot", "Başlat"));
+    };
     EXPECT_TRUE(mayBoot());
-    await(studio->toggleVMLock(studio.id()));
+    studio.request(studio->toggleVMLock(studio.id()));
     EXPECT_TRUE(studio.machine().isLocked);
     EXPECT_TRUE(studio.desktop.alerts.isEmpty());
 
@@ -74,7 +76,7 @@ TEST(Guards, ALockedMachineAsksForItsOwner) {
         EXPECT_TRUE(studio.desktop.alerts[0].field->masked);
         EXPECT_TRUE(studio.status().startsWith("'web' is locked")) << qPrintable(studio.status());
     }
-    await(studio->toggleVMLock(studio.id()));
+    studio.request(studio->toggleVMLock(studio.id()));
     EXPECT_EQ(studio.machine().isLocked, asks);
 }
 

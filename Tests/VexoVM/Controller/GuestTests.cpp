@@ -22,7 +22,7 @@ void makeTiny(VMMachineSpec& machine) {
 
 TEST(Guest, IsNotSaidToBeHibernatedWhenItIsNot) {
     TestStudio studio({"tiny"}, [](auto& state) { makeTiny(state.machines[0]); });
-    await(studio->startMachine(studio.id()));
+    studio.request(studio->startMachine(studio.id()));
     ASSERT_EQ(studio->status(studio.id()).state, VMRunState::running) << qPrintable(studio.error());
     // Something stands where the memory would go.
     ASSERT_TRUE(QDir().mkpath(studio.machine().savedStatePath() + "/x"));
@@ -59,10 +59,10 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     const auto forward = studio.machine(1).portForwards.first();
     EXPECT_TRUE(studio->portForwardMetrics.value(tiny).value(forward.id).isListening) << qPrintable(studio.error());
     // This guest has no SSH server.
-    EXPECT_TRUE(studio->guestExecLogs.value(tiny).isEmpty());
-    studio->growGuestRootPartition(tiny);
+    EXPECT_TRUE(studio->guests().guestExecLogs.value(tiny).isEmpty());
+    studio.request(studio->guests().growGuestRootPartition(tiny));
     EXPECT_TRUE(studio.status().startsWith("Growing")) << qPrintable(studio.status());
-    EXPECT_TRUE(eventually([&] { return !*studio->isRunningGuestCommand; }));
+    EXPECT_TRUE(eventually([&] { return !*studio->guests().isRunningGuestCommand; }));
     EXPECT_EQ(studio.status(), "");
     EXPECT_NE(studio.error(), "");
 
@@ -77,10 +77,10 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     studio.studio.reset();
     studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
     EXPECT_TRUE(eventually([&] { return state() == VMRunState::hibernated; }));
-    await(studio->startMachine(tiny));
+    studio.request(studio->startMachine(tiny));
     studio->sendSerialLine(tiny, "echo still ${remembered}");
     EXPECT_TRUE(says("still this")) << qPrintable(studio.error());
-    await(studio->forceStop(tiny));
+    studio.request(studio->forceStop(tiny));
     EXPECT_TRUE(eventually([&] { return state() == VMRunState::stopped; }));
     EXPECT_FALSE(studio->portForwardMetrics.contains(tiny));
 }

@@ -19,10 +19,10 @@ TEST(Polling, LooksAtTheHost) {
 
 TEST(Polling, TravelModeIsASetting) {
     TestStudio studio;
-    studio->setTravelMode(true);
+    studio.request(studio->setTravelMode(true));
     EXPECT_TRUE(studio->settings->travelModeEnabled);
     EXPECT_TRUE(eventually([&] { return studio.status().startsWith("Travel Mode ON"); }));
-    studio->setTravelMode(false);
+    studio.request(studio->setTravelMode(false));
     EXPECT_TRUE(studio.status().startsWith("Travel Mode OFF"));
     studio->cleanupBackgroundServicesBeforeExit();
     EXPECT_FALSE(VMStore(studio.folder.filePath("App")).load().settings.travelModeEnabled);
@@ -53,7 +53,7 @@ TEST(Commands, AnOpenedArchiveBecomesAMachine) {
 TEST(Commands, LinksAndFilesBecomeOperations) {
     TestStudio studio({"web", "db"});
     const auto follow = [&](const char* link) {
-        studio->handleURLCommand(*VMURLCommand::parse(QUrl(QString::fromLatin1(link))));
+        studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(QString::fromLatin1(link)))));
     };
     follow("vexovm://rename/db?to=store");
     EXPECT_EQ(studio.machine(1).name, "store");

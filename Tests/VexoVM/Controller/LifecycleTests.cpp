@@ -20,7 +20,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     request.name = "tiny";
     request.memoryGB = request.cpuCount = 1;
     request.headlessByDefault = true;
-    const QUuid id = await(studio->createMachine(request, {})).value();
+    const QUuid id = studio.request(studio->createMachine(request, {})).value().created;
     studio->updateMachine(id, [](VMMachineSpec& machine) {
         const TinyGuest& guest = TinyGuest::arm64();
         machine.bootMode = VMBootMode::directLinuxKernel;
@@ -41,14 +41,14 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
         return says(answer);
     };
 
-    await(studio->startMachine(id));
+    studio.request(studio->startMachine(id));
     EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
     EXPECT_TRUE(studio.machine().lastBootedAt);
-    await(studio->startMachine(id));
+    studio.request(studio->startMachine(id));
     EXPECT_EQ(studio.error(), "'tiny' is already running.");
     QList<QUuid> shown;
     studio->onOpenConsoleWindow = [&](const QUuid& id) { shown << id; };
-    await(studio->startMachine(id));
+    studio.request(studio->startMachine(id));
     EXPECT_EQ(shown, QList{id});
     EXPECT_EQ(studio.error(), "");
     studio->onOpenConsoleWindow = {};
@@ -57,38 +57,38 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
         await(studio->poll());
         return studio->status(id).guestIPAddress.has_value();
     }));
-    await(studio->togglePause(id));
+    studio.request(studio->togglePause(id));
     EXPECT_EQ(state(), VMRunState::paused);
-    await(studio->togglePause(id));
+    studio.request(studio->togglePause(id));
 
     ASSERT_TRUE(run("point=first; echo at $point", "at first"));
-    await(studio->captureLiveRAMAndDiskSnapshot(id, "first"));
+    studio.request(studio->captureLiveRAMAndDiskSnapshot(id, "first"));
     EXPECT_TRUE(studio.status().endsWith(" + RAM State).")) << qPrintable(studio.status() + studio.error());
     EXPECT_EQ(state(), VMRunState::hibernated);
 
-    await(studio->startMachine(id));
+    studio.request(studio->startMachine(id));
     ASSERT_TRUE(run("echo still $point; point=later", "still first"));
-    await(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
+    studio.request(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
     EXPECT_TRUE(studio.error().contains("stop the VM first before rolling back to 'first'"));
-    await(studio->forceStop(id));
+    studio.request(studio->forceStop(id));
     const QString disk = studio.machine().diskImagePath(); // which the tiny guest has no driver for
     write(disk, "later");
 
-    await(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
+    studio.request(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
     EXPECT_EQ(start(disk, 5), "first");
     EXPECT_EQ(state(), VMRunState::hibernated);
     studio.studio.reset(); // the next launch knows it too
     studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
     EXPECT_TRUE(eventually([&] { return state() == VMRunState::hibernated; }));
-    await(studio->startMachine(id));
+    studio.request(studio->startMachine(id));
     ASSERT_TRUE(run("echo again $point", "again first"));
 
-    await(studio->hibernateMachine(id));
+    studio.request(studio->hibernateMachine(id));
     EXPECT_EQ(state(), VMRunState::hibernated) << qPrintable(studio.error());
-    await(studio->discardHibernatedState(id));
+    studio.request(studio->discardHibernatedState(id));
     EXPECT_EQ(state(), VMRunState::stopped);
     EXPECT_FALSE(studio.machine().hasHibernatedState());
-    await(studio->hibernateMachine(id));
+    studio.request(studio->hibernateMachine(id));
     EXPECT_FALSE(studio.error().isEmpty()); // refused, not announced as done
     EXPECT_FALSE(studio.status().contains("hibernated"));
 }
@@ -104,9 +104,10 @@ TEST(Lifecycle, BeforeAStartTheDiskGrowsAndASnapshotIsTaken) {
         ASSERT_TRUE(disk.resize(qint64(4) << 30) && disk.open(QFile::ReadWrite));
         ASSERT_EQ(::posix_fallocate(disk.handle(), 0, qint64(3600) << 20), 0);
     });
-    const auto first = studio->startMachine(studio.id()), second = studio->startMachine(studio.id());
+    auto first = studio->startMachine(studio.id());
+    studio.request(studio->startMachine(studio.id()));
     EXPECT_EQ(studio.error(), "'full' is already running.");
-    await([](const auto& first) -> QCoro::Task<> { co_await first; }(first));
+    studio.request(std::move(first));
     EXPECT_TRUE(studio.error().contains("Apple Silicon")) << qPrintable(studio.error());
     EXPECT_EQ(studio.machine().diskSizeGB, 20);
     EXPECT_EQ(QFileInfo(studio.machine().diskImagePath()).size(), qint64(20) << 30);
@@ -125,10 +126,10 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     request.name = "imported";
     request.diskSizeGB = 4;
     request.isoInstallerPath = "/images/debian.iso";
-    EXPECT_FALSE(await(studio->createMachine(request, {.autoProvisionSeedISO = true})));
+    EXPECT_FALSE(studio.request(studio->createMachine(request, {.autoProvisionSeedISO = true})));
     EXPECT_TRUE(studio.error().startsWith("Not available yet"));
     EXPECT_EQ(studio->machines->size(), 1);
-    ASSERT_TRUE(await(studio->createMachine(request, {.importBootDiskPath = image})));
+    ASSERT_TRUE(studio.request(studio->createMachine(request, {.importBootDiskPath = image})));
     EXPECT_EQ(studio.machine().name, "imported");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(0));
     ASSERT_TRUE(eventually([&] { return studio.status().startsWith("Imported"); }));
@@ -137,24 +138,24 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     EXPECT_FALSE(studio.machine().isoInstallerPath);
     EXPECT_FALSE(*studio->isBusy);
 
-    await(studio->cloneMachine(studio.id(1)));
+    studio.request(studio->cloneMachine(studio.id(1)));
     EXPECT_EQ(studio.status(), "Instant APFS clone 'web Clone' ready.");
     EXPECT_EQ(start(studio.machine().diskImagePath(), 10), "web's data");
     const QString bundle = studio.machine().bundlePath;
     studio.report(VMRunState::running);
-    await(studio->deleteMachine(studio.id()));
+    studio.request(studio->deleteMachine(studio.id()));
     EXPECT_EQ(studio->machines->size(), 3);
     EXPECT_TRUE(studio.error().contains("stop the VM first before deleting"));
     studio.report(VMRunState::stopped);
-    await(studio->deleteMachine(studio.id()));
+    studio.request(studio->deleteMachine(studio.id()));
     EXPECT_EQ(studio.status(), "Deleted VM 'web Clone'.");
     EXPECT_FALSE(QFileInfo::exists(bundle));
     EXPECT_EQ(*studio->selectedMachineID, studio.id(0));
-    while (!studio->machines->isEmpty()) await(studio->deleteMachine(studio.id()));
+    while (!studio->machines->isEmpty()) studio.request(studio->deleteMachine(studio.id()));
     EXPECT_FALSE(*studio->selectedMachineID);
 
     studio->updateSettings([](auto& settings) { settings.vmStorageRootPath = "/proc/nowhere"; });
-    EXPECT_FALSE(await(studio->createMachine(request, {})));
+    EXPECT_FALSE(studio.request(studio->createMachine(request, {})));
     EXPECT_FALSE(studio.error().isEmpty());
     EXPECT_TRUE(studio->machines->isEmpty());
 }
@@ -165,7 +166,7 @@ TEST(Lifecycle, SnapshotsFormATree) {
     const auto disk = studio.machine().diskImagePath();
     for (const char* name : {"A", "B", "C"}) {
         write(disk, name);
-        await(studio->createSnapshot(id, name, ""));
+        studio.request(studio->createSnapshot(id, name, ""));
     }
     const auto snapshot = [&](const QString& name) {
         const auto all = studio.machine().snapshots;
@@ -175,20 +176,20 @@ TEST(Lifecycle, SnapshotsFormATree) {
     EXPECT_EQ(snapshot("C").parentSnapshotID, snapshot("B").id);
     EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("C").id);
 
-    await(studio->expandPrimaryDisk(id, 8));
-    await(studio->restoreSnapshot(snapshot("B").id, id));
+    studio.request(studio->expandPrimaryDisk(id, 8));
+    studio.request(studio->restoreSnapshot(snapshot("B").id, id));
     EXPECT_EQ(start(disk, 1), "B");
     EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("B").id);
     EXPECT_EQ(studio.machine().diskSizeGB, QFileInfo(disk).size() >> 30);
 
     const QString files = studio.machine().snapshotFilePath(snapshot("B").diskCloneFilename);
-    await(studio->deleteSnapshot(snapshot("B").id, id));
+    studio.request(studio->deleteSnapshot(snapshot("B").id, id));
     EXPECT_EQ(snapshot("C").parentSnapshotID, snapshot("A").id);
     EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("A").id);
     EXPECT_FALSE(QFileInfo::exists(files));
 
     studio.report(VMRunState::running);
-    await(studio->createSnapshot(id, "D", ""));
+    studio.request(studio->createSnapshot(id, "D", ""));
     EXPECT_TRUE(studio.error().startsWith("Stop or Hibernate"));
     EXPECT_EQ(studio.machine().snapshots.size(), 2);
 }
@@ -196,19 +197,19 @@ TEST(Lifecycle, SnapshotsFormATree) {
 TEST(Lifecycle, WhereTheInventoryCantBeWrittenNothingIsAnnouncedAndDeletingStillMakesRoom) {
     TestStudio studio({"web", "db"});
     const auto web = studio.machine(0), db = studio.machine(1);
-    await(studio->createSnapshot(db.id, "A", ""));
+    studio.request(studio->createSnapshot(db.id, "A", ""));
     const VMSnapshot snapshot = studio.machine(1).snapshots[0];
     const QString inventory = studio.folder.filePath("App/vm-inventory.json");
     ASSERT_TRUE(QFile::remove(inventory) && QDir().mkpath(inventory + "/in the way"));
     studio->statusBanner = std::nullopt;
-    await(studio->createSnapshot(db.id, "B", ""));
-    await(studio->cloneMachine(db.id));
+    studio.request(studio->createSnapshot(db.id, "B", ""));
+    studio.request(studio->cloneMachine(db.id));
     EXPECT_TRUE(studio.error().startsWith("The list of machines can't be saved"));
     EXPECT_FALSE(studio.status().contains("captured") || studio.status().contains("ready"))
         << qPrintable(studio.status());
-    await(studio->deleteSnapshot(snapshot.id, db.id));
+    studio.request(studio->deleteSnapshot(snapshot.id, db.id));
     EXPECT_FALSE(QFileInfo::exists(db.snapshotFilePath(snapshot.diskCloneFilename)));
-    await(studio->deleteMachine(web.id));
+    studio.request(studio->deleteMachine(web.id));
     EXPECT_FALSE(QFileInfo::exists(web.bundlePath));
     EXPECT_TRUE(studio.error().startsWith("The list of machines can't be saved"));
 
@@ -219,10 +220,10 @@ TEST(Lifecycle, WhereTheInventoryCantBeWrittenNothingIsAnnouncedAndDeletingStill
 
 TEST(Lifecycle, AnArchiveInTheMakingKeepsItsSnapshots) {
     TestStudio studio({"web"});
-    await(studio->createSnapshot(studio.id(), "A", ""));
+    studio.request(studio->createSnapshot(studio.id(), "A", ""));
     const auto claim = VMMachineClaim::take(studio.machine().bundlePath, VMMachineClaim::Use::exporting);
-    await(studio->deleteSnapshot(studio.machine().snapshots[0].id, studio.id()));
-    await(studio->deleteMachine(studio.id()));
+    studio.request(studio->deleteSnapshot(studio.machine().snapshots[0].id, studio.id()));
+    studio.request(studio->deleteMachine(studio.id()));
     EXPECT_EQ(studio.error(), "This machine is busy: it is being exported.");
     EXPECT_EQ(studio.machine().snapshots.size(), 1);
 }
@@ -236,30 +237,30 @@ TEST(Lifecycle, DisksArchivesAndPortsChange) {
     const qint64 size = studio.machine().diskSizeGB;
     // While the disk grows, somebody renames the machine.
     auto growing = studio->expandPrimaryDisk(id, 3);
-    studio->renameMachine(id, "Dev Box");
-    await(std::move(growing));
+    studio.request(studio->renameMachine(id, "Dev Box"));
+    studio.request(std::move(growing));
     EXPECT_EQ(studio.machine().name, "Dev Box");
     EXPECT_EQ(studio.machine().diskSizeGB, size + 8);
     EXPECT_EQ(studio.machine().maxAutoExpandDiskGB, size + 8);
     EXPECT_TRUE(studio->pendingAutoGrowPartitionVMIDs.contains(id));
-    await(studio->expandPrimaryDisk(id, 5000));
+    studio.request(studio->expandPrimaryDisk(id, 5000));
     EXPECT_FALSE(studio.error().isEmpty());
     EXPECT_EQ(studio.machine().diskSizeGB, size + 8);
 
-    await(studio->addSecondaryDisk(id, "", 2));
+    studio.request(studio->addSecondaryDisk(id, "", 2));
     EXPECT_EQ(studio.status(), "Attached secondary disk 'Data Disk' (2 GB).");
     const VMExtraDisk disk = studio.machine().extraDisks.value(0);
     const QString path = studio.machine().extraDiskPath(disk);
     EXPECT_EQ(QFileInfo(path).size(), qint64(2) << 30);
-    await(studio->removeSecondaryDisk(disk.id, id));
+    studio.request(studio->removeSecondaryDisk(disk.id, id));
     EXPECT_FALSE(QFileInfo::exists(path));
     EXPECT_TRUE(studio.machine().extraDisks.isEmpty());
 
     const QString archive = studio.folder.filePath("box.vexovm.tar.gz");
     studio.desktop.targets = {archive};
-    await(studio->exportPortableArchive(id));
+    studio.request(studio->exportPortableArchive(id));
     EXPECT_EQ(studio.status(), "Exported portable archive: box.vexovm.tar.gz") << qPrintable(studio.error());
-    await(studio->importPortableArchive(archive));
+    studio.request(studio->importPortableArchive(archive));
     EXPECT_EQ(studio->machines->size(), 2) << qPrintable(studio.error());
 
     const QUuid rule = studio->machine(id)->portForwards[0].id;

@@ -3,12 +3,12 @@
 TEST(Media, AnInstallerIsStoredInTheCurrentRecordOfAMachineAtRest) {
     TestStudio studio({"web"});
     studio.desktop.choices = {{"/images/disk.img"}, {"/images/other.iso"}};
-    await(studio->pickISOForMachine(studio.id()));
+    studio.request(studio->pickISOForMachine(studio.id()));
     EXPECT_EQ(studio->machine(studio.id())->isoInstallerPath, "/images/disk.img");
     EXPECT_EQ(studio.status(), "Mounted ISO: disk.img");
     studio.report(VMRunState::running);
-    await(studio->pickISOForMachine(studio.id()));
-    await(studio->ejectISO(studio.id()));
+    studio.request(studio->pickISOForMachine(studio.id()));
+    studio.request(studio->ejectISO(studio.id()));
     EXPECT_EQ(studio->machine(studio.id())->isoInstallerPath, "/images/disk.img");
     EXPECT_EQ(studio.desktop.choices.size(), 1) << "no panel for a running machine";
 }
@@ -16,7 +16,7 @@ TEST(Media, AnInstallerIsStoredInTheCurrentRecordOfAMachineAtRest) {
 TEST(Media, AFolderIsSharedOnce) {
     TestStudio studio({"web"});
     studio.desktop.choices = {{"/a"}, {"/b"}, {"/a"}};
-    for (int i = 0; i < 3; ++i) await(studio->addSharedFolder(studio.id()));
+    for (int i = 0; i < 3; ++i) studio.request(studio->addSharedFolder(studio.id()));
     const auto folders = studio->machine(studio.id())->sharedFolders;
     ASSERT_EQ(folders.size(), 2);
     studio->removeSharedFolder(folders[0].id, studio.id());
@@ -29,7 +29,7 @@ TEST(Media, ASetUpGuestsPasswordStaysUnwrittenWhenItsSeedGoes) {
         machine.cloudInit = {.username = "me", .password = "secret"};
         machine.cloudInitSeedISOPath = "/seed.iso";
     });
-    await(studio->detachCloudInitISO(studio.id()));
+    studio.request(studio->images().detachCloudInitISO(studio.id()));
     EXPECT_FALSE(studio.machine().cloudInitSeedISOPath);
     studio.store.flush();
     EXPECT_EQ(studio.store.load().machines[0].cloudInit->password, "");

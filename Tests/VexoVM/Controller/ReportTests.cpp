@@ -1,6 +1,5 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
-#include "VexoVM/Controller/GuestClipboard.h"
 
 namespace {
 
@@ -50,7 +49,7 @@ TEST(Reports, ADiskIsCompactedAfterShutdown) {
     EXPECT_GE(allocated(1), 300 * MiB); // a burner run leaves the machine's own disk alone
     EXPECT_TRUE(eventually([&] { return studio->autoCompactingVMIDs.all().isEmpty(); }));
 
-    studio->compactAllStoppedMachines();
+    studio.request(studio->compactAllStoppedMachines());
     ASSERT_TRUE(eventually([&] { return studio.status().startsWith("Compacted 3 VM disk(s)"); }));
     EXPECT_LT(allocated(1), 16 * MiB);
     EXPECT_FALSE(*studio->isBusy);
@@ -60,18 +59,18 @@ TEST(Reports, DownloadsAreListedNewestFirst) {
     TestStudio studio;
     VMDownloadJob first{.id = QUuid::createUuid(), .destinationPath = "/images/debian.iso"},
         second{.id = QUuid::createUuid()};
-    for (const auto& job : {first, second}) studio->downloader.onJobUpdated(job);
+    for (const auto& job : {first, second}) studio->images().downloader.onJobUpdated(job);
     first.isCompleted = true;
     second.errorMessage = "404";
-    for (const auto& job : {first, second}) studio->downloader.onJobUpdated(job);
-    EXPECT_EQ(*studio->downloadJobs, (QList{second, first}));
+    for (const auto& job : {first, second}) studio->images().downloader.onJobUpdated(job);
+    EXPECT_EQ(*studio->images().downloadJobs, (QList{second, first}));
     EXPECT_EQ(studio.status(), "Downloaded debian.iso cleanly!");
     EXPECT_EQ(studio.error(), "404");
 }
 
 TEST(Reports, GuestsReachOnlyWhatTheirMachineShares) {
     TestStudio studio({"open", "closed"}, [](auto& state) { state.machines[1].enableClipboardSync = false; });
-    auto& bridge = studio->guestDropBridge;
+    auto& bridge = studio->guests().guestDropBridge;
     bridge.onGuestClipboardReceived(studio.id(1), "no");
     EXPECT_EQ(studio.desktop.clipboard, "");
     bridge.onGuestClipboardReceived(studio.id(0), "yes");

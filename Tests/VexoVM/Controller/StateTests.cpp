@@ -67,8 +67,8 @@ TEST(State, ChangesTouchOnlyTheirFieldsAndReachTheDisk) {
     studio.desktop.whileAsking = [&] { studio->updateMachine(studio.id(), [](auto& m) { m.isLocked = true; }); };
     studio.desktop.buttons = {"Rename"};
     studio.desktop.fieldText = "  shop ";
-    await(studio->promptRenameMachine(studio.id()));
-    studio->updateMachineTagsAndNotes(studio.id(), "a, b", " first ");
+    studio.request(studio->promptRenameMachine(studio.id()));
+    studio.request(studio->updateMachineTagsAndNotes(studio.id(), "a, b", " first "));
     EXPECT_EQ(titles, QStringList("shop"));
 
     studio->cleanupBackgroundServicesBeforeExit();
@@ -78,7 +78,7 @@ TEST(State, ChangesTouchOnlyTheirFieldsAndReachTheDisk) {
     EXPECT_EQ(stored.tags, QStringList({"a", "b"}));
     EXPECT_TRUE(stored.isLocked);
 
-    EXPECT_FALSE(studio->renameMachine(studio.id(), " \n"));
+    EXPECT_FALSE(studio.request(studio->renameMachine(studio.id(), " \n")));
     EXPECT_EQ(studio.error(), "VM name cannot be empty.");
     EXPECT_EQ(studio.machine().name, "shop");
 }
@@ -114,9 +114,9 @@ TEST(State, KnowsWhatLiesOnTheDisk) {
     EXPECT_GE(studio->allocatedDiskBytes(studio.id(0)), 1 << 20);
     EXPECT_EQ(studio->totalActualAPFSDiskBytes(),
               studio->allocatedDiskBytes(studio.id(0)) + studio->allocatedDiskBytes(studio.id(1)));
-    ASSERT_TRUE(eventually([&] { return studio->cachedImages->size() == 3; }));
-    EXPECT_TRUE((*studio->cachedImages)[0].path.endsWith("A.ISO"));
-    EXPECT_TRUE((*studio->cachedImages)[2].path.endsWith("b.iso"));
+    ASSERT_TRUE(eventually([&] { return studio->images().cachedImages->size() == 3; }));
+    EXPECT_TRUE((*studio->images().cachedImages)[0].path.endsWith("A.ISO"));
+    EXPECT_TRUE((*studio->images().cachedImages)[2].path.endsWith("b.iso"));
 
     QFile::remove(studio.machine(1).savedStatePath());
     studio->refreshDiskAndHibernationCache();

@@ -2,7 +2,8 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/ScriptedDesktop.h"
-#include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include <gtest/gtest.h>
 
@@ -28,6 +29,22 @@ struct TestStudio {
         Platform::blockingPool().waitForDone(); // what still runs writes into the folder
     }
     VMStudioViewModel* operator->() const { return studio.get(); }
+
+    // As a person's request, to its end: the outcome if it was carried out. The banners tell the rest.
+    std::optional<Outcome> request(Operation operation) const {
+        try {
+            return await(studio->requested(std::move(operation)));
+        } catch (const std::exception&) {
+            return {};
+        }
+    }
+    bool passes(QCoro::Task<> guard) const {
+        const auto guarded = [](QCoro::Task<> guard) -> Operation {
+            co_await guard;
+            co_return {};
+        };
+        return request(guarded(std::move(guard))).has_value();
+    }
 
     QUuid id(int i = 0) const { return (*studio->machines)[i].id; }
     VMMachineSpec machine(int i = 0) const { return (*studio->machines)[i]; }

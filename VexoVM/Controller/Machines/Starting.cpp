@@ -3,56 +3,39 @@
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
 
-QCoro::Task<> VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
-    const auto alive = m->lifetime.token();
-    errorBanner = std::nullopt;
-    const auto asked = machine(id);
-    if (!asked || m->quitting.stop_requested()) co_return;
+Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
+    const QString name = requireMachine(id).name;
+    if (m->isQuitting()) throw Declined();
     if (facts(status(id).state).isActive || m->startingVMIDs.contains(id)) {
         // Also the way back to a guest that doesn't shut down though it was asked to.
         if (!options.burner && !options.headless.value_or(false) && onOpenConsoleWindow &&
-            runtimeController.virtualMachine(id)) {
-            onOpenConsoleWindow(id);
-            co_return;
-        }
-        if (status(id).state == VMRunState::stopping) {
-            co_await m->offerToForceOff(id, asked->name);
-            co_return;
-        }
-        errorBanner = vexoText("'" + asked->name + "' is already running.", "'" + asked->name + "' zaten çalışıyor.");
-        co_return;
+            runtimeController.virtualMachine(id))
+            co_return co_await openConsole(id);
+        if (status(id).state != VMRunState::stopping)
+            throw Platform::Error(vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor."));
+        co_await m->offerToForceOff(id, name);
+        throw Declined();
     }
     m->startingVMIDs.insert(id);
-    const auto started = qScopeGuard([this, alive, id] {
-        if (alive) m->startingVMIDs.remove(id);
-    });
+    const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
-    const bool isAuthorized = co_await authorizeLockedVMIfNeeded(id, QStringLiteral("Boot"), QStringLiteral("Başlat"));
-    if (!alive || !isAuthorized) co_return;
-    const bool hasRoom = co_await confirmHostStorageBeforeBoot(id);
-    if (!alive || !hasRoom) co_return;
-    if (!options.burner) {
-        const bool isReady = co_await m->prepareDisk(id);
-        if (!alive || !isReady) co_return;
-    }
-    bool lacksQEMU = false;
+    co_await authorizeLockedVMIfNeeded(id, QStringLiteral("Boot"), QStringLiteral("Başlat"));
+    co_await confirmHostStorageBeforeBoot(id);
+    if (!options.burner) co_await m->prepareDisk(id);
+    co_await hostIsKnown();
     try {
-        co_await m->hostIsKnown();
-        if (alive) co_await m->boot(id, options);
+        co_return co_await m->boot(id, options);
     } catch (const std::exception& error) {
-        if (!alive) co_return;
-        const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
-        lacksQEMU = failure && failure->kind == QEMUEngineError::Kind::qemuNotInstalled;
-        if (!lacksQEMU) errorBanner = Platform::errorText(error);
-        logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(asked->name, Platform::errorText(error)),
+        logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)),
                      QStringLiteral("vm"));
+        const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
+        if (!failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
     }
-    if (lacksQEMU) co_await m->presentMissingQEMUAlert(false, asked->name);
+    throw co_await m->presentMissingQEMUAlert(false, name);
 }
 
 // A guest may ignore its power button, and it may have no console that leads to it.
 QCoro::Task<> VMStudioViewModel::Private::offerToForceOff(QUuid id, QString name) {
-    const auto alive = lifetime.token();
     Platform::Alert alert;
     alert.style = Platform::Alert::Style::warning;
     alert.message = vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor");
@@ -61,12 +44,11 @@ QCoro::Task<> VMStudioViewModel::Private::offerToForceOff(QUuid id, QString name
     alert.buttons = {{.title = vexoText("Keep Waiting", "Beklemeye Devam Et"), .cancels = true, .isDefault = true},
                      {.title = vexoText("Force Off", "Zorla Kapat"), .destructive = true}};
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
-    if (alive && answer.button == 1 && studio.status(id).state == VMRunState::stopping) co_await studio.forceStop(id);
+    if (answer.button == 1 && studio.status(id).state == VMRunState::stopping) co_await studio.forceStop(id);
 }
 
 // A machine that goes on from its saved memory needs its disk as it is.
-QCoro::Task<bool> VMStudioViewModel::Private::prepareDisk(QUuid id) {
-    const auto alive = lifetime.token();
+QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     struct Disk {
         bool mayChange = false;
         Growth growth = {};
@@ -84,17 +66,16 @@ QCoro::Task<bool> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     };
     bool mayChange = false;
     {
-        const auto disk = co_await workOnFiles(id, VMMachineClaim::Use::running, grow);
-        if (!disk) co_return false;
-        mayChange = disk->result.mayChange;
-        if (disk->result.growth.shouldExpand) diskHasGrown(id, disk->result.growth);
+        const auto disk = co_await work.workOnFiles(id, VMMachineClaim::Use::running, grow);
+        mayChange = disk.result.mayChange;
+        if (disk.result.growth.shouldExpand) diskHasGrown(id, disk.result.growth);
     }
     if (mayChange && studio.settings->autoSnapshotBeforeBoot) {
         const QString time = QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyy-MM-dd'T'HH:mm"));
-        co_await studio.createSnapshot(id, QStringLiteral("Auto Pre-Boot ") + time,
-                                       QStringLiteral("Auto snapshot before boot"));
+        co_await studio.announced(
+            studio.createSnapshot(id, QStringLiteral("Auto Pre-Boot ") + time,
+                                  QStringLiteral("Auto snapshot before boot"))); // it starts without one too
     }
-    co_return bool(alive);
 }
 
 void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& growth) {
@@ -105,55 +86,56 @@ void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& gro
     if (!machine) return;
     const QString from = QString::number(growth.currentSizeGB), to = QString::number(growth.targetSizeGB),
                   ceiling = QString::number(machine->maxAutoExpandDiskGB);
-    studio.statusBanner = vexoText("Auto-Expanded '" + machine->name + "' virtual disk: " + from + " GB → " + to +
-                                       " GB (APFS thin sparse, ceiling " + ceiling + " GB).",
-                                   "'" + machine->name + "' sanal diski otomatik büyütüldü: " + from + " GB → " + to +
-                                       " GB (APFS ince/seyrek, tavan " + ceiling + " GB).");
+    studio.tell(vexoText("Auto-Expanded '" + machine->name + "' virtual disk: " + from + " GB → " + to +
+                             " GB (APFS thin sparse, ceiling " + ceiling + " GB).",
+                         "'" + machine->name + "' sanal diski otomatik büyütüldü: " + from + " GB → " + to +
+                             " GB (APFS ince/seyrek, tavan " + ceiling + " GB)."));
 }
 
 void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
     const qint64 total = studio.allocatedRunningRAMGB() + machine.memoryGB;
     if (total <= studio.hostCapabilities->recommendedMaxMemoryGB()) return;
     const QString wanted = QString::number(total), host = QString::number(studio.hostCapabilities->hostMemoryGB());
-    studio.statusBanner =
+    studio.tell(
         vexoText("Heads up: Running VMs now allocate " + wanted + " GB of " + host + " GB unified memory.",
-                 "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB birleşik bellek kullanıyor.");
+                 "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB birleşik bellek kullanıyor."));
 }
 
-QCoro::Task<> VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
-    const auto alive = lifetime.token();
-    auto machine = studio.machine(id);
-    if (!machine || quitting.stop_requested()) co_return;
-    machine->retinaHiDPI = isShownHiDPI(*machine);
-    const bool isHeadless = options.headless.value_or(machine->headlessByDefault);
-    warnOfMemory(*machine);
+Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
+    VMMachineSpec machine = studio.requireMachine(id);
+    if (isQuitting()) throw Declined();
+    machine.retinaHiDPI = isShownHiDPI(machine);
+    const bool isHeadless = options.headless.value_or(machine.headlessByDefault);
+    warnOfMemory(machine);
     // Who wants the machine behind Tor must know that it isn't.
-    if (machine->autoRouteThroughTorOnBoot) notAvailableYet(QStringLiteral("Tor"), QStringLiteral("Tor"));
+    if (machine.autoRouteThroughTorOnBoot) co_await studio.announced(notAvailableYet("Tor", "Tor"));
+    studio.events.machineWillStart.post(machine);
 
-    const bool isEmulated = machine->architecture == VMArchitecture::x86_64QEMU;
+    const bool isEmulated = machine.architecture == VMArchitecture::x86_64QEMU;
     if (isEmulated) {
         const QEMUEmulationEngine::StartOptions run{.burner = options.burner, .headless = isHeadless};
-        co_await studio.qemuEngine.start(*machine, run);
+        co_await studio.qemuEngine.start(machine, run);
     } else {
         const VMRuntimeController::StartOptions run{
             .burner = options.burner, .headless = isHeadless, .bootToMacOSRecovery = options.bootToMacOSRecovery};
-        co_await studio.runtimeController.start(*machine, run);
+        co_await studio.runtimeController.start(machine, run);
     }
-    if (!alive) co_return;
 
     const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = now; });
-    const QString name = machine->name;
+    const QString name = machine.name;
+    Outcome outcome;
     if (isHeadless) {
         studio.selectedSection = VMStudioSection::machines;
         studio.selectedInspectorTab = VMInspectorTab::serialConsole;
-        studio.statusBanner = vexoText("'" + name + "' booted in Headless Server Mode (Serial TTY active).",
-                                       "'" + name + "' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).");
+        outcome.text = vexoText("'" + name + "' booted in Headless Server Mode (Serial TTY active).",
+                                "'" + name + "' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).");
     }
     if (isEmulated)
-        studio.statusBanner = vexoText("Launched '" + name + "' via Hybrid QEMU x86_64 TCG Engine.",
-                                       "'" + name + "' Hibrit QEMU x86_64 TCG Motoru ile başlatıldı.");
+        outcome.text = vexoText("Launched '" + name + "' via Hybrid QEMU x86_64 TCG Engine.",
+                                "'" + name + "' Hibrit QEMU x86_64 TCG Motoru ile başlatıldı.");
     else if (!isHeadless && studio.onOpenConsoleWindow)
         studio.onOpenConsoleWindow(id);
     studio.publishTelemetry();
+    co_return outcome;
 }

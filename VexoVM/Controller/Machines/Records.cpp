@@ -26,61 +26,57 @@ void VMStudioViewModel::updateMachine(QUuid id, const std::function<void(VMMachi
     machines = std::move(list);
     persist();
     if (facts(status(id).state).isActive) Platform::spawn(applyLive(runtimeController, before, now));
+    events.machineChanged.post(before, now);
 }
 
 void VMStudioViewModel::updateSettings(const std::function<void(VexoVMSettings&)>& change) {
     VexoVMSettings changed = *settings;
     change(changed);
     if (changed == *settings) return;
+    const VexoVMSettings before = *settings;
     settings = std::move(changed);
     persist();
+    events.settingsChanged.post(before);
 }
 
 void VMStudioViewModel::persist() { store.persist({*machines, *stacks, *settings}); }
 
-bool VMStudioViewModel::renameMachine(const QUuid& id, const QString& name) {
+Operation VMStudioViewModel::renameMachine(QUuid id, QString name) {
     const QString wanted = name.trimmed();
-    if (wanted.isEmpty()) {
-        errorBanner = vexoText("VM name cannot be empty.", "VM adı boş bırakılamaz.");
-        return false;
-    }
-    const auto before = machine(id);
-    if (!before || before->name == wanted) return true;
+    if (wanted.isEmpty()) throw Platform::Error(vexoText("VM name cannot be empty.", "VM adı boş bırakılamaz."));
+    if (requireMachine(id).name == wanted) co_return {};
     updateMachine(id, [&](VMMachineSpec& machine) { machine.name = wanted; });
     if (onUpdateConsoleTitle) onUpdateConsoleTitle(*machine(id));
     const QString alias = VMManagerService::sanitizeBundleSlug(wanted) + QStringLiteral(".vexovm");
-    statusBanner = vexoText("Renamed VM to '" + wanted + "' (SSH alias: ssh " + alias + ").",
-                            "VM adı '" + wanted + "' olarak güncellendi (SSH takma adı: ssh " + alias + ").");
-    return true;
+    co_return {vexoText("Renamed VM to '" + wanted + "' (SSH alias: ssh " + alias + ").",
+                        "VM adı '" + wanted + "' olarak güncellendi (SSH takma adı: ssh " + alias + ").")};
 }
 
-QCoro::Task<> VMStudioViewModel::promptRenameMachine(QUuid id) {
-    const auto alive = m->lifetime.token();
-    const auto machine = this->machine(id);
-    if (!machine) co_return;
+Operation VMStudioViewModel::promptRenameMachine(QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
     Platform::Alert alert;
     alert.message = vexoText("Rename Virtual Machine", "Sanal Makineyi Yeniden Adlandır");
-    alert.information = vexoText("Enter a new display name for '" + machine->name +
+    alert.information = vexoText("Enter a new display name for '" + machine.name +
                                      "'. SSH aliases and *.vexovm.localhost routes update automatically without "
                                      "stopping the VM.",
-                                 "'" + machine->name +
+                                 "'" + machine.name +
                                      "' için yeni bir görünen ad girin. SSH takma adları ve *.vexovm.localhost yolları "
                                      "VM durdurulmadan otomatik güncellenir.");
     alert.buttons = {{.title = vexoText("Rename", "Yeniden Adlandır"), .isDefault = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
-    alert.field = Platform::Alert::Field{.text = machine->name};
+    alert.field = Platform::Alert::Field{.text = machine.name};
     desktop.activate();
     const Platform::AlertAnswer answer = co_await desktop.ask(alert);
-    if (alive && answer.button == 0) renameMachine(id, answer.text);
+    if (answer.button != 0) throw Declined();
+    co_return co_await renameMachine(id, answer.text);
 }
 
-void VMStudioViewModel::updateMachineTagsAndNotes(const QUuid& id, const QString& rawTags, const QString& notes) {
-    const auto machine = this->machine(id);
-    if (!machine) return;
+Operation VMStudioViewModel::updateMachineTagsAndNotes(QUuid id, QString rawTags, QString notes) {
+    const VMMachineSpec machine = requireMachine(id);
     updateMachine(id, [&](VMMachineSpec& record) {
         record.tags = VMMachineSpec::parseTags(rawTags);
         record.notes = notes.trimmed();
     });
-    statusBanner = vexoText("Saved tags & notes for '" + machine->name + "'.",
-                            "'" + machine->name + "' etiketleri ve notları kaydedildi.");
+    co_return {vexoText("Saved tags & notes for '" + machine.name + "'.",
+                        "'" + machine.name + "' etiketleri ve notları kaydedildi.")};
 }

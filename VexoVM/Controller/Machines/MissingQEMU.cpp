@@ -1,7 +1,6 @@
 #include "VexoVM/Controller/Studio.h"
 
-QCoro::Task<> VMStudioViewModel::Private::presentMissingQEMUAlert(bool forDiskConversion, QString vmName) {
-    const auto alive = lifetime.token();
+QCoro::Task<Declined> VMStudioViewModel::Private::presentMissingQEMUAlert(bool forDiskConversion, QString vmName) {
     const QString command = forDiskConversion ? QStringLiteral("sudo apt install qemu-utils")
                                               : QStringLiteral("sudo apt install qemu-system-x86 qemu-system-gui ovmf");
     Platform::Alert alert;
@@ -26,10 +25,10 @@ QCoro::Task<> VMStudioViewModel::Private::presentMissingQEMUAlert(bool forDiskCo
     alert.buttons = {{.title = vexoText("Copy `" + command + "`", "`" + command + "` Kopyala")},
                      {.title = vexoText("Close", "Kapat"), .cancels = true}};
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
-    if (!alive || answer.button != 0) co_return;
+    if (answer.button != 0) co_return Declined(alert.message);
     studio.desktop.setClipboardText(command);
-    studio.statusBanner = vexoText("Copied `" + command + "` — paste in Terminal, then click Start again.",
-                                   "`" + command +
-                                       "` panoya kopyalandı — Terminal'de çalıştırıp ardından VM'i yeniden "
-                                       "başlatabilirsiniz.");
+    co_return Declined(vexoText("Copied `" + command + "` — paste in Terminal, then click Start again.",
+                                "`" + command +
+                                    "` panoya kopyalandı — Terminal'de çalıştırıp ardından VM'i yeniden "
+                                    "başlatabilirsiniz."));
 }

@@ -32,15 +32,6 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
     return facts;
 }
 
-QList<CachedImageEntry> listImages(const QString& folder) {
-    static const QStringList kinds{"*.iso", "*.ipsw", "*.img", "*.qcow2", "*.vhdx", "*.dmg"};
-    QDir().mkpath(folder);
-    QList<CachedImageEntry> images;
-    for (const QFileInfo& file : QDir(folder).entryInfoList(kinds, QDir::Files, QDir::Name))
-        images.append({file.filePath(), file.size()});
-    return images;
-}
-
 } // namespace
 
 void VMStudioViewModel::refreshDiskAndHibernationCache() {
@@ -49,13 +40,10 @@ void VMStudioViewModel::refreshDiskAndHibernationCache() {
 
 // One measurement at a time. What was asked for in the meantime makes its result stale.
 QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
-    const auto alive = lifetime.token();
     DiskFacts facts;
     for (int answered = 0; answered != diskCacheRequests;) {
         answered = diskCacheRequests;
-        const auto work = [machines = *studio.machines] { return measure(machines); };
-        facts = co_await Platform::inBackground(work);
-        if (!alive) co_return;
+        facts = co_await Platform::inBackground(measure, *studio.machines);
     }
     diskCacheRequests = 0;
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
@@ -67,24 +55,12 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     studio.secureBootEnabledVMIDs.setAll(facts.secureBoot);
 }
 
-void VMStudioViewModel::refreshCachedImages() {
-    const auto list = [](Private& m) -> QCoro::Task<> {
-        const auto alive = m.lifetime.token();
-        const auto work = [folder = m.studio.settings->imagesCacheDirectory] { return listImages(folder); };
-        const auto images = co_await Platform::inBackground(work);
-        if (alive) m.studio.cachedImages = images;
-    };
-    Platform::spawn(list(*m));
-}
-
 void VMStudioViewModel::refreshConnectedUSBDevices() {
-    const auto list = [](Private& m) -> QCoro::Task<> {
-        const auto alive = m.lifetime.token();
-        const auto work = [] { return USBDeviceInventoryProbe::listConnectedUSBDevices(); };
-        const auto devices = co_await Platform::inBackground(work);
-        if (alive) m.studio.connectedUSBDevices = devices;
+    const auto list = [](VMStudioViewModel& studio) -> QCoro::Task<> {
+        studio.connectedUSBDevices =
+            co_await Platform::inBackground([] { return USBDeviceInventoryProbe::listConnectedUSBDevices(); });
     };
-    Platform::spawn(list(*m));
+    Platform::spawn(list(*this));
 }
 
 void VMStudioViewModel::publishTelemetry() {

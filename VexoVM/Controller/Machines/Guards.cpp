@@ -4,39 +4,50 @@
 #include "VexoVMCore/Host/HostStorageHealth.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
-QCoro::Task<bool> VMStudioViewModel::guardMutationAllowed(QUuid id, MutationGuard guard) {
-    const auto alive = m->lifetime.token();
-    errorBanner = std::nullopt;
-    const auto machine = this->machine(id);
-    if (!machine) co_return false;
-    const QString name = machine->name, detail = vexoText(guard.detailEN, guard.detailTR);
-    if (guard.blockHibernated && !facts(status(id).state).isActive) {
+QCoro::Task<> VMStudioViewModel::guardMutationAllowed(QUuid id, MutationGuard guard) {
+    co_await m->ensureAtRest(id, guard);
+    if (!guard.lockedActionEN.isEmpty())
+        co_await authorizeLockedVMIfNeeded(id, guard.lockedActionEN, guard.lockedActionTR);
+}
+
+QCoro::Task<> VMStudioViewModel::confirmLoss(QString question, QString consequence, QString action) {
+    desktop.activate();
+    const Platform::AlertAnswer answer = co_await desktop.ask(
+        {.message = question,
+         .information = consequence,
+         .style = Platform::Alert::Style::warning,
+         .buttons = {{.title = action, .destructive = true},
+                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}}});
+    if (answer.button != 0) throw Declined();
+}
+
+QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard guard) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    const QString name = machine.name, detail = vexoText(guard.detailEN, guard.detailTR);
+    if (guard.blockHibernated && !facts(studio.status(id).state).isActive) {
         // Its files decide: right after the launch they may not have been looked at.
-        const auto look = [machine = *machine] { return machine.hasHibernatedState(); };
-        const bool isHibernated = co_await Platform::inBackground(look);
-        if (!alive) co_return false;
-        if (isHibernated)
-            hibernatedVMIDs.insert(id);
+        if (co_await Platform::inBackground(&VMMachineSpec::hasHibernatedState, machine))
+            studio.hibernatedVMIDs.insert(id);
         else
-            hibernatedVMIDs.remove(id);
+            studio.hibernatedVMIDs.remove(id);
     }
-    const VMRunState state = status(id).state;
+    const VMRunState state = studio.status(id).state;
     Platform::Alert alert;
 
     if (facts(state).isActive) {
-        errorBanner = detail;
         alert.message = vexoText("Stop '" + name + "' to " + guard.actionTitleEN,
                                  guard.actionTitleTR + " İçin '" + name + "' Kapatılmalı");
         alert.information = detail;
         alert.buttons = {{.title = vexoText("OK", "Tamam"), .cancels = true, .isDefault = true}};
         if (state == VMRunState::running || state == VMRunState::paused)
             alert.buttons.append({.title = vexoText("Shut Down VM", "VM'i Düzenli Kapat")});
-        desktop.activate();
-        const Platform::AlertAnswer answer = co_await desktop.ask(alert);
-        if (alive && answer.button == 1) co_await gracefulShutdown(id);
-        co_return false;
+        studio.desktop.activate();
+        const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+        if (answer.button != 1) throw Platform::Error(detail);
+        co_await studio.gracefulShutdown(id);
+        throw Declined(detail);
     }
-    if (!guard.blockHibernated || state != VMRunState::hibernated) co_return true;
+    if (!guard.blockHibernated || state != VMRunState::hibernated) co_return;
 
     alert.style = Platform::Alert::Style::warning;
     alert.message = vexoText("'" + name + "' Has a Saved RAM State", "'" + name + "' Hazırda Bekliyor (RAM Kayıtlı)");
@@ -47,43 +58,37 @@ QCoro::Task<bool> VMStudioViewModel::guardMutationAllowed(QUuid id, MutationGuar
                                  "RAM durumunu temizleyip işleme devam etmek ister misiniz?");
     alert.buttons = {{.title = vexoText("Discard Saved RAM & Continue", "RAM Durumunu Temizle ve Devam Et")},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
-    desktop.activate();
-    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
-    if (!alive) co_return false;
-    if (answer.button != 0) {
-        statusBanner = vexoText("Action cancelled — resume & shut down '" + name + "' or discard saved RAM first.",
+    studio.desktop.activate();
+    const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+    if (answer.button != 0)
+        throw Declined(vexoText("Action cancelled — resume & shut down '" + name + "' or discard saved RAM first.",
                                 "İşlem iptal edildi — önce '" + name +
-                                    "' makinesini açıp kapatabilir veya kayıtlı RAM'i temizleyebilirsiniz.");
-        co_return false;
-    }
+                                    "' makinesini açıp kapatabilir veya kayıtlı RAM'i temizleyebilirsiniz."));
     // The question may have stood for long: only a machine that is at rest without a saved state may be changed.
-    if (status(id).state == VMRunState::hibernated) co_await discardHibernatedState(id);
-    if (!alive) co_return false;
-    const VMRunState now = status(id).state;
-    co_return !facts(now).isActive && now != VMRunState::hibernated;
+    if (studio.status(id).state == VMRunState::hibernated)
+        studio.tell((co_await studio.discardHibernatedState(id)).text);
+    const VMRunState now = studio.status(id).state;
+    if (facts(now).isActive || now == VMRunState::hibernated) throw Platform::Error(detail);
 }
 
-QCoro::Task<bool> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id) {
-    const auto alive = m->lifetime.token();
+QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id) {
     // A full disk has no free bytes either; only a missing folder has no figure.
     const auto look = [folder = settings->vmStorageRootPath]() -> std::optional<qint64> {
         if (!QFileInfo::exists(folder)) return {};
         return HostVirtualizationProbe::sampleLiveTelemetry(folder).storageFreeBytes;
     };
     const std::optional<qint64> free = co_await Platform::inBackground(look);
-    if (!alive) co_return false;
-    const auto machine = this->machine(id);
-    if (!machine) co_return false;
-    if (!free) co_return true;
+    const VMMachineSpec machine = requireMachine(id);
+    if (!free) co_return;
     HostVirtualizationCapabilities host = *hostCapabilities;
     host.storageFreeBytes = *free;
     hostCapabilities = host;
 
     const bool isCritical = *free < HostStorageHealth::criticalThresholdBytes;
-    const bool isInstalling = machine->isoInstallerPath && !machine->isoInstallerPath->isEmpty();
-    if (!isCritical && !(isInstalling && *free < HostStorageHealth::lowWarningThresholdBytes)) co_return true;
+    const bool isInstalling = machine.isoInstallerPath && !machine.isoInstallerPath->isEmpty();
+    if (!isCritical && !(isInstalling && *free < HostStorageHealth::lowWarningThresholdBytes)) co_return;
 
-    const QString name = machine->name, left = VexoByteFormatter::format(*free);
+    const QString name = machine.name, left = VexoByteFormatter::format(*free);
     Platform::Alert alert;
     alert.style = isCritical ? Platform::Alert::Style::critical : Platform::Alert::Style::warning;
     alert.message = isCritical ? vexoText("Critically Low Mac SSD Space (" + left + " free)",
@@ -106,11 +111,11 @@ QCoro::Task<bool> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id) {
                      {.title = vexoText("Reclaim Stopped VM SSD Space", "Durmuş VM'lerin SSD Alanını Geri Kazan")}};
     desktop.activate();
     const Platform::AlertAnswer answer = co_await desktop.ask(alert);
-    if (!alive) co_return false;
-    if (answer.button == 2) compactAllStoppedMachines();
     if (answer.button == 0)
-        statusBanner =
+        throw Declined(
             vexoText("Boot paused — free up Mac SSD space (currently " + left + " free) and try again.",
-                     "Başlatma duraklatıldı — Mac SSD'de yer açıp (şu an " + left + " boş) yeniden deneyin.");
-    co_return answer.button == 1;
+                     "Başlatma duraklatıldı — Mac SSD'de yer açıp (şu an " + left + " boş) yeniden deneyin."));
+    if (answer.button == 1) co_return;
+    Platform::spawn(announced(compactAllStoppedMachines()));
+    throw Declined();
 }

@@ -25,17 +25,15 @@ void VMStudioViewModel::Private::waitForNextPoll() {
 }
 
 QCoro::Task<> VMStudioViewModel::Private::pollAndWait() {
-    const auto alive = lifetime.token();
     try {
         co_await studio.poll();
     } catch (const std::exception& error) {
-        if (alive) studio.logger.error(Platform::errorText(error), QStringLiteral("poll"));
+        studio.logger.error(Platform::errorText(error), QStringLiteral("poll"));
     }
-    if (alive && !quitting.stop_requested()) waitForNextPoll();
+    if (!isQuitting()) waitForNextPoll();
 }
 
 QCoro::Task<> VMStudioViewModel::poll() {
-    const auto alive = m->lifetime.token();
     struct Sample {
         HostVirtualizationProbe::LiveHostTelemetry live;
         HostPowerTelemetry power;
@@ -45,17 +43,14 @@ QCoro::Task<> VMStudioViewModel::poll() {
                       VMSecurityVaultEngine::sampleHostPowerTelemetry()};
     };
     const Sample now = co_await Platform::inBackground(sample);
-    if (!alive) co_return;
     m->powerWasSampled(now.power);
     m->hostWasSampled(now.live.hostMemoryUsedBytes, now.live.storageFreeBytes);
-    if (runningCount() == 0) co_return;
-
-    co_await m->reclaimMemoryUnderPressure();
-    if (!alive) co_return;
-    co_await m->refreshAddresses();
-    if (!alive) co_return;
-    m->publishPortForwards();
-    if (guestDropBridge.isListening()) m->exchangeWithAgents();
+    if (runningCount() > 0) {
+        co_await m->reclaimMemoryUnderPressure();
+        co_await m->refreshAddresses();
+        m->publishPortForwards();
+    }
+    if (!m->isQuitting()) events.polled.post();
 }
 
 void VMStudioViewModel::Private::powerWasSampled(const HostPowerTelemetry& power) {
@@ -64,7 +59,7 @@ void VMStudioViewModel::Private::powerWasSampled(const HostPowerTelemetry& power
     const VexoVMSettings& settings = *studio.settings;
     if (settings.autoTravelModeOnBattery && !settings.travelModeEnabled && power.hasBattery && power.isOnBatteryPower &&
         power.batteryPercent <= settings.autoTravelModeBatteryThreshold)
-        studio.setTravelMode(true, true);
+        Platform::spawn(studio.announced(studio.setTravelMode(true, true)));
 }
 
 // The figures move all the time. Who doesn't look at them is told of large steps only.
@@ -87,23 +82,20 @@ void VMStudioViewModel::Private::addSparklineSample() {
 }
 
 QCoro::Task<> VMStudioViewModel::Private::reclaimMemoryUnderPressure() {
-    const auto alive = lifetime.token();
     const bool isRecent = sinceReclaim.isValid() && !sinceReclaim.hasExpired(60'000);
     if (!studio.settings->autoReclaimRAMUnderPressure || isRecent || usedFraction(*studio.hostCapabilities) < 0.88)
         co_return;
     const int count = co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(0.75);
-    if (!alive || count == 0) co_return;
+    if (count == 0) co_return;
     sinceReclaim.start();
     const QString number = QString::number(count);
-    studio.statusBanner =
-        vexoText("Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from " + number + " VM(s) back to macOS.",
-                 "Bellek Baskısı Koruması (≥%88): " + number + " VM'den boşta duran RAM'in %25'i macOS'e iade edildi.");
+    studio.tell(vexoText(
+        "Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from " + number + " VM(s) back to macOS.",
+        "Bellek Baskısı Koruması (≥%88): " + number + " VM'den boşta duran RAM'in %25'i macOS'e iade edildi."));
 }
 
 QCoro::Task<> VMStudioViewModel::Private::refreshAddresses() {
-    const auto alive = lifetime.token();
     const auto addresses = co_await studio.runtimeController.refreshGuestIPAddresses(*studio.machines);
-    if (!alive) co_return;
     for (auto it = addresses.begin(); it != addresses.end(); ++it) guestHasAddress(it.key(), it.value());
 }
 
@@ -116,46 +108,30 @@ void VMStudioViewModel::Private::publishPortForwards() {
     studio.portForwardMetrics.setAll(metrics);
 }
 
-void VMStudioViewModel::Private::exchangeWithAgents() {
-    studio.connectedGuestToolsVMIDs.setAll(studio.guestDropBridge.connectedVMIDs(12));
-    const QSet<QUuid> agents = studio.connectedGuestToolsVMIDs.all();
-    if (!std::ranges::any_of(agents, [this](const QUuid& id) { return sharesClipboard(id); })) return;
-    if (const auto text = clipboard.takeNewText()) studio.guestDropBridge.updateHostClipboard(*text);
-}
-
-void VMStudioViewModel::setTravelMode(bool on, bool automatic) {
+Operation VMStudioViewModel::setTravelMode(bool on, bool automatic) {
     updateSettings([&](VexoVMSettings& settings) { settings.travelModeEnabled = on; });
-    if (on)
-        Platform::spawn(m->reclaimForTravel(automatic));
-    else
-        statusBanner = vexoText("Travel Mode OFF — full performance telemetry restored.",
-                                "Seyahat Modu KAPALI — tam performans telemetrisi etkin.");
-}
-
-QCoro::Task<> VMStudioViewModel::Private::reclaimForTravel(bool automatic) {
-    const auto alive = lifetime.token();
-    const QString count = QString::number(co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(0.75));
-    if (!alive) co_return;
-    const QString percent = QString::number(studio.hostPower->batteryPercent);
-    studio.statusBanner =
+    if (!on)
+        co_return {vexoText("Travel Mode OFF — full performance telemetry restored.",
+                            "Seyahat Modu KAPALI — tam performans telemetrisi etkin.")};
+    const QString count = QString::number(co_await runtimeController.reclaimIdleRAMUnderHostPressure(0.75));
+    const QString percent = QString::number(hostPower->batteryPercent);
+    co_return {
         automatic
             ? vexoText("Travel Mode auto-enabled on battery (" + percent +
                            "%): low-energy polling & idle RAM reclaimed (" + count + " VM).",
                        "Pil modunda (% " + percent +
                            ") Seyahat Modu otomatik açıldı: düşük enerji modu ve boşta RAM iadesi (" + count + " VM).")
             : vexoText("Travel Mode ON — low-energy polling active and idle RAM reclaimed from " + count + " VM(s).",
-                       "Seyahat Modu AÇIK — düşük enerji taraması aktif, " + count + " VM'den boşta RAM iade edildi.");
+                       "Seyahat Modu AÇIK — düşük enerji taraması aktif, " + count + " VM'den boşta RAM iade edildi.")};
 }
 
 void VMStudioViewModel::refreshHostCapabilities() { Platform::spawn(m->probeHost()); }
 
 QCoro::Task<> VMStudioViewModel::Private::probeHost() {
-    const auto alive = lifetime.token();
     const auto inspect = [folder = studio.settings->vmStorageRootPath] {
         return std::pair(HostVirtualizationProbe::inspect(folder), VMSecurityVaultEngine::sampleHostPowerTelemetry());
     };
     const auto [host, power] = co_await Platform::inBackground(inspect);
-    if (!alive) co_return;
     powerWasSampled(power);
     const bool isFirst = studio.hostCapabilities->hostPhysicalMemoryBytes == 0;
     studio.hostCapabilities = host;
@@ -163,6 +139,6 @@ QCoro::Task<> VMStudioViewModel::Private::probeHost() {
     if (isFirst) studio.publishTelemetry();
 }
 
-QCoro::Task<> VMStudioViewModel::Private::hostIsKnown() {
-    if (studio.hostCapabilities->hostPhysicalMemoryBytes == 0) co_await probeHost();
+QCoro::Task<> VMStudioViewModel::hostIsKnown() {
+    if (hostCapabilities->hostPhysicalMemoryBytes == 0) co_await m->probeHost();
 }

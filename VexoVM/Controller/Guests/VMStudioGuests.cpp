@@ -1,0 +1,53 @@
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoKit/Texts/VexoText.h"
+
+VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(studio) {
+    auto& bridge = guestDropBridge;
+    bridge.onAgentPresenceChanged = [this](const QUuid& id, bool connected) {
+        if (connected)
+            connectedGuestToolsVMIDs.insert(id);
+        else
+            connectedGuestToolsVMIDs.remove(id);
+    };
+    bridge.onFileReceivedFromGuest = [this](const QUuid& id, const QString& path) { fileReceived(id, path); };
+    bridge.sharesClipboard = [this](const QUuid& id) { return sharesClipboard(id); };
+    bridge.onGuestClipboardReceived = [this](const QUuid& id, const QString& text) {
+        if (sharesClipboard(id)) m_clipboard.putFromGuest(text);
+    };
+
+    on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) {
+        if (this->studio.pendingAutoGrowPartitionVMIDs.contains(id)) Platform::spawn(growPartitionOnceReachable(id));
+    });
+    on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) {
+        connectedGuestToolsVMIDs.remove(id);
+        if (this->studio.runningCount() == 0) guestDropBridge.stop();
+    });
+    on(studio.events.polled, [this] {
+        if (guestDropBridge.isListening()) exchangeWithAgents();
+    });
+    on(studio.events.quitting, [this] { guestDropBridge.stop(); });
+}
+
+void VMStudioGuests::exchangeWithAgents() {
+    connectedGuestToolsVMIDs.setAll(guestDropBridge.connectedVMIDs(12));
+    const QSet<QUuid> agents = connectedGuestToolsVMIDs.all();
+    if (!std::ranges::any_of(agents, [this](const QUuid& id) { return sharesClipboard(id); })) return;
+    if (const auto text = m_clipboard.takeNewText()) guestDropBridge.updateHostClipboard(*text);
+}
+
+void VMStudioGuests::fileReceived(const QUuid& id, const QString& path) {
+    lastReceivedFileByVM.set(id, path);
+    const auto machine = studio.machine(id);
+    const QString name = machine ? machine->name : QStringLiteral("VM");
+    const QString file = QFileInfo(path).fileName(), folder = QFileInfo(path).dir().dirName();
+    studio.tell(vexoText("Received '" + file + "' from '" + name + "' → ~/Downloads/" + folder + "/",
+                         "'" + name + "' makinesinden '" + file + "' alındı → ~/Downloads/" + folder + "/"));
+    studio.desktop.notify(
+        QStringLiteral("VexoVM · ") + name,
+        vexoText("Received '" + file + "' into Mac Downloads.", "'" + file + "' Mac İndirilenler klasörüne alındı."));
+}
+
+bool VMStudioGuests::sharesClipboard(const QUuid& id) const {
+    const auto machine = studio.machine(id);
+    return machine && machine->enableClipboardSync;
+}

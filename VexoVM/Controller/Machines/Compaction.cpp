@@ -1,0 +1,105 @@
+// Gives the host back what the disks of machines at rest no longer use.
+#include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Controller/Studio.h"
+
+using Result = DiskAndAPFSSnapshotEngine::DiskCompactionResult;
+
+QCoro::Task<Result> VMStudioViewModel::Private::compact(VMMachineSpec machine) {
+    const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
+    co_return co_await Platform::inBackground([claim, disk = machine.diskImagePath(), stop = work.quitting()] {
+        return DiskAndAPFSSnapshotEngine::compactSparseRawDisk(claim, disk, {.stop = stop});
+    });
+}
+
+Operation VMStudioViewModel::compactPrimaryDisk(QUuid id) {
+    const QString name = requireMachine(id).name;
+    co_await guardMutationAllowed(
+        id, {.actionTitleEN = "Reclaim SSD Space",
+             .actionTitleTR = "SSD Alanı Geri Kazanmak",
+             .detailEN =
+                 "'" + name + "' must be shut down before punching zeroed APFS blocks back to macOS SSD free space.",
+             .detailTR = "APFS seyrek blok sıkıştırması yapmadan önce '" + name + "' kapatılmalıdır."});
+
+    const auto busy = work().beBusy();
+    const Result result = co_await m->compact(requireMachine(id));
+    m->disksChanged();
+    const QString reclaimed = VexoByteFormatter::format(result.reclaimedBytes());
+    const QString left = VexoByteFormatter::format(result.afterAllocatedBytes);
+    co_return {
+        vexoText("APFS Compact complete for '" + name + "': Reclaimed " + reclaimed + " (now " + left + " on SSD).",
+                 "'" + name + "' APFS disk sıkıştırması tamamlandı: " + reclaimed +
+                     " SSD alanı geri kazanıldı (şu an " + left + ").")};
+}
+
+Operation VMStudioViewModel::compactAllStoppedMachines() {
+    const auto isAtRest = [this](const QUuid& id) {
+        const VMRunState state = status(id).state;
+        return state == VMRunState::stopped || state == VMRunState::error;
+    };
+    QList<QUuid> candidates;
+    for (const auto& machine : *machines)
+        if (isAtRest(machine.id)) candidates.append(machine.id);
+    if (candidates.isEmpty())
+        throw Declined(vexoText("No stopped VMs available to compact right now (stop running/hibernated VMs first).",
+                                "Şu an sıkıştırılabilecek durmuş VM yok (önce çalışan veya hazırda bekleyen "
+                                "VM'leri kapatın)."));
+
+    const auto busy = work().beBusy();
+    int count = 0;
+    qint64 reclaimed = 0;
+    for (const QUuid& id : candidates) {
+        const auto machine = this->machine(id);
+        if (!machine || !isAtRest(id)) continue; // things have changed meanwhile
+        const auto progress = work().showProgress(vexoText("Compacting APFS disk for '" + machine->name + "'…",
+                                                           "'" + machine->name + "' APFS diski sıkıştırılıyor…"));
+        try {
+            reclaimed += (co_await m->compact(*machine)).reclaimedBytes();
+            ++count;
+        } catch (const std::exception& error) { // the others go on
+            warn(machine->name + QStringLiteral(": ") + Platform::errorText(error));
+        }
+    }
+    m->disksChanged();
+    const QString total = VexoByteFormatter::format(reclaimed), number = QString::number(count);
+    co_return {vexoText("Compacted " + number + " VM disk(s) — reclaimed " + total + " back to Mac SSD!",
+                        number + " VM diski sıkıştırıldı — Mac SSD'ye " + total + " alan geri kazanıldı!")};
+}
+
+static bool isWorthCompacting(const VMMachineSpec& machine) {
+    return !machine.hasHibernatedState() &&
+           DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath()) >= qint64(256) << 20;
+}
+
+QCoro::Task<> VMStudioViewModel::Private::compactAfterShutdown(QUuid id) {
+    const auto stopped = studio.machine(id);
+    if (!stopped || !stopped->autoReclaimSSDOnShutdown) co_return;
+    const bool isWorthIt = co_await Platform::inBackground(isWorthCompacting, *stopped);
+    if (!isWorthIt || studio.autoCompactingVMIDs.contains(id)) co_return;
+
+    studio.autoCompactingVMIDs.insert(id);
+    co_await QCoro::sleepFor(std::chrono::milliseconds(700));
+    const auto machine = studio.machine(id); // may have been started again, changed or deleted
+    if (machine && !isQuitting() && studio.status(id).state == VMRunState::stopped) {
+        try {
+            const Result result = co_await compact(*machine);
+            disksChanged();
+            if (result.reclaimedBytes() >= qint64(16) << 20) {
+                const QString reclaimed = VexoByteFormatter::format(result.reclaimedBytes());
+                studio.tell(vexoText("Auto SSD Cleanup ('" + machine->name + "'): Reclaimed " + reclaimed +
+                                         " back to Mac SSD via APFS F_PUNCHHOLE.",
+                                     "Otomatik SSD Temizliği ('" + machine->name +
+                                         "'): APFS F_PUNCHHOLE ile Mac SSD'ye " + reclaimed + " geri kazanıldı."));
+            }
+        } catch (const std::exception& error) {
+            studio.logger.error(QStringLiteral("Auto shutdown compact skipped for %1: %2")
+                                    .arg(machine->name, Platform::errorText(error)),
+                                QStringLiteral("disk"));
+        }
+    }
+    studio.autoCompactingVMIDs.remove(id);
+}
+
+void VMStudioViewModel::Private::disksChanged() {
+    studio.refreshDiskAndHibernationCache();
+    studio.refreshHostCapabilities();
+}

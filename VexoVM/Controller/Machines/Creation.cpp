@@ -1,0 +1,136 @@
+// Machines are made, multiplied and deleted.
+#include "VexoVM/Controller/Studio.h"
+
+using Use = VMMachineClaim::Use;
+
+void VMStudioViewModel::presentCreationWizard(const std::optional<VMTemplateItem>& item,
+                                              const std::optional<QString>& isoPath) {
+    creationTemplate = item;
+    pendingISOPathForCreation = isoPath;
+    isCreationSheetPresented = true;
+}
+
+Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wanted, CreationOptions options) {
+    const bool hasFirstBootImage =
+        wanted.guestOS == VMGuestOS::linux ||
+        (wanted.guestOS == VMGuestOS::windows && wanted.bootMode.value_or(VMBootMode::efi) == VMBootMode::efi);
+    if (options.autoProvisionSeedISO && hasFirstBootImage)
+        co_await notAvailableYet("images that set up machines at their first start",
+                                 "makineleri ilk açılışta kuran imajlar");
+    co_await hostIsKnown();
+    VMMachineSpec machine;
+    try {
+        machine = co_await Platform::inBackground(VMManagerService::createMachine, wanted, settings->vmStorageRootPath,
+                                                  *hostCapabilities);
+    } catch (const std::exception& error) {
+        logger.error(QStringLiteral("Create VM failed: ") + Platform::errorText(error), QStringLiteral("vm"));
+        throw;
+    }
+    const auto unsaved = co_await Platform::Failure::of(work().addMachine(machine));
+    selectedSection = VMStudioSection::machines;
+    logger.info(QStringLiteral("Created VM %1 [%2] at %3")
+                    .arg(machine.name, Platform::rawValue(machine.guestOS), machine.bundlePath),
+                QStringLiteral("vm"));
+    Platform::onMainThread([this, alive = lifetime(), id = machine.id, options] {
+        if (alive) Platform::spawn(announced(m->provision(id, options)));
+    });
+    // It exists all the same: asking again would make a second one.
+    if (unsaved) {
+        warn(unsaved.text());
+        co_return {.created = machine.id};
+    }
+    const QString size = QString::number(machine.diskSizeGB);
+    co_return {vexoText("Created '" + machine.name + "' (" + size + " GB APFS sparse disk).",
+                        "'" + machine.name + "' oluşturuldu (" + size + " GB APFS seyrek disk)."),
+               machine.id};
+}
+
+Operation VMStudioViewModel::Private::provision(QUuid id, CreationOptions options) {
+    if (const QString source = options.importBootDiskPath.value_or(QString()); !source.isEmpty())
+        studio.tell((co_await importDisk(id, source)).text);
+    if (options.startImmediately) co_return co_await studio.startMachine(id);
+    co_return {};
+}
+
+Operation VMStudioViewModel::Private::importDisk(QUuid id, QString source) {
+    const QString file = QFileInfo(source).fileName(), name = studio.requireMachine(id).name;
+    const auto import = [source, qemuImg = studio.hostCapabilities->qemuImgPath](
+                            const VMMachineClaim& claim, const VMMachineSpec& machine,
+                            const VMDiskWork& work) -> std::optional<qint64> {
+        try {
+            return DiskAndAPFSSnapshotEngine::importPrimaryDiskImage(claim, source, machine.diskImagePath(),
+                                                                     machine.diskSizeGB, qemuImg, work);
+        } catch (const VMDiskError& error) {
+            if (error.kind != VMDiskError::Kind::qemuImgNotInstalled) throw;
+            return std::nullopt;
+        }
+    };
+    const auto imported =
+        co_await work.workOnFiles(id, Use::importing, import,
+                                  vexoText("Importing bootable disk '" + file + "' into '" + name + "'…",
+                                           "'" + file + "' önyüklenebilir diski '" + name + "' içine aktarılıyor…"));
+    if (!imported.result) throw co_await presentMissingQEMUAlert(true, name);
+    const qint64 sizeGB = *imported.result;
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        setDiskSize(machine, sizeGB);
+        machine.isoInstallerPath = std::nullopt;
+    });
+    studio.refreshDiskAndHibernationCache();
+    co_await work.stored();
+    const QString size = QString::number(sizeGB);
+    co_return {vexoText("Imported bootable disk '" + file + "' (" + size + " GB) into '" + name + "'.",
+                        "'" + file + "' diski (" + size + " GB) '" + name + "' makinesine başarıyla aktarıldı.")};
+}
+
+Operation VMStudioViewModel::cloneMachine(QUuid id) {
+    const QString name = requireMachine(id).name;
+    co_await guardMutationAllowed(
+        id, {.actionTitleEN = "Clone VM",
+             .actionTitleTR = "VM Klonlamak",
+             .detailEN = "'" + name + "' is currently running — stop the VM first to create a consistent APFS clone.",
+             .detailTR = "'" + name + "' şu an çalışıyor — tutarlı bir APFS klonu oluşturmak için önce VM'i kapatın.",
+             .blockHibernated = false,
+             .lockedActionEN = "Clone",
+             .lockedActionTR = "Klonla"});
+
+    const auto copy = [name, root = settings->vmStorageRootPath](const VMMachineClaim& claim,
+                                                                 const VMMachineSpec& machine, const VMDiskWork& work) {
+        return VMManagerService::cloneMachine(claim, machine, name + QStringLiteral(" Clone"), root, work);
+    };
+    const auto clone = co_await work().workOnFiles(id, Use::cloning, copy,
+                                                   vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));
+    co_await work().addMachine(clone.result);
+    co_return {vexoText("Instant APFS clone '" + clone.result.name + "' ready.",
+                        "Anlık APFS klonu '" + clone.result.name + "' hazır."),
+               clone.result.id};
+}
+
+Operation VMStudioViewModel::deleteMachine(QUuid id) {
+    const QString name = requireMachine(id).name;
+    co_await guardMutationAllowed(
+        id, {.actionTitleEN = "Delete VM",
+             .actionTitleTR = "VM Silmek",
+             .detailEN = "'" + name + "' is currently running — stop the VM first before deleting its bundle.",
+             .detailTR = "'" + name + "' şu an çalışıyor — silmeden önce VM'i kapatın.",
+             .blockHibernated = false,
+             .lockedActionEN = "Delete",
+             .lockedActionTR = "Sil"});
+
+    const auto giveUp = [](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
+        VMManagerService::markUnrecorded(claim, machine);
+        return machine;
+    };
+    const auto given = co_await work().workOnFiles(id, Use::deleting, giveUp);
+    machines.change([&](QList<VMMachineSpec>& list) {
+        list.removeIf([&](const VMMachineSpec& machine) { return machine.id == id; });
+    });
+    runtimeStatuses.remove(id);
+    serialBuffers.remove(id);
+    if (*selectedMachineID == id)
+        selectedMachineID = machines->isEmpty() ? std::nullopt : std::optional(machines->first().id);
+    persist();
+    publishTelemetry();
+    events.machineRemoved.post(given.result);
+    co_await work().discard([given] { VMManagerService::deleteMachineBundle(given.claim, given.result); });
+    co_return {vexoText("Deleted VM '" + name + "'.", "'" + name + "' silindi.")};
+}

@@ -1,0 +1,36 @@
+// What changes about a machine while it runs.
+#include "VexoVM/Controller/Studio.h"
+
+QCoro::Task<QString> VMStudioViewModel::Private::resizeDisplay(QUuid id, qint64 width, qint64 height) {
+    const QString size = co_await studio.runtimeController.reconfigureLiveDisplay(
+        id, width, height, isShownHiDPI(studio.requireMachine(id)));
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        machine.displayWidth = width;
+        machine.displayHeight = height;
+    });
+    co_return size;
+}
+
+Operation VMStudioViewModel::fitLiveDisplayToWindow(QUuid id, QSizeF viewSize) {
+    const auto fit = [](double points, qint64 least, qint64 most) {
+        return qBound(least, qRound64(points), most) / 2 * 2;
+    };
+    const QString size =
+        co_await m->resizeDisplay(id, fit(viewSize.width(), 800, 3840), fit(viewSize.height(), 600, 2400));
+    const QString name = requireMachine(id).name;
+    co_return {vexoText("Fitted '" + name + "' display to window (" + size + ").",
+                        "'" + name + "' ekranı pencereye sığdırıldı (" + size + ").")};
+}
+
+Operation VMStudioViewModel::applyLiveDisplayResolution(QUuid id, VMDisplayPreset preset) {
+    const QString size = co_await m->resizeDisplay(id, preset.width, preset.height);
+    co_return {vexoText("Display resized live to " + size + " without rebooting.",
+                        "Ekran yeniden başlatmadan canlı olarak " + size + " boyutuna alındı.")};
+}
+
+Operation VMStudioViewModel::applyLiveMemoryBalloon(QUuid id, qint64 targetMB) {
+    const QString applied = QString::number(co_await runtimeController.setLiveMemoryBalloon(id, targetMB));
+    const QString name = requireMachine(id).name;
+    co_return {vexoText("Live RAM Balloon updated for '" + name + "': " + applied + " MB target.",
+                        "'" + name + "' canlı RAM Balloon hedefi güncellendi: " + applied + " MB.")};
+}

@@ -1,0 +1,51 @@
+// Locked machines, which start and change hands only for who knows the user's password.
+#include "Platform/Security/UserPassword.h"
+#include "VexoVM/Controller/Studio.h"
+
+QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString reason) {
+    const bool hasPassword = co_await Platform::Security::userHasPassword();
+    if (!hasPassword) co_return true;
+
+    Platform::Alert alert;
+    alert.message = reason;
+    alert.information = vexoText("Enter your login password.", "Oturum açma parolanızı girin.");
+    alert.buttons = {{.title = vexoText("OK", "Tamam"), .isDefault = true},
+                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
+    alert.field = Platform::Alert::Field{.masked = true};
+    studio.desktop.activate();
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+        if (answer.button != 0) co_return false;
+        const bool isRight = co_await Platform::Security::checkUserPassword(answer.text);
+        if (isRight) co_return true;
+        alert.information = vexoText("That password isn't right. Try again.", "Parola doğru değil. Yeniden deneyin.");
+    }
+    co_return false;
+}
+
+QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR) {
+    const VMMachineSpec machine = requireMachine(id);
+    if (!machine.isLocked) co_return;
+    const QString name = machine.name;
+    const QString reason =
+        vexoText(actionLabelEN + " locked VM '" + name + "'", "Kilitli '" + name + "' makinesi için: " + actionLabelTR);
+    if (!co_await m->authenticateDeviceOwner(reason))
+        throw Declined(vexoText("'" + name + "' is locked — authenticate with your login password to continue.",
+                                "'" + name + "' kilitli — devam etmek için oturum açma parolanızla doğrulama yapın."));
+}
+
+Operation VMStudioViewModel::toggleVMLock(QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
+    const QString name = machine.name;
+    if (!machine.isLocked) {
+        updateMachine(id, [](VMMachineSpec& machine) { machine.isLocked = true; });
+        co_return {vexoText("Locked '" + name + "' with login password protection.",
+                            "'" + name + "' oturum açma parolası korumasıyla kilitlendi.")};
+    }
+    const QString reason = vexoText("Unlock '" + name + "' in VexoVM", "VexoVM'de '" + name + "' kilidini aç");
+    if (!co_await m->authenticateDeviceOwner(reason))
+        throw Declined(vexoText("Authentication cancelled — VM remains locked.",
+                                "Kimlik doğrulama iptal edildi — VM kilitli kaldı."));
+    updateMachine(id, [](VMMachineSpec& machine) { machine.isLocked = false; });
+    co_return {vexoText("Unlocked '" + name + "'.", "'" + name + "' kilidi açıldı.")};
+}

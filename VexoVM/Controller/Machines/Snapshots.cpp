@@ -1,0 +1,127 @@
+#include "Platform/Foundation/Files.h"
+#include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/NewFile.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
+
+using Use = VMMachineClaim::Use;
+
+static QStringList filesOf(const QList<VMSnapshot>& snapshots, const VMMachineSpec& machine) {
+    QStringList files;
+    for (const VMSnapshot& snapshot : snapshots) files += DiskAndAPFSSnapshotEngine::snapshotFiles(snapshot, machine);
+    return files;
+}
+
+Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes) {
+    const VMMachineSpec machine = requireMachine(id);
+    if (facts(status(id).state).isActive)
+        throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent APFS snapshot.",
+                                       "Tutarlı APFS snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
+    const auto copy = [name, notes](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
+        return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
+    };
+    const auto copied = co_await work().workOnFiles(
+        id, Use::snapshot, copy,
+        vexoText("Taking a snapshot of '" + machine.name + "'…", "'" + machine.name + "' snapshot'ı alınıyor…"));
+
+    VMSnapshot snapshot = copied.result;
+    QList<VMSnapshot> excess;
+    updateMachine(id, [&](VMMachineSpec& machine) {
+        snapshot.parentSnapshotID = machine.activeSnapshotID; // the one from before may have been deleted meanwhile
+        machine.snapshots.prepend(snapshot);
+        machine.activeSnapshotID = snapshot.id;
+        excess = DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(machine);
+    });
+    const QStringList made = filesOf({snapshot}, machine), old = filesOf(excess, machine);
+    co_await Platform::inBackground(Unrecorded::mark, old);
+    const auto unsaved = co_await Platform::Failure::of(work().stored(made));
+    co_await work().discard([old] { Unrecorded::remove(old); });
+    if (unsaved) unsaved.rethrow();
+    const QString memory = snapshot.includesLiveRAMState() ? QStringLiteral(" + RAM State") : QString();
+    co_return {vexoText("APFS snapshot '" + snapshot.name + "' captured (" +
+                            (snapshot.usedAPFSClone ? "Zero-Copy CoW" : "Copy") + memory + ").",
+                        "APFS snapshot '" + snapshot.name + "' alındı (" +
+                            (snapshot.usedAPFSClone ? "Sıfır-Kopya CoW" : "Kopya") + memory + ")."),
+               snapshot.id};
+}
+
+Operation VMStudioViewModel::captureLiveRAMAndDiskSnapshot(QUuid id, QString name) {
+    if (status(id).isLive()) co_await hibernateMachine(id);
+    co_return co_await createSnapshot(id, name, QStringLiteral("Includes saved RAM hibernation state"));
+}
+
+static std::optional<VMSnapshot> find(const VMMachineSpec& machine, const QUuid& snapshotID) {
+    const auto found = std::ranges::find(machine.snapshots, snapshotID, &VMSnapshot::id);
+    return found == machine.snapshots.end() ? std::nullopt : std::optional(*found);
+}
+
+Operation VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
+    const auto snapshot = find(machine, snapshotID);
+    if (!snapshot) throw Declined();
+    const QString name = machine.name, point = snapshot->name;
+    co_await guardMutationAllowed(
+        id,
+        {.actionTitleEN = "Roll Back Snapshot",
+         .actionTitleTR = "Snapshot'a Dönmek",
+         .detailEN = "'" + name + "' is currently running — stop the VM first before rolling back to '" + point + "'.",
+         .detailTR = "'" + name + "' şu an çalışıyor — '" + point + "' snapshot'ına dönmeden önce VM'i kapatın.",
+         .blockHibernated = false});
+
+    struct Restored {
+        bool isHibernated;
+        qint64 diskSizeGB;
+    };
+    const auto copy = [snapshot = *snapshot](const VMMachineClaim& claim, const VMMachineSpec& machine,
+                                             const VMDiskWork& work) {
+        const bool isHibernated = DiskAndAPFSSnapshotEngine::restoreSnapshot(claim, snapshot, machine, work);
+        return Restored{isHibernated, diskSizeInGB(machine.diskImagePath())};
+    };
+    const auto restored = co_await work().workOnFiles(
+        id, Use::snapshot, copy,
+        vexoText("Rolling back '" + name + "' to '" + point + "'…", "'" + name + "' → '" + point + "' dönülüyor…"));
+
+    const auto [isHibernated, diskSizeGB] = restored.result;
+    updateMachine(id, [&](VMMachineSpec& machine) {
+        if (find(machine, snapshotID)) machine.activeSnapshotID = snapshotID;
+        setDiskSize(machine, diskSizeGB);
+    });
+    if (isHibernated)
+        hibernatedVMIDs.insert(id);
+    else
+        hibernatedVMIDs.remove(id);
+    runtimeStatuses.set(id, {.state = isHibernated ? VMRunState::hibernated : VMRunState::stopped});
+    refreshDiskAndHibernationCache();
+    co_await work().stored();
+    co_return {vexoText("Rolled back '" + name + "' to '" + point + "'" +
+                            (isHibernated ? " (RAM State ready for instant resume)." : "."),
+                        "'" + name + "' makinesi '" + point + "' snapshot'ına döndürüldü.")};
+}
+
+Operation VMStudioViewModel::deleteSnapshot(QUuid snapshotID, QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
+    const auto snapshot = find(machine, snapshotID);
+    if (!snapshot) throw Declined();
+    if (VMMachineClaim::holder(machine.bundlePath) == Use::exporting) // its archive shall be whole
+        throw VMMachineBusy(Use::exporting);
+    const QStringList files = DiskAndAPFSSnapshotEngine::snapshotFiles(*snapshot, machine);
+    co_await Platform::inBackground(Unrecorded::mark, files);
+    updateMachine(
+        id, [&](VMMachineSpec& machine) { DiskAndAPFSSnapshotEngine::removeSnapshotRecord(machine, snapshotID); });
+    co_await work().discard([files] { Unrecorded::remove(files); });
+    co_return {};
+}
+
+Operation VMStudioViewModel::discardHibernatedState(QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
+    // The next start would go on from a memory that comes back, over a disk that has changed since.
+    const auto remove = [](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
+        QFile memory(machine.savedStatePath());
+        if (memory.exists() && !memory.remove()) throw Platform::Files::Error(memory.fileName(), memory.errorString());
+        syncFolder(machine.bundlePath);
+    };
+    const auto removed = co_await work().workOnFiles(id, Use::growing, remove);
+    hibernatedVMIDs.remove(id);
+    runtimeStatuses.set(id, {.state = VMRunState::stopped});
+    co_return {vexoText("Discarded saved RAM state for '" + machine.name + "'.",
+                        "'" + machine.name + "' kayıtlı RAM durumu temizlendi.")};
+}

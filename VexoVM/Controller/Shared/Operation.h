@@ -1,0 +1,23 @@
+#pragma once
+#include "Platform/Foundation/Error.h"
+#include <QCoroTask>
+#include <QUuid>
+
+// What an operation that was carried out says of itself.
+struct Outcome {
+    QString text = {};  // for the person who asked; may be empty
+    QUuid created = {}; // the machine or other record that it made, if any
+};
+
+// It was not carried out, and nothing is wrong: the person cancelled, or there was nothing to do it to. The text, if
+// there is one, says so calmly.
+struct Declined : Platform::Error {
+    explicit Declined(QString text = {}) : Error(std::move(text)) {}
+};
+
+// Something that is asked of the studio. It returns only when it was carried out, else it throws: Declined, or what
+// went wrong. It writes no banner about itself; VMStudioViewModel::request does that for a person.
+using Operation = QCoro::Task<Outcome>;
+
+// The answer of what waits for something that isn't built yet.
+Operation notAvailableYet(QString en, QString tr);

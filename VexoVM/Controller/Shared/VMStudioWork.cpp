@@ -1,0 +1,81 @@
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
+
+VMStudioWork::Progress::Progress(VMStudioWork& work, QString text)
+    : m_work(work)
+    , m_studioLives(work.lifetime())
+    , m_text(std::move(text)) {
+    if (!m_text.isEmpty()) work.m_studio.tell(m_text);
+}
+
+VMStudioWork::Progress::~Progress() {
+    if (!m_studioLives || m_text.isEmpty()) return;
+    auto& banner = m_work.m_studio.statusBanner;
+    if (banner->value_or(QString()).startsWith(m_text)) banner = std::nullopt;
+}
+
+VMDiskWork VMStudioWork::Progress::diskWork() const {
+    VMDiskWork work{.stop = m_work.quitting()};
+    if (m_text.isEmpty()) return work;
+    work.progress = [this, isShown = m_lifetime.token()](qint64 done, qint64 total) {
+        if (done >= total) return; // what was done will be said
+        const QString percent = QString::number(done * 100 / total);
+        Platform::onMainThread([this, isShown, percent] {
+            if (isShown && m_studioLives)
+                m_work.m_studio.tell(m_text + u' ' + vexoText(percent + u'%', u'%' + percent));
+        });
+    };
+    return work;
+}
+
+QCoro::Task<> VMStudioWork::stored(QStringList newFiles) {
+    const bool isWritten = co_await m_studio.store.written();
+    // Also when it isn't: the user sees and uses what was made, and no later launch may remove that.
+    if (!newFiles.isEmpty()) co_await Platform::inBackground(Unrecorded::forget, newFiles);
+    if (!isWritten)
+        throw Platform::Error(
+            vexoText("The list of machines can't be saved: the last changes are lost when VexoVM ends.",
+                     "Makine listesi kaydedilemiyor: VexoVM kapanınca son değişiklikler kaybolur."));
+}
+
+// The record goes first, then the files: whenever the studio ends, what they belong to is there whole or not at all.
+// Where the inventory can't be written the files go all the same. On a full disk, people delete to make room for it.
+QCoro::Task<> VMStudioWork::discard(std::function<void()> removeFiles) {
+    const auto measured = atExit([this] { m_studio.refreshDiskAndHibernationCache(); });
+    co_await m_studio.store.written();
+    co_await Platform::inBackground(removeFiles);
+    co_await stored();
+}
+
+QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
+    m_studio.machines = QList{machine} + *m_studio.machines;
+    m_studio.selectedMachineID = machine.id;
+    m_studio.persist();
+    m_studio.refreshDiskAndHibernationCache();
+    m_studio.publishTelemetry();
+    m_studio.events.machineAdded.post(machine);
+    co_await stored({machine.bundlePath});
+}
+
+QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSpec(QString, VMDiskWork)> make,
+                                                       QString progressText) {
+    const auto busy = beBusy();
+    const auto progress = showProgress(progressText);
+    const VMMachineSpec machine =
+        co_await Platform::inBackground(make, m_studio.settings->vmStorageRootPath, progress.diskWork());
+    co_await addMachine(machine);
+    m_studio.selectedSection = VMStudioSection::machines;
+    co_return machine;
+}
+
+qint64 diskSizeInGB(const QString& disk) {
+    constexpr qint64 gigabyte = qint64(1) << 30;
+    return (DiskAndAPFSSnapshotEngine::logicalFileSizeBytes(disk) + gigabyte - 1) / gigabyte;
+}
+
+void setDiskSize(VMMachineSpec& machine, qint64 sizeGB) {
+    machine.diskSizeGB = sizeGB;
+    machine.maxAutoExpandDiskGB = qMax(machine.maxAutoExpandDiskGB, sizeGB);
+}

@@ -1,0 +1,85 @@
+#pragma once
+#include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVMCore/Disks/VMDiskWork.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
+#include <variant>
+
+// What operations on machines' files share, so that a kill at any moment leaves neither files without a record nor a
+// record without files. For operations, not for views.
+class VMStudioWork : public Platform::TaskOwner {
+public:
+    explicit VMStudioWork(VMStudioViewModel& studio) : m_studio(studio) {}
+
+    // Hand it to long work, and start nothing once it is set.
+    std::stop_token quitting() const { return m_quitting.get_token(); }
+    void beginQuitting() { m_quitting.request_stop(); }
+
+    // The studio shows that something long is under way while the guard lives.
+    [[nodiscard]] auto beBusy() {
+        ++m_busyCount;
+        m_studio.isBusy = true;
+        return atExit([this] { m_studio.isBusy = --m_busyCount > 0; });
+    }
+
+    // The status banner shows the text while this lives, and the percentage of the disk work that reports to it.
+    class Progress {
+    public:
+        Progress(VMStudioWork& work, QString text);
+        Progress(const Progress&) = delete;
+        ~Progress();
+        VMDiskWork diskWork() const; // stops when the studio quits
+
+    private:
+        VMStudioWork& m_work;
+        const Platform::Lifetime::Token m_studioLives;
+        const QString m_text;
+        Platform::Lifetime m_lifetime;
+    };
+    [[nodiscard]] Progress showProgress(QString text) { return {*this, std::move(text)}; }
+
+    // Work on the files of a machine at rest, off the main thread: `work` gets its claim, its current record and a
+    // VMDiskWork. The machine stays claimed while the result exists: store first what was done.
+    template<class T> struct Finished {
+        VMMachineClaim claim;
+        T result;
+    };
+    template<class F, class R = std::invoke_result_t<F&, VMMachineClaim, VMMachineSpec, VMDiskWork>,
+             class T = std::conditional_t<std::is_void_v<R>, std::monostate, R>>
+    QCoro::Task<Finished<T>> workOnFiles(QUuid id, VMMachineClaim::Use use, F work, QString progressText = {}) {
+        const auto busy = beBusy();
+        const auto progress = showProgress(progressText);
+        auto halfDone = atExit([this] { m_studio.refreshDiskAndHibernationCache(); });
+        VMMachineClaim claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction,
+                                                               m_studio.requireMachine(id).bundlePath, use);
+        // Looked up anew: who held the machine until now may have changed or deleted it. The claim isn't const, so
+        // that the background lets go of its copy before the result is there.
+        auto run = [work, claim, machine = m_studio.requireMachine(id), report = progress.diskWork()]() mutable {
+            return work(claim, machine, report);
+        };
+        Finished<T> finished{claim, {}};
+        if constexpr (std::is_void_v<R>)
+            co_await Platform::inBackground(std::move(run));
+        else
+            finished.result = co_await Platform::inBackground(std::move(run));
+        halfDone.dismiss();
+        co_return finished;
+    }
+
+    // Waits until the inventory names what was done, and the files that were made for it. Throws when it can't.
+    QCoro::Task<> stored(QStringList newFiles = {});
+    // Removes what no record names any more; mark it as unrecorded before.
+    QCoro::Task<> discard(std::function<void()> removeFiles);
+    // At the front of the list, selected, and stored.
+    QCoro::Task<> addMachine(VMMachineSpec machine);
+    // A machine that `make` builds off the main thread below the storage folder, added and shown.
+    QCoro::Task<VMMachineSpec> importMachine(std::function<VMMachineSpec(QString root, VMDiskWork)> make,
+                                             QString progressText = {});
+
+private:
+    VMStudioViewModel& m_studio;
+    std::stop_source m_quitting;
+    int m_busyCount = 0;
+};
+
+qint64 diskSizeInGB(const QString& disk); // 0 when there is none
+void setDiskSize(VMMachineSpec& machine, qint64 sizeGB);
