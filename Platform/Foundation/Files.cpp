@@ -28,12 +28,15 @@ Descriptor lockedFolder(const QString& path) {
     return ::flock(folder.get(), LOCK_EX | LOCK_NB) == 0 ? std::move(folder) : Descriptor();
 }
 
+// Written once the folder is locked. A folder without it is somebody else's, whatever its name.
+QString temporaryMark(const QString& folder) { return folder + QStringLiteral("/.temporary-folder-of-vexovm"); }
+
 // Whole disk images may lie in the folder of a process that was killed.
 void removeAbandonedFolders(const QString& pattern) {
     const QDir place(QDir::tempPath(), pattern, QDir::NoSort, QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot);
-    const QDateTime minuteAgo = QDateTime::currentDateTimeUtc().addSecs(-60); // a newer one may be about to be locked
     for (const QFileInfo& folder : place.entryInfoList())
-        if (folder.ownerId() == ::getuid() && folder.lastModified() < minuteAgo && lockedFolder(folder.filePath()))
+        if (folder.ownerId() == ::getuid() && QFileInfo::exists(temporaryMark(folder.filePath())) &&
+            lockedFolder(folder.filePath()))
             QDir(folder.filePath()).removeRecursively();
 }
 
@@ -44,7 +47,9 @@ QString temporary() {
     if (!folder.isValid()) throw Error(QDir::tempPath(), folder.errorString());
     static const Descriptor inUse = [] {
         removeAbandonedFolders(QStringLiteral("vexovm-??????"));
-        return lockedFolder(folder.path());
+        Descriptor lock = lockedFolder(folder.path());
+        if (lock) QFile(temporaryMark(folder.path())).open(QIODevice::WriteOnly);
+        return lock;
     }();
     return folder.path();
 }

@@ -18,14 +18,18 @@ VMStore::~VMStore() { flush(); }
 
 QString VMStore::defaultDirectory() { return Files::applicationSupport() + QStringLiteral("/VexoVM"); }
 
+// Where a new inventory is written before it takes the old one's place, under a name that no person gives a copy.
+static QFileInfo draftOf(const QString& path) {
+    const QFileInfo file(path);
+    return QFileInfo((file.isSymLink() ? file.symLinkTarget() : path) + QStringLiteral(".unfinished-by-vexovm"));
+}
+
 VMStore::PersistedState VMStore::load() {
     const std::lock_guard lock(m_fileLock);
     m_fileIsDamaged = false;
     m_loadProblem.reset();
-    // Who is killed just before the new file takes the old one's name leaves it beside.
-    QDir folder = QFileInfo(m_path).dir();
-    for (const QString& name : folder.entryList({QStringLiteral("vm-inventory.json.??????")}, QDir::Files))
-        folder.remove(name);
+    const QFileInfo draft = draftOf(m_path); // left by a process that was killed
+    for (const QString& name : draft.dir().entryList({draft.fileName() + u'*'}, QDir::Files)) draft.dir().remove(name);
     if (!QFileInfo::exists(m_path)) return {};
     try {
         return Json::read<PersistedState>(Files::read(m_path));
@@ -50,7 +54,9 @@ void VMStore::save(const PersistedState& state) {
     if (m_fileIsDamaged && state == PersistedState()) return;
     Files::makePrivateFolder(QFileInfo(m_path).path());
     if (m_fileIsDamaged) keepDamagedFile();
-    Files::replace(m_path, bytes, Files::privateFile);
+    const QFileInfo draft = draftOf(m_path);
+    Files::replace(draft.filePath(), bytes, Files::privateFile);
+    Files::moveOver(draft.filePath(), draft.dir().filePath(draft.completeBaseName()));
 }
 
 void VMStore::keepDamagedFile() {

@@ -37,22 +37,21 @@ struct OtherRun {
 TEST(Files, TemporaryFoldersOfTheDeadAreRemoved) {
     const QTemporaryDir place;
     qputenv("TMPDIR", place.path().toLocal8Bit());
-    const auto age = [&] { // nothing young is touched
-        for (const QFileInfo& folder : QDir(place.path()).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
-            const timespec longAgo[2]{};
-            ::utimensat(AT_FDCWD, QFile::encodeName(folder.filePath()).constData(), longAgo, 0);
-        }
-        return QDir(place.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
-    };
+    const auto folders = [&] { return QDir(place.path()).entryList(QDir::Dirs | QDir::NoDotAndDotDot); };
+    const QString users = place.filePath(QStringLiteral("vexovm-backup")); // only its name is like ours
+    Files::makeFolder(users);
+    const timespec longAgo[2]{};
+    ::utimensat(AT_FDCWD, QFile::encodeName(users).constData(), longAgo, 0);
+
     { const OtherRun killed; }
-    const QStringList abandoned = age();
-    EXPECT_EQ(abandoned.size(), 1);
+    const QStringList abandoned = folders();
+    EXPECT_EQ(abandoned.size(), 2);
     const OtherRun living;
-    const QStringList left = age();
-    EXPECT_EQ(left.size(), 1);
-    EXPECT_NE(left, abandoned);
+    EXPECT_EQ(folders().size(), 2);
+    EXPECT_NE(folders(), abandoned);
     const OtherRun another;
-    EXPECT_EQ(age().size(), 2);
+    EXPECT_EQ(folders().size(), 3);
+    EXPECT_TRUE(QFileInfo::exists(users));
     qunsetenv("TMPDIR");
 }
 

@@ -148,4 +148,18 @@ TEST_F(Store, AKilledProcessLeavesAWholeFile) {
     EXPECT_EQ(files(), QStringList(u"vm-inventory.json"_s));
 }
 
+TEST_F(Store, LeavesTheUsersCopiesAndLinksAlone) {
+    VMStore(folder).save(someState());
+    const QString path = folder + u"/vm-inventory.json"_s, elsewhere = parent.filePath(u"machines.json"_s);
+    QFile::copy(path, path + u".backup"_s);
+    QFile::rename(path, elsewhere);
+    QFile::link(elsewhere, path);
+
+    VMStore store(folder);
+    EXPECT_EQ(store.load().machines.size(), 1);
+    store.save(someState(2));
+    EXPECT_EQ(files(), (QStringList{u"vm-inventory.json"_s, u"vm-inventory.json.backup"_s}));
+    EXPECT_EQ(Json::read<VMStore::PersistedState>(read(elsewhere)).machines.size(), 2);
+}
+
 } // namespace
