@@ -91,4 +91,64 @@ TEST(DiskImport, ImagesMayNameOnlyFilesBesideThem) {
     EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
 }
 
+TEST(DiskImport, ReferencesAreCheckedAsTheToolWouldReadThem) {
+    const Importing machine;
+    const auto inShell = [&](const char* line) {
+        const QString script = QStringLiteral("cd \"$1\"; ") + QString::fromUtf8(line);
+        EXPECT_EQ(QProcess::execute(QStringLiteral("bash"), {"-ec", script, "bash", machine.file({})}), 0) << line;
+    };
+    inShell("mkdir ../away; yes secret | head -c 1M | tee ../secret ../away/source.raw >/dev/null; mkfifo pipe");
+    const std::pair<const char*, const char*> hostile[] = {
+        {"bytes.qcow2", R"(ln -s ../secret $'\xff'; cp source.raw $'\xef\xbf\xbd'
+                           qemu-img create -q -f qcow2 -F raw -b $'\xff' bytes.qcow2)"},
+        {"behind.qcow2", R"(qemu-img create -q -f qcow2 -F raw -b source.raw middle.qcow2
+                            ln -s ../in/middle.qcow2 ../away/link
+                            qemu-img create -q -f qcow2 -F qcow2 -b ../away/link behind.qcow2)"},
+        {"pipe.vmdk", R"(printf '# Disk DescriptorFile\ncreateType="vmfs"\nRW 8 FLAT "pipe" 0\n' >pipe.vmdk)"},
+        {"lines.vmdk",
+         R"(printf '# Disk DescriptorFile\ncreateType="vmfs"\nRW\n8\nFLAT\n"../secret" 0\n' >lines.vmdk)"},
+        // A sparse file of no size is read as its embedded descriptor, also where it is an extent itself.
+        {"nested.vmdk", R"(qemu-img create -q -f vmdk inner.vmdk 1M
+                           sed -i 's/"monolithicSparse"/"monolithicFlat"  /; s,SPARSE "inner.vmdk",FLAT "../secret" 0 ,' inner.vmdk
+                           dd if=/dev/zero of=inner.vmdk bs=1 seek=12 count=8 conv=notrunc status=none
+                           printf '# Disk DescriptorFile\ncreateType="vmfs"\nRW 8 SPARSE "inner.vmdk"\n' >nested.vmdk)"},
+    };
+    for (const auto& [name, line] : hostile) {
+        inShell(line);
+        EXPECT_TRUE(machine.refusal(QLatin1StringView(name)).contains(u"outside its own folder")) << name;
+    }
+
+    // Left to itself, the tool looks for a data file in its working folder.
+    inShell("qemu-img convert -O qcow2 -o data_file=secret,data_file_raw=on source.raw data.qcow2");
+    const QString workingFolder = QDir::currentPath();
+    QDir::setCurrent(machine.folder.path());
+    EXPECT_EQ(machine.take(QStringLiteral("data.qcow2")), 1);
+    QDir::setCurrent(workingFolder);
+    EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 0, 6), QByteArray(6, 0));
+    EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
+
+    inShell("mkdir 12:00; cd 12:00; qemu-img convert -O vmdk -o subformat=twoGbMaxExtentSparse ../source.raw é.vmdk;"
+            "qemu-img create -q -f vmdk -F vmdk -b é.vmdk child.vmdk");
+    Machine::write(machine.spec.diskImagePath(), 5 * Machine::MiB, "none");
+    EXPECT_EQ(machine.take(QStringLiteral("12:00/child.vmdk")), 1);
+    EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
+}
+
+TEST(DiskImport, AQcow2ThatWasCutOffIsRefused) {
+    for (const char* options : {"-o compat=1.1", "-c", "-o compat=0.10,cluster_size=512", "-o extended_l2=on"}) {
+        const Importing machine;
+        QList<quint32> noise(65536);
+        QRandomGenerator(1).generate(noise.begin(), noise.end());
+        Machine::write(machine.file(QStringLiteral("source.raw")), 6 * Machine::MiB,
+                       QByteArray(reinterpret_cast<const char*>(noise.constData()), noise.size() * 4).toHex());
+        machine.qemu(QStringLiteral("convert -O qcow2 %1 source.raw whole.qcow2").arg(QLatin1StringView(options)));
+        const QByteArray whole = Platform::Files::read(machine.file(QStringLiteral("whole.qcow2")));
+        for (const qsizetype size : {whole.size() - 1024, whole.size() / 2, qsizetype(1000)}) {
+            Platform::Files::replace(machine.file(QStringLiteral("cut.qcow2")), whole.left(size));
+            EXPECT_TRUE(machine.refusal(QStringLiteral("cut.qcow2")).contains(u"cut off")) << options << ' ' << size;
+        }
+        EXPECT_EQ(machine.take(QStringLiteral("whole.qcow2")), 1) << options;
+    }
+}
+
 } // namespace
