@@ -51,6 +51,8 @@ void GzipWriter::finish() {
     passOn(0);
 }
 
+static VMDiskError invalidArchive() { return VMDiskError::conversionFailed(QStringLiteral("Invalid tar.gz archive")); }
+
 struct GzipReader::State {
     ByteSource source;
     z_stream stream{};
@@ -63,6 +65,12 @@ struct GzipReader::State {
         stream.next_in = reinterpret_cast<Bytef*>(input.data());
         stream.avail_in = uInt(source(input.data(), input.size()));
         return stream.avail_in > 0;
+    }
+
+    // A tape or a pipe of fixed blocks fills the last one with zeros.
+    void skipPadding() {
+        for (; fill(); stream.avail_in = 0)
+            if (std::any_of(stream.next_in, stream.next_in + stream.avail_in, std::identity())) throw invalidArchive();
     }
 };
 
@@ -80,7 +88,11 @@ qsizetype GzipReader::read(char* buffer, qsizetype size) {
     while (stream.avail_out > 0) {
         if (!m_state->fill()) {
             if (m_state->atMemberStart) break;
-            throw VMDiskError::conversionFailed(QStringLiteral("Invalid tar.gz archive"));
+            throw invalidArchive();
+        }
+        if (m_state->atMemberStart && *stream.next_in == 0) {
+            m_state->skipPadding();
+            break;
         }
         m_state->atMemberStart = false;
         const int result = inflate(&stream, Z_NO_FLUSH);
@@ -88,7 +100,7 @@ qsizetype GzipReader::read(char* buffer, qsizetype size) {
             inflateReset(&stream);
             m_state->atMemberStart = true;
         } else if (result != Z_OK) {
-            throw VMDiskError::conversionFailed(QStringLiteral("Invalid tar.gz archive"));
+            throw invalidArchive();
         }
     }
     return size - stream.avail_out;

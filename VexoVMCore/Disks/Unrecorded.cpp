@@ -1,6 +1,7 @@
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "Platform/Foundation/Files.h"
 #include <QDir>
+#include <QRegularExpression>
 #include <QUuid>
 #include <unistd.h>
 
@@ -29,16 +30,18 @@ void Unrecorded::forget(const QStringList& paths) {
 bool Unrecorded::remove(const QStringList& paths) {
     bool isAllGone = true;
     for (const QString& path : paths) {
-        const QFileInfo file(path);
-        const bool isGone = file.isDir() ? QDir(path).removeRecursively()
-                                         : (!file.exists() && !file.isSymLink()) || QFile::remove(path);
+        const QFileInfo file(QDir::cleanPath(path));
+        // Of a link only the link goes: what it leads to may hold anything.
+        const bool isGone = file.isDir() && !file.isSymLink()
+                                ? QDir(path).removeRecursively()
+                                : (!file.exists() && !file.isSymLink()) || QFile::remove(file.filePath());
         if (isGone) QFile::remove(markOf(path));
         isAllGone = isAllGone && isGone;
     }
     return isAllGone;
 }
 
-bool Unrecorded::isMarked(const QString& path) { return QFileInfo::exists(markOf(path)); }
+bool Unrecorded::isMarked(const QString& path) { return QFileInfo(markOf(path)).isFile(); }
 bool Unrecorded::isMark(const QString& name) { return name.startsWith(markPrefix); }
 
 QString Unrecorded::unfinishedName() { return unfinishedPrefix + thisRun() + QStringLiteral("-XXXXXX"); }
@@ -48,8 +51,10 @@ static QStringList entries(const QString& folder, const QString& prefix) {
 }
 
 void Unrecorded::sweepUnfinished(const QString& folder) {
+    static const QRegularExpression ours(QStringLiteral("^[^-]+-([0-9a-f]{8}[0-9]+)-[A-Za-z]{6}$"));
     for (const QString& name : entries(folder, unfinishedPrefix))
-        if (name.section(u'-', 1, 1) != thisRun()) remove({folder + u'/' + name});
+        if (const auto match = ours.match(name); match.hasMatch() && match.captured(1) != thisRun())
+            remove({folder + u'/' + name});
 }
 
 void Unrecorded::sweep(const QString& folder, const QStringList& recorded) {
@@ -60,7 +65,7 @@ void Unrecorded::sweep(const QString& folder, const QStringList& recorded) {
         const QString marked = name.mid(markPrefix.size());
         if (recorded.contains(marked))
             mark.remove();
-        else if (!QFileInfo(folder + u'/' + marked).isSymLink())
+        else
             remove({Platform::Files::child(folder, marked)});
     }
 }

@@ -25,7 +25,8 @@ static const QString manifestName = QStringLiteral("vexovm-manifest.json");
 static bool staysBehind(const QString& nameInBundle) {
     static const QStringList names{burnerSessionsName, QStringLiteral("cidata-seed.iso"),
                                    QStringLiteral("unattend-win11.iso"), QStringLiteral("CACHEDIR.TAG")};
-    return names.contains(nameInBundle.section(u'/', 0, 0)) || Unrecorded::isMark(nameInBundle.section(u'/', -1));
+    const QStringList parts = nameInBundle.split(u'/');
+    return names.contains(parts.first()) || std::any_of(parts.begin(), parts.end(), Unrecorded::isMark);
 }
 
 using Entry = std::unique_ptr<archive_entry, void (*)(archive_entry*)>;
@@ -350,7 +351,8 @@ VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
         isEmpty = false;
         QStringList path = reader.path();
         const QString top = path.isEmpty() ? QString() : path.takeFirst();
-        if (folder.isEmpty() && top.endsWith(QStringLiteral(".vexovm"))) folder = top;
+        const bool isVisibleFolder = !top.startsWith(u'.') && (reader.isFolder() || !path.isEmpty());
+        if (folder.isEmpty() && isVisibleFolder && top.endsWith(QStringLiteral(".vexovm"))) folder = top;
         const QString name = path.join(u'/');
         if (top.isEmpty() || top != folder || name.isEmpty() || staysBehind(name))
             reader.skip();
@@ -362,6 +364,8 @@ VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
     if (isEmpty) throw VMDiskError::conversionFailed(QStringLiteral("Archive is empty."));
     if (folder.isEmpty())
         throw VMDiskError::conversionFailed(QStringLiteral("No VM bundle directory found inside archive."));
+    const QString disk = bundle.path(QStringLiteral("disk.img"));
+    if (!QFileInfo(disk).isFile()) throw VMDiskError::sourceDiskMissing(folder + QStringLiteral("/disk.img"));
 
     VMMachineSpec spec;
     QString name;
@@ -371,7 +375,7 @@ VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
     } else {
         spec = VMMachineSpec::forGuest(VMGuestOS::linux);
         spec.name = name = folder.chopped(7);
-        spec.diskSizeGB = SparseFile::size(bundle.path(QStringLiteral("disk.img"))).logical >> 30;
+        spec.diskSizeGB = SparseFile::size(disk).logical >> 30;
     }
     spec.normalize();
     checkFileNames(spec);

@@ -10,17 +10,30 @@ struct Forest {
     QSet<QUuid> placed;
     QList<VMSnapshotTreeNode> rows;
 
-    void place(const QList<const VMSnapshot*>& siblings, int depth, const QList<bool>& guides) {
-        for (qsizetype i = 0; i < siblings.size(); ++i) {
-            const VMSnapshot& snapshot = *siblings[i];
-            if (placed.contains(snapshot.id)) continue;
-            placed.insert(snapshot.id);
+    // Without recursion: a stranger's archive may chain more snapshots than the stack has room for.
+    void place(const QList<const VMSnapshot*>& top) {
+        struct Waiting {
+            const VMSnapshot* snapshot;
+            int depth;
+            bool isLast;
+            QList<bool> guides;
+        };
+        QList<Waiting> stack;
+        const auto push = [&](const QList<const VMSnapshot*>& siblings, int depth, const QList<bool>& guides) {
+            for (qsizetype i = siblings.size() - 1; i >= 0; --i)
+                stack.append({siblings[i], depth, i == siblings.size() - 1, guides});
+        };
+        push(top, 0, {});
+        while (!stack.isEmpty()) {
+            auto [snapshot, depth, isLast, guides] = stack.takeLast();
+            if (placed.contains(snapshot->id)) continue;
+            placed.insert(snapshot->id);
             QList<const VMSnapshot*> below;
-            for (const VMSnapshot* child : children.value(snapshot.id))
+            for (const VMSnapshot* child : children.value(snapshot->id))
                 if (!placed.contains(child->id)) below.append(child);
-            const bool last = i == siblings.size() - 1;
-            rows.append({snapshot, depth, last, guides, int(below.size()), active == snapshot.id});
-            place(below, depth + 1, depth == 0 ? QList<bool>() : guides + QList<bool>{!last});
+            rows.append({*snapshot, depth, isLast, guides, int(below.size()), active == snapshot->id});
+            if (depth > 0 && guides.size() < VMSnapshotTreeNode::mostGuides) guides.append(!isLast);
+            push(below, depth + 1, guides);
         }
     }
 };
@@ -42,12 +55,12 @@ QList<VMSnapshotTreeNode> VMSnapshotTreeBuilder::buildTree(QList<VMSnapshot> sna
         (isChild ? forest.children[*parent] : top).append(&snapshot);
     }
     if (top.isEmpty() && !snapshots.isEmpty()) top.append(&snapshots.first());
-    forest.place(top, 0, {});
+    forest.place(top);
 
     // What is left names its parents in a circle.
     QList<const VMSnapshot*> circular;
     for (const VMSnapshot& snapshot : snapshots)
         if (!forest.placed.contains(snapshot.id)) circular.append(&snapshot);
-    forest.place(circular, 0, {});
+    forest.place(circular);
     return forest.rows;
 }

@@ -4,6 +4,9 @@
 
 // One row of the tree of snapshots, with what it takes to draw the lines to its left.
 struct VMSnapshotTreeNode {
+    // More than a screen shows. Without a limit a chain would take memory by the square of its length.
+    static constexpr qsizetype mostGuides = 256;
+
     VMSnapshot snapshot;
     int depth = 0;
     bool isLastSibling = false;

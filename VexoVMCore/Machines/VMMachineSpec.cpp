@@ -28,17 +28,32 @@ void VMMachineSpec::normalize() {
     diskSizeGB = qMax(diskSizeGB, 4);
     displayWidth = qMax(displayWidth, 800);
     displayHeight = qMax(displayHeight, 600);
-    limitAutoExpansion();
     maxAutoSnapshots = qMax(maxAutoSnapshots, 1);
     smartGuardIntervalMinutes = qMax(smartGuardIntervalMinutes, 0);
     smartGuardMaxSnapshots = qMax(smartGuardMaxSnapshots, 1);
+    boundNumbers();
 }
 
 void VMMachineSpec::forgetUsedPassword() {
     if (cloudInit && cloudInitSeedISOPath) cloudInit->password.clear();
 }
 
-void VMMachineSpec::limitAutoExpansion() { maxAutoExpandDiskGB = qMax(qMin(maxAutoExpandDiskGB, 4096), diskSizeGB); }
+void VMMachineSpec::boundNumbers() {
+    // Far beyond any real machine, and small enough to be added up in bytes or milliseconds.
+    constexpr qint64 mostGB = 1 << 18, mostPixels = 1 << 14, mostOfAKind = 1 << 14;
+    const auto bound = [](qint64& number, qint64 most) { number = qBound(-most, number, most); };
+    bound(cpuCount, mostOfAKind);
+    bound(memoryGB, mostGB);
+    bound(diskSizeGB, mostGB);
+    bound(displayWidth, mostPixels);
+    bound(displayHeight, mostPixels);
+    bound(maxAutoSnapshots, mostOfAKind);
+    bound(smartGuardIntervalMinutes, mostOfAKind);
+    bound(smartGuardMaxSnapshots, mostOfAKind);
+    for (VMExtraDisk& disk : extraDisks) bound(disk.sizeGB, mostGB);
+    for (VMSnapshot& snapshot : snapshots) bound(snapshot.logicalDiskBytes, mostGB << 30);
+    maxAutoExpandDiskGB = qMax(qMin(maxAutoExpandDiskGB, 4096), diskSizeGB);
+}
 
 VMBootMode VMMachineSpec::usualBootMode(VMGuestOS guestOS) {
     return guestOS == VMGuestOS::macOS ? VMBootMode::macOS : VMBootMode::efi;
@@ -76,7 +91,7 @@ QString VMMachineSpec::snapshotFilePath(const QString& filename) const {
     return Platform::Files::child(snapshotsDirectory(), filename);
 }
 
-quint64 VMMachineSpec::memoryBytes() const { return quint64(qBound(1, memoryGB, (1ll << 33) - 1)) << 30; }
-qint64 VMMachineSpec::diskSizeBytes() const { return qBound(4, diskSizeGB, (1ll << 33) - 1) << 30; }
+quint64 VMMachineSpec::memoryBytes() const { return quint64(qMax(memoryGB, 1)) << 30; }
+qint64 VMMachineSpec::diskSizeBytes() const { return qMax(diskSizeGB, 4) << 30; }
 
 bool VMMachineSpec::hasHibernatedState() const { return QFileInfo::exists(savedStatePath()); }

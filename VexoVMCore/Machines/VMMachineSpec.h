@@ -122,7 +122,6 @@ struct VMMachineSpec {
         f.field("autoExpandDisk", &M::autoExpandDisk);
         f.field("maxAutoExpandDiskGB", &M::maxAutoExpandDiskGB,
                 [](const M& m) { return qMax<qint64>(m.diskSizeGB, 256); });
-        f.then([](M& m) { m.limitAutoExpansion(); });
         f.field("autoReclaimSSDOnShutdown", &M::autoReclaimSSDOnShutdown);
         f.field("headlessByDefault", &M::headlessByDefault);
         f.field("autoRouteThroughTorOnBoot", &M::autoRouteThroughTorOnBoot);
@@ -152,10 +151,11 @@ struct VMMachineSpec {
         f.field("createdAt", &M::createdAt, [](const M&) { return currentSecond(); });
         f.field("lastBootedAt", &M::lastBootedAt);
         f.field("notes", &M::notes);
+        f.then([](M& m) { m.boundNumbers(); });
     }
 
 private:
     static VMBootMode usualBootMode(VMGuestOS guestOS);
     static QDateTime currentSecond(); // files hold whole seconds
-    void limitAutoExpansion();
+    void boundNumbers();              // so that nothing computed from a stranger's record overflows
 };

@@ -23,5 +23,7 @@ struct VMStackSpec {
         f.required("machineIDs", &VMStackSpec::machineIDs);
         f.required("staggerSeconds", &VMStackSpec::staggerSeconds);
         f.required("createdAt", &VMStackSpec::createdAt);
+        // Timers count milliseconds in an int.
+        f.then([](VMStackSpec& stack) { stack.staggerSeconds = qBound(0, stack.staggerSeconds, 24 * 3600); });
     }
 };

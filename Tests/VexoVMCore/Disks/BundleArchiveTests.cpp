@@ -175,4 +175,30 @@ TEST(BundleArchive, AFailedExportKeepsTheEarlierArchive) {
     EXPECT_EQ(Machine::contents(machine.folder.path()), before);
 }
 
+TEST(BundleArchive, WhatLiesAroundTheMachineIsPassedOver) {
+    for (const char* make :
+         {"echo fork >._x.vexovm; tar -czf a.tgz ._x.vexovm x.vexovm",
+          "mkdir .old.vexovm; tar -czf a.tgz .old.vexovm x.vexovm",
+          "echo note >a.vexovm; tar -czf a.tgz a.vexovm x.vexovm",
+          "mkdir x.vexovm/.unrecorded-disk.img; touch x.vexovm/.unrecorded-disk.img/x; tar -czf a.tgz x.vexovm",
+          "tar -cz x.vexovm | dd of=a.tgz bs=400k conv=sync iflag=fullblock"}) {
+        const Machine machine;
+        const QString archive = machine.folder.filePath(QStringLiteral("a.tgz"));
+        shell(machine.folder.path(), QStringLiteral("mkdir x.vexovm; echo hello >x.vexovm/disk.img; ") + make);
+        const auto imported = Engine::importBundleArchive(archive, machine.root());
+        EXPECT_EQ(Machine::contents(imported.bundlePath).keys(), QStringList{"disk.img"}) << make;
+        Engine::exportBundleArchive(VMMachineClaim::take(imported.bundlePath, Use::exporting), imported, archive);
+        EXPECT_EQ(Platform::Files::read(Engine::importBundleArchive(archive, machine.root()).diskImagePath()),
+                  "hello\n")
+            << make;
+    }
+}
+
+TEST(BundleArchive, OneWithoutADiskIsNoMachine) {
+    const Archived machine;
+    QFile::remove(machine.spec.diskImagePath());
+    machine.save();
+    EXPECT_TRUE(machine.problemOfImport().startsWith(u"Virtual disk image not found at dev-"));
+}
+
 } // namespace

@@ -156,4 +156,12 @@ TEST(SnapshotTree, IsDrawnInDepthFirstOrder) {
     EXPECT_EQ(drawn({s('b', 'a'), s('a', 'b'), s('z')}), QStringLiteral("z0.0,a01,b1.0"));
 }
 
+TEST(SnapshotTree, TakesAChainOfAnyLength) {
+    QList<VMSnapshot> chain{{.id = QUuid::createUuid()}};
+    while (chain.size() < 30'000) chain.append({.id = QUuid::createUuid(), .parentSnapshotID = chain.last().id});
+    const auto rows = VMSnapshotTreeBuilder::buildTree(chain, {});
+    ASSERT_EQ(rows.size(), chain.size());
+    EXPECT_EQ(rows.last().depth, chain.size() - 1);
+}
+
 } // namespace

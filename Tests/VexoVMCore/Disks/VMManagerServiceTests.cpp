@@ -90,4 +90,24 @@ TEST(VMManagerService, DeletesMachinesAndNothingElse) {
     EXPECT_TRUE(QFileInfo::exists(machine.root()));
 }
 
+TEST(VMManagerService, DeletingALinkedBundleLeavesWhatItLeadsTo) {
+    const Machine machine;
+    const QString elsewhere = machine.folder.filePath(QStringLiteral("Documents"));
+    QDir().rename(machine.spec.bundlePath, elsewhere);
+    QFile::link(elsewhere, machine.spec.bundlePath);
+    const auto before = Machine::contents(elsewhere);
+    VMManagerService::deleteMachineBundle(machine.claim(Use::deleting), machine.spec);
+    EXPECT_FALSE(QFileInfo(machine.spec.bundlePath).isSymLink());
+    EXPECT_EQ(Machine::contents(elsewhere), before);
+}
+
+TEST(VMManagerService, SweepingLeavesWhatOnlyLooksUnfinished) {
+    const Machine machine;
+    Machine::write(machine.root() + QStringLiteral("/.unfinished-thesis/text"), 0, "mine");
+    const auto before = Machine::contents(machine.root());
+    Machine::write(machine.root() + QStringLiteral("/.unfinished-0123abcd77-AbCdEf/disk.img"), 0, "half");
+    Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
+    EXPECT_EQ(Machine::contents(machine.root()), before);
+}
+
 } // namespace

@@ -82,9 +82,14 @@ TEST(MachineSpec, NewMachinesAreBroughtWithinLimits) {
 }
 
 TEST(MachineSpec, SizesSaturate) {
-    const auto huge = machine(R"(,"memoryGB":9223372036854775807,"diskSizeGB":9223372036854775807)");
-    EXPECT_GE(huge.memoryBytes(), quint64(1) << 62);
-    EXPECT_GE(huge.diskSizeBytes(), qint64(1) << 62);
+    const auto huge = machine(R"(,"memoryGB":9223372036854775807,"diskSizeGB":9223372036854775807,
+                                 "displayWidth":4294968096,"smartGuardIntervalMinutes":9223372036854775807)");
+    EXPECT_GE(huge.memoryBytes(), quint64(1) << 44);
+    EXPECT_GE(huge.diskSizeBytes(), qint64(1) << 44);
+    // Whoever adds a thousand machines up, doubles a display or sets a timer needs no check of their own.
+    EXPECT_LT(qMax(huge.memoryGB, huge.diskSizeGB), (std::numeric_limits<qint64>::max() >> 30) / 1000);
+    EXPECT_LT(huge.displayWidth, std::numeric_limits<int>::max() / 2);
+    EXPECT_LT(huge.smartGuardIntervalMinutes, std::numeric_limits<int>::max() / 60'000);
     const auto tiny = machine(R"(,"memoryGB":-5,"diskSizeGB":-9223372036854775000)");
     EXPECT_EQ(tiny.memoryBytes(), quint64(1) << 30);
     EXPECT_EQ(tiny.diskSizeBytes(), qint64(4) << 30);
