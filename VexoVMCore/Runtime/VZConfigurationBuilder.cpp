@@ -58,8 +58,10 @@ QList<MachineDisk> disks(const VMMachineSpec& machine, const QDir& folder, Machi
     }
     if (isPresent(machine.isoInstallerPath))
         disks.append({.source = *machine.isoInstallerPath, .bus = Bus::usb, .readOnly = true});
+    // Windows Setup looks for its answers on removable media, and has no driver for the other bus.
+    const Bus seedBus = machine.guestOS == VMGuestOS::windows ? Bus::usb : Bus::virtio;
     if (isPresent(machine.cloudInitSeedISOPath))
-        disks.append({.source = *machine.cloudInitSeedISOPath, .readOnly = true});
+        disks.append({.source = *machine.cloudInitSeedISOPath, .bus = seedBus, .readOnly = true});
     return disks;
 }
 

@@ -1,0 +1,69 @@
+#include "VexoVMCore/Provisioning/DiscImage.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Host/VexoBinaryLocator.h"
+#include "VexoKit/Host/VexoProcessRunner.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
+#include <QDir>
+#include <QTemporaryDir>
+#include <QTemporaryFile>
+
+using namespace Qt::StringLiterals;
+namespace Files = Platform::Files;
+
+namespace {
+
+QString placeOnDisc(const QString& name) {
+    QString place;
+    for (const QString& component : name.split(u'/')) place = Files::child(place, component);
+    return place;
+}
+
+QString graftPoint(const QString& place, const QString& source) {
+    const auto escaped = [](QString path) { return path.replace(u'\\', u"\\\\"_s).replace(u'=', u"\\="_s); };
+    return escaped(place) + u'=' + escaped(source);
+}
+
+QString stage(const DiscFile& entry, const QString& path) {
+    QFile file(path);
+    if (!file.open(QIODevice::WriteOnly) || file.write(entry.contents) != entry.contents.size() || !file.flush() ||
+        (entry.isExecutable && !file.setPermissions(file.permissions() | QFileDevice::ExeOwner)))
+        throw Files::Error(file);
+    return path;
+}
+
+// A link that was picked stands for its target; those inside a folder stay links.
+QString resolved(const QString& hostPath) {
+    const QString path = QFileInfo(hostPath).canonicalFilePath();
+    if (path.isEmpty()) throw Files::Error(hostPath, qt_error_string(ENOENT));
+    return path;
+}
+
+} // namespace
+
+void writeDiscImage(const QString& path, const QString& volumeLabel, const QList<DiscFile>& files,
+                    std::stop_token stop) {
+    const auto tool = VexoBinaryLocator::locate(u"genisoimage"_s);
+    if (!tool)
+        throw Platform::Error(
+            u"genisoimage was not found. Install it (`sudo apt install genisoimage`) to build discs."_s);
+
+    const QTemporaryDir staging(Files::temporary() + u"/disc-XXXXXX"_s);
+    if (!staging.isValid()) throw Files::Error(Files::temporary(), staging.errorString());
+    const QString folder = QFileInfo(path).absolutePath();
+    Files::makeFolder(folder);
+    QTemporaryFile image(folder + u'/' + Unrecorded::unfinishedName());
+    if (!image.open()) throw Files::Error(path, image.errorString());
+
+    QStringList arguments = u"-quiet -input-charset utf-8 -J -joliet-long -r -D -graft-points"_s.split(u' ');
+    arguments << u"-V"_s << volumeLabel << u"-o"_s << image.fileName();
+    for (const DiscFile& file : files) {
+        const QString source = file.hostPath.isEmpty()
+                                   ? stage(file, staging.filePath(QString::number(arguments.size())))
+                                   : resolved(file.hostPath);
+        arguments << graftPoint(placeOnDisc(file.name), source);
+    }
+    const VexoProcessResult result = VexoProcessRunner::run(*tool, arguments, {.cancellation = stop});
+    if (result.exitCode != 0) throw Platform::Error(u"genisoimage failed: "_s + result.stderrString().trimmed());
+    Files::moveOver(image.fileName(), path);
+    image.setAutoRemove(false);
+}

@@ -1,0 +1,23 @@
+#pragma once
+#include <QString>
+#include <optional>
+
+// What Windows Setup is told instead of asking. A fresh record holds the defaults, without a password.
+struct VMWindowsUnattendConfig {
+    QString computerName = QStringLiteral("VEXOVM-WIN11");
+    QString username = QStringLiteral("Admin"); // the administrator to create
+    QString password;
+    QString locale = QStringLiteral("en-US");
+    QString inputLocale = QStringLiteral("en-US");
+    bool bypassTPMAndSecureBoot = true;
+    bool bypassMicrosoftAccountOOBE = true;
+    bool enableRemoteDesktop = true;
+    bool enableOpenSSHServer = true;
+    bool disableTelemetry = true;
+    std::optional<QString> sshAuthorizedPublicKey;
+    bool operator==(const VMWindowsUnattendConfig&) const = default;
+
+    static VMWindowsUnattendConfig turkishPreset() {
+        return {.locale = QStringLiteral("tr-TR"), .inputLocale = QStringLiteral("tr-TR")};
+    }
+};

@@ -1,0 +1,202 @@
+#include "VexoVMCore/Provisioning/WindowsUnattendSeedBuilder.h"
+#include "Platform/Foundation/Error.h"
+#include "VexoVMCore/Provisioning/DiscImage.h"
+#include <QRegularExpression>
+#include <QStringEncoder>
+#include <QXmlStreamWriter>
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+using Config = VMWindowsUnattendConfig;
+
+// An element with a text or with children. One that has neither is left out, with whatever holds nothing else.
+struct Answer {
+    Answer() = default;
+    Answer(const char* name, QString text) : name(QString::fromLatin1(name)), text(std::move(text)) {}
+    Answer(const char* name, QList<Answer> all) : name(QString::fromLatin1(name)), children(std::move(all)) {
+        children.removeIf([](const Answer& child) { return child.text.isEmpty() && child.children.isEmpty(); });
+    }
+    Answer with(const char* attribute, const QString& value) const {
+        Answer answer = *this;
+        answer.attributes.append(QString::fromLatin1(attribute), value);
+        return answer;
+    }
+    Answer asListItem() const { return with("wcm:action", u"add"_s); }
+    Answer when(bool isWanted) const { return isWanted ? *this : Answer(); }
+
+    void write(QXmlStreamWriter& xml) const {
+        xml.writeStartElement(name);
+        xml.writeAttributes(attributes);
+        if (!text.isEmpty()) xml.writeCharacters(text);
+        for (const Answer& child : children) child.write(xml);
+        xml.writeEndElement();
+    }
+
+    QString name, text;
+    QXmlStreamAttributes attributes;
+    QList<Answer> children;
+};
+using Answers = QList<Answer>;
+
+// Setup takes the components of its own architecture and ignores the others.
+Answer setupPass(const QString& pass, const Answers& components) {
+    Answers all;
+    for (const QString& architecture : {u"amd64"_s, u"arm64"_s})
+        for (const Answer& component : components)
+            all << Answer("component", component.children)
+                       .with("name", component.name)
+                       .with("processorArchitecture", architecture)
+                       .with("publicKeyToken", u"31bf3856ad364e35"_s)
+                       .with("language", u"neutral"_s)
+                       .with("versionScope", u"nonSxS"_s);
+    return Answer("settings", all).with("pass", pass);
+}
+
+// Registry values, each a key and a name, and the numbers they get.
+Answer registryCommands(const QList<std::tuple<QString, QString, int>>& values) {
+    Answers commands;
+    for (const auto& [key, name, number] : values)
+        commands << Answer("RunSynchronousCommand",
+                           Answers{{"Order", QString::number(commands.size() + 1)},
+                                   {"Path",
+                                    uR"(reg add HKLM\%1 /v %2 /t REG_DWORD /d %3 /f)"_s.arg(key, name).arg(number)}})
+                        .asListItem();
+    return {"RunSynchronous", commands};
+}
+
+Answers languageAnswers(const Config& config) {
+    return {{"InputLocale", config.inputLocale},
+            {"SystemLocale", config.locale},
+            {"UILanguage", config.locale},
+            {"UILanguageFallback", u"en-US"_s},
+            {"UserLocale", config.locale}};
+}
+
+// The form in which Windows' own tools write it: hidden from a glance, no more.
+Answer passwordAnswer(const Config& config) {
+    const QByteArray hidden = QStringEncoder(QStringEncoder::Utf16LE).encode(QString(config.password + u"Password"_s));
+    return {"Password", Answers{{"Value", QString::fromLatin1(hidden.toBase64())}, {"PlainText", u"false"_s}}};
+}
+
+Answer installerPass(const Config& config) {
+    const QString checks = uR"(SYSTEM\Setup\LabConfig)"_s;
+    const Answer bypass = registryCommands({{checks, u"BypassTPMCheck"_s, 1},
+                                            {checks, u"BypassSecureBootCheck"_s, 1},
+                                            {checks, u"BypassRAMCheck"_s, 1},
+                                            {checks, u"BypassCPUCheck"_s, 1}});
+    return setupPass(u"windowsPE"_s,
+                     {{"Microsoft-Windows-International-Core-WinPE", languageAnswers(config)},
+                      {"Microsoft-Windows-Setup", Answers{bypass.when(config.bypassTPMAndSecureBoot)}}});
+}
+
+Answer specializePass(const Config& config) {
+    QList<std::tuple<QString, QString, int>> values;
+    if (config.bypassMicrosoftAccountOOBE)
+        values.append({uR"(SOFTWARE\Microsoft\Windows\CurrentVersion\OOBE)"_s, u"BypassNRO"_s, 1});
+    if (config.disableTelemetry)
+        values.append({uR"(SOFTWARE\Policies\Microsoft\Windows\DataCollection)"_s, u"AllowTelemetry"_s, 0});
+    // The group of Remote Desktop, by the name that it has in every language.
+    const Answer firewallGroup =
+        Answer("FirewallGroup",
+               Answers{{"Active", u"true"_s}, {"Group", u"@FirewallAPI.dll,-28752"_s}, {"Profile", u"all"_s}})
+            .asListItem()
+            .with("wcm:keyValue", u"RemoteDesktop"_s);
+    Answers components{{"Microsoft-Windows-Shell-Setup", Answers{{"ComputerName", config.computerName}}},
+                       {"Microsoft-Windows-Deployment", Answers{registryCommands(values)}}};
+    if (config.enableRemoteDesktop)
+        components += Answers{
+            {"Microsoft-Windows-TerminalServices-LocalSessionManager", Answers{{"fDenyTSConnections", u"false"_s}}},
+            {"Networking-MPSSVC-Svc", Answers{{"FirewallGroups", Answers{firewallGroup}}}}};
+    return setupPass(u"specialize"_s, components);
+}
+
+// The key lies on the disc as a file, so no command line holds it. The administrators go by their number: their name
+// depends on the language.
+constexpr auto enableSSHScript = R"ps(Add-WindowsCapability -Online -Name OpenSSH.Server~~~~0.0.1.0
+Set-Service sshd -StartupType Automatic
+Start-Service sshd
+New-NetFirewallRule -Name VexoVM-SSH -DisplayName 'OpenSSH Server' -Direction Inbound -Protocol TCP -LocalPort 22 -Action Allow
+$key = Join-Path $PSScriptRoot 'authorized_keys'
+if (Test-Path $key) {
+    $keys = Join-Path $env:ProgramData 'ssh\administrators_authorized_keys'
+    [IO.File]::WriteAllBytes($keys, [IO.File]::ReadAllBytes($key))
+    icacls $keys /inheritance:r /grant '*S-1-5-32-544:F' /grant '*S-1-5-18:F'
+}
+)ps";
+
+Answer firstLogonPass(const Config& config) {
+    const Answer account =
+        Answer("LocalAccount",
+               Answers{{"Name", config.username}, {"Group", u"Administrators"_s}, passwordAnswer(config)})
+            .asListItem();
+    const Answer enableSSH =
+        Answer("SynchronousCommand",
+               Answers{{"Order", u"1"_s},
+                       {"CommandLine", uR"ps(powershell -NoProfile -ExecutionPolicy Bypass -Command "& ((Get-Volume )ps"
+                                       uR"ps(-FileSystemLabel OEMDRV)[0].DriveLetter + ':\enable-ssh.ps1')")ps"_s}})
+            .asListItem();
+    const Answers shell{
+        {"OOBE", Answers{Answer("HideOnlineAccountScreens", u"true"_s).when(config.bypassMicrosoftAccountOOBE),
+                         {"HideWirelessSetupInOOBE", u"true"_s},
+                         Answer("ProtectYourPC", u"3"_s).when(config.disableTelemetry)}},
+        {"UserAccounts", Answers{{"LocalAccounts", Answers{account}}}},
+        // Once, for the commands that run at the first logon.
+        Answer("AutoLogon", Answers{{"Enabled", u"true"_s},
+                                    {"LogonCount", u"1"_s},
+                                    {"Username", config.username},
+                                    passwordAnswer(config)})
+            .when(config.enableOpenSSHServer),
+        Answer("FirstLogonCommands", Answers{enableSSH}).when(config.enableOpenSSHServer)};
+    return setupPass(u"oobeSystem"_s, {{"Microsoft-Windows-International-Core", languageAnswers(config)},
+                                       {"Microsoft-Windows-Shell-Setup", shell}});
+}
+
+} // namespace
+
+void WindowsUnattendSeedBuilder::check(const Config& config) {
+    static const QRegularExpression computer(uR"(\A(?!\d+\z)[A-Za-z0-9-]{1,15}\z)"_s);
+    static const QRegularExpression user(uR"(\A(?![. ]+\z)[^"/\\\[\]:;|=,+*?<>@%\x00-\x1f]{1,20}\z)"_s);
+    if (!computer.match(config.computerName).hasMatch())
+        throw Platform::Error(
+            u"'%1' is no computer name that Windows accepts: up to 15 letters, digits and hyphens."_s.arg(
+                config.computerName));
+    if (!user.match(config.username).hasMatch())
+        throw Platform::Error(u"'%1' is no user name that Windows accepts."_s.arg(config.username));
+}
+
+Config WindowsUnattendSeedBuilder::firstBootConfig(const VMMachineSpec& machine, Config preset, const QString& password,
+                                                   const QString& sshPublicKey) {
+    if (!machine.sshUsername.isEmpty() && machine.sshUsername != "Administrator"_L1)
+        preset.username = machine.sshUsername;
+    preset.password = password;
+    if (!sshPublicKey.isEmpty()) preset.sshAuthorizedPublicKey = sshPublicKey;
+    return preset;
+}
+
+QByteArray WindowsUnattendSeedBuilder::answerFile(const Config& config) {
+    check(config);
+    QByteArray file;
+    QXmlStreamWriter xml(&file);
+    xml.setAutoFormatting(true);
+    xml.writeStartDocument();
+    Answer("unattend", Answers{installerPass(config), specializePass(config), firstLogonPass(config)})
+        .with("xmlns", u"urn:schemas-microsoft-com:unattend"_s)
+        .with("xmlns:wcm", u"http://schemas.microsoft.com/WMIConfig/2002/State"_s)
+        .write(xml);
+    xml.writeEndDocument();
+    if (xml.hasError()) throw Platform::Error(u"The options hold a character that an answer file can't."_s);
+    return file;
+}
+
+QString WindowsUnattendSeedBuilder::buildUnattendISO(const Config& config, const QString& outputPath) {
+    QList<DiscFile> files{{u"autounattend.xml"_s, answerFile(config)}};
+    if (config.enableOpenSSHServer) {
+        files.append({u"enable-ssh.ps1"_s, enableSSHScript});
+        if (config.sshAuthorizedPublicKey)
+            files.append({u"authorized_keys"_s, config.sshAuthorizedPublicKey->trimmed().toUtf8() + '\n'});
+    }
+    writeDiscImage(outputPath, u"OEMDRV"_s, files);
+    return outputPath;
+}
