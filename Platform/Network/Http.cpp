@@ -13,8 +13,7 @@ constexpr qint64 pieceSize = 1 << 20;
 // The desktop's proxy, though never for this computer itself.
 class ProxyChoice : public QNetworkProxyFactory {
     QList<QNetworkProxy> queryProxy(const QNetworkProxyQuery& query) override {
-        const QString host = query.peerHostName();
-        if (host == QStringLiteral("localhost") || QHostAddress(host).isLoopback()) return {QNetworkProxy::NoProxy};
+        if (isThisComputer(query.peerHostName())) return {QNetworkProxy::NoProxy};
         return systemProxyForQuery(query);
     }
 };
@@ -60,6 +59,10 @@ void redirect(Request& request, const Head& answer) {
 }
 
 } // namespace
+
+bool isThisComputer(const QString& host) {
+    return host == QStringLiteral("localhost") || QHostAddress(host).isLoopback();
+}
 
 Stream::Stream(const Request& request)
     : m_maximumSize(request.maximumSize)
@@ -172,6 +175,17 @@ QCoro::Task<std::optional<QByteArray>> Stream::readLine() {
     }
 }
 
+QCoro::Task<QByteArray> Stream::readAll() {
+    for (QByteArray body;;) {
+        const QByteArray bytes = co_await read();
+        if (bytes.isEmpty()) co_return body;
+        body += bytes;
+        if (body.size() > m_maximumSize)
+            throw Error(Error::Kind::tooLarge,
+                        QStringLiteral("%1 sends more than is expected.").arg(m_head.url.host()));
+    }
+}
+
 QCoro::Task<std::shared_ptr<Stream>> open(Request request) {
     for (int hop = 0; hop < 10; ++hop) {
         const std::shared_ptr<Stream> stream(new Stream(request), [](Stream* ended) { ended->deleteLater(); });
@@ -186,17 +200,8 @@ QCoro::Task<std::shared_ptr<Stream>> open(Request request) {
 }
 
 QCoro::Task<Response> send(Request request) {
-    const qint64 maximum = request.maximumSize;
     const auto stream = co_await open(std::move(request));
-    Response response{stream->head(), {}};
-    for (;;) {
-        const QByteArray bytes = co_await stream->read();
-        if (bytes.isEmpty()) co_return response;
-        response.body += bytes;
-        if (response.body.size() > maximum)
-            throw Error(Error::Kind::tooLarge,
-                        QStringLiteral("%1 sends more than is expected.").arg(response.url.host()));
-    }
+    co_return Response{stream->head(), co_await stream->readAll()};
 }
 
 } // namespace Platform::Http

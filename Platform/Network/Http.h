@@ -53,6 +53,7 @@ public:
     const Head& head() const { return m_head; }
     QCoro::Task<QByteArray> read();                    // what has come; empty at the end
     QCoro::Task<std::optional<QByteArray>> readLine(); // without its end
+    QCoro::Task<QByteArray> readAll();                 // up to the request's maximum size
     qint64 expectedSize() const;                       // -1 where the server doesn't say
 
 private:
@@ -74,6 +75,8 @@ private:
     std::optional<Error> m_problem;
     std::stop_callback<std::function<void()>> m_cancellation;
 };
+
+bool isThisComputer(const QString& host); // by its loopback name or address
 
 // Redirects are followed, but what says who we are (Authorization, Cookie) goes to the host it was meant for only.
 QCoro::Task<Response> send(Request request);

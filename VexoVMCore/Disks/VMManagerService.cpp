@@ -65,7 +65,7 @@ VMMachineSpec VMManagerService::requestedMachine(const CreationRequest& request)
     return spec;
 }
 
-VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, const QString& storageRoot,
+VMMachineSpec VMManagerService::fittedMachine(const CreationRequest& request,
                                               const HostVirtualizationCapabilities& host) {
     VMMachineSpec spec = requestedMachine(request);
     const qint64 memoryLimit = qint64(qMax<quint64>(host.maxAllowedMemoryBytes, 2ull << 30) >> 30);
@@ -74,7 +74,12 @@ VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, co
     spec.diskSizeGB = qBound(4, spec.diskSizeGB, 4096);
     spec.enableNestedVirtualization &= host.supportsNestedVirtualization;
     spec.normalize();
+    return spec;
+}
 
+VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, const QString& storageRoot,
+                                              const HostVirtualizationCapabilities& host) {
+    VMMachineSpec spec = fittedMachine(request, host);
     NewBundle bundle(storageRoot);
     DiskAndAPFSSnapshotEngine::createSparseRawDisk(bundle.path(QStringLiteral("disk.img")), spec.diskSizeGB);
     spec.bundlePath = bundle.commit(spec.name, spec.id);

@@ -46,6 +46,7 @@ struct CreationRequest {
 QString defaultName(VMGuestOS guestOS); // of a machine that was given none
 // The record as it is asked for, before the host has its say. It has no folder.
 VMMachineSpec requestedMachine(const CreationRequest& request);
+VMMachineSpec fittedMachine(const CreationRequest& request, const HostVirtualizationCapabilities& host); // and after
 VMMachineSpec createMachine(const CreationRequest& request, const QString& storageRoot,
                             const HostVirtualizationCapabilities& host);
 VMMachineSpec cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source, const QString& newName,

@@ -6,14 +6,14 @@
 // for, and a large file doesn't push everything else out of the host's memory.
 class Writeback {
 public:
-    explicit Writeback(int descriptor) : m_descriptor(descriptor) {}
+    explicit Writeback(int descriptor, qint64 start = 0) : m_descriptor(descriptor), m_previous{start, start} {}
 
     void wrote(qint64 position, qint64 size) {
         m_unsent += size;
         if (m_unsent < (32 << 20)) return;
         const Range sent{m_previous.end, position + size};
         ::sync_file_range(m_descriptor, sent.start, sent.end - sent.start, SYNC_FILE_RANGE_WRITE);
-        if (m_previous.end > 0) {
+        if (m_previous.end > m_previous.start) {
             const qint64 length = m_previous.end - m_previous.start;
             ::sync_file_range(m_descriptor, m_previous.start, length,
                               SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);

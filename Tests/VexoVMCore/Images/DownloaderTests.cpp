@@ -1,0 +1,83 @@
+#include "Platform/Security/Hash.h"
+#include "Tests/Support/WebServers.h"
+#include "VexoVMCore/Images/VMImageDownloaderService.h"
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Downloader : testing::Test {
+    Downloader() {
+        server.put("os.iso", image);
+        service->onJobUpdated = [this](const VMDownloadJob& reported) { job = reported; };
+    }
+    VMDownloadJob start(const QString& name = "os.iso") { return service->startDownload("OS", server.url(name), path); }
+    bool getsUnderWay() {
+        return eventually([&] { return job.bytesWritten > 0; });
+    }
+    bool completes() {
+        return eventually([&] { return !job.isInProgress(); }) && job.isCompleted;
+    }
+    QStringList files() const { return QDir(QFileInfo(path).path()).entryList(QDir::Files); }
+
+    // Only a download that goes on from a part comes to its end in time.
+    const Nginx server{R"(if ($http_range = "") { set $limit_rate 10k; })"};
+    const QByteArray image = randomFileContents(4 << 20);
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("new folder/os.iso");
+    VMDownloadJob job;
+    std::unique_ptr<VMImageDownloaderService> service = std::make_unique<VMImageDownloaderService>();
+};
+
+} // namespace
+
+TEST_F(Downloader, GoesOnWhereItWasPausedAndHasOneJobForAFile) {
+    const QUuid id = start().id;
+    ASSERT_TRUE(getsUnderWay());
+    EXPECT_EQ(start().id, id);
+    EXPECT_EQ(job.totalBytes, image.size());
+    service->pause(id);
+    EXPECT_TRUE(job.isPaused);
+    EXPECT_TRUE(eventually([&] { return server.log().contains("200"); })); // the connection has ended
+    EXPECT_FALSE(QFile::exists(path));
+
+    for (int impatience = 0; impatience < 3; ++impatience) service->resume(id), service->pause(id);
+    service->resume(id);
+    ASSERT_TRUE(completes());
+    EXPECT_EQ(job.bytesWritten, image.size());
+    EXPECT_EQ(VMImageDownloaderService::computeStreamingSHA256(path), Platform::Security::Sha256::hex(image));
+    EXPECT_EQ(files(), QStringList{"os.iso"});
+    EXPECT_EQ(server.log().count("200 "), 1);
+}
+
+TEST_F(Downloader, ThrowsAwayWhatWasCancelled) {
+    start();
+    ASSERT_TRUE(getsUnderWay());
+    service->cancel(job.id);
+    service->resume(job.id);
+    EXPECT_TRUE(eventually([&] { return files().isEmpty(); }));
+    EXPECT_TRUE(job.isCancelled);
+    EXPECT_FALSE(job.errorMessage);
+}
+
+TEST_F(Downloader, LeavesWhatHasComeToTheNextLaunch) {
+    start();
+    ASSERT_TRUE(getsUnderWay());
+    const auto report = service->onJobUpdated;
+    service = std::make_unique<VMImageDownloaderService>();
+    service->onJobUpdated = report;
+    ASSERT_TRUE(eventually([&] { return server.log().contains("200"); }));
+    start();
+    ASSERT_TRUE(completes());
+    EXPECT_TRUE(Platform::Files::read(path) == image);
+}
+
+TEST_F(Downloader, ReportsAFailureAndTriesAgain) {
+    start("late.iso");
+    EXPECT_FALSE(completes());
+    EXPECT_TRUE(job.errorMessage.value_or("").contains("404"));
+    EXPECT_FALSE(QFile::exists(path));
+    server.put("late.iso", "here now");
+    service->resume(job.id);
+    ASSERT_TRUE(completes());
+    EXPECT_EQ(Platform::Files::read(path), "here now");
+}

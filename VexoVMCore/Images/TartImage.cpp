@@ -1,0 +1,79 @@
+#include "VexoVMCore/Images/TartImage.h"
+#include "Platform/Foundation/Json.h"
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+constexpr qint64 largestTartDisk = 4096ll << 30;
+
+struct TartConfiguration {
+    QString os = u"darwin"_s, arch = u"arm64"_s; // early images name neither
+    QString diskFormat = u"raw"_s;
+    qint64 cpuCount = 1, memorySize = 0;
+
+    static void fields(auto& f) {
+        f.field("os", &TartConfiguration::os);
+        f.field("arch", &TartConfiguration::arch);
+        f.field("diskFormat", &TartConfiguration::diskFormat);
+        f.required("cpuCount", &TartConfiguration::cpuCount);
+        f.required("memorySize", &TartConfiguration::memorySize);
+    }
+};
+
+bool isTartLayer(const OCILayerDescriptor& layer, QLatin1StringView kind) {
+    return layer.mediaType == u"application/vnd.cirruslabs.tart."_s + kind;
+}
+
+OCIError cannotPull(const OCIImageReference& image, const QString& reason) {
+    return {OCIError::Kind::unsupported, u"%1 can't be pulled: %2."_s.arg(image.canonicalString(), reason)};
+}
+
+qint64 wholeGibibytes(qint64 bytes) { return (bytes - 1) / (1 << 30) + 1; }
+
+} // namespace
+
+TartImage::TartImage(const OCIManifestSummary& manifest) : reference(manifest.reference) {
+    // The firmware's variables that come along are another firmware's: the machine gets a fresh store.
+    for (const OCILayerDescriptor& layer : manifest.layers) {
+        if (isTartLayer(layer, "config.v1"_L1)) configuration = layer;
+        if (isTartLayer(layer, "disk.v1"_L1)) throw cannotPull(reference, u"its disk is in the old format disk.v1"_s);
+        if (!isTartLayer(layer, "disk.v2"_L1)) continue;
+        const qint64 size = layer.annotations[u"org.cirruslabs.tart.uncompressed-size"_s].toLongLong();
+        const QString digest = layer.annotations[u"org.cirruslabs.tart.uncompressed-content-digest"_s];
+        if (size <= 0 || digest.isEmpty()) throw cannotPull(reference, u"a disk layer doesn't say what it holds"_s);
+        if (size > largestTartDisk - diskBytes) throw cannotPull(reference, u"its disk is larger than 4096 GB"_s);
+        diskLayers.append({layer, diskBytes, size, digest});
+        diskBytes += size;
+        compressedBytes += layer.size;
+    }
+    if (configuration.digest.isEmpty() || diskLayers.isEmpty())
+        throw cannotPull(reference, u"it is no Tart virtual machine (a container image can't be booted)"_s);
+}
+
+VMManagerService::CreationRequest TartImage::machineFrom(const QByteArray& bytes) const {
+    TartConfiguration machine;
+    try {
+        machine = Json::read<TartConfiguration>(bytes);
+    } catch (const Json::Error& error) {
+        throw cannotPull(reference, u"its configuration can't be read (%1)"_s.arg(error.text()));
+    }
+    if (machine.os == "darwin"_L1) throw cannotPull(reference, u"it holds macOS, which doesn't run on this host"_s);
+    if (machine.os != "linux"_L1) throw cannotPull(reference, u"its system '%1' is unknown"_s.arg(machine.os));
+    if (machine.arch != "arm64"_L1 && machine.arch != "amd64"_L1)
+        throw cannotPull(reference, u"its architecture '%1' is unknown"_s.arg(machine.arch));
+    if (machine.diskFormat != "raw"_L1)
+        throw cannotPull(reference, u"its disk is in the format '%1', not raw"_s.arg(machine.diskFormat));
+
+    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    request.name = reference.repository.section(u'/', -1);
+    if (reference.tag != "latest"_L1) request.name += u' ' + reference.tag;
+    request.architecture = machine.arch == "arm64"_L1 ? VMArchitecture::arm64Native : VMArchitecture::x86_64QEMU;
+    request.bootMode = VMBootMode::efi;
+    request.cpuCount = machine.cpuCount;
+    request.memoryGB = wholeGibibytes(qMax(machine.memorySize, 1ll));
+    request.diskSizeGB = wholeGibibytes(diskBytes);
+    request.sshUsername = u"admin"_s;
+    request.notes = reference.canonicalString();
+    return request;
+}

@@ -1,0 +1,160 @@
+#include "VexoVMCore/Images/TartOCIPullEngine.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/VMDiskError.h"
+#include "VexoVMCore/Images/DigestCheck.h"
+#include "VexoVMCore/Images/OCIRegistryPullEngine.h"
+#include "VexoVMCore/Images/TartImage.h"
+#include "VexoVMCore/Images/TartLayerDecoder.h"
+#include <unistd.h>
+
+using Platform::Failure;
+using Platform::inBackground;
+
+namespace {
+
+constexpr int layersAtOnce = 4;
+
+// The bundle with its disk, in the making. All of it blocks, its end too.
+struct PulledBundle {
+    PulledBundle(const QString& storageRoot, qint64 diskBytes)
+        : folder(storageRoot)
+        , disk(folder.path(QStringLiteral("disk.img"))) {
+        if (::ftruncate(disk.descriptor(), diskBytes) != 0) throw VMDiskError::sparseCreationFailed(qt_error_string());
+    }
+    QString commit(const VMMachineSpec& machine) {
+        disk.sync();
+        disk.commit();
+        return folder.commit(machine.name, machine.id);
+    }
+
+    NewBundle folder;
+    NewFile disk;
+};
+
+// Turns the pieces of one blob into its stretch of the disk, and writes nowhere else. Blocks.
+class LayerWriter {
+public:
+    LayerWriter(const TartImage::DiskLayer& layer, int disk, std::stop_token stop)
+        : m_packed(layer.blob.digest, layer.blob.size)
+        , m_unpacked(layer.digest, layer.size)
+        , m_disk(disk)
+        , m_position(layer.offset)
+        , m_stop(std::move(stop))
+        , m_writeback(disk, layer.offset) {}
+
+    void add(const QByteArray& piece) {
+        m_packed.add(piece);
+        m_decoder.add(piece);
+    }
+    void finish() {
+        m_packed.finish();
+        m_decoder.finish();
+        m_unpacked.finish();
+    }
+
+private:
+    void write(QByteArrayView bytes) {
+        if (m_stop.stop_requested()) throw VMDiskWorkStopped();
+        m_unpacked.add(bytes);
+        if (!SparseFile::write(m_disk, bytes.data(), bytes.size(), m_position))
+            throw VMDiskError::conversionFailed(qt_error_string());
+        m_writeback.wrote(m_position, bytes.size());
+        m_position += bytes.size();
+    }
+
+    DigestCheck m_packed, m_unpacked;
+    int m_disk;
+    qint64 m_position;
+    std::stop_token m_stop;
+    Writeback m_writeback;
+    TartLayerDecoder m_decoder{[this](QByteArrayView bytes) { write(bytes); }};
+};
+
+// Whoever makes one waits for its tasks.
+class TartPull {
+public:
+    TartPull(const OCIImageReference& reference, TartOCIPullEngine::Options options)
+        : m_options(std::move(options))
+        , m_registry(reference, m_end.get_token())
+        , m_progress{.reference = reference.canonicalString()} {}
+
+    QCoro::Task<> run() {
+        const TartImage image(co_await m_registry.manifest());
+        auto request = image.machineFrom(co_await m_registry.smallBlob(image.configuration));
+        if (const QString name = m_options.customName.value_or(QString()).trimmed(); !name.isEmpty())
+            request.name = name;
+        machine = VMManagerService::fittedMachine(request, m_options.host);
+
+        bundle = co_await inBackground([root = m_options.storageRoot, size = machine.diskSizeBytes()] {
+            return std::make_unique<PulledBundle>(root, size);
+        });
+        m_progress.totalLayers = image.diskLayers.size();
+        m_progress.totalCompressedBytes = image.compressedBytes;
+        enter(vexoText("Downloading and unpacking the disk…", "Disk indiriliyor ve açılıyor…"));
+        m_waiting = image.diskLayers;
+        std::vector<QCoro::Task<>> workers;
+        for (int count = 0; count < layersAtOnce; ++count) workers.push_back(takeLayers());
+        for (auto& worker : workers) co_await worker;
+        if (m_failure) m_failure.rethrow();
+        if (m_end.stop_requested()) throw VMDiskWorkStopped();
+
+        enter(vexoText("Finishing the machine…", "Makine tamamlanıyor…"));
+        machine.bundlePath = co_await inBackground(&PulledBundle::commit, bundle.get(), machine);
+    }
+
+    VMMachineSpec machine;
+    std::unique_ptr<PulledBundle> bundle;
+
+private:
+    // The first failure ends the others, and is the one that counts.
+    QCoro::Task<> takeLayers() {
+        while (!m_waiting.isEmpty() && !m_end.stop_requested()) {
+            const Failure failure = co_await Failure::of(fetch(m_waiting.takeFirst()));
+            if (failure && m_end.request_stop()) m_failure = failure;
+        }
+    }
+
+    QCoro::Task<> fetch(TartImage::DiskLayer layer) {
+        LayerWriter writer(layer, bundle->disk.descriptor(), m_end.get_token());
+        const auto stream = co_await m_registry.openBlob(layer.blob);
+        for (QByteArray piece; !(piece = co_await stream->read()).isEmpty();) {
+            co_await inBackground(&LayerWriter::add, &writer, piece);
+            m_progress.bytesDownloaded += piece.size();
+            if (m_sinceReport.hasExpired(100)) report();
+        }
+        writer.finish();
+        ++m_progress.completedLayers;
+        report();
+    }
+
+    void enter(const QString& phase) {
+        m_progress.phase = phase;
+        report();
+    }
+    void report() {
+        m_sinceReport.start();
+        if (m_options.onProgress && !m_end.stop_requested()) m_options.onProgress(m_progress);
+    }
+
+    TartOCIPullEngine::Options m_options;
+    std::stop_source m_end;
+    std::stop_callback<std::function<void()>> m_whenStopped{m_options.stop, [this] { m_end.request_stop(); }};
+    OCIRegistryPullEngine m_registry;
+    QList<TartImage::DiskLayer> m_waiting;
+    Failure m_failure;
+    TartPullProgress m_progress;
+    QElapsedTimer m_sinceReport;
+};
+
+} // namespace
+
+QCoro::Task<VMMachineSpec> TartOCIPullEngine::pullAndCreateMachine(QString reference, Options options) {
+    TartPull pull(OCIImageReference::parse(reference), options);
+    const Failure failure = co_await Failure::of(pull.run());
+    if (!failure) co_return pull.machine;
+    co_await inBackground([&] { pull.bundle.reset(); });
+    if (options.stop.stop_requested()) throw VMDiskWorkStopped();
+    failure.rethrow();
+}
