@@ -124,7 +124,9 @@ protected:
 
 template<class T> struct OwnedPromise : OwnedPromiseBase<T> {
     using OwnedPromiseBase<T>::OwnedPromiseBase;
-    void return_value(T value) { this->m_promise.return_value(std::move(value)); }
+    // Not by value: clang 16 would destroy that argument at the end of a switch, on every path.
+    void return_value(T&& value) { this->m_promise.return_value(std::move(value)); }
+    void return_value(const T& value) { this->m_promise.return_value(value); }
 };
 template<> struct OwnedPromise<void> : OwnedPromiseBase<void> {
     using OwnedPromiseBase::OwnedPromiseBase;

@@ -60,7 +60,7 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     EXPECT_TRUE(studio->portForwardMetrics.value(tiny).value(forward.id).isListening) << qPrintable(studio.error());
     // This guest has no SSH server.
     EXPECT_TRUE(studio->guests().guestExecLogs.value(tiny).isEmpty());
-    studio.request(studio->guests().growGuestRootPartition(tiny));
+    studio->request(studio->guests().growGuestRootPartition(tiny));
     EXPECT_TRUE(studio.status().startsWith("Growing")) << qPrintable(studio.status());
     EXPECT_TRUE(eventually([&] { return !*studio->guests().isRunningGuestCommand; }));
     EXPECT_EQ(studio.status(), "");

@@ -197,13 +197,15 @@ TEST(StudioWindow, TheFilterNarrowsTheListAndNotItsCount) {
     EXPECT_TRUE(window.screen.shows("No VMs created yet.\nClick '+ New VM' or pick an OS template."));
 }
 
-TEST(StudioWindow, AnErrorStandsBeforeASuccessAndClosingTakesBoth) {
+TEST(StudioWindow, AnErrorHidesNoSuccessAndEachIsClosedByItself) {
     StudioWindow window({"One"});
     window->statusBanner = "Saved";
     window->errorBanner = "The disk is full";
     window.screen.settle();
     EXPECT_TRUE(window.screen.shows("The disk is full"));
-    EXPECT_FALSE(window.screen.shows("Saved"));
+    EXPECT_TRUE(window.screen.shows("Saved"));
+    window.screen.click("Close");
+    EXPECT_EQ(window.studio.status() + window.studio.error(), "Saved");
     window.screen.click("Close");
     EXPECT_EQ(window.studio.status() + window.studio.error(), "");
 }
