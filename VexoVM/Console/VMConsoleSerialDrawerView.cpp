@@ -3,7 +3,7 @@
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVM/Console/SerialLogView.h"
+#include "VexoVM/Look/SerialLogView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
@@ -36,28 +36,37 @@ static View header(VMConsole& console) {
         .background(Rectangle().fill(QColor("#0B1830")));
 }
 
+static View drawerLog(VMConsole& console) {
+    const auto placeholder = [] {
+        return vexoText("Waiting for guest serial output (`console=hvc0`)…",
+                        "Misafir seri çıktısı bekleniyor (`console=hvc0`)…");
+    };
+    return Embedded([&console, placeholder] {
+        return new SerialLogView([&console] { return console.session.serialLog(); }, placeholder);
+    });
+}
+
 View VMConsoleSerialDrawerView(VMConsole& console) {
     return Component([&console] {
-        return Column(0,
-                      {
-                          Divider(faded(Qt::white, 0.14)),
-                          header(console),
-                          Embedded([&console] { return new SerialLogView(console.session); }).height(112).fillWidth(),
-                          Row(6,
-                              {
-                                  TextField(vexoText("Type serial command and press Return…",
-                                                     "Seri komutu yazın ve Return'e basın…"),
-                                            console.ui.serialInput, {.onSubmit = [&console] { sendLine(console); }})
-                                      .with(TextFieldStyle::Plain)
-                                      .font(11.5)
-                                      .monospaced()
-                                      .padding(8, 5)
-                                      .background(Rounded(6).fill(faded(Qt::white, 0.08))),
-                                  Button(vexoText("Send", "Gönder"), [&console] { sendLine(console); })
-                                      .with(prominentButton(ControlSize::Small)),
-                              })
-                              .padding(10, 6)
-                              .background(Rectangle().fill(QColor("#091326"))),
-                      });
+        return Column(0, {
+                             Divider(faded(Qt::white, 0.14)),
+                             header(console),
+                             drawerLog(console).height(112).fillWidth(),
+                             Row(6,
+                                 {
+                                     TextField(vexoText("Type serial command and press Return…",
+                                                        "Seri komutu yazın ve Return'e basın…"),
+                                               console.ui.serialInput, {.onSubmit = [&console] { sendLine(console); }})
+                                         .with(TextFieldStyle::Plain)
+                                         .font(11.5)
+                                         .monospaced()
+                                         .padding(8, 5)
+                                         .background(Rounded(6).fill(faded(Qt::white, 0.08))),
+                                     Button(vexoText("Send", "Gönder"), [&console] { sendLine(console); })
+                                         .with(prominentButton(ControlSize::Small)),
+                                 })
+                                 .padding(10, 6)
+                                 .background(Rectangle().fill(QColor("#091326"))),
+                         });
     });
 }

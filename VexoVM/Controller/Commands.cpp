@@ -61,7 +61,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case branchSnapshot: co_return co_await notAvailableYet("branches of snapshots", "anlık görüntü dalları");
 
-    case optimizeMachine: co_return co_await notAvailableYet("automatic optimisation", "otomatik optimizasyon");
+    case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id);
 
     case dropFile:
     case installGuestTools: co_return co_await notAvailableYet("guest tools", "misafir araçları");

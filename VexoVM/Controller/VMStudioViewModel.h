@@ -125,6 +125,11 @@ public:
     Operation renameMachine(QUuid id, QString name);
     Operation promptRenameMachine(QUuid id);
     Operation updateMachineTagsAndNotes(QUuid id, QString rawTags, QString notes);
+    Operation saveIdentity(QUuid id, QString name, QString rawTags, QString notes); // an empty name keeps the old one
+    Operation optimizeMachineForAppleSilicon(QUuid id);
+    Operation enrollDefaultSecureBoot(QUuid id);
+    Operation disableSecureBoot(QUuid id);
+    Operation setTimeMachineExcluded(bool excluded, QUuid id);
 
     // Running.
     struct StartOptions {
@@ -143,7 +148,7 @@ public:
     Operation hibernateAllRunningMachines();
     Operation hotPlugISOPanel(QUuid id);
     Operation detachHotPlugISO(QUuid id);
-    void sendSerialLine(const QUuid& id, const QString& line);
+    bool sendSerialLine(const QUuid& id, const QString& line); // false when there is no console to take it
     void sendSerialCtrlC(const QUuid& id);
     void clearSerialOutput(const QUuid& id);
 
@@ -171,7 +176,12 @@ public:
     Operation expandPrimaryDisk(QUuid id, qint64 addGB);
     Operation addSecondaryDisk(QUuid id, QString name, qint64 sizeGB);
     Operation removeSecondaryDisk(QUuid diskID, QUuid id);
+    Operation promptRemoveSecondaryDisk(QUuid diskID, QUuid id);
+    Operation importAndConvertExternalDisk(QUuid id);
+    Operation addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly);
+    Operation removeNBDDisk(QUuid diskID, QUuid id);
     Operation exportPortableArchive(QUuid id);
+    Operation exportEncryptedVaultArchive(QUuid id); // asks for the password
     void togglePortForward(const QUuid& ruleID, const QUuid& id);
     void removePortForward(const QUuid& ruleID, const QUuid& id);
     Operation compactPrimaryDisk(QUuid id);
@@ -182,13 +192,20 @@ public:
     Operation ejectISO(QUuid id);
     Operation pickLinuxKernelFile(QUuid id, bool isInitrd);
     Operation addSharedFolder(QUuid id);
+    Operation shareUSBVolumeLive(HostUSBDeviceInfo device, QUuid id);
     void removeSharedFolder(const QUuid& folderID, const QUuid& id);
 
     // Guards. They return when the operation may go ahead, after asking where the user decides; else they throw.
+    struct SavedMemoryQuestion {
+        QString question, discard, declined;
+    };
     struct MutationGuard {
         QString actionTitleEN, actionTitleTR, detailEN, detailTR;
         bool blockHibernated = true;
         QString lockedActionEN = {}, lockedActionTR = {}; // given: a locked machine asks for its owner too
+        // In place of the usual words.
+        std::optional<QString> stopTitle = {};
+        std::optional<SavedMemoryQuestion> savedMemory = {};
     };
     QCoro::Task<> guardMutationAllowed(QUuid id, MutationGuard guard);
     QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id);

@@ -6,10 +6,10 @@
 #include "VexoKit/Look/VexoUnifiedHeaderBar.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
+#include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
+#include "VexoVM/Look/NotAvailableYetView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
-#include "VexoVM/Studio/NotAvailableYetView.h"
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
-#include "VexoVM/Studio/VMDetailAndConsoleCardView.h"
 #include "VexoVM/Studio/VMSettingsView.h"
 #include "VexoVM/Studio/VMSidebarView.h"
 #include <QFileInfo>

@@ -1,4 +1,4 @@
-#include "VexoVM/Console/SerialLogView.h"
+#include "VexoVM/Look/SerialLogView.h"
 #include <QApplication>
 #include <benchmark/benchmark.h>
 

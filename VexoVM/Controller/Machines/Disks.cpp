@@ -82,6 +82,18 @@ Operation VMStudioViewModel::removeSecondaryDisk(QUuid diskID, QUuid id) {
     co_return {};
 }
 
+Operation VMStudioViewModel::promptRemoveSecondaryDisk(QUuid diskID, QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
+    const auto disk = std::ranges::find(machine.extraDisks, diskID, &VMExtraDisk::id);
+    // A machine that runs keeps its disks: the removal says so itself.
+    if (disk != machine.extraDisks.end() && !facts(status(id).state).isActive)
+        co_await confirmLoss(vexoText("Remove '" + disk->name + "'?", "'" + disk->name + "' kaldırılsın mı?"),
+                             vexoText("Everything on this disk is erased. This can't be undone.",
+                                      "Bu diskteki her şey silinir. Bu işlem geri alınamaz."),
+                             vexoText("Remove Disk", "Diski Kaldır"));
+    co_return co_await removeSecondaryDisk(diskID, id);
+}
+
 Operation VMStudioViewModel::exportPortableArchive(QUuid id) {
     const VMMachineSpec machine = requireMachine(id);
     const QString name = machine.name;

@@ -21,6 +21,18 @@ QCoro::Task<> VMStudioViewModel::confirmLoss(QString question, QString consequen
     if (answer.button != 0) throw Declined();
 }
 
+static VMStudioViewModel::SavedMemoryQuestion usualSavedMemoryQuestion(const QString& name, const QString& detail) {
+    return {.question = detail + u' ' +
+                        vexoText("Changing disk or hardware layout invalidates the saved RAM hibernation snapshot. "
+                                 "Discard the saved RAM state and continue now?",
+                                 "Disk veya donanım düzenini değiştirmek kayıtlı RAM durumunu geçersiz kılar. Kayıtlı "
+                                 "RAM durumunu temizleyip işleme devam etmek ister misiniz?"),
+            .discard = vexoText("Discard Saved RAM & Continue", "RAM Durumunu Temizle ve Devam Et"),
+            .declined = vexoText("Action cancelled — resume & shut down '" + name + "' or discard saved RAM first.",
+                                 "İşlem iptal edildi — önce '" + name +
+                                     "' makinesini açıp kapatabilir veya kayıtlı RAM'i temizleyebilirsiniz.")};
+}
+
 QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard guard) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const QString name = machine.name, detail = vexoText(guard.detailEN, guard.detailTR);
@@ -35,8 +47,8 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     Platform::Alert alert;
 
     if (facts(state).isActive) {
-        alert.message = vexoText("Stop '" + name + "' to " + guard.actionTitleEN,
-                                 guard.actionTitleTR + " İçin '" + name + "' Kapatılmalı");
+        alert.message = guard.stopTitle.value_or(vexoText("Stop '" + name + "' to " + guard.actionTitleEN,
+                                                          guard.actionTitleTR + " İçin '" + name + "' Kapatılmalı"));
         alert.information = detail;
         alert.buttons = {{.title = vexoText("OK", "Tamam"), .cancels = true, .isDefault = true}};
         if (state == VMRunState::running || state == VMRunState::paused)
@@ -51,19 +63,12 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
 
     alert.style = Platform::Alert::Style::warning;
     alert.message = vexoText("'" + name + "' Has a Saved RAM State", "'" + name + "' Hazırda Bekliyor (RAM Kayıtlı)");
-    alert.information = detail + u' ' +
-                        vexoText("Changing disk or hardware layout invalidates the saved RAM hibernation snapshot. "
-                                 "Discard the saved RAM state and continue now?",
-                                 "Disk veya donanım düzenini değiştirmek kayıtlı RAM durumunu geçersiz kılar. Kayıtlı "
-                                 "RAM durumunu temizleyip işleme devam etmek ister misiniz?");
-    alert.buttons = {{.title = vexoText("Discard Saved RAM & Continue", "RAM Durumunu Temizle ve Devam Et")},
-                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
+    const SavedMemoryQuestion words = guard.savedMemory.value_or(usualSavedMemoryQuestion(name, detail));
+    alert.information = words.question;
+    alert.buttons = {{.title = words.discard}, {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
     studio.desktop.activate();
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
-    if (answer.button != 0)
-        throw Declined(vexoText("Action cancelled — resume & shut down '" + name + "' or discard saved RAM first.",
-                                "İşlem iptal edildi — önce '" + name +
-                                    "' makinesini açıp kapatabilir veya kayıtlı RAM'i temizleyebilirsiniz."));
+    if (answer.button != 0) throw Declined(words.declined);
     // The question may have stood for long: only a machine that is at rest without a saved state may be changed.
     if (studio.status(id).state == VMRunState::hibernated)
         studio.tell((co_await studio.discardHibernatedState(id)).text);

@@ -42,18 +42,33 @@ Operation VMStudioViewModel::pickLinuxKernelFile(QUuid id, bool isInitrd) {
     co_return {};
 }
 
+static void shareOnce(VMStudioViewModel& studio, const QUuid& id, const QString& path) {
+    for (const VMMachineSpec machine = studio.requireMachine(id); const auto& folder : machine.sharedFolders)
+        if (folder.hostPath == path) throw Declined();
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        machine.sharedFolders.append({.id = QUuid::createUuid(), .hostPath = path, .mountTag = "VexoShare"});
+    });
+}
+
 Operation VMStudioViewModel::addSharedFolder(QUuid id) {
     Platform::OpenPanel panel{.files = false, .folders = true};
     const QStringList chosen = co_await desktop.chooseFiles(panel);
     if (chosen.isEmpty()) throw Declined();
-    const QString& path = chosen.first();
-    for (const VMMachineSpec machine = requireMachine(id); const auto& folder : machine.sharedFolders)
-        if (folder.hostPath == path) throw Declined();
-    updateMachine(id, [&](VMMachineSpec& machine) {
-        machine.sharedFolders.append(
-            {.id = QUuid::createUuid(), .hostPath = path, .mountTag = QStringLiteral("VexoShare")});
-    });
+    shareOnce(*this, id, chosen.first());
     co_return {};
+}
+
+Operation VMStudioViewModel::shareUSBVolumeLive(HostUSBDeviceInfo device, QUuid id) {
+    if (!device.mountedVolumePath) throw Declined();
+    shareOnce(*this, id, *device.mountedVolumePath);
+    const VMMachineSpec machine = requireMachine(id);
+    const QString drive = device.name, name = machine.name;
+    if (co_await Platform::Failure::of(runtimeController.hotSyncSharedFolders(machine)))
+        co_return {
+            vexoText("USB drive '" + drive + "' is shared with '" + name + "' from its next start on.",
+                     "'" + drive + "' USB sürücüsü bir sonraki açılışından itibaren '" + name + "' ile paylaşılır.")};
+    co_return {vexoText("Mounted USB drive '" + drive + "' live into '" + name + "' via VexoShare VirtioFS!",
+                        "'" + drive + "' USB sürücüsü '" + name + "' içine VexoShare VirtioFS ile canlı bağlandı!")};
 }
 
 void VMStudioViewModel::removeSharedFolder(const QUuid& folderID, const QUuid& id) {

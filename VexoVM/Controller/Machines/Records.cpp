@@ -80,3 +80,8 @@ Operation VMStudioViewModel::updateMachineTagsAndNotes(QUuid id, QString rawTags
     co_return {vexoText("Saved tags & notes for '" + machine.name + "'.",
                         "'" + machine.name + "' etiketleri ve notları kaydedildi.")};
 }
+
+Operation VMStudioViewModel::saveIdentity(QUuid id, QString name, QString rawTags, QString notes) {
+    if (!name.trimmed().isEmpty()) co_await renameMachine(id, name);
+    co_return co_await updateMachineTagsAndNotes(id, rawTags, notes);
+}

@@ -111,8 +111,9 @@ Operation VMStudioViewModel::detachHotPlugISO(QUuid id) {
     co_return {vexoText("Ejected hot-plugged USB ISO.", "Takılı USB ISO çıkarıldı.")};
 }
 
-void VMStudioViewModel::sendSerialLine(const QUuid& id, const QString& line) {
+bool VMStudioViewModel::sendSerialLine(const QUuid& id, const QString& line) {
     m->isEmulated(id) ? qemuEngine.sendSerialLine(id, line) : runtimeController.sendSerialLine(id, line);
+    return status(id).isLive();
 }
 void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) {
     m->isEmulated(id) ? qemuEngine.sendSerialCtrlC(id) : runtimeController.sendSerialCtrlC(id);

@@ -1,4 +1,4 @@
-#include "VexoVM/Console/SerialLogView.h"
+#include "VexoVM/Look/SerialLogView.h"
 #include <QScrollBar>
 #include <QTextBlock>
 #include <gtest/gtest.h>

@@ -1,8 +1,7 @@
-#include "VexoVM/Console/SerialLogView.h"
+#include "VexoVM/Look/SerialLogView.h"
 #include "Platform/UI/Controls/MenuStyle.h"
 #include "Platform/UI/Font.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
-#include "VexoKit/Texts/VexoText.h"
 #include <QContextMenuEvent>
 #include <QMenu>
 #include <QScrollBar>
@@ -32,17 +31,16 @@ SerialLogView::SerialLogView() {
     document()->setDocumentMargin(9);
     setAttribute(Qt::WA_OpaquePaintEvent);
     QPalette colors = palette();
-    colors.setColor(QPalette::Base, QColor("#02040A"));
+    colors.setColor(QPalette::Base, ground);
     colors.setColor(QPalette::Text, QColor("#C8F5E0"));
     colors.setColor(QPalette::PlaceholderText, VexoGlassTokens::textMuted);
     setPalette(colors);
 }
 
-SerialLogView::SerialLogView(const VMConsoleSessionState& session) : SerialLogView() {
-    m_log = std::make_unique<Platform::Observation>([this, &session] {
-        setPlaceholderText(vexoText("Waiting for guest serial output (`console=hvc0`)…",
-                                    "Misafir seri çıktısı bekleniyor (`console=hvc0`)…"));
-        show(session.serialLog());
+SerialLogView::SerialLogView(std::function<QString()> log, std::function<QString()> placeholder) : SerialLogView() {
+    m_log = std::make_unique<Platform::Observation>([this, log, placeholder] {
+        setPlaceholderText(placeholder());
+        show(log());
     });
 }
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "VexoVM/Console/VMConsole.h"
+#include "Platform/Foundation/Published.h"
 #include <QPlainTextEdit>
 #include <deque>
 
@@ -8,7 +8,8 @@
 class SerialLogView : public QPlainTextEdit {
 public:
     SerialLogView();
-    explicit SerialLogView(const VMConsoleSessionState& session); // follows the machine's
+    SerialLogView(std::function<QString()> log, std::function<QString()> placeholder); // follows what they read
+    static inline const QColor ground{"#02040A"};
 
     using QPlainTextEdit::show;
     void show(const QString& latest); // all of the text

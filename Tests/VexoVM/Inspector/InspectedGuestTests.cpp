@@ -1,0 +1,109 @@
+// What is chosen in the inspector, as a real guest finds it.
+#include "Tests/Support/SshGuest.h"
+#include "Tests/VexoVM/Inspector/Inspector.h"
+#include <QTcpServer>
+
+using enum VMInspectorTab;
+
+namespace {
+
+// An export of 24 MiB on a free port.
+struct NetworkDisk {
+    explicit NetworkDisk(const QString& image) {
+        runCommand("truncate", {"-s", "24M", image});
+        QTcpServer finder;
+        finder.listen(QHostAddress::LocalHost);
+        const QString port = QString::number(finder.serverPort());
+        finder.close();
+        address = "nbd://127.0.0.1:" + port + "/far";
+        server.start("qemu-nbd", {"-t", "-f", "raw", "-b", "127.0.0.1", "-p", port, "-x", "far", image});
+        eventually([&] { return runCommand("qemu-img", {"info", address}).ok; });
+    }
+    ~NetworkDisk() {
+        server.kill();
+        server.waitForFinished();
+    }
+    QProcess server;
+    QString address;
+};
+
+TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
+    const SshGuest& guest = SshGuest::arm64();
+    Inspector inspector({"web"}, [&](auto& state) { guest.installLight(state.machines[0]); });
+    Screen& screen = inspector.screen;
+    ScriptedDesktop& desktop = inspector.studio.desktop;
+    const VMMachineSpec original = inspector.machine();
+
+    const QString vault = inspector.studio.folder.filePath("web.vexovm.enc");
+    desktop.fieldText = "secret";
+    desktop.targets = {vault};
+    desktop.buttons = {"Encrypt & Export", "Delete VM", "Decrypt & Import"};
+    ASSERT_TRUE(inspector.answers("Encrypted Vault (.enc)", "Exported encrypted VM vault: web.vexovm.enc"));
+    screen.click("Delete VM");
+    ASSERT_TRUE(screen.waitFor([&] { return !QFileInfo::exists(original.bundlePath); }));
+    ASSERT_TRUE(inspector.studio.request(inspector->importEncryptedVaultArchive(vault)));
+    screen.settle();
+    const QUuid id = inspector.studio.id();
+
+    inspector.step("vCPU Cores", Qt::Key_Up);
+    inspector.step("Unified RAM", Qt::Key_Up);
+    screen.click("Direct Linux Kernel");
+    desktop.choices = {{*original.linuxKernelPath}, {*original.linuxInitrdPath}};
+    screen.click("Select vmlinuz…");
+    screen.click("Select initrd…");
+    screen.type("Kernel command line", original.linuxKernelCmdline + " mine=1");
+    inspector.open(storageAndDisks);
+    ASSERT_TRUE(inspector.answers("+16 GB", "to 20 GB"));
+    inspector->pendingAutoGrowPartitionVMIDs.remove(id); // its command would stand among those below
+    ASSERT_TRUE(inspector.answers("Add Disk", "(32 GB)"));
+    const NetworkDisk far(inspector.studio.folder.filePath("far.img"));
+    screen.type("nbd://host:10809/export", far.address);
+    ASSERT_TRUE(inspector.answers("Attach", "Attached remote"));
+
+    desktop.buttons = {"Boot Anyway"}; // on a host that is short of space
+    screen.click("Headless");
+    ASSERT_TRUE(eventually([&] { return inspector->status(id).guestIPAddress.has_value(); }, 240))
+        << inspector.studio.error().toStdString();
+    const QString address = *inspector->status(id).guestIPAddress;
+    ASSERT_TRUE(guest.answers(address));
+    const auto inGuest = [&](const QString& line) { return guest.run(address, line).output.simplified(); };
+    const auto availableMB = [&] {
+        return inGuest("grep MemAvailable /proc/meminfo").section(u' ', 1, 1).toInt() / 1024;
+    };
+    EXPECT_EQ(inGuest("nproc"), "2");
+    EXPECT_GT(availableMB(), 1500);
+    EXPECT_TRUE(inGuest("cat /proc/cmdline").contains("mine=1"));
+    EXPECT_EQ(inGuest("lsblk -dno SIZE /dev/vd?"), "20G 32G 24M");
+
+    // A headless start leads to the serial tab.
+    screen.settle();
+    const auto send = [&](const QString& line) {
+        screen.type("Send shell command to guest serial TTY…", line);
+        screen.click("Send");
+    };
+    const auto hasWritten = [&](const QString& text) {
+        return eventually([&] { return inspector->serialBuffers.value(id).contains(text); }, 120);
+    };
+    send("sh -c 'echo asleep$((1+1)); exec sleep 9999'");
+    ASSERT_TRUE(hasWritten("asleep2"));
+    screen.click("Ctrl+C");
+    send("echo awake$((1+2))");
+    EXPECT_TRUE(hasWritten("awake3"));
+
+    inspector.open(guestExec);
+    screen.click("Verify Nested KVM");
+    ASSERT_TRUE(eventually([&] { return !inspector->guests().guestExecLogs.value(id).isEmpty(); }, 120));
+    screen.settle();
+    EXPECT_TRUE(screen.shows(guest.run(address, inspector->guests().guestExecLogs.value(id).first().command).output));
+
+    inspector.open(computeAndBoot);
+    ASSERT_TRUE(inspector.answers("Reclaim 50% RAM to Mac", "1024 MB"));
+    EXPECT_TRUE(screen.shows("Balloon RAM: 1024 / 2048 MB"));
+    EXPECT_TRUE(eventually([&] { return availableMB() < 1024; }, 120));
+    const HostUSBDeviceInfo drive{.name = "Stick", .mountedVolumePath = inspector.studio.folder.filePath("App")};
+    ASSERT_TRUE(inspector.studio.request(inspector->shareUSBVolumeLive(drive, id)));
+    EXPECT_TRUE(inspector.studio.status().contains("live into")) << inspector.studio.status().toStdString();
+    EXPECT_TRUE(inspector.studio.request(inspector->forceStop(id)));
+}
+
+} // namespace

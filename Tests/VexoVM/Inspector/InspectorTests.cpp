@@ -1,0 +1,259 @@
+#include "Platform/Foundation/Enum.h"
+#include "Platform/Foundation/Files.h"
+#include "Tests/Support/Command.h"
+#include "Tests/VexoVM/Inspector/Inspector.h"
+#include "VexoKit/Texts/VexoLanguage.h"
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
+#include <QPlainTextEdit>
+
+using enum VMInspectorTab;
+
+// Values that no control offers.
+static void makeOdd(VMStore::PersistedState& state) {
+    VMMachineSpec& machine = state.machines[0];
+    machine.cpuCount = 200;
+    machine.displayWidth = 1600;
+    machine.displayHeight = 1000;
+    machine.bootMode = VMBootMode::directLinuxKernel;
+    machine.linuxKernelPath =
+        "/srv/a/very/long/way/to/where/somebody/keeps/the/kernels/they/build/vmlinuz-6.1.0-18-arm64";
+    machine.tags = {"dev", "docker"};
+    machine.isLocked = true;
+    machine.isoInstallerPath = "/images/debian-12.iso";
+    machine.cloudInitSeedISOPath = machine.bundlePath + "/cidata-seed.iso";
+    machine.extraDisks = {{QUuid::createUuid(), "Data", "data-1f2e.img", 32}};
+    machine.nbdDisks = {{QUuid::createUuid(), "Archive", "nbd://storage.example:10809/archive", true}};
+    state.machines[1].architecture = VMArchitecture::x86_64QEMU;
+    state.machines[1].notes = "The old accounting program.\nAsk before deleting.";
+}
+
+// With VEXO_GALLERY=FOLDER the pictures are kept there, to be looked at.
+TEST(Inspector, EveryTabFitsInBothLanguagesAndWritesNothingByBeingShown) {
+    Inspector inspector({"Debian 12 build server", "Old PC"}, makeOdd);
+    const auto before = *inspector->machines;
+    const QUuid id = inspector.studio.id();
+    inspector->runtimeStatuses.set(id, {.state = VMRunState::running, .guestIPAddress = "192.168.64.5"});
+    inspector->serialBuffers.set(id, "Debian GNU/Linux 12 debian hvc0\n\ndebian login: ");
+    inspector->guests().guestExecLogs.set(id, {{QUuid::createUuid(), "nproc", 0, "4\n", "", 0.4567},
+                                               {QUuid::createUuid(), "nope", 127, "", "sh: nope: not found", 0.2}});
+    inspector.screen.click("Edit Name / Notes");
+    const QString folder = qEnvironmentVariable("VEXO_GALLERY");
+    for (const auto tab : {computeAndBoot, storageAndDisks, serialConsole, guestExec})
+        for (const auto& [language, width, machine] : {std::tuple(VexoLanguage::en, 1100, 0),
+                                                       {VexoLanguage::tr, 760, 0},
+                                                       {VexoLanguage::en, 760, 1},
+                                                       {VexoLanguage::tr, 1100, 1}}) {
+            VexoLanguage::setCurrent(language);
+            inspector->selectedMachineID = inspector.studio.id(machine);
+            inspector.screen.root.resize(width, tab == computeAndBoot ? 1500 : 950);
+            inspector.open(tab);
+            for (const auto* button : inspector.screen.root.findChildren<QAbstractButton*>())
+                if (button->isVisible())
+                    EXPECT_LE(button->mapTo(&inspector.screen.root, button->rect().topRight()).x(), width)
+                        << button->accessibleName().toStdString();
+            if (!folder.isEmpty())
+                inspector.screen.picture(QString("%1/tab%2-%3-%4.png")
+                                             .arg(folder)
+                                             .arg(int(tab))
+                                             .arg(VexoLanguage(language).rawValue())
+                                             .arg(width));
+        }
+    VexoLanguage::setCurrent(VexoLanguage::en);
+    EXPECT_TRUE(*inspector->machines == before);
+}
+
+TEST(Inspector, AControlChangesItsOwnFieldOfTheCurrentRecord) {
+    const std::pair<const char*, bool VMMachineSpec::*> switches[] = {
+        {"Retina 2× HiDPI Scaling", &VMMachineSpec::retinaHiDPI},
+        {"Headless Server Mode by Default", &VMMachineSpec::headlessByDefault},
+        {"VirtIO Audio (Host Speaker & Mic)", &VMMachineSpec::enableAudio},
+        {"Interactive VirtIO Serial Console (TTY)", &VMMachineSpec::enableSerialConsole},
+        {"XHCI USB Controller (Runtime ISO Hot-Plug)", &VMMachineSpec::enableUSBController},
+        {"Spice Bidirectional Clipboard", &VMMachineSpec::enableClipboardSync},
+        {"Auto-Start Service VM on Launch", &VMMachineSpec::autoStartOnAppLaunch}};
+    Inspector inspector({"web"});
+    for (const auto& [label, field] : switches) {
+        // Somebody else changes the record after it was drawn.
+        inspector->updateMachine(inspector.studio.id(), [](VMMachineSpec& machine) { machine.notes += "x"; });
+        VMMachineSpec expected = inspector.machine();
+        expected.*field = !(expected.*field);
+        inspector.screen.click(label);
+        EXPECT_TRUE(inspector.machine() == expected) << label;
+    }
+    inspector.choose("Display Resolution", "2560 × 1600 (Retina 16:10)");
+    EXPECT_EQ(QSize(inspector.machine().displayWidth, inspector.machine().displayHeight), QSize(2560, 1600));
+}
+
+TEST(Inspector, ARunningMachineLocksItsHardwareAndKeepsWhatIsBeingTyped) {
+    Inspector inspector({"web"});
+    inspector.screen.click("Edit Name / Notes");
+    inspector.screen.type("Display Name", "wb");
+    inspector.screen.key(Qt::Key_Left);
+    inspector.studio.report(VMRunState::starting);
+    inspector.screen.settle();
+    EXPECT_FALSE(inspector.screen.widget("vCPU Cores")->isEnabled());
+    EXPECT_FALSE(inspector.screen.widget("VirtIO Audio (Host Speaker & Mic)")->isEnabled());
+    EXPECT_TRUE(inspector.screen.widget("Headless Server Mode by Default")->isEnabled());
+    inspector.studio.report(VMRunState::running);
+    inspector.screen.settle();
+    inspector.screen.type("e");
+    EXPECT_EQ(inspector.screen.widget<QLineEdit>("Display Name")->text(), "web");
+}
+
+TEST(Inspector, NameTagsAndNotesAreSavedTogetherAndDroppedWithTheMachine) {
+    Inspector inspector({"web", "db"});
+    Screen& screen = inspector.screen;
+    screen.click("Edit Name / Notes");
+    EXPECT_FALSE(screen.shows("Reset"));
+    screen.type("Display Name", " Shop Front ");
+    screen.type("Notes (setup hints, local URLs, reminders)", "port 8080");
+    screen.type("Tags (comma-separated)", "dev; docker, DEV");
+    EXPECT_TRUE(screen.shows("SSH: ssh shop-front.vexovm  ·  Web: shop-front.vexovm.localhost"));
+    screen.key(Qt::Key_Return);
+    EXPECT_EQ(inspector.machine().name, "Shop Front");
+    EXPECT_EQ(inspector.machine().tags, (QStringList{"dev", "docker"}));
+    EXPECT_EQ(inspector.machine().notes, "port 8080");
+    screen.click("#docker");
+    EXPECT_EQ(*inspector->searchQuery, "docker");
+
+    screen.type("Display Name", "");
+    EXPECT_TRUE(inspector.answers("Save Changes", "Saved tags & notes for 'Shop Front'."));
+    EXPECT_TRUE(screen.shows("Reset"));
+    inspector->selectedMachineID = inspector.studio.id(1);
+    screen.settle();
+    EXPECT_EQ(screen.widget<QLineEdit>("Display Name")->text(), "db");
+    EXPECT_FALSE(screen.shows("Reset"));
+}
+
+TEST(Inspector, OptimizingWaitsForAMachineWithoutSavedMemory) {
+    Inspector inspector({"web"}, [](auto& state) { state.machines[0].diskIOProfile = VMDiskIOProfile::safe; });
+    inspector.studio.report(VMRunState::paused);
+    EXPECT_TRUE(inspector.answers("Auto-Optimize", "stop the VM first"));
+    EXPECT_EQ(inspector.studio.desktop.alerts.last().message, "Stop 'web' Before Optimizing");
+
+    Platform::Files::replace(inspector.machine().savedStatePath(), "memory");
+    inspector.studio.report(VMRunState::hibernated);
+    inspector.screen.settle();
+    EXPECT_TRUE(inspector.answers("Auto-Optimize", "Optimization skipped"));
+    EXPECT_EQ(inspector.machine().diskIOProfile, VMDiskIOProfile::safe);
+
+    inspector.studio.desktop.buttons = {"Discard Saved RAM & Optimize"};
+    EXPECT_TRUE(inspector.answers("Auto-Optimize", "Score 100/100"));
+    EXPECT_FALSE(inspector.machine().hasHibernatedState());
+    EXPECT_FALSE(inspector.screen.shows("Auto-Optimize"));
+}
+
+TEST(Inspector, SecureBootChangesOnlyWhenTheFirmwareDid) {
+    Inspector inspector({"web"});
+    const QString enroll = "Enroll MS + UEFI CA";
+    ASSERT_TRUE(inspector.answers(enroll, "Enrolled"));
+    EXPECT_TRUE(VZConfigurationBuilder::isSecureBootEnabled(inspector.machine()));
+
+    inspector.studio.report(VMRunState::running);
+    EXPECT_FALSE(inspector.studio.request(inspector->disableSecureBoot(inspector.studio.id())));
+    inspector.studio.report(VMRunState::stopped);
+    inspector.screen.settle();
+    EXPECT_TRUE(inspector.screen.shows("ENROLLED"));
+
+    ASSERT_TRUE(inspector.answers("Disable", "Disabled"));
+    EXPECT_FALSE(VZConfigurationBuilder::isSecureBootEnabled(inspector.machine()));
+    ASSERT_TRUE(QDir(inspector.machine().bundlePath).removeRecursively());
+    EXPECT_FALSE(inspector.studio.request(inspector->enrollDefaultSecureBoot(inspector.studio.id())));
+    EXPECT_FALSE(inspector.machine().enableSecureBoot);
+}
+
+TEST(Inspector, TheBackupSwitchShowsWhatTheFolderSays) {
+    Inspector inspector({"web"});
+    const QString label = "Exclude VM from Backups (saves backup SSD space)", bundle = inspector.machine().bundlePath;
+    ASSERT_TRUE(inspector.answers(label, "Excluded 'web'"));
+    const QString archive = inspector.studio.folder.filePath("backup.tar");
+    EXPECT_FALSE(runCommand("tar", {"--exclude-caches", "-Scvf", archive, bundle}).output.contains("disk.img"));
+
+    ASSERT_TRUE(QDir(bundle).removeRecursively());
+    EXPECT_TRUE(inspector.answers(label, "can't be removed"));
+    EXPECT_TRUE(inspector.screen.widget<QAbstractButton>(label)->isChecked());
+}
+
+TEST(Inspector, AVaultNeedsOnePasswordTwice) {
+    Inspector inspector({"my web"});
+    ScriptedDesktop& desktop = inspector.studio.desktop;
+    const QString vault = inspector.studio.folder.filePath("web.vexovm.enc");
+    desktop.targets = {vault};
+    desktop.buttons = {"Encrypt & Export", "Encrypt & Export"};
+    EXPECT_TRUE(inspector.answers("Encrypted Vault (.enc)", "cannot be empty"));
+    desktop.fieldText = "secret";
+    desktop.confirmationText = "secert";
+    EXPECT_TRUE(inspector.answers("Encrypted Vault (.enc)", "did not match"));
+    EXPECT_FALSE(QFileInfo::exists(vault));
+}
+
+TEST(Inspector, AnImportedDiskReplacesTheOldOneAfterAQuestionAndBringsItsSize) {
+    Inspector inspector({"web"});
+    inspector.open(storageAndDisks);
+    const QString image = inspector.studio.folder.filePath("legacy.vmdk"), disk = inspector.machine().diskImagePath();
+    ASSERT_TRUE(runCommand("qemu-img", {"create", "-f", "vmdk", image, "300G"}).ok);
+    Platform::Files::replace(disk, "what the guest wrote");
+    ScriptedDesktop& desktop = inspector.studio.desktop;
+    desktop.choices = {{image}, {image}};
+    EXPECT_FALSE(inspector.studio.request(inspector->importAndConvertExternalDisk(inspector.studio.id())));
+    EXPECT_EQ(Platform::Files::read(disk), "what the guest wrote");
+
+    desktop.buttons = {"Replace Disk"};
+    ASSERT_TRUE(inspector.answers("Import QCOW2/VHDX…", "Converted legacy.vmdk to raw disk."));
+    EXPECT_EQ(inspector.machine().diskSizeGB, 300);
+    EXPECT_EQ(inspector.machine().maxAutoExpandDiskGB, 300);
+}
+
+TEST(Inspector, DisksAreAddedAndRemoved) {
+    Inspector inspector({"web"});
+    inspector.open(storageAndDisks);
+    const QString field = "nbd://host:10809/export";
+    for (const char* address : {"http://host/x", "nbd:/host", "nbd://", "nbd://host:port/x"}) {
+        inspector.screen.type(field, address);
+        EXPECT_TRUE(inspector.answers("Attach", "NBD URL must")) << address;
+    }
+    inspector.screen.type(field, " NBDS://Host/a ");
+    inspector.screen.type("Name", "");
+    inspector.screen.click("RO");
+    ASSERT_TRUE(inspector.answers("Attach", "Attached remote NBD disk: NBDS://Host/a"));
+    EXPECT_TRUE(inspector.machine().nbdDisks.at(0).readOnly);
+    inspector.screen.click("Remove 'NBD Disk'");
+    EXPECT_TRUE(inspector.screen.waitFor([&] { return inspector.machine().nbdDisks.isEmpty(); }));
+
+    inspector.step("Disk size", Qt::Key_Up);
+    ASSERT_TRUE(inspector.answers("Add Disk", "'Data Disk' (40 GB)"));
+    const VMExtraDisk disk = inspector.machine().extraDisks.at(0);
+    EXPECT_FALSE(inspector.studio.request(inspector->promptRemoveSecondaryDisk(disk.id, inspector.studio.id())));
+    EXPECT_TRUE(QFileInfo::exists(inspector.machine().extraDiskPath(disk)));
+    inspector.studio.desktop.buttons = {"Remove Disk"};
+    inspector.screen.click("Remove 'Data Disk'");
+    EXPECT_TRUE(inspector.screen.waitFor([&] { return !QFileInfo::exists(inspector.machine().extraDiskPath(disk)); }));
+}
+
+TEST(Inspector, SerialTextBuildsNoViewAndALineThatNothingTookIsKept) {
+    Inspector inspector({"web", "db"});
+    inspector.open(serialConsole);
+    const auto log = [&] { return inspector.screen.root.findChild<QPlainTextEdit*>()->toPlainText(); };
+    const qint64 builds = UI::ComponentElement::builds;
+    inspector->serialBuffers.set(inspector.studio.id(), "login:");
+    QCoreApplication::sendPostedEvents();
+    EXPECT_EQ(log(), "login:");
+    EXPECT_EQ(UI::ComponentElement::builds, builds);
+
+    const QString field = "Send shell command to guest serial TTY…";
+    inspector.screen.type(field, "root");
+    inspector.screen.key(Qt::Key_Return);
+    inspector->selectedMachineID = inspector.studio.id(1);
+    inspector.screen.settle();
+    EXPECT_EQ(inspector.screen.widget<QLineEdit>(field)->text(), "root");
+    EXPECT_EQ(log(), "");
+}
+
+TEST(Inspector, AUSBDriveIsLiveOnlyInAMachineThatTookIt) {
+    TestStudio studio({"web"});
+    const HostUSBDeviceInfo drive{.name = "Stick", .mountedVolumePath = studio.folder.path()};
+    ASSERT_TRUE(studio.request(studio->shareUSBVolumeLive(drive, studio.id())));
+    EXPECT_TRUE(studio.status().contains("next start")) << studio.status().toStdString();
+    EXPECT_FALSE(studio.request(studio->shareUSBVolumeLive(drive, studio.id())));
+    EXPECT_EQ(studio.machine().sharedFolders.size(), 1);
+}

@@ -1,0 +1,86 @@
+// Machines in password-protected files, and out of the host's backups.
+#include "VexoVM/Controller/Studio.h"
+
+// Returns what the person typed; asks for it twice where a slip would lock them out for good.
+static QCoro::Task<QString> promptVaultPassword(Platform::Desktop& desktop, bool confirm, QString title,
+                                                QString subtitle) {
+    Platform::Alert alert{.message = title, .information = subtitle};
+    alert.buttons = {{.title = confirm ? vexoText("Encrypt & Export", "Şifrele & Dışa Aktar")
+                                       : vexoText("Decrypt & Import", "Çöz & İçe Aktar"),
+                      .isDefault = true},
+                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
+    alert.field = Platform::Alert::Field{.placeholder = vexoText("Vault password…", "Kasa parolası…"), .masked = true};
+    if (confirm) alert.field->confirmation = vexoText("Confirm password…", "Parolayı doğrula…");
+    desktop.activate();
+    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
+    if (answer.button != 0) throw Declined();
+    if (answer.text.isEmpty())
+        throw Platform::Error(vexoText("Vault password cannot be empty.", "Kasa parolası boş olamaz."));
+    if (confirm && answer.confirmation != answer.text)
+        throw Platform::Error(
+            vexoText("Passwords did not match — please try again.", "Parolalar eşleşmedi — lütfen tekrar deneyin."));
+    co_return answer.text;
+}
+
+Operation VMStudioViewModel::exportEncryptedVaultArchive(QUuid id) {
+    const QString name = requireMachine(id).name;
+    co_await guardMutationAllowed(
+        id, {.actionTitleEN = "Export Encrypted Vault",
+             .actionTitleTR = "Şifreli Kasa Dışa Aktarmak",
+             .detailEN = "'" + name +
+                         "' is currently running — stop the VM first before exporting an encrypted AES-256-GCM vault.",
+             .detailTR = "'" + name + "' şu an çalışıyor — şifreli AES-256-GCM yedeği almadan önce VM'i kapatın.",
+             .blockHibernated = false,
+             .lockedActionEN = "Export",
+             .lockedActionTR = "Dışa Aktar"});
+    const QString password = co_await promptVaultPassword(
+        desktop, true, vexoText("Encrypt VM Backup (AES-256-GCM)", "VM Yedeğini Şifrele (AES-256-GCM)"),
+        vexoText("Choose a strong password for '" + name +
+                     ".vexovm.enc'. Protected with PBKDF2-HMAC-SHA256 (200k rounds) + AES-256-GCM.",
+                 "'" + name +
+                     ".vexovm.enc' için güçlü bir parola belirleyin. PBKDF2-HMAC-SHA256 (200 bin tur) + AES-256-GCM "
+                     "ile korunur."));
+    const QString proposed = QString(name).replace(u' ', u'-').replace(u'/', u'-') + ".vexovm.enc";
+    const std::optional<QString> target = co_await desktop.chooseTarget({.name = proposed, .extensions = {"enc"}});
+    if (!target) throw Declined();
+
+    const auto encrypt = [target = *target, password](const VMMachineClaim& claim, const VMMachineSpec& machine,
+                                                      const VMDiskWork& work) {
+        VMSecurityVaultEngine::exportEncryptedBundle(claim, machine, target, password, work);
+    };
+    co_await work().workOnFiles(
+        id, VMMachineClaim::Use::exporting, encrypt,
+        vexoText("Encrypting '" + name + "' with AES-256-GCM…", "'" + name + "' AES-256-GCM ile şifreleniyor…"));
+    const QString file = QFileInfo(*target).fileName();
+    co_return {vexoText("Exported encrypted VM vault: " + file, "Şifreli VM kasası kaydedildi: " + file)};
+}
+
+Operation VMStudioViewModel::importEncryptedVaultArchive(QString path) {
+    const QString file = QFileInfo(path).fileName();
+    const QString password = co_await promptVaultPassword(
+        desktop, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
+        vexoText("Enter the AES-256-GCM password for '" + file + "'.",
+                 "'" + file + "' için AES-256-GCM şifresini girin."));
+    const auto decrypt = [path, password](const QString& root, const VMDiskWork& work) {
+        return VMSecurityVaultEngine::importEncryptedBundle(path, root, password, work);
+    };
+    const VMMachineSpec machine = co_await work().importMachine(
+        decrypt, vexoText("Decrypting & importing '" + file + "'…", "'" + file + "' şifresi çözülüp içe aktarılıyor…"));
+    co_return {vexoText("Decrypted & imported VM '" + machine.name + "' cleanly!",
+                        "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!"),
+               machine.id};
+}
+
+Operation VMStudioViewModel::setTimeMachineExcluded(bool excluded, QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
+    const bool holds =
+        co_await Platform::inBackground(VMSecurityVaultEngine::applyTimeMachineExclusion, machine.bundlePath, excluded);
+    updateMachine(id, [&](VMMachineSpec& record) { record.excludeFromTimeMachine = holds; });
+    const QString name = machine.name;
+    if (!holds)
+        co_return {
+            vexoText("Included '" + name + "' back in backups.", "'" + name + "' tekrar yedeklere dahil edildi.")};
+    co_return {vexoText(
+        "Excluded '" + name + "' from backups that skip cache folders (saves backup drive space).",
+        "'" + name + "' önbellek klasörlerini atlayan yedeklerden hariç tutuldu (yedek diskinden tasarruf sağlar).")};
+}

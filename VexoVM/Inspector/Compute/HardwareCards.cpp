@@ -1,0 +1,144 @@
+#include "VexoVM/Inspector/Compute/HardwareCards.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+// ------------------------------------------------------------------------------------------------ compute and display
+static View resolutionRow(const InspectedMachine& shown) {
+    const QSize size(int(shown.machine.displayWidth), int(shown.machine.displayHeight));
+    QList<Choice<QSize>> choices;
+    for (const auto& preset : VMDisplayPreset::allPresets())
+        choices.append({QSize(int(preset.width), int(preset.height)), preset.label});
+    // A display that was fitted to its window has a size of its own.
+    if (std::ranges::find(choices, size, &Choice<QSize>::value) == choices.end())
+        choices.prepend({size, QString("%1 × %2").arg(size.width()).arg(size.height())});
+    const auto write = [](VMMachineSpec& machine, QSize chosen) {
+        machine.displayWidth = chosen.width();
+        machine.displayHeight = chosen.height();
+    };
+    return VexoPickerRow(vexoText("Display Resolution", "Ekran Çözünürlüğü"), shown.derived(size, write), choices);
+}
+
+static View retinaRow(const InspectedMachine& shown) {
+    return VexoSwitchRow(vexoText("Retina 2× HiDPI Scaling", "Retina 2× HiDPI Ölçekleme"),
+                         shown.field(&VMMachineSpec::retinaHiDPI),
+                         shown.studio.desktop.isHiDPI()
+                             ? QString()
+                             : vexoText("Takes effect on a HiDPI screen only.", "Yalnızca HiDPI ekranda etkilidir."));
+}
+
+View computeDisplayCard(const InspectedMachine& shown) {
+    const auto& host = *shown.studio.hostCapabilities;
+    return VexoTitledCard({vexoText("CPU, Memory & Display", "CPU, Bellek & Ekran"), "cpu.fill"},
+                          {Group({VexoStepperRow("vCPU Cores", shown.field(&VMMachineSpec::cpuCount),
+                                                 {host.minAllowedCPUCount, host.maxAllowedCPUCount}),
+                                  VexoStepperRow("Unified RAM", shown.field(&VMMachineSpec::memoryGB),
+                                                 {1, host.recommendedMaxMemoryGB()}, " GB"),
+                                  when(shown.hasChosenDevices(),
+                                       [&] {
+                                           return Group({resolutionRow(shown), retinaRow(shown)});
+                                       })})
+                               .disabled(shown.isHardwareLocked()),
+                           VexoSwitchRow(vexoText("Headless Server Mode by Default", "Varsayılan Headless Sunucu Modu"),
+                                         shown.field(&VMMachineSpec::headlessByDefault))});
+}
+
+// ------------------------------------------------------------------------------------------------ devices and firmware
+static View deviceSwitches(const InspectedMachine& shown) {
+    const VMGuestOS guestOS = shown.machine.guestOS;
+    const auto row = [&](bool isShown, bool VMMachineSpec::*field, const QString& en, const QString& tr) {
+        return when(isShown, [&] { return VexoSwitchRow(vexoText(en, tr), shown.field(field)); });
+    };
+    return Group(
+        {row(true, &VMMachineSpec::enableAudio, "VirtIO Audio (Host Speaker & Mic)",
+             "VirtIO Ses (Hoparlör & Mikrofon)"),
+         row(true, &VMMachineSpec::enableSerialConsole, "Interactive VirtIO Serial Console (TTY)",
+             "Etkileşimli VirtIO Seri Konsol (TTY)"),
+         row(shown.hasChosenDevices(), &VMMachineSpec::enableUSBController,
+             "XHCI USB Controller (Runtime ISO Hot-Plug)", "XHCI USB Denetleyici (Çalışırken ISO Tak)"),
+         row(guestOS != VMGuestOS::macOS, &VMMachineSpec::enableClipboardSync, "Spice Bidirectional Clipboard",
+             "Spice Çift Yönlü Pano"),
+         row(guestOS == VMGuestOS::linux && shown.hasChosenDevices(), &VMMachineSpec::enableNestedVirtualization,
+             "Nested Virtualization (KVM inside Linux · M3/M4)", "Nested Virtualization (Linux içi KVM · M3/M4)")
+             .disabled(!shown.studio.hostCapabilities->supportsNestedVirtualization)});
+}
+
+static View firmwareRow(const InspectedMachine& shown) {
+    auto mode = shown.field(&VMMachineSpec::bootMode);
+    if (mode.value != VMBootMode::legacyBIOS) mode.value = VMBootMode::efi;
+    return VexoPickerRow<VMBootMode>(
+        vexoText("x86_64 Firmware", "x86_64 Önyükleyici"), mode,
+        {{VMBootMode::efi, vexoText("UEFI (Standard ISO / OS)", "UEFI (Standart ISO / OS)")},
+         {VMBootMode::legacyBIOS,
+          vexoText("Legacy BIOS (QEMU SeaBIOS · DOS / Win7)", "Eski BIOS (QEMU SeaBIOS · DOS / Win7)")}});
+}
+
+static View storageControllerRow(const InspectedMachine& shown) {
+    return VexoPickerRow<VMStorageBusType>(
+        vexoText("Storage Controller", "Disk Denetleyici"), shown.field(&VMMachineSpec::storageBus),
+        {{VMStorageBusType::virtioBlock,
+          vexoText("VirtIO Block (Recommended for Linux/macOS)", "VirtIO Block (Linux/macOS İçin Önerilen)")},
+         {VMStorageBusType::nvme,
+          vexoText("NVMe Express 1.1b (Windows Inbox)", "NVMe Express 1.1b (Windows Yerleşik)")}});
+}
+
+static View diskProfileRow(const InspectedMachine& shown) {
+    return VexoPickerRow<VMDiskIOProfile>(
+        vexoText("Disk I/O Profile", "Disk I/O Profili"), shown.field(&VMMachineSpec::diskIOProfile),
+        {{VMDiskIOProfile::safe, vexoText("Safe (Crash-Safe Full Sync)", "Güvenli (Tam Disk Senkronu)")},
+         {VMDiskIOProfile::balanced, vexoText("Balanced (Host Cache + Fsync)", "Dengeli (Önbellek + Fsync)")},
+         {VMDiskIOProfile::turbo, vexoText("Turbo (Max IOPS / Ephemeral)", "Turbo (Maksimum IOPS)")}});
+}
+
+static View secureBootRow(const InspectedMachine& shown) {
+    const bool enrolled = shown.studio.secureBootEnabledVMIDs.contains(shown.machine.id);
+    return VexoSpread(Group({Text("UEFI Secure Boot").font(12.5),
+                             enrolled ? VexoBadge("ENROLLED", success) : VexoBadge("OFF", textSecondary)}),
+                      Group({VexoButton(vexoText("Enroll MS + UEFI CA", "MS + UEFI CA Yükle"), {},
+                                        shown.request(&VMStudioViewModel::enrollDefaultSecureBoot)),
+                             when(enrolled, [&] {
+                                 return VexoButton(vexoText("Disable", "Kapat"), {},
+                                                   shown.request(&VMStudioViewModel::disableSecureBoot));
+                             })}));
+}
+
+View hypervisorHardwareCard(const InspectedMachine& shown) {
+    const bool hasSecureBoot = shown.hasChosenDevices() && shown.studio.hostCapabilities->supportsSecureBoot;
+    return VexoTitledCard({vexoText("Hypervisor & Hardware", "Hypervisor & Donanım"), "bolt.shield.fill"},
+                          {deviceSwitches(shown), Divider(borderSubtle),
+                           shown.hasChosenDevices() ? storageControllerRow(shown) : firmwareRow(shown),
+                           diskProfileRow(shown), when(hasSecureBoot, [&] { return secureBootRow(shown); })})
+        .disabled(shown.isHardwareLocked());
+}
+
+// ------------------------------------------------------------------------------------------------ direct boot
+static View bootFileRow(const QString& label, const QString& path, const QString& choose, Action action) {
+    return Row(8, {VexoCaption(label).monospaced().fixedSize(),
+                   Text(path).font(11).monospaced().lineLimit(1).truncation(Qt::ElideMiddle).fillWidth(Leading),
+                   VexoButton(choose, {}, std::move(action)).fixedSize()});
+}
+
+static View directBootRows(const InspectedMachine& shown) {
+    const VMMachineSpec& machine = shown.machine;
+    return Group({bootFileRow("Kernel:", machine.linuxKernelPath.value_or("(vmlinuz not selected)"),
+                              vexoText("Select vmlinuz…", "vmlinuz Seç…"),
+                              shown.request(&VMStudioViewModel::pickLinuxKernelFile, false)),
+                  bootFileRow("Initrd:", machine.linuxInitrdPath.value_or("(optional initrd.img)"),
+                              vexoText("Select initrd…", "initrd Seç…"),
+                              shown.request(&VMStudioViewModel::pickLinuxKernelFile, true)),
+                  TextField("console=hvc0 root=/dev/vda1 rw", shown.field(&VMMachineSpec::linuxKernelCmdline),
+                            {.name = vexoText("Kernel command line", "Çekirdek komut satırı")})
+                      .font(11.5)
+                      .monospaced()});
+}
+
+View linuxBootloaderCard(const InspectedMachine& shown) {
+    const QString title = vexoText("Bootloader Mode", "Önyükleyici Modu");
+    const View mode =
+        Segments<VMBootMode>(title, shown.field(&VMMachineSpec::bootMode),
+                             {{VMBootMode::efi, "UEFI"}, {VMBootMode::directLinuxKernel, "Direct Linux Kernel"}});
+    return VexoTitledCard(
+               {.title = title, .symbol = "power.circle.fill", .trailing = mode.width(280)},
+               {when(shown.machine.bootMode == VMBootMode::directLinuxKernel, [&] { return directBootRows(shown); })})
+        .disabled(shown.isHardwareLocked());
+}

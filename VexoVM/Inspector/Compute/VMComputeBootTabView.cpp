@@ -1,0 +1,20 @@
+#include "VexoVM/Inspector/Compute/VMComputeBootTabView.h"
+#include "VexoVM/Inspector/Compute/HardwareCards.h"
+#include "VexoVM/Inspector/Compute/LiveControlsCard.h"
+#include "VexoVM/Inspector/Compute/PerformanceAdvisorCard.h"
+#include "VexoVM/Inspector/Compute/SecurityCards.h"
+#include "VexoVM/Inspector/Compute/VMIdentityAndNotesCardView.h"
+
+using namespace UI;
+
+View VMComputeBootTabView(const InspectedMachine& shown) {
+    return Component([shown] {
+        const bool isLinux = shown.machine.guestOS == VMGuestOS::linux;
+        return VexoPage({performanceAdvisorCard(shown), VMIdentityAndNotesCardView(shown),
+                         VexoCardGrid({computeDisplayCard(shown), hypervisorHardwareCard(shown)}, 360),
+                         when(shown.status.state == VMRunState::running && shown.hasChosenDevices(),
+                              [&] { return liveRuntimeHotControlsCard(shown); }),
+                         when(isLinux && shown.hasChosenDevices(), [&] { return linuxBootloaderCard(shown); }),
+                         proSecurityAndAutomationCard(shown), actionsFooterCard(shown)});
+    });
+}

@@ -1,0 +1,83 @@
+#include "VexoVM/Inspector/Compute/VMIdentityAndNotesCardView.h"
+#include "VexoVM/Inspector/Compute/VMIdentityEditorState.h"
+#include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static View tagChip(VMStudioViewModel& studio, const QString& tag) {
+    return VexoBadge(u'#' + tag, VMVisualStyle::accent(), {.size = 10})
+        .onPress([&studio, tag] { studio.searchQuery = tag; })
+        .tooltip(vexoText("Filter sidebar by #" + tag, "Kenar çubuğunu #" + tag + " ile filtrele"));
+}
+
+static View identitySummary(const InspectedMachine& shown, bool isExpanded) {
+    const VMMachineSpec& machine = shown.machine;
+    if (!machine.tags.isEmpty()) {
+        const View chips =
+            each(machine.tags, std::identity(), [&](const QString& tag) { return tagChip(shown.studio, tag); });
+        return Scroll({.axes = Qt::Horizontal, .indicators = false}, Row(5, chips).fillWidth(Leading))
+            .fixedSize(false, true);
+    }
+    return VexoCaption(isExpanded ? QString() : machine.notes.section(u'\n', 0, 0)).lineLimit(1).fillWidth(Leading);
+}
+
+static View identityHeader(const InspectedMachine& shown, VMIdentityEditorState& form) {
+    const bool isExpanded = *form.isExpanded;
+    const auto toggle = [&form] { form.isExpanded = !*form.isExpanded; };
+    const View title = Label(vexoText("Identity, Tags & Operator Notes", "Kimlik, Etiketler & Notlar"), "tag.fill")
+                           .font(TextStyle::Headline)
+                           .foreground(VMVisualStyle::accent());
+    return Row(
+        8,
+        {Row(7, {DisclosureArrow(isExpanded), title}).onPress(toggle).fixedSize(), identitySummary(shown, isExpanded),
+         VexoButton(isExpanded ? vexoText("Collapse", "Gizle") : vexoText("Edit Name / Notes", "Ad / Not Düzenle"), {},
+                    toggle)
+             .fixedSize()});
+}
+
+// What the machine would be called once that name is saved.
+static View namesPreview(const InspectedMachine& shown, const QString& typed) {
+    const QString name = typed.trimmed().isEmpty() ? shown.machine.name : typed.trimmed();
+    QList<VMMachineSpec> machines = *shown.studio.machines;
+    for (VMMachineSpec& machine : machines)
+        if (machine.id == shown.machine.id) machine.name = name;
+    return Text("SSH: ssh " + VMSSHConfigSyncEngine::sshAlias(shown.machine.id, machines) +
+                "  ·  Web: " + VMManagerService::sanitizeBundleSlug(name) + ".vexovm.localhost")
+        .font(TextStyle::Caption2)
+        .monospaced()
+        .foreground(textMuted)
+        .lineLimit(1)
+        .truncation(Qt::ElideMiddle);
+}
+
+static View identityEditor(const InspectedMachine& shown, VMIdentityEditorState& form) {
+    const auto saveChanges = [&studio = shown.studio, id = shown.machine.id, &form] {
+        studio.request(studio.saveIdentity(id, *form.nameText, *form.tagsText, *form.notesText));
+    };
+    const QString notes = vexoText("Notes (setup hints, local URLs, reminders)",
+                                   "Notlar (kurulum ipuçları, yerel adresler, hatırlatmalar)");
+    const auto reset = [&] {
+        return VexoButton(vexoText("Reset", "Sıfırla"), {}, [&form, machine = shown.machine] { form.sync(machine); });
+    };
+    return Group({Row(8, {VexoField(vexoText("Display Name", "Görünen Ad"), "Ubuntu 24.04 LTS", form.nameText,
+                                    {.onSubmit = saveChanges}),
+                          VexoField(vexoText("Tags (comma-separated)", "Etiketler (virgülle ayırın)"),
+                                    "dev, docker, arm64", form.tagsText, {.onSubmit = saveChanges})}),
+                  VexoField(notes, TextArea(vexoText("Add notes for this VM…", "Bu VM için not ekleyin…"),
+                                            form.notesText, {2, 5}, {.name = notes})),
+                  VexoSpread(namesPreview(shown, *form.nameText),
+                             Group({when(form.differsFrom(shown.machine), reset),
+                                    VexoPrimaryButton(vexoText("Save Changes", "Kaydet"), "checkmark.circle.fill",
+                                                      saveChanges)}))});
+}
+
+View VMIdentityAndNotesCardView(const InspectedMachine& shown) {
+    return Component([shown](VMIdentityEditorState& form) {
+        const auto reload = [&form, machine = shown.machine] { form.sync(machine); };
+        return VexoCard(
+                   {identityHeader(shown, form), when(*form.isExpanded, [&] { return identityEditor(shown, form); })})
+            .onAppear(reload)
+            .onChange(std::pair(shown.machine.id, shown.machine.name), [reload](const auto&) { reload(); });
+    });
+}

@@ -1,0 +1,74 @@
+#include "VexoVM/Inspector/Header/HeaderCard.h"
+#include "VexoVM/Inspector/Header/ConnectionsRow.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static Views identityBadges(const InspectedMachine& shown) {
+    const VMMachineSpec& machine = shown.machine;
+    const auto profile = machine.networkConditionProfile;
+    return {VMGuestOSBadge(machine.guestOS), VMRunStatePill(shown.status),
+            when(machine.isLocked,
+                 [] { return VexoBadge(vexoText("Locked", "Kilitli"), warning, {.symbol = "lock.fill"}); }),
+            when(profile != VMNetworkConditionProfile::unlimited,
+                 [&] { return VexoBadge(facts(profile).shortBadge, colorFromHex(0xB894FF, 1)); })};
+}
+
+static View identity(const InspectedMachine& shown) {
+    const VMMachineSpec& machine = shown.machine;
+    const View name = Text(machine.name).font(TextStyle::Title3, QFont::Bold).foreground(Qt::white).lineLimit(1);
+    const Views badges = identityBadges(shown);
+    const QString stats =
+        QString("%1  ·  %2c / %3 GB / %4 GB  ·  MAC %5")
+            .arg(machine.distroLabel, QString::number(machine.cpuCount), QString::number(machine.memoryGB),
+                 QString::number(machine.diskSizeGB), machine.macAddress);
+    return Row(14,
+               {VexoTile(facts(machine.guestOS).symbolName, VMVisualStyle::color(machine.guestOS), 48),
+                Column(4, Leading,
+                       {FirstThatFits({Row(8, {name, Group(badges)}), Column(5, Leading, {name, Flow(8, 4, badges)})}),
+                        Text(stats).font(11.5).monospaced().foreground(textSecondary).lineLimit(1)})});
+}
+
+static View liveButtons(const InspectedMachine& shown) {
+    const bool isPaused = shown.status.state == VMRunState::paused;
+    const auto display = shown.action(VMMachineAction::openConsole);
+    const auto hibernate = shown.action(VMMachineAction::hibernate);
+    return Group({when(display.isAvailable(),
+                       [&] { return VexoPrimaryButton(vexoText("Display", "Ekran"), "macwindow", display); }),
+                  when(hibernate.isAvailable(),
+                       [&] { return VexoButton(vexoText("Hibernate", "Hazırda Beklet"), "moon.zzz.fill", hibernate); }),
+                  VexoSymbolButton(isPaused ? "play.fill" : "pause.fill",
+                                   isPaused ? vexoText("Resume", "Sürdür") : vexoText("Pause", "Duraklat"),
+                                   shown.action(VMMachineAction::togglePause)),
+                  VexoSymbolButton("power", vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
+                                   shown.action(VMMachineAction::close))});
+}
+
+static View idleButtons(const InspectedMachine& shown) {
+    const bool isHibernated = shown.status.state == VMRunState::hibernated;
+    return Group(
+        {VexoPrimaryButton(isHibernated ? vexoText("Instant Resume", "Anında Devam") : vexoText("Boot VM", "VM Başlat"),
+                           "play.fill", shown.action(VMMachineAction::start)),
+         VexoButton(vexoText("Headless", "Headless"), "terminal.fill", shown.action(VMMachineAction::startHeadless))
+             .tooltip(vexoText("Boot background server VM without GUI window", "Penceresiz arka plan sunucu modu")),
+         VexoButton("Burner", "flame.fill", shown.action(VMMachineAction::startBurner)),
+         VexoSymbolButton("camera.on.rectangle.fill", vexoText("Quick APFS Snapshot", "Hızlı APFS Snapshot"),
+                          shown.action(VMMachineAction::quickSnapshot)),
+         when(isHibernated, [&] {
+             return VexoSymbolButton("trash.slash",
+                                     vexoText("Discard saved RAM hibernation state", "Kayıtlı RAM durumunu sil"),
+                                     shown.action(VMMachineAction::discardMemory));
+         })});
+}
+
+static View installProgress(const VMRuntimeStatus& status) {
+    if (status.state != VMRunState::installing || !status.installProgress) return {};
+    return Column(4, Leading,
+                  {ProgressBar(*status.installProgress),
+                   VexoCaption(status.consoleStatusMessage.value_or("Installing…")).monospaced()});
+}
+
+View headerCard(const InspectedMachine& shown) {
+    return VexoCard({VexoSpread(identity(shown), shown.status.isLive() ? liveButtons(shown) : idleButtons(shown)),
+                     installProgress(shown.status), connectionsRow(shown)});
+}

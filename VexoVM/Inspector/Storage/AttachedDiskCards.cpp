@@ -1,0 +1,115 @@
+#include "VexoVM/Inspector/Storage/AttachedDiskCards.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+#include <QFileInfo>
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+namespace {
+
+struct NewDataDisk {
+    Published<QString> newDiskName{"Data Disk"};
+    Published<qint64> newDiskSizeGB{32};
+};
+
+struct NewNetworkDisk {
+    Published<QString> newNBDName{"Remote NBD"}, newNBDURL{"nbd://127.0.0.1:10809/export"};
+    Published<bool> newNBDReadOnly;
+};
+
+View attachedDiskRow(const QString& symbol, const QString& name, const QString& detail, bool readOnly, Action remove) {
+    return VexoWell(
+        Row(8, {Symbol(symbol).foreground(VMVisualStyle::accent()),
+                Text(name).font(TextStyle::Callout, QFont::DemiBold).lineLimit(1).priority(1),
+                VexoCaption(detail).monospaced().lineLimit(1).truncation(Qt::ElideMiddle),
+                when(readOnly, [] { return VexoBadge("RO", textSecondary).fixedSize(); }), Spacer(),
+                VexoSymbolButton("trash", vexoText("Remove '" + name + "'", "'" + name + "' diskini kaldır"), danger,
+                                 std::move(remove))}));
+}
+
+View discName(const QString& text) {
+    return Text(text).font(11.5).monospaced().lineLimit(1).truncation(Qt::ElideMiddle);
+}
+
+View bootDiscButtons(const InspectedMachine& shown) {
+    if (const auto hotPlug = shown.action(VMMachineAction::hotPlugISO); hotPlug.isAvailable())
+        return VexoPrimaryButton(vexoText("Hot-Plug USB ISO…", "Çalışırken ISO Tak…"), "bolt.circle.fill", hotPlug);
+    return Group(
+        {VexoButton(vexoText("Attach Boot ISO…", "Boot ISO Bağla…"), {}, shown.action(VMMachineAction::mountISO)),
+         when(shown.machine.isoInstallerPath.has_value(), [&] {
+             return VexoButton(vexoText("Eject", "Çıkar"), {}, shown.request(&VMStudioViewModel::ejectISO));
+         })});
+}
+
+View seedDiscRow(const InspectedMachine& shown) {
+    const auto& path = shown.machine.cloudInitSeedISOPath;
+    if (!path) return {};
+    const auto detach = [&studio = shown.studio, id = shown.machine.id] {
+        studio.request(studio.images().detachCloudInitISO(id));
+    };
+    return VexoSpread(Group({Symbol("wand.and.stars").foreground(success),
+                             discName("Provisioning Seed ISO: " + QFileInfo(*path).fileName())}),
+                      VexoButton(vexoText("Detach", "Ayır"), {}, detach));
+}
+
+} // namespace
+
+View secondaryDisksCard(const InspectedMachine& shown) {
+    return Component([shown](NewDataDisk& form) {
+        VMStudioViewModel& studio = shown.studio;
+        const QUuid id = shown.machine.id;
+        const QString count = QString::number(shown.machine.extraDisks.size());
+        const auto row = [&](const VMExtraDisk& disk) {
+            return attachedDiskRow(
+                "externaldrive.fill", disk.name, QString::number(disk.sizeGB) + " GB · " + disk.filename, disk.readOnly,
+                [&studio, id, diskID = disk.id] { studio.request(studio.promptRemoveSecondaryDisk(diskID, id)); });
+        };
+        return VexoTitledCard(
+            {vexoText("Secondary VirtIO Data Disks (" + count + ")", "İkincil VirtIO Veri Diskleri (" + count + ")"),
+             "externaldrive.fill.badge.plus"},
+            {Row(8, {TextField("Data Disk", form.newDiskName).frame({.maxWidth = 240}),
+                     Text(QString("%1 GB").arg(*form.newDiskSizeGB))
+                         .font(12.5, QFont::DemiBold)
+                         .monospacedDigits()
+                         .width(56, Trailing),
+                     Stepper(vexoText("Disk size", "Disk boyutu"), form.newDiskSizeGB, {4, 1024, 8}),
+                     VexoPrimaryButton(
+                         vexoText("Add Disk", "Disk Ekle"), "plus.circle.fill",
+                         shown.request(&VMStudioViewModel::addSecondaryDisk, *form.newDiskName, *form.newDiskSizeGB))
+                         .fixedSize()}),
+             each(shown.machine.extraDisks, &VMExtraDisk::id, row)});
+    });
+}
+
+View isoMediaCard(const InspectedMachine& shown) {
+    const auto& path = shown.machine.isoInstallerPath;
+    const View name = path ? discName(QFileInfo(*path).fileName())
+                           : discName(vexoText("No boot ISO attached", "Bağlı boot ISO yok")).foreground(textSecondary);
+    return VexoTitledCard({vexoText("ISO Media, Runtime Hot-Plug & Provisioning Seed ISO",
+                                    "ISO Medyası, Çalışırken Tak-Çıkar & Kurulum Tohum ISO"),
+                           "opticaldisc.fill"},
+                          {VexoSpread(name, bootDiscButtons(shown)), seedDiscRow(shown)});
+}
+
+View networkDisksCard(const InspectedMachine& shown) {
+    return Component([shown](NewNetworkDisk& form) -> View {
+        if (!shown.hasChosenDevices()) return {};
+        VMStudioViewModel& studio = shown.studio;
+        const auto row = [&](const VMNetworkBlockDisk& disk) {
+            return attachedDiskRow("server.rack", disk.name, disk.nbdURL, disk.readOnly,
+                                   [&studio, id = shown.machine.id, diskID = disk.id] {
+                                       studio.request(studio.removeNBDDisk(diskID, id));
+                                   });
+        };
+        return VexoTitledCard(
+            {vexoText("Remote NBD Network Disks (`nbd://`)", "Uzak NBD Ağ Diskleri (`nbd://`)"), "server.rack"},
+            {Row(8, {TextField("Name", form.newNBDName).width(120),
+                     TextField("nbd://host:10809/export", form.newNBDURL).font(12.5).monospaced(),
+                     Toggle("RO", form.newNBDReadOnly).with(ToggleStyle::CheckBox).fixedSize(),
+                     VexoPrimaryButton(vexoText("Attach", "Bağla"), "plus",
+                                       shown.request(&VMStudioViewModel::addNBDDisk, *form.newNBDName, *form.newNBDURL,
+                                                     *form.newNBDReadOnly))
+                         .fixedSize()}),
+             each(shown.machine.nbdDisks, &VMNetworkBlockDisk::id, row)});
+    });
+}

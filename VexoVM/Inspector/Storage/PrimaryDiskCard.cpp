@@ -1,0 +1,113 @@
+#include "VexoVM/Inspector/Storage/PrimaryDiskCard.h"
+#include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include <set>
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static VexoTitle primaryDiskTitle(const VMMachineSpec& machine, qint64 allocated) {
+    const QString bus = machine.storageBus == VMStorageBusType::nvme ? "NVMe" : "VirtIO";
+    const QString ceiling = QString::number(machine.maxAutoExpandDiskGB) + " GB";
+    const QString sizes =
+        QString("%1 SSD / %2 GB thin").arg(VexoByteFormatter::format(allocated)).arg(machine.diskSizeGB);
+    return {
+        .title = vexoText("Primary Disk (`disk.img` · " + bus + ")", "Birincil Disk (`disk.img` · " + bus + ")"),
+        .symbol = "internaldrive.fill",
+        .trailing = Group(
+            {when(machine.autoExpandDisk,
+                  [&] { return VexoBadge(vexoText("AUTO-GROW → " + ceiling, "OTO-BÜYÜME → " + ceiling), success); }),
+             VexoCaption(sizes).monospaced()})};
+}
+
+static View primaryDiskUsage(const VMMachineSpec& machine, qint64 allocated) {
+    const double fraction = std::clamp(double(allocated) / double(machine.diskSizeBytes()), 0.0, 1.0);
+    const QString percent = QString::number(qRound(fraction * 100)), size = QString::number(machine.diskSizeGB);
+    return Column(5, Leading,
+                  {ProgressBar(fraction).tint(fraction >= 0.85 ? warning : VMVisualStyle::accent()),
+                   VexoCaption(vexoText("APFS thin disk starts at ~0 MB and grows only as guest writes data (" +
+                                            percent + "% of " + size + " GB).",
+                                        "APFS ince disk ~0 MB ile başlar, yalnızca veri yazıldıkça büyür (" + size +
+                                            " GB kapasitenin %" + percent + "'i kullanılıyor)."))});
+}
+
+static View expansionCeilingRow(const InspectedMachine& shown) {
+    const qint64 size = shown.machine.diskSizeGB, ceiling = qMax(size, shown.machine.maxAutoExpandDiskGB);
+    QList<Choice<qint64>> choices;
+    for (const qint64 choice : std::set<qint64>{64, 128, 256, 512, 1024, ceiling})
+        if (choice >= size) choices.append({choice, QString("%1 GB").arg(choice)});
+    const auto write = [](VMMachineSpec& machine, qint64 chosen) {
+        machine.maxAutoExpandDiskGB = qMax(machine.diskSizeGB, chosen);
+    };
+    return VexoPickerRow(vexoText("Max Ceiling", "Üst Sınır"), shown.derived(ceiling, write), choices)
+        .with(ControlSize::Small);
+}
+
+static View autoExpandRow(const InspectedMachine& shown) {
+    const auto write = [](VMMachineSpec& machine, bool on) {
+        machine.autoExpandDisk = on;
+        if (machine.maxAutoExpandDiskGB < machine.diskSizeGB)
+            machine.maxAutoExpandDiskGB = qMax<qint64>(machine.diskSizeGB, 256);
+    };
+    return VexoWell(Column(8, {VexoSwitchRow(vexoText("Auto-Expand (+32 GB step when ≥85% full on boot)",
+                                                      "Otomatik Kademeli Büyütme (%85 dolunca +32 GB ekle)"),
+                                             shown.derived(shown.machine.autoExpandDisk, write)),
+                               when(shown.machine.autoExpandDisk, [&] { return expansionCeilingRow(shown); })}));
+}
+
+static View autoTrimRow(const InspectedMachine& shown) {
+    const auto reclaiming = [] {
+        return VexoBadge(
+            Group({Spinner().with(ControlSize::Mini), Text(vexoText("Reclaiming SSD…", "SSD Temizleniyor…"))}),
+            success);
+    };
+    return VexoWell(
+        Column(8, Leading,
+               {VexoSwitchRow(vexoText("Auto-Trim (`fstrim`) & Reclaim SSD Space on Shutdown (APFS F_PUNCHHOLE)",
+                                       "Kapanışta Otomatik SSD Temizliği (`fstrim` + APFS F_PUNCHHOLE)"),
+                              shown.field(&VMMachineSpec::autoReclaimSSDOnShutdown)),
+                when(shown.studio.autoCompactingVMIDs.contains(shown.machine.id), reclaiming)}));
+}
+
+static View primaryDiskActions(const InspectedMachine& shown) {
+    VMStudioViewModel& studio = shown.studio;
+    const QUuid id = shown.machine.id;
+    const auto expand = [&](qint64 addGB) {
+        return VexoButton(QString("+%1 GB").arg(addGB), {},
+                          shown.request(&VMStudioViewModel::expandPrimaryDisk, addGB));
+    };
+    return Flow(
+        8, 6,
+        {expand(16), expand(32), expand(64),
+         VexoButton(vexoText("Grow Guest Partition", "VM Bölümünü Genişlet"), "arrow.up.left.and.arrow.down.right",
+                    [&studio, id] { studio.request(studio.guests().growGuestRootPartition(id)); })
+             .tooltip(vexoText("Expands the guest OS root partition & filesystem (growpart/resize2fs/APFS/NTFS) into "
+                               "newly added disk space",
+                               "Yeni eklenen sanal disk alanını VM işletim sisteminin kök bölümüne anında dahil eder "
+                               "(growpart/resize2fs/APFS/NTFS)")),
+         VexoButton(vexoText("Trim Guest (`fstrim`)", "Blokları Temizle (`fstrim`)"), "scissors",
+                    [&studio, id] { studio.request(studio.guests().trimGuestDiskNow(id)); })
+             .tooltip(vexoText(
+                 "Runs fstrim/ReTrim inside the running guest so APFS F_PUNCHHOLE can reclaim maximum Mac SSD space",
+                 "Çalışan VM içinde fstrim/ReTrim çalıştırarak APFS F_PUNCHHOLE ile maksimum Mac SSD alanı geri "
+                 "kazanımını hazırlar")),
+         VexoPrimaryButton(vexoText("Reclaim SSD Space", "SSD Alanı Geri Kazan"), "arrow.down.right.and.arrow.up.left",
+                           shown.request(&VMStudioViewModel::compactPrimaryDisk))
+             .tooltip(vexoText("Punch zeroed blocks back into APFS sparse holes to reclaim Mac SSD space",
+                               "Sıfırlanmış blokları APFS seyrek boşluklara çevirip Mac SSD alanını geri kazan"))
+             .disabled(*studio.isBusy),
+         VexoButton(vexoText("Import QCOW2/VHDX…", "QCOW2/VHDX İçe Aktar…"), "square.and.arrow.down",
+                    shown.request(&VMStudioViewModel::importAndConvertExternalDisk))
+             .tooltip(studio.hostCapabilities->qemuImgPath
+                          ? vexoText("Convert & import .qcow2, .vhdx, .vmdk or .vdi image",
+                                     ".qcow2, .vhdx, .vmdk veya .vdi disk imajını dönüştürüp içe aktar")
+                          : vexoText("Requires qemu-img (click for 1-click install command)",
+                                     "qemu-img gerektirir (kurulum komutu için tıklayın)"))});
+}
+
+View primaryDiskCard(const InspectedMachine& shown) {
+    const qint64 allocated = shown.studio.allocatedDiskBytes(shown.machine.id);
+    return VexoTitledCard(primaryDiskTitle(shown.machine, allocated),
+                          {primaryDiskUsage(shown.machine, allocated), autoExpandRow(shown), autoTrimRow(shown),
+                           primaryDiskActions(shown)});
+}

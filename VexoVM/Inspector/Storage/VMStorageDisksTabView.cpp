@@ -1,0 +1,33 @@
+#include "VexoVM/Inspector/Storage/VMStorageDisksTabView.h"
+#include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Inspector/Storage/AttachedDiskCards.h"
+#include "VexoVM/Inspector/Storage/PrimaryDiskCard.h"
+#include "VexoVM/Look/VMHardwareLockedBanner.h"
+#include "VexoVMCore/Host/HostStorageHealth.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static View hostFreeSpaceWarning(VMStudioViewModel& studio) {
+    const qint64 bytes = studio.hostCapabilities->storageFreeBytes; // 0: not measured
+    if (bytes <= 0 || bytes >= HostStorageHealth::lowWarningThresholdBytes) return {};
+    const QString free = VexoByteFormatter::format(bytes);
+    return VexoNotice(
+        vexoText(
+            "Mac SSD free space is low (" + free +
+                " free). Free at least 20 GB before OS installs or heavy writes to avoid APFS Read-only errors.",
+            "Mac SSD boş alanı düşük (" + free +
+                " boş). Kurulum veya yoğun disk yazımında APFS salt-okunur hatası almamak için en az 20 GB yer açın."),
+        bytes < HostStorageHealth::criticalThresholdBytes ? danger : warning,
+        {.symbol = "externaldrive.badge.exclamationmark",
+         .trailing = VexoButton(vexoText("Reclaim Fleet SSD", "SSD Alanı Geri Kazan"), "sparkles",
+                                [&studio] { studio.request(studio.compactAllStoppedMachines()); })});
+}
+
+View VMStorageDisksTabView(const InspectedMachine& shown) {
+    return Component([shown] {
+        return VexoPage({VMHardwareLockedBanner(shown.studio, shown.machine, shown.status),
+                         hostFreeSpaceWarning(shown.studio), primaryDiskCard(shown), secondaryDisksCard(shown),
+                         isoMediaCard(shown), networkDisksCard(shown)});
+    });
+}

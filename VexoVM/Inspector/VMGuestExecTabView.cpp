@@ -1,0 +1,120 @@
+#include "VexoVM/Inspector/VMGuestExecTabView.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
+#include "VexoVMCore/Machines/VMGuestRecipe.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+namespace {
+
+struct VMGuestExecUIState {
+    Published<QString> customCommand{"uname -a && free -h && df -h /"};
+};
+
+View sshAliasCard(const InspectedMachine& shown) {
+    VMStudioViewModel& studio = shown.studio;
+    const QString command = "ssh " + VMSSHConfigSyncEngine::sshAlias(shown.machine.id, *studio.machines);
+    const auto copy = [&studio, command] {
+        studio.desktop.setClipboardText(command);
+        studio.tell(vexoText("Copied: " + command, "Kopyalandı: " + command));
+    };
+    const View words =
+        Column(3, Leading,
+               {Text(vexoText("Zero-IP SSH Alias (`~/.ssh/config` Auto-Sync)",
+                              "IP'siz SSH Takma Adı (`~/.ssh/config` Oto-Senkron)"))
+                    .font(TextStyle::Headline),
+                VexoCode(command + "   ·   VS Code Remote-SSH / Cursor Ready").foreground(VMVisualStyle::accent())});
+    return VexoCard({VexoSpread(Row(12, {VexoTile("key.horizontal.fill", success, 40), words}),
+                                Group({VexoButton(vexoText("Copy", "Kopyala"), "doc.on.doc", copy),
+                                       VexoPrimaryButton(vexoText("Sync ~/.ssh/config", "SSH Config Senkronla"),
+                                                         "arrow.triangle.2.circlepath", [&studio] {
+                                                             studio.request(studio.handleURLCommand(
+                                                                 {.action = VMURLCommand::Action::syncSSHConfig}));
+                                                         })}))});
+}
+
+View sshTargetText(const InspectedMachine& shown) {
+    const auto& address = shown.status.guestIPAddress;
+    if (address) return VexoCode(shown.machine.sshUsername + u'@' + *address).foreground(success);
+    return VexoCaption(vexoText("Waiting for Guest IP…", "Misafir IP bekleniyor…")).monospaced().foreground(textMuted);
+}
+
+View recipeGrid(const InspectedMachine& shown, const std::function<void(const QString&)>& run) {
+    QList<VMGuestRecipe> recipes = VMGuestRecipe::recipes(shown.machine.guestOS);
+    if (!shown.studio.hostCapabilities->rosettaLinuxAvailable)
+        recipes.removeIf([](const VMGuestRecipe& recipe) { return recipe.id == "rosetta-check"; });
+    const auto button = [&](const VMGuestRecipe& recipe) {
+        return VexoSelectableCard(
+            {.padding = 9}, [run, command = recipe.command] { run(command); },
+            Row(6, {Symbol(recipe.symbolName).foreground(VMVisualStyle::accent()),
+                    Text(vexoText(recipe.titleEN, recipe.titleTR)).lineLimit(1)})
+                .font(11.5, QFont::DemiBold));
+    };
+    return VexoCardGrid(each(recipes, &VMGuestRecipe::id, button), 230, 8);
+}
+
+View commandRunnerCard(const InspectedMachine& shown) {
+    return Component([shown](VMGuestExecUIState& ui) {
+        const bool running = *shown.studio.guests().isRunningGuestCommand;
+        const auto run = [&studio = shown.studio, id = shown.machine.id, &ui](const QString& command) {
+            ui.customCommand = command;
+            studio.request(studio.guests().runGuestSSHCommand(id, command));
+        };
+        const auto runTyped = [run, &ui] { run(*ui.customCommand); };
+        return VexoTitledCard(
+            {.title = vexoText("Live Guest Command Runner (SSH Exec)", "Canlı Misafir Komut Koşucusu (SSH Exec)"),
+             .symbol = "terminal.fill",
+             .trailing = sshTargetText(shown)},
+            {recipeGrid(shown, run).disabled(running),
+             Row(8, {TextField(vexoText("Enter shell command to execute inside guest…",
+                                        "Misafir VM içinde çalıştırılacak shell komutu…"),
+                               ui.customCommand, {.onSubmit = runTyped})
+                         .font(12.5)
+                         .monospaced(),
+                     VexoBusyButton(running ? vexoText("Running…", "Çalışıyor…") : vexoText("Execute", "Çalıştır"),
+                                    "play.circle.fill", {.busy = running, .primary = true}, runTyped)
+                         .fixedSize()})});
+    });
+}
+
+View commandResult(const VMGuestExecResult& result) {
+    QStringList streams{result.standardOutput.trimmed(), result.standardError.trimmed()};
+    streams.removeAll(QString());
+    const QString ending = QString("exit %1 · %2s").arg(result.exitCode).arg(result.durationSeconds, 0, 'f', 2);
+    return VexoWell(Column(
+        6, Leading,
+        {Row(7, {result.succeeded() ? Symbol("checkmark.circle.fill").foreground(success)
+                                    : Symbol("xmark.octagon.fill").foreground(danger),
+                 Text("$ " + result.command).font(11, QFont::DemiBold).monospaced().lineLimit(1).fillWidth(Leading),
+                 VexoCaption(ending).monospaced().foreground(textMuted).fixedSize()}),
+         when(!streams.isEmpty(), [&] {
+             return VexoWell(VexoCode(streams.join(u'\n')).foreground("#C8F5E0").mirrored(false), {.dark = true});
+         })}));
+}
+
+View commandOutputCard(VMStudioGuests& guests, const QUuid& id) {
+    return Component([&guests, id] {
+        const QList<VMGuestExecResult> log = guests.guestExecLogs.value(id);
+        const QString count = QString::number(log.size());
+        const auto clear = [&] {
+            return VexoButton(vexoText("Clear", "Temizle"), {}, [&guests, id] { guests.guestExecLogs.set(id, {}); });
+        };
+        const QString hint = vexoText(
+            "Run any 1-click recipe or custom shell command above. Tip: You can also drag & drop files from Finder "
+            "directly onto the VM Console window to transfer them into VexoShare/VexoVM-Inbox or ~/Downloads.",
+            "Yukarıdan tek tık bir reçete veya özel komut çalıştırın. İpucu: Finder'dan dosya sürükleyip çalışan VM "
+            "Konsol penceresine bırakarak doğrudan VM içine aktarabilirsiniz.");
+        return VexoTitledCard(
+            {.title = vexoText("Execution Output (" + count + ")", "Komut Çıktıları (" + count + ")"),
+             .trailing = when(!log.isEmpty(), clear)},
+            {log.isEmpty() ? VexoCaption(hint) : LazyColumn(8, Leading, log, &VMGuestExecResult::id, commandResult)});
+    });
+}
+
+} // namespace
+
+View VMGuestExecTabView(const InspectedMachine& shown) {
+    return VexoPage(
+        {sshAliasCard(shown), commandRunnerCard(shown), commandOutputCard(shown.studio.guests(), shown.machine.id)});
+}

@@ -1,0 +1,57 @@
+#include "VexoVM/Inspector/VMSerialConsoleTabView.h"
+#include "VexoVM/Look/SerialLogView.h"
+
+using namespace UI;
+
+static QString serialDevice(const InspectedMachine& shown) { return shown.hasChosenDevices() ? "hvc0" : "ttyS0"; }
+
+static View serialHeading(const InspectedMachine& shown) {
+    VMStudioViewModel& studio = shown.studio;
+    const QUuid id = shown.machine.id;
+    const QString device = " (`" + serialDevice(shown) + "`)";
+    return VexoHeading(
+        {.title = vexoText("Live Interactive VirtIO Serial Console" + device,
+                           "Canlı Etkileşimli VirtIO Seri Konsol" + device),
+         .symbol = "terminal.fill",
+         .trailing =
+             Group({VexoButton("Ctrl+C", {}, [&studio, id] { studio.sendSerialCtrlC(id); })
+                        .disabled(shown.status.state != VMRunState::running),
+                    VexoButton(vexoText("Copy Log", "Kopyala"), {},
+                               [&studio, id] { studio.desktop.setClipboardText(studio.serialBuffers.value(id)); }),
+                    VexoButton(vexoText("Clear", "Temizle"), {}, [&studio, id] { studio.clearSerialOutput(id); })})});
+}
+
+// The widget follows the text by itself: no body is built for what the guest writes.
+static View serialLog(const InspectedMachine& shown) {
+    const auto log = [&studio = shown.studio, id = shown.machine.id] { return studio.serialBuffers.value(id); };
+    const auto placeholder = [console = "(console=" + serialDevice(shown) + ")"] {
+        return vexoText(
+            "Serial output appears here when the VM boots with a Linux/BSD serial console " + console +
+                ". Ideal for Headless Mode and kernel debugging.",
+            "VM seri konsolla " + console +
+                " başladığında çıktılar burada anlık akar. Headless mod ve çekirdek hata ayıklama için idealdir.");
+    };
+    return Embedded([=] { return new SerialLogView(log, placeholder); })
+        .key(keyText(shown.machine.id))
+        .padding(4)
+        .background(Rounded(10).fill(SerialLogView::ground).border(VexoGlassTokens::borderSubtle, 1));
+}
+
+static View serialInput(const InspectedMachine& shown) {
+    return Component([shown](Published<QString>& serialCommand) {
+        const auto sendCurrentLine = [&studio = shown.studio, id = shown.machine.id, &serialCommand] {
+            if (studio.sendSerialLine(id, *serialCommand)) serialCommand = QString();
+        };
+        return Row(8,
+                   {TextField(vexoText("Send shell command to guest serial TTY…", "Misafir seri TTY'ye komut gönder…"),
+                              serialCommand, {.onSubmit = sendCurrentLine})
+                        .font(12.5)
+                        .monospaced(),
+                    VexoPrimaryButton(vexoText("Send", "Gönder"), {}, sendCurrentLine)
+                        .disabled(shown.status.state != VMRunState::running)});
+    });
+}
+
+View VMSerialConsoleTabView(const InspectedMachine& shown) {
+    return Column(10, {serialHeading(shown), serialLog(shown), serialInput(shown)}).padding(16);
+}
