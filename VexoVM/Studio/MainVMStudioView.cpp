@@ -1,6 +1,7 @@
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/AccountViews/VexoCreditsHeaderPill.h"
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Look/VexoUnifiedHeaderBar.h"
@@ -60,7 +61,8 @@ static View topBar(VMStudioViewModel& viewModel) {
                                [&viewModel] { viewModel.presentCreationWizard(); })
                             .with(VexoPrimaryButtonStyle())
                             .fixedSize();
-    return vexoUnifiedHeaderBar(Row(10, {brand, Spacer(8), telemetry(viewModel), palette, create}),
+    const View credits = VexoCreditsHeaderPill({VexoCreditsAccountStore::shared(), viewModel.desktop, accent()});
+    return vexoUnifiedHeaderBar(Row(10, {brand, Spacer(8), telemetry(viewModel), credits, palette, create}),
                                 {.backgroundColor = faded(Qt::black, 0.24)});
 }
 

@@ -1,0 +1,98 @@
+#include "VexoKit/AccountViews/VexoAppBudgetEditorBlock.h"
+#include "VexoKit/AccountViews/VexoCreditsUIFormatter.h"
+#include "VexoKit/Look/VexoLook.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+namespace {
+
+struct VexoBudgetEditorUIState : Platform::TaskOwner {
+    enum class Message { none, invalid, saved, removed };
+    Published<bool> isExpanded;
+    Published<QString> dailyLimitText, monthlyLimitText;
+    Published<Message> message;
+
+    void hydrate(const VexoAppBudgetStatus& budget) {
+        dailyLimitText = VexoCreditsUIFormatter::editableNumberText(budget.dailyLimitCredits);
+        monthlyLimitText = VexoCreditsUIFormatter::editableNumberText(budget.monthlyLimitCredits);
+        message = Message::none;
+    }
+
+    QCoro::Task<> saveCaps(VexoCreditsAccountStore& store) {
+        const auto daily = VexoCreditsUIFormatter::parseLimitInput(*dailyLimitText);
+        const auto monthly = VexoCreditsUIFormatter::parseLimitInput(*monthlyLimitText);
+        const bool valid = daily.valid && monthly.valid;
+        message = valid ? Message::none : Message::invalid;
+        if (valid && co_await store.saveAppBudget({daily.value, monthly.value})) message = Message::saved;
+    }
+
+    QCoro::Task<> removeCaps(VexoCreditsAccountStore& store) {
+        message = Message::none;
+        if (!co_await store.deleteAppBudget()) co_return;
+        hydrate({});
+        message = Message::removed;
+    }
+};
+
+View editorMessage(const VexoCreditsContext& context, VexoBudgetEditorUIState::Message message) {
+    const auto say = [&](const char* en, const char* tr, const QColor& color) {
+        return Text(context.t(en, tr)).font(11).foreground(color);
+    };
+    switch (message) {
+    case VexoBudgetEditorUIState::Message::invalid:
+        return say("Enter valid non-negative numbers (or leave blank for unlimited).",
+                   "Geçerli, negatif olmayan sayılar girin (limitsiz için boş bırakın).", danger);
+    case VexoBudgetEditorUIState::Message::saved:
+        return say("App limits updated.", "Uygulama limitleri güncellendi.", success);
+    case VexoBudgetEditorUIState::Message::removed: return say("Caps removed.", "Limitler kaldırıldı.", success);
+    case VexoBudgetEditorUIState::Message::none: break;
+    }
+    return {};
+}
+
+View capsForm(const VexoCreditsContext& context, VexoBudgetEditorUIState& state) {
+    auto& store = context.store;
+    const auto save = [&] { return state.saveCaps(store); };
+    const auto field = [&](const QString& caption, Published<QString>& text) {
+        return VexoField(caption, context.t("Unlimited", "Limitsiz"), text, {.onSubmit = save});
+    };
+    const auto clear = [&] {
+        return VexoButton(context.t("Clear", "Kaldır"), {}, [&] { return state.removeCaps(store); })
+            .disabled(*store.isSavingBudget);
+    };
+    const auto budget = store.currentAppBudget();
+    return VexoWell(
+        Column(8, Leading,
+               {
+                   Row(8, {field(context.t("Daily Cap (cr)", "Günlük Limit (kr)"), state.dailyLimitText),
+                           field(context.t("Monthly Cap (cr)", "Aylık Limit (kr)"), state.monthlyLimitText)}),
+                   editorMessage(context, *state.message),
+                   Row(8, {VexoBusyButton(context.t("Save Caps", "Limitleri Kaydet"), {},
+                                          {.busy = *store.isSavingBudget, .primary = true}, save),
+                           when(budget && budget->hasAnyLimit(), clear)}),
+               }),
+        {.padding = 10});
+}
+
+} // namespace
+
+View VexoAppBudgetEditorBlock(const VexoCreditsContext& context) {
+    return Component([context](VexoBudgetEditorUIState& state) {
+        const bool isExpanded = *state.isExpanded;
+        const auto expand = [&state, &store = context.store](bool open) {
+            if (open) state.hydrate(store.currentAppBudget().value_or(VexoAppBudgetStatus()));
+            state.isExpanded = open;
+        };
+        const View header = Row(6, {
+                                       Text(context.t("App Spending Caps", "Uygulama Harcama Limitleri"))
+                                           .font(11.5, QFont::DemiBold)
+                                           .foreground(textPrimary),
+                                       Spacer(),
+                                       Text(isExpanded ? context.t("Hide", "Gizle") : context.t("Edit", "Düzenle"))
+                                           .font(11, QFont::Medium)
+                                           .foreground(textSecondary),
+                                   });
+        return Disclosure(header, {isExpanded, expand}, [&] { return capsForm(context, state); });
+    });
+}
