@@ -1,4 +1,5 @@
 // Links, files and the suite's commands, which become operations here.
+#include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Studio.h"
 
 std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameOrID) const {
@@ -31,7 +32,9 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case bootStack: co_return co_await notAvailableYet("starting stacks", "yığınları başlatma");
 
-    case pullOCI: co_return co_await notAvailableYet("image downloads", "imaj indirme");
+    case pullOCI:
+        show(VMStudioSection::templates);
+        co_return co_await images().pullTartOCIImage(command.reference, command.newName);
 
     case torAction: co_return co_await notAvailableYet("Tor", "Tor");
     default: break;

@@ -7,6 +7,8 @@
 #include "VexoKit/Look/VexoUnifiedHeaderBar.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
+#include "VexoVM/Images/VMCloudInitAndISOLabView.h"
+#include "VexoVM/Images/VMTemplatesCatalogView.h"
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
 #include "VexoVM/Look/NotAvailableYetView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
@@ -71,6 +73,8 @@ static View activeSection(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto section = *viewModel.selectedSection;
         if (section == VMStudioSection::machines) return VMDetailAndConsoleCardView(viewModel);
+        if (section == VMStudioSection::cloudInitAndDiskLab) return VMCloudInitAndISOLabView(viewModel);
+        if (section == VMStudioSection::templates) return VMTemplatesCatalogView(viewModel);
         if (section == VMStudioSection::settings) return VMSettingsView(viewModel);
         return NotAvailableYetView(title(section, VexoLanguage::current()), symbolName(section));
     });

@@ -121,10 +121,9 @@ QByteArray CloudInitSeedBuilder::userData(const VMCloudInitConfig& config) {
                      // A short password is for the console, unless nothing else opens the guest.
                      {u"ssh_pwauth"_s, !user.contains("ssh_authorized_keys"_L1)}};
     if (!config.hostname.isEmpty()) data.insert("hostname"_L1, config.hostname);
-    if (const QJsonArray commands = firstBootCommands(config); !commands.isEmpty()) {
+    if (config.installOpenSSH || config.installSpiceAgent || config.installDocker || !config.extraPackages.isEmpty())
         data.insert("package_update"_L1, true);
-        data.insert("runcmd"_L1, commands);
-    }
+    if (const QJsonArray commands = firstBootCommands(config); !commands.isEmpty()) data.insert("runcmd"_L1, commands);
     return "#cloud-config\n" + QJsonDocument(data).toJson(); // JSON is YAML
 }
 

@@ -126,9 +126,6 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     request.name = "imported";
     request.diskSizeGB = 4;
     request.isoInstallerPath = "/images/debian.iso";
-    EXPECT_FALSE(studio.request(studio->createMachine(request, {.autoProvisionSeedISO = true})));
-    EXPECT_TRUE(studio.error().startsWith("Not available yet"));
-    EXPECT_EQ(studio->machines->size(), 1);
     ASSERT_TRUE(studio.request(studio->createMachine(request, {.importBootDiskPath = image})));
     EXPECT_EQ(studio.machine().name, "imported");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(0));

@@ -1,21 +1,59 @@
 #pragma once
 #include "VexoVM/Controller/Images/CachedImageEntry.h"
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
+#include "VexoVMCore/Images/OCIManifestSummary.h"
+#include "VexoVMCore/Images/TartPullProgress.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
+#include "VexoVMCore/Provisioning/FirstBootPasswords.h"
+#include "VexoVMCore/Provisioning/VMWindowsUnattendConfig.h"
 
 // Images of operating systems, and the seeds that set a machine up at its first start.
 class VMStudioImages : public VMStudioCapability {
 public:
     explicit VMStudioImages(VMStudioViewModel& studio);
+    ~VMStudioImages();
 
+    // The images folder, and what is on its way there.
     VMImageDownloaderService downloader;
     Platform::Published<QList<VMDownloadJob>> downloadJobs; // newest first
     Platform::Published<QList<CachedImageEntry>> cachedImages;
+    Platform::Published<QString> verifiedSHA256Path, verifiedSHA256Result; // of the file that was picked last
+    void refreshCachedImages();                                            // returns at once
+    Operation startInAppISODownload(VMTemplateItem item); // its official page, where it has no direct address
+    Operation openURLInSuiteDownloadManager(QString url); // in the browser, where the suite has none
+    void presentWizardFor(const VMDownloadJob& job);
+    Operation computeSHA256ForPickedImage();
 
-    void refreshCachedImages(); // returns at once
+    // Machines from a registry. A new pull ends the one before.
+    Platform::Published<std::optional<OCIManifestSummary>> inspectedOCIManifest;
+    Platform::Published<std::optional<TartPullProgress>> activeTartPull;
+    Operation inspectOCIImage(QString reference);
+    Operation pullTartOCIImage(QString reference, std::optional<QString> customName = {});
+    void cancelTartOCIPull();
+
+    // How the user gets into a new guest: absent until it has been looked up.
+    struct FirstBootLogin {
+        FirstBootPasswords passwords;
+        QString sshPublicKey;
+        bool operator==(const FirstBootLogin&) const = default;
+    };
+    Platform::Published<std::optional<FirstBootLogin>> firstBootLogin;
+    QCoro::Task<FirstBootLogin> lookUpFirstBootLogin();
+    Operation saveFirstBootPasswords(FirstBootPasswords passwords);
+    static VMWindowsUnattendConfig windowsPreset(); // for the language in force
+
+    // A machine has one seed, which its guest sees from its next start on.
+    Operation buildFirstBootSeed(QUuid id); // the usual one, if its system takes any
+    Operation buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig config);
+    Operation buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUnattendConfig config);
     Operation detachCloudInitISO(QUuid id);
 
 private:
     void downloadReported(const VMDownloadJob& job);
     QCoro::Task<> listCachedImages();
+    QCoro::Task<> guardNewSeed(QUuid id);
+
+    int m_checksumsAsked = 0, m_inspectionsAsked = 0;
+    std::stop_source m_tartPull;
+    std::optional<QFuture<FirstBootPasswords>> m_loadedPasswords;
 };

@@ -1,4 +1,5 @@
 // Machines are made, multiplied and deleted.
+#include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Studio.h"
 
 using Use = VMMachineClaim::Use;
@@ -11,12 +12,6 @@ void VMStudioViewModel::presentCreationWizard(const std::optional<VMTemplateItem
 }
 
 Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wanted, CreationOptions options) {
-    const bool hasFirstBootImage =
-        wanted.guestOS == VMGuestOS::linux ||
-        (wanted.guestOS == VMGuestOS::windows && wanted.bootMode.value_or(VMBootMode::efi) == VMBootMode::efi);
-    if (options.autoProvisionSeedISO && hasFirstBootImage)
-        co_await notAvailableYet("images that set up machines at their first start",
-                                 "makineleri ilk açılışta kuran imajlar");
     co_await hostIsKnown();
     VMMachineSpec machine;
     try {
@@ -48,6 +43,7 @@ Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wan
 Operation VMStudioViewModel::Private::provision(QUuid id, CreationOptions options) {
     if (const QString source = options.importBootDiskPath.value_or(QString()); !source.isEmpty())
         studio.tell((co_await importDisk(id, source)).text);
+    if (options.autoProvisionSeedISO) co_await studio.images().buildFirstBootSeed(id);
     if (options.startImmediately) co_return co_await studio.startMachine(id);
     co_return {};
 }

@@ -1,0 +1,122 @@
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "Tests/VexoVMCore/Images/TestTartImage.h"
+#include <sys/stat.h>
+
+namespace Files = Platform::Files;
+
+TEST(Images, ATemplateIsDownloadedIntoTheImagesFolderOrOpensItsPage) {
+    const Nginx server;
+    server.put("images/guest-arm64.iso", "an installer");
+    TestStudio studio;
+    VMStudioImages& images = studio->images();
+    VMTemplateItem item{.name = "Guest", .officialDownloadURL = "https://guest.example/get"};
+    studio.request(images.startInAppISODownload(item));
+    EXPECT_EQ(studio.desktop.opened, QList{QUrl(item.officialDownloadURL)});
+
+    item.directISOURL = server.url("images/guest-arm64.iso").toString();
+    studio.request(images.startInAppISODownload(item));
+    studio.request(images.startInAppISODownload(item));
+    ASSERT_TRUE(eventually([&] { return !images.cachedImages->isEmpty(); }));
+    EXPECT_EQ(Files::read(studio.folder.filePath("Images/guest-arm64.iso")), "an installer");
+    EXPECT_EQ(images.downloadJobs->size(), 1);
+    EXPECT_EQ(studio.status(), "Downloaded guest-arm64.iso cleanly!");
+}
+
+TEST(Images, AnOlderChecksumDoesNotOverwriteANewerOne) {
+    TestStudio studio;
+    const QString slow = studio.folder.filePath("slow.iso"), quick = studio.folder.filePath("quick.iso");
+    ASSERT_EQ(::mkfifo(qPrintable(slow), 0600), 0);
+    Files::replace(quick, "abc");
+    studio.desktop.choices = {{slow}, {quick}};
+    Operation older = studio->images().computeSHA256ForPickedImage();
+    studio.request(studio->images().computeSHA256ForPickedImage());
+    EXPECT_TRUE(QFile(slow).open(QFile::WriteOnly));
+    await(std::move(older));
+    EXPECT_EQ(*studio->images().verifiedSHA256Path, "quick.iso");
+    EXPECT_EQ(*studio->images().verifiedSHA256Result,
+              "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+}
+
+TEST(Images, ANewPullEndsTheOldOneAndKeepsItsOwnProgress) {
+    const Nginx slow("limit_rate 20k;"), quick;
+    const QString endless = TestTartImage(randomFileContents(4 << 20), 4 << 20).publish(slow);
+    TestStudio studio({"Old"});
+    VMStudioImages& images = studio->images();
+    const auto isUnderWay = [&] { return *images.activeTartPull && (*images.activeTartPull)->bytesDownloaded > 0; };
+    Operation first = images.pullTartOCIImage(endless);
+    ASSERT_TRUE(eventually(isUnderWay));
+    Operation second = images.pullTartOCIImage(endless);
+    studio.request(std::move(first));
+    EXPECT_EQ(studio.status(), "Cancelled Tart OCI VM pull.");
+    EXPECT_TRUE(*images.activeTartPull);
+    images.cancelTartOCIPull();
+    EXPECT_THROW(await(std::move(second)), Declined);
+
+    const QString link = "vexovm://pull?name=Pulled&ref=" + TestTartImage("disk").publish(quick);
+    studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(link))));
+    EXPECT_EQ(studio.status(), "Pulled ready-to-boot Tart VM 'Pulled'! Default Tart SSH/login: admin / admin.");
+    EXPECT_EQ(studio->selectedMachine()->name, "Pulled");
+    EXPECT_EQ(studio.store.load().machines.size(), 2);
+    EXPECT_FALSE(*images.activeTartPull);
+
+    // The studio may end in the middle of one.
+    studio->request(images.pullTartOCIImage(endless));
+    ASSERT_TRUE(eventually(isUnderWay));
+    studio.studio.reset();
+    const auto bundles = [&] {
+        return QDir(studio.folder.filePath("VMs")).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot);
+    };
+    EXPECT_TRUE(eventually([&] { return bundles().size() == 2; }));
+}
+
+TEST(Images, ANewMachineGetsTheSeedOfItsSystem) {
+    const std::tuple<VMGuestOS, VMBootMode, QString, QString> guests[] = {
+        {VMGuestOS::windows, VMBootMode::legacyBIOS, "", "Administrator"},
+        {VMGuestOS::bsd, VMBootMode::efi, "", "Administrator"},
+        {VMGuestOS::windows, VMBootMode::efi, "unattend-win11.iso", "Admin"},
+        {VMGuestOS::linux, VMBootMode::efi, "cidata-seed.iso", "Administrator"}};
+    TestStudio studio;
+    for (const auto& [system, bootMode, seed, user] : guests) {
+        VMManagerService::CreationRequest request(system);
+        request.architecture = VMArchitecture::x86_64QEMU;
+        request.bootMode = bootMode;
+        request.sshUsername = "Administrator";
+        studio.request(studio->createMachine(request, {}));
+        ASSERT_TRUE(studio.request(studio->images().buildFirstBootSeed(studio.id())));
+        EXPECT_EQ(QFileInfo(studio.machine().cloudInitSeedISOPath.value_or("")).fileName(), seed);
+        EXPECT_EQ(studio.machine().sshUsername, user);
+    }
+    EXPECT_EQ(studio.machine().cloudInit->password, "");
+    EXPECT_TRUE(studio.error().startsWith("The keyring can't keep the password")); // there is none here
+}
+
+TEST(Images, AMachineWhoseSeedFailsIsNotStarted) {
+    TestStudio studio;
+    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    request.sshUsername = "two words";
+    studio.request(studio->createMachine(request, {.startImmediately = true, .autoProvisionSeedISO = true}));
+    ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
+    EXPECT_EQ(studio.error(), "'two words' is no user name that Linux accepts.");
+    EXPECT_EQ(studio->status(studio.id()).state, VMRunState::stopped);
+}
+
+TEST(Images, ASeedCostsASavedMemoryOnlyWhenTheUserAgrees) {
+    TestStudio studio({"Box"});
+    const auto build = [&](const QString& user) {
+        return studio
+            .request(studio->images().buildAndAttachCloudInitISO(studio.id(), {.username = user, .password = "x"}))
+            .has_value();
+    };
+    Files::replace(studio.machine().savedStatePath(), "memory");
+    EXPECT_FALSE(build("dev"));
+    studio.desktop.buttons = {"Discard Saved RAM & Continue"};
+    EXPECT_FALSE(build("no name"));
+    EXPECT_TRUE(studio.machine().hasHibernatedState());
+    EXPECT_FALSE(studio.machine().cloudInitSeedISOPath);
+    EXPECT_TRUE(build("dev"));
+    EXPECT_FALSE(studio.machine().hasHibernatedState());
+
+    studio.report(VMRunState::running);
+    EXPECT_TRUE(build("other"));
+    EXPECT_EQ(studio.machine().sshUsername, "other");
+}

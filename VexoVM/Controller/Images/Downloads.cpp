@@ -1,0 +1,86 @@
+// The images folder, downloads into it, and checksums.
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Suite/VexoSuiteCLIBridge.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVMCore/Images/VMTemplateCatalog.h"
+
+static QList<CachedImageEntry> listImages(const QString& folder) {
+    static const QStringList kinds{"*.iso", "*.ipsw", "*.img", "*.qcow2", "*.vhdx", "*.dmg"};
+    QDir().mkpath(folder);
+    QList<CachedImageEntry> images;
+    for (const QFileInfo& file : QDir(folder).entryInfoList(kinds, QDir::Files, QDir::Name))
+        images.append({file.filePath(), file.size()});
+    return images;
+}
+
+void VMStudioImages::refreshCachedImages() { Platform::spawn(listCachedImages()); }
+
+QCoro::Task<> VMStudioImages::listCachedImages() {
+    cachedImages = co_await Platform::inBackground(listImages, studio.settings->imagesCacheDirectory);
+}
+
+Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
+    const QUrl source(item.directISOURL.value_or(QString()), QUrl::StrictMode);
+    const QString file = source.fileName();
+    if (!source.isValid() || file.isEmpty()) co_return co_await openURLInSuiteDownloadManager(item.officialDownloadURL);
+    downloader.startDownload(item.name, source, Platform::Files::child(studio.settings->imagesCacheDirectory, file));
+    co_return {
+        vexoText("Downloading " + file + " directly inside VexoVM…", file + " doğrudan VexoVM içine indiriliyor…")};
+}
+
+Operation VMStudioImages::openURLInSuiteDownloadManager(QString url) {
+    const VexoSuiteApp manager = VexoSuiteApp::vexoDownloads;
+    if (!co_await Platform::inBackground(&VexoSuiteApp::isCLIAvailable, manager)) {
+        const QUrl page(url, QUrl::StrictMode);
+        if (!page.isValid()) throw Declined();
+        if (!studio.desktop.open(page))
+            throw Platform::Error(vexoText("No browser could open " + url, "Hiçbir tarayıcı açamadı: " + url));
+        co_return {};
+    }
+    const VexoSuiteCommandResult result = co_await VexoSuiteCLIBridge::runRawCLI(manager, {url}, {}, 20);
+    if (!result.succeeded) throw Platform::Error(result.summary);
+    if (!result.summary.isEmpty()) co_return {result.summary};
+    const QString name = manager.rawValue();
+    co_return {vexoText("Queued download in " + name + " CLI.", "İndirme " + name + " CLI ile kuyruğa alındı.")};
+}
+
+void VMStudioImages::downloadReported(const VMDownloadJob& job) {
+    QList<VMDownloadJob> jobs = *downloadJobs;
+    const auto known = std::ranges::find(jobs, job.id, &VMDownloadJob::id);
+    if (known == jobs.end())
+        jobs.prepend(job);
+    else
+        *known = job;
+    downloadJobs = jobs;
+
+    if (job.isCompleted) {
+        refreshCachedImages();
+        const QString name = QFileInfo(job.destinationPath).fileName();
+        studio.tell(vexoText("Downloaded " + name + " cleanly!", name + " sorunsuz indirildi!"));
+    } else if (job.errorMessage) {
+        studio.warn(*job.errorMessage);
+    }
+}
+
+void VMStudioImages::presentWizardFor(const VMDownloadJob& job) {
+    const QList<VMTemplateItem>& all = VMTemplateCatalog::allTemplates();
+    const auto item = std::ranges::find(all, job.sourceURL.toString(), &VMTemplateItem::directISOURL);
+    studio.presentCreationWizard(item == all.end() ? std::nullopt : std::optional(*item), job.destinationPath);
+}
+
+Operation VMStudioImages::computeSHA256ForPickedImage() {
+    const QStringList picked = co_await studio.desktop.chooseFiles({.folder = studio.settings->imagesCacheDirectory});
+    if (picked.isEmpty()) throw Declined();
+    const int turn = ++m_checksumsAsked;
+    verifiedSHA256Path = QFileInfo(picked.first()).fileName();
+    verifiedSHA256Result = vexoText("Computing streaming SHA-256…", "SHA-256 hesaplanıyor…");
+    QString result;
+    try {
+        result = co_await Platform::inBackground(VMImageDownloaderService::computeStreamingSHA256, picked.first());
+    } catch (const Platform::Error& error) {
+        result = error.text();
+    }
+    if (turn == m_checksumsAsked) verifiedSHA256Result = result;
+    co_return {};
+}

@@ -1,0 +1,57 @@
+// Images in a registry, and machines made of them.
+#include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Images/OCIRegistryPullEngine.h"
+#include "VexoVMCore/Images/TartOCIPullEngine.h"
+
+Operation VMStudioImages::inspectOCIImage(QString reference) {
+    const int turn = ++m_inspectionsAsked;
+    const auto busy = studio.work().beBusy();
+    const OCIManifestSummary summary = co_await OCIRegistryPullEngine::inspectRemoteManifest(reference);
+    if (turn != m_inspectionsAsked) throw Declined();
+    inspectedOCIManifest = summary;
+    const QString image = summary.reference.canonicalString(), count = QString::number(summary.layers.size()),
+                  size = VexoByteFormatter::format(summary.totalBytes());
+    co_return {vexoText("Inspected OCI image " + image + ": " + count + " layers (" + size + ").",
+                        "OCI imajı incelendi (" + image + "): " + count + " katman (" + size + ").")};
+}
+
+Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QString> customName) {
+    reference = reference.trimmed();
+    if (reference.isEmpty()) throw Declined();
+    OCIImageReference::parse(reference); // a slip of the hand doesn't cost the pull that runs
+    cancelTartOCIPull();
+    std::stop_source pull = m_tartPull = {};
+    const std::stop_callback atQuitting(studio.work().quitting(), [&] { pull.request_stop(); });
+    const auto cleared = atExit([&] {
+        if (pull == m_tartPull) activeTartPull = std::nullopt;
+    });
+    activeTartPull =
+        TartPullProgress{reference, vexoText("Connecting to OCI registry…", "OCI kayıt defterine bağlanılıyor…")};
+
+    co_await studio.hostIsKnown();
+    VMMachineSpec machine;
+    try {
+        machine = co_await TartOCIPullEngine::pullAndCreateMachine(
+            reference, {.customName = customName,
+                        .storageRoot = studio.settings->vmStorageRootPath,
+                        .host = *studio.hostCapabilities,
+                        .onProgress = [this](const TartPullProgress& progress) { activeTartPull = progress; },
+                        .stop = pull.get_token()});
+    } catch (const VMDiskWorkStopped&) {
+        throw Declined(vexoText("Cancelled Tart OCI VM pull.", "Tart OCI VM indirmesi iptal edildi."));
+    }
+    studio.selectedSection = VMStudioSection::machines;
+    co_await studio.work().addMachine(machine);
+    co_return {
+        vexoText("Pulled ready-to-boot Tart VM '" + machine.name + "'! Default Tart SSH/login: admin / admin.",
+                 "Başlatılmaya hazır Tart VM '" + machine.name + "' indirildi! Varsayılan Tart giriş: admin / admin."),
+        machine.id};
+}
+
+void VMStudioImages::cancelTartOCIPull() {
+    m_tartPull.request_stop();
+    activeTartPull = std::nullopt;
+}

@@ -1,0 +1,114 @@
+// The discs that set a guest up, and the login that they give it.
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
+#include "VexoVMCore/Provisioning/WindowsUnattendSeedBuilder.h"
+
+using Platform::inBackground;
+
+QCoro::Task<VMStudioImages::FirstBootLogin> VMStudioImages::lookUpFirstBootLogin() {
+    // Once, however many ask: two at a time would each make passwords of their own.
+    if (!m_loadedPasswords) m_loadedPasswords = inBackground(FirstBootPasswords::loadOrMake);
+    const FirstBootPasswords loaded = co_await *m_loadedPasswords;
+    const QString key = co_await inBackground(CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey);
+    firstBootLogin = FirstBootLogin{*firstBootLogin ? (*firstBootLogin)->passwords : loaded, key};
+    co_return **firstBootLogin;
+}
+
+Operation VMStudioImages::saveFirstBootPasswords(FirstBootPasswords passwords) {
+    if (passwords.linuxGuests.isEmpty() || passwords.windowsGuests.isEmpty())
+        throw Platform::Error(vexoText("A first-boot password can't be empty.", "İlk açılış parolası boş olamaz."));
+    const FirstBootLogin login = co_await lookUpFirstBootLogin();
+    co_await inBackground(&FirstBootPasswords::save, passwords);
+    firstBootLogin = FirstBootLogin{{passwords.linuxGuests, passwords.windowsGuests}, login.sshPublicKey};
+    co_return {
+        vexoText("Saved the first-boot passwords in the keyring.", "İlk açılış parolaları anahtarlığa kaydedildi.")};
+}
+
+VMWindowsUnattendConfig VMStudioImages::windowsPreset() {
+    return VexoLanguage::current() == VexoLanguage::tr ? VMWindowsUnattendConfig::turkishPreset()
+                                                       : VMWindowsUnattendConfig();
+}
+
+Operation VMStudioImages::buildFirstBootSeed(QUuid id) {
+    VMMachineSpec machine = studio.requireMachine(id);
+    const bool isWindows = machine.guestOS == VMGuestOS::windows && machine.bootMode == VMBootMode::efi;
+    if (!isWindows && machine.guestOS != VMGuestOS::linux) co_return {};
+    const auto [passwords, key] = co_await lookUpFirstBootLogin();
+    machine = studio.requireMachine(id);
+    if (isWindows)
+        co_await buildAndAttachWindowsUnattendISO(
+            id, WindowsUnattendSeedBuilder::firstBootConfig(machine, windowsPreset(), passwords.windowsGuests, key));
+    else
+        co_await buildAndAttachCloudInitISO(id,
+                                            CloudInitSeedBuilder::firstBootConfig(machine, passwords.linuxGuests, key));
+    if (passwords.whyNotKept)
+        studio.warn(vexoText("The keyring can't keep the password of '" + machine.name +
+                                 "'. Note it before you quit: Cloud-Init & ISO Lab shows it.",
+                             "Anahtarlık '" + machine.name +
+                                 "' parolasını saklayamıyor. Çıkmadan önce not edin: Cloud-Init & ISO Lab gösterir."));
+    co_return {};
+}
+
+// A running guest keeps the disc that it has, but a saved memory doesn't fit another.
+QCoro::Task<> VMStudioImages::guardNewSeed(QUuid id) {
+    if (facts(studio.status(id).state).isActive) co_return;
+    const QString name = studio.requireMachine(id).name;
+    co_await studio.guardMutationAllowed(
+        id, {.actionTitleEN = "Attach Provisioning Seed ISO",
+             .actionTitleTR = "Kurulum Tohum ISO'sunu Bağlamak",
+             .detailEN = "'" + name + "' must be shut down before attaching a provisioning seed ISO.",
+             .detailTR = "Kurulum tohum ISO'sunu bağlamadan önce '" + name + "' kapatılmalıdır."});
+}
+
+Operation VMStudioImages::buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig config) {
+    CloudInitSeedBuilder::check(config); // before a saved memory is given up for it
+    co_await guardNewSeed(id);
+    const auto busy = studio.work().beBusy();
+    const QString path =
+        co_await inBackground(CloudInitSeedBuilder::buildSeedISO, id, config,
+                              studio.requireMachine(id).bundlePath + u'/' + CloudInitSeedBuilder::fileName);
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        machine.cloudInit = config;
+        machine.cloudInitSeedISOPath = path;
+        machine.sshUsername = config.username;
+        machine.forgetUsedPassword();
+    });
+    co_await studio.work().stored();
+    const QString name = studio.requireMachine(id).name;
+    co_return {vexoText("Generated & attached Zero-Touch Cloud-Init ISO (`cidata`) for '" + name + "'!",
+                        "'" + name + "' için Sıfır-Dokunuş Cloud-Init ISO (`cidata`) üretilip bağlandı!")};
+}
+
+Operation VMStudioImages::buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUnattendConfig config) {
+    WindowsUnattendSeedBuilder::check(config);
+    co_await guardNewSeed(id);
+    const auto busy = studio.work().beBusy();
+    const QString path =
+        co_await inBackground(WindowsUnattendSeedBuilder::buildUnattendISO, config,
+                              studio.requireMachine(id).bundlePath + u'/' + WindowsUnattendSeedBuilder::fileName);
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        machine.cloudInitSeedISOPath = path;
+        machine.sshUsername = config.username;
+    });
+    co_await studio.work().stored();
+    co_return {vexoText("Generated & attached Windows 11 ARM64 Unattend ISO (`OEMDRV`) — TPM/SecureBoot & Microsoft "
+                        "Account checks bypassed!",
+                        "Windows 11 ARM64 Katılımsız ISO (`OEMDRV`) üretilip bağlandı — TPM/SecureBoot ve Microsoft "
+                        "Hesabı zorunluluğu atlandı!")};
+}
+
+Operation VMStudioImages::detachCloudInitISO(QUuid id) {
+    const QString name = studio.requireMachine(id).name;
+    co_await studio.guardMutationAllowed(
+        id, {.actionTitleEN = "Detach Provisioning Seed ISO",
+             .actionTitleTR = "Kurulum Tohum ISO'sunu Ayırmak",
+             .detailEN = "'" + name + "' must be shut down before detaching its provisioning seed ISO.",
+             .detailTR = "Kurulum tohum ISO'sunu ayırmadan önce '" + name + "' kapatılmalıdır."});
+    studio.updateMachine(id, [](VMMachineSpec& machine) {
+        machine.forgetUsedPassword();
+        machine.cloudInitSeedISOPath = std::nullopt;
+    });
+    co_return {};
+}

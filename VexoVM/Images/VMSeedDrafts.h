@@ -1,0 +1,20 @@
+#pragma once
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+
+// What the lab's forms hold while the user types. A password that is left empty stands for the first-boot one.
+
+struct VMCloudInitDraft {
+    VMCloudInitDraft(const VMMachineSpec& machine, const VMStudioImages::FirstBootLogin& login); // from its last seed
+    VMCloudInitConfig finished(const VMStudioImages::FirstBootLogin& login) const;
+
+    Platform::Published<VMCloudInitConfig> config;
+    Platform::Published<QString> packages, commands;
+};
+
+struct VMWindowsUnattendDraft {
+    VMWindowsUnattendDraft(const VMMachineSpec& machine, const VMStudioImages::FirstBootLogin& login);
+    VMWindowsUnattendConfig finished(const VMStudioImages::FirstBootLogin& login) const;
+
+    Platform::Published<VMWindowsUnattendConfig> config;
+    Platform::Published<QString> key;
+};
