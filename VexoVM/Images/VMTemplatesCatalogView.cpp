@@ -23,7 +23,8 @@ static View templateFacts(const VMTemplateItem& item) {
 static View templateProgress(VMStudioImages& images, const QUrl& source) {
     return Component([&images, source] {
         const auto job = std::ranges::find(*images.downloadJobs, source, &VMDownloadJob::sourceURL);
-        return when(job != images.downloadJobs->end() && job->isInProgress(), [&] { return ProgressBar(job->fractionCompleted()); });
+        return when(job != images.downloadJobs->end() && job->isInProgress(),
+                    [&] { return ProgressBar(job->fractionCompleted()); });
     });
 }
 
@@ -47,7 +48,8 @@ static View templateCard(VMStudioViewModel& studio, const VMTemplateItem& item) 
                      ? VexoTintedButton(vexoText("Download", "İndir"), "arrow.down.circle.fill", success, download)
                      : VexoTintedButton(vexoText("Official Page", "Resmî Sayfa"), "safari", textSecondary, download),
              }),
-        when(item.directISOURL.has_value(), [&] { return templateProgress(studio.images(), QUrl(*item.directISOURL)); }),
+        when(item.directISOURL.has_value(),
+             [&] { return templateProgress(studio.images(), QUrl(*item.directISOURL)); }),
     });
 }
 

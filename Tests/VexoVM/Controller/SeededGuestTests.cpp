@@ -18,7 +18,8 @@ TEST(SeededGuest, GetsItsUserKeyAndCommandsFromCloudInit) {
     ASSERT_TRUE(guest.answers(address(), 400));
 
     const auto said = [&](const QString& line) { return guest.run(address(), line).output; };
-    EXPECT_EQ(said("until [ -s /said ] || [ -e /run/cloud-init/result.json ]; do sleep 1; done; cat /said"), R"(ş: "a" \b #c)");
+    EXPECT_EQ(said("until [ -s /said ] || [ -e /run/cloud-init/result.json ]; do sleep 1; done; cat /said"),
+              R"(ş: "a" \b #c)");
     EXPECT_EQ(said("hostname; echo $SHELL; sudo -n whoami"), "seeded\n/bin/bash\nroot");
     EXPECT_EQ(said("sudo grep ^$USER: /etc/shadow | cut -d: -f2 | cut -c1-3"), "$6$");
     EXPECT_EQ(said("sudo sshd -T | grep ^passwordauthentication"), "passwordauthentication no");

@@ -1,0 +1,95 @@
+// Downloads and pulls beside curl on the same server. The argument limits each connection, in MB/s; 0 doesn't.
+#include "Tests/VexoVMCore/Images/TestTartImage.h"
+#include "VexoVMCore/Images/TartOCIPullEngine.h"
+#include "VexoVMCore/Images/VMImageDownloaderService.h"
+#include <QElapsedTimer>
+#include <benchmark/benchmark.h>
+#include <malloc.h>
+
+namespace {
+
+QString rateLimit(const benchmark::State& state) { return QString("limit_rate %1m;").arg(state.range(0)); }
+
+double secondsOf(const std::function<void()>& work) {
+    QElapsedTimer timer;
+    timer.start();
+    work();
+    return double(timer.nsecsElapsed()) / 1e9;
+}
+
+// Onto the disk, as ours are.
+double curlSeconds(const QStringList& addresses) {
+    const QTemporaryDir folder;
+    return secondsOf([&] {
+        const QStringList options =
+            QString("-sf --parallel --parallel-immediate --parallel-max 4 --remote-name-all --output-dir").split(u' ');
+        if (!runCommand("curl", options + QStringList{folder.path()} + addresses).ok) qFatal("curl failed");
+        for (const QFileInfo& file : QDir(folder.path()).entryInfoList(QDir::Files))
+            runCommand("sync", {file.filePath()});
+    });
+}
+
+double statusMegabytes(const QByteArray& name) {
+    const QByteArray status = Platform::Files::read("/proc/self/status");
+    return status.mid(status.indexOf(name) + name.size()).simplified().split(' ').first().toDouble() / 1024;
+}
+
+void measure(benchmark::State& state, const QStringList& addresses, const std::function<void(QString folder)>& ours) {
+    double ourSeconds = 0, theirSeconds = 0;
+    ::malloc_trim(0);
+    if (QFile peak("/proc/self/clear_refs"); peak.open(QFile::WriteOnly)) peak.write("5");
+    for (auto _ : state) {
+        const QTemporaryDir folder;
+        const double seconds = secondsOf([&] { ours(folder.path()); });
+        state.SetIterationTime(seconds);
+        ourSeconds += seconds;
+        theirSeconds += curlSeconds(addresses);
+    }
+    state.counters["timesCurl"] = ourSeconds / theirSeconds;
+    state.counters["peakMB"] = statusMegabytes("VmHWM:");
+}
+
+void Download(benchmark::State& state) {
+    const Nginx server(rateLimit(state));
+    server.put("os.iso", randomFileContents(256 << 20));
+    measure(state, {server.url("os.iso").toString()}, [&](const QString& folder) {
+        QEventLoop loop;
+        VMImageDownloaderService service;
+        service.onJobUpdated = [&](const VMDownloadJob& job) {
+            if (job.errorMessage) qFatal("%s", qPrintable(*job.errorMessage));
+            if (job.isCompleted) loop.quit();
+        };
+        service.startDownload("OS", server.url("os.iso"), folder + "/os.iso");
+        loop.exec();
+    });
+}
+
+// A disk of 512 MB that packs to half.
+QStringList publishHalfEmptyDisk(const Nginx& server) {
+    QByteArray disk;
+    while (disk.size() < 512 << 20) disk += randomFileContents(1 << 20) + QByteArray(1 << 20, 0);
+    TestTartImage image(disk, 64 << 20);
+    image.publish(server);
+    QStringList addresses;
+    for (const OCILayerDescriptor& layer : image.layers)
+        addresses << server.url("v2/team/box/blobs/" + layer.digest).toString();
+    return addresses;
+}
+
+void PullMachine(benchmark::State& state) {
+    const Nginx server(rateLimit(state));
+    measure(state, publishHalfEmptyDisk(server), [&](const QString& folder) {
+        await(TartOCIPullEngine::pullAndCreateMachine(server.host() + "/team/box:1.0", {.storageRoot = folder}));
+    });
+}
+
+BENCHMARK(Download)->Arg(100)->Arg(0)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(PullMachine)->Arg(25)->Arg(0)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+} // namespace
+
+int main(int argc, char** argv) {
+    QCoreApplication application(argc, argv);
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}
