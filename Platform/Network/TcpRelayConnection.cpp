@@ -77,7 +77,7 @@ void TcpRelayConnection::relay() {
 }
 
 void TcpRelayConnection::relay(Direction& d) {
-    for (int round = 0; round < 64; ++round) {
+    for (int round = 0; round < 4; ++round) {
         const Outcome flushed = flush(d);
         if (flushed == Outcome::done && d.allRead) return end(d);
         const TcpRelay::Link link = m_state->link.load(std::memory_order_relaxed);
