@@ -182,6 +182,7 @@ public:
     Operation removeNBDDisk(QUuid diskID, QUuid id);
     Operation exportPortableArchive(QUuid id);
     Operation exportEncryptedVaultArchive(QUuid id); // asks for the password
+    void addPortForward(VMPortForwardRule rule, const QUuid& id); // with an identifier of its own
     void togglePortForward(const QUuid& ruleID, const QUuid& id);
     void removePortForward(const QUuid& ruleID, const QUuid& id);
     Operation compactPrimaryDisk(QUuid id);

@@ -3,7 +3,8 @@
 #include "VexoVM/Inspector/Storage/VMStorageDisksTabView.h"
 #include "VexoVM/Inspector/VMGuestExecTabView.h"
 #include "VexoVM/Inspector/VMSerialConsoleTabView.h"
-#include "VexoVM/Look/NotAvailableYetView.h"
+#include "VexoVM/Network/VMNetworkSharesTabView.h"
+#include "VexoVM/Network/VMPortForwardsTabView.h"
 
 using namespace UI;
 
@@ -13,8 +14,8 @@ static View inspectorTab(VMInspectorTab tab, const InspectedMachine& shown) {
     case VMInspectorTab::storageAndDisks: return VMStorageDisksTabView(shown);
     case VMInspectorTab::serialConsole: return VMSerialConsoleTabView(shown);
     case VMInspectorTab::guestExec: return VMGuestExecTabView(shown);
-    case VMInspectorTab::networkAndShares:
-    case VMInspectorTab::portForwards: return NotAvailableYetView(title(tab, VexoLanguage::current()), "network");
+    case VMInspectorTab::networkAndShares: return VMNetworkSharesTabView(shown.studio, shown.machine, shown.status);
+    case VMInspectorTab::portForwards: return VMPortForwardsTabView(shown.studio, shown.machine);
     }
     Q_UNREACHABLE();
 }

@@ -12,6 +12,7 @@
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
 #include "VexoVM/Look/NotAvailableYetView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVM/Network/VMPortForwardStudioView.h"
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
 #include "VexoVM/Studio/VMSettingsView.h"
 #include "VexoVM/Studio/VMSidebarView.h"
@@ -75,6 +76,7 @@ static View activeSection(VMStudioViewModel& viewModel) {
         if (section == VMStudioSection::machines) return VMDetailAndConsoleCardView(viewModel);
         if (section == VMStudioSection::cloudInitAndDiskLab) return VMCloudInitAndISOLabView(viewModel);
         if (section == VMStudioSection::templates) return VMTemplatesCatalogView(viewModel);
+        if (section == VMStudioSection::portForwards) return VMPortForwardStudioView(viewModel);
         if (section == VMStudioSection::settings) return VMSettingsView(viewModel);
         return NotAvailableYetView(title(section, VexoLanguage::current()), symbolName(section));
     });

@@ -90,6 +90,7 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
         };
         // Only X11 lets a program keep its windows out of the taskbar.
         const bool canHide = QGuiApplication::platformName() == QStringLiteral("xcb");
+        const QString port = QString::number(viewModel.settings->localDomainGatewayPort);
         const QString language = vexoText("Language / Dil", "Dil / Language");
         return VexoGlassCard(
             16, 14,
@@ -113,6 +114,9 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                            "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault),
                     toggle("Auto APFS snapshot before every regular VM boot",
                            "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot),
+                    toggle("Enable Zero-Root *.vexovm.localhost Web Gateway (port " + port + ")",
+                           "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port " + port + ")",
+                           &S::enableLocalDomainGateway),
                     toggle("Show Menu Bar quick controller", "Menü Çubuğu hızlı denetleyicisini göster",
                            &S::showMenuBarItem),
                     when(canHide,

@@ -10,3 +10,10 @@ const QList<VMPortForwardRule::Preset>& VMPortForwardRule::quickPresets() {
     };
     return presets;
 }
+
+std::optional<quint16> VMPortForwardRule::parsePort(const QString& typed) {
+    bool isNumber = false;
+    const int port = typed.toInt(&isNumber);
+    if (!isNumber || typed != typed.trimmed() || port < 0 || port > 65535) return {};
+    return quint16(port);
+}

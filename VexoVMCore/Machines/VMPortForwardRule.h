@@ -2,6 +2,7 @@
 #include <QList>
 #include <QString>
 #include <QUuid>
+#include <optional>
 
 // One TCP port of the host that leads to a port of the guest.
 struct VMPortForwardRule {
@@ -17,6 +18,7 @@ struct VMPortForwardRule {
         quint16 host, guest;
     };
     static const QList<Preset>& quickPresets();
+    static std::optional<quint16> parsePort(const QString& typed); // a decimal number with nothing around it
 
     static void fields(auto& f) {
         f.required("id", &VMPortForwardRule::id);

@@ -13,6 +13,7 @@ struct TestStudio {
         VMStore::PersistedState state;
         state.settings.vmStorageRootPath = folder.filePath("VMs");
         state.settings.imagesCacheDirectory = folder.filePath("Images");
+        state.settings.localDomainGatewayPort = 0; // a free one
         for (const QString& name : names) {
             VMManagerService::CreationRequest request(VMGuestOS::linux);
             request.name = name;

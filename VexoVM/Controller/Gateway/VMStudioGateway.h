@@ -1,8 +1,28 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
+#include "VexoVMCore/Gateway/LocalDomainGatewayEngine.h"
 
-// Guests' web servers under names of their own.
+// Guests' web servers under names of their own. It follows the settings and the machines by itself.
 class VMStudioGateway : public VMStudioCapability {
 public:
-    explicit VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability(studio) {}
+    explicit VMStudioGateway(VMStudioViewModel& studio);
+
+    Platform::Published<bool> isLocalGatewayListening;
+    Platform::Published<std::optional<QString>> problem; // why it doesn't listen, though it is switched on
+
+    quint16 port() const;
+    QString address(const VMMachineSpec& machine, std::optional<quint16> guestPort = {}) const;
+
+    Operation openIndex(); // switches the gateway on for it
+    Operation openLocalGatewayURL(QUuid id, std::optional<quint16> guestPort = {});
+    Operation openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort = {}); // offers to boot the machine
+    Operation openForwardedPort(quint16 hostPort);
+
+private:
+    void configureLocalDomainGateway();
+    void refreshLocalGatewayRoutes();
+    Outcome browse(const QString& address);
+
+    LocalDomainGatewayEngine m_localGateway{Platform::GuestNetwork::reach};
+    std::optional<Platform::Observation> m_routing;
 };

@@ -120,6 +120,11 @@ Operation VMStudioViewModel::exportPortableArchive(QUuid id) {
     co_return {vexoText("Exported portable archive: " + file, "Taşınabilir VM arşivi kaydedildi: " + file)};
 }
 
+void VMStudioViewModel::addPortForward(VMPortForwardRule rule, const QUuid& id) {
+    rule.id = QUuid::createUuid();
+    updateMachine(id, [&](VMMachineSpec& machine) { machine.portForwards.append(rule); });
+}
+
 void VMStudioViewModel::togglePortForward(const QUuid& ruleID, const QUuid& id) {
     updateMachine(id, [&](VMMachineSpec& machine) {
         const auto rule = std::ranges::find(machine.portForwards, ruleID, &VMPortForwardRule::id);

@@ -26,6 +26,7 @@ void VMStudioViewModel::updateMachine(QUuid id, const std::function<void(VMMachi
     machines = std::move(list);
     persist();
     if (facts(status(id).state).isActive) Platform::spawn(applyLive(runtimeController, before, now));
+    if (now.portForwards != before.portForwards) m->publishPortForwards();
     events.machineChanged.post(before, now);
 }
 

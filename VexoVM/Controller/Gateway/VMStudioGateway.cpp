@@ -1,0 +1,110 @@
+#include "VexoVM/Controller/Gateway/VMStudioGateway.h"
+#include "VexoKit/Texts/VexoText.h"
+
+using namespace Qt::StringLiterals;
+
+VMStudioGateway::VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability(studio) {
+    on(studio.events.launched, [this] {
+        m_routing.emplace([this] { refreshLocalGatewayRoutes(); });
+        configureLocalDomainGateway();
+    });
+    on(studio.events.settingsChanged, [this](const VexoVMSettings& before) {
+        const VexoVMSettings& now = *this->studio.settings;
+        if (now.enableLocalDomainGateway != before.enableLocalDomainGateway ||
+            now.localDomainGatewayPort != before.localDomainGatewayPort)
+            configureLocalDomainGateway();
+    });
+    on(studio.events.quitting, [this] {
+        m_localGateway.stop();
+        isLocalGatewayListening = false;
+    });
+}
+
+void VMStudioGateway::configureLocalDomainGateway() {
+    m_localGateway.stop();
+    problem = std::nullopt;
+    const quint16 wanted = studio.settings->localDomainGatewayPort;
+    try {
+        if (studio.settings->enableLocalDomainGateway) m_localGateway.start(wanted);
+    } catch (const Platform::Error& error) {
+        const QString reason = u"%1: %2"_s.arg(wanted).arg(error.text());
+        const QString text = "Local .vexovm.localhost gateway could not bind port " + reason;
+        studio.logger.error(text, u"network"_s);
+        problem = vexoText(text, "Yerel .vexovm.localhost ağ geçidi şu portu açamadı: " + reason);
+    }
+    isLocalGatewayListening = m_localGateway.isListening();
+}
+
+// The first of the usual ports of web servers that is forwarded.
+static quint16 defaultWebPort(const VMMachineSpec& machine) {
+    static const QList<quint16> usual{80, 3000, 8000, 8080};
+    for (const VMPortForwardRule& rule : machine.portForwards)
+        if (rule.enabled && usual.contains(rule.guestPort)) return rule.guestPort;
+    return 80;
+}
+
+void VMStudioGateway::refreshLocalGatewayRoutes() {
+    const auto& statuses = studio.runtimeStatuses.all();
+    QList<VMGatewayRoute> routes;
+    for (const VMMachineSpec& machine : *studio.machines) {
+        const QString guestIP = statuses.value(machine.id).guestIPAddress.value_or(QString());
+        if (!guestIP.isEmpty())
+            routes.append({machine.id, machine.name, LocalDomainGatewayEngine::slug(machine.name), guestIP,
+                           defaultWebPort(machine)});
+    }
+    m_localGateway.updateRoutes(routes);
+}
+
+quint16 VMStudioGateway::port() const {
+    const quint16 wanted = studio.settings->localDomainGatewayPort;
+    return *isLocalGatewayListening ? m_localGateway.activePort() : wanted;
+}
+
+QString VMStudioGateway::address(const VMMachineSpec& machine, std::optional<quint16> guestPort) const {
+    return LocalDomainGatewayEngine::gatewayURL(machine.name, port(), guestPort);
+}
+
+Outcome VMStudioGateway::browse(const QString& address) {
+    if (studio.desktop.open(QUrl(address))) return {};
+    throw Platform::Error(vexoText("No browser could be opened for " + address, address + " için tarayıcı açılamadı"));
+}
+
+Operation VMStudioGateway::openIndex() {
+    if (!studio.settings->enableLocalDomainGateway)
+        studio.updateSettings([](VexoVMSettings& settings) { settings.enableLocalDomainGateway = true; });
+    else if (!*isLocalGatewayListening)
+        configureLocalDomainGateway();
+    if (*problem) throw Platform::Error(**problem); // the browser would show another program's page
+    co_return browse(u"http://localhost:%1/"_s.arg(port()));
+}
+
+Operation VMStudioGateway::openLocalGatewayURL(QUuid id, std::optional<quint16> guestPort) {
+    co_return browse(address(studio.requireMachine(id), guestPort));
+}
+
+Operation VMStudioGateway::openForwardedPort(quint16 hostPort) {
+    co_return browse(u"http://127.0.0.1:%1"_s.arg(hostPort));
+}
+
+Operation VMStudioGateway::openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort) {
+    const VMRuntimeStatus status = studio.status(id);
+    if (status.guestIPAddress) co_return co_await openLocalGatewayURL(id, guestPort);
+    const QString name = studio.requireMachine(id).name;
+    if (facts(status.state).isActive)
+        throw Declined(
+            vexoText("Waiting for '" + name + "' to receive its DHCP IP address — try again in a few seconds.",
+                     "'" + name + "' için DHCP IP adresi bekleniyor — birkaç saniye sonra yeniden deneyin."));
+    studio.desktop.activate();
+    const Platform::AlertAnswer answer = co_await studio.desktop.ask(
+        {.message =
+             vexoText("Start '" + name + "' to Open Local Domain", "Yerel Alan Adı İçin '" + name + "' Başlatılsın"),
+         .information =
+             vexoText("The local web domain routes HTTP traffic directly to the running VM's IP address. Boot '" +
+                          name + "' now?",
+                      "Yerel web alan adı, HTTP trafiğini doğrudan çalışan VM'in IP adresine yönlendirir. '" + name +
+                          "' şimdi başlatılsın mı?"),
+         .buttons = {{.title = vexoText("Boot VM", "VM'i Başlat")},
+                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}});
+    if (answer.button != 0) throw Declined();
+    co_return co_await studio.startMachine(id);
+}

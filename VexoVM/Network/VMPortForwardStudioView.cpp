@@ -1,0 +1,112 @@
+#include "VexoVM/Network/VMPortForwardStudioView.h"
+#include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Gateway/VMStudioGateway.h"
+#include "VexoVM/Look/Bindings.h"
+#include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVM/Network/PortForwardRow.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+View gatewayTitle(quint16 gatewayPort, bool isListening) {
+    const QString port = QString::number(gatewayPort);
+    const QColor& color = isListening ? success : textMuted;
+    const View title = Text(vexoText("Zero-Root Local Web Gateway (`*.vexovm.localhost:" + port + "`)",
+                                     "Köksüz Yerel Web Ağ Geçidi (`*.vexovm.localhost:" + port + "`)"));
+    const View subtitle = VexoCaption(vexoText(
+        "Access any running VM web app with zero sudo or /etc/hosts edits — even dynamic ports like "
+        "http://3000.<vm>.vexovm.localhost:" +
+            port + "!",
+        "Sudo veya /etc/hosts düzenlemeden çalışan VM web servislerine ulaşın — http://3000.<vm>.vexovm.localhost:" +
+            port + " gibi dinamik portlarla!"));
+    return Row(12, {VexoTile("globe.badge.chevron.backward", color, 40),
+                    Column(3, Leading,
+                           {Row(8, {title.font(TextStyle::Headline),
+                                    VexoBadge(isListening ? "ACTIVE" : "OFF", color).fixedSize()}),
+                            subtitle})});
+}
+
+View gatewayCard(VMStudioViewModel& studio) {
+    return Component([&studio] {
+        VMStudioGateway& gateway = studio.gateway();
+        const bool isListening = *gateway.isLocalGatewayListening;
+        const View toggle = Toggle(View(), settingsField(studio, &VexoVMSettings::enableLocalDomainGateway))
+                                .accessible(vexoText("Local Web Gateway", "Yerel Web Ağ Geçidi"));
+        const View open = VexoPrimaryButton(isListening ? vexoText("Open Gateway Index", "Geçit Dizinini Aç")
+                                                        : vexoText("Enable & Open Gateway", "Geçidi Aç ve Göster"),
+                                            "safari.fill", [&studio] { studio.request(studio.gateway().openIndex()); });
+        return VexoCard({VexoSpread(gatewayTitle(gateway.port(), isListening), Group({toggle, open})),
+                         when(gateway.problem->has_value(), [&] { return VexoNotice(**gateway.problem, warning); })});
+    });
+}
+
+View forwardersCard() {
+    return VexoTitledCard(
+        {.title = vexoText("Global TCP Port Forwarding Radar", "Global TCP Port Yönlendirme Radarı"),
+         .symbol = "arrow.left.arrow.right.circle.fill",
+         .subtitle = vexoText("A user-space TCP reverse proxy leads localhost ports straight into running NAT "
+                              "machines, with neither firewall rules nor root.",
+                              "Kullanıcı alanında çalışan bir TCP ters vekili, localhost portlarını güvenlik duvarı "
+                              "kuralı ya da root gerekmeden doğrudan çalışan NAT makinelerine iletir.")},
+        {});
+}
+
+View guestAddress(VMStudioViewModel& studio, const VMMachineSpec& machine, const QString& address) {
+    return Group({VexoCode(address).foreground(success), when(*studio.gateway().isLocalGatewayListening, [&] {
+                      return VexoTintedButton(
+                          LocalDomainGatewayEngine::hostName(machine.name), "globe", VMVisualStyle::accent(),
+                          [&studio, id = machine.id] { studio.request(studio.gateway().openLocalGatewayURL(id)); });
+                  })});
+}
+
+View machineHeading(VMStudioViewModel& studio, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
+    const auto editRules = [&studio, id = machine.id] {
+        studio.selectedMachineID = id;
+        studio.selectedSection = VMStudioSection::machines;
+        studio.selectedInspectorTab = VMInspectorTab::portForwards;
+    };
+    return VexoSpread(
+        Flow(10, 6,
+             {Row(8, {Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
+                      Text(machine.name).font(TextStyle::Headline).lineLimit(1), VMRunStatePill(status)}),
+              when(status.guestIPAddress.has_value(),
+                   [&] { return guestAddress(studio, machine, *status.guestIPAddress); })}),
+        VexoButton(vexoText("Edit Rules", "Kuralları Düzenle"), {}, editRules));
+}
+
+View watchedRule(VMStudioViewModel& studio, const QUuid& id, const VMPortForwardRule& rule, const QString& guest) {
+    const QString address = u"localhost:%1 → %2:%3"_s.arg(rule.hostPort).arg(guest).arg(rule.guestPort);
+    return PortForwardRow(studio, id, rule, address, [&studio, port = rule.hostPort](bool isLive) {
+        return when(isLive, [&] {
+            return VexoButton(vexoText("Open HTTP", "Tarayıcıda Aç"), {},
+                              [&studio, port] { studio.request(studio.gateway().openForwardedPort(port)); });
+        });
+    });
+}
+
+View machineForwardsCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
+    const VMRuntimeStatus status = studio.status(machine.id);
+    const QString guest = status.guestIPAddress.value_or("guest");
+    return VexoCard({
+        machineHeading(studio, machine, status),
+        when(machine.portForwards.isEmpty(),
+             [] {
+                 return VexoCaption(vexoText("No port forwards configured.", "Port yönlendirme kuralı tanımlı değil."));
+             }),
+        each(machine.portForwards, &VMPortForwardRule::id,
+             [&](const auto& rule) { return watchedRule(studio, machine.id, rule, guest); }),
+    });
+}
+
+} // namespace
+
+View VMPortForwardStudioView(VMStudioViewModel& studio) {
+    const View machines = Component([&studio] {
+        return LazyColumn(14, Leading, *studio.machines, &VMMachineSpec::id,
+                          [&studio](const VMMachineSpec& machine) { return machineForwardsCard(studio, machine); });
+    });
+    return VexoPage({gatewayCard(studio), forwardersCard(), machines});
+}
