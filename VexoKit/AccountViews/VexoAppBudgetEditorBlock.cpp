@@ -62,17 +62,12 @@ View capsForm(const VexoCreditsContext& context, VexoBudgetEditorUIState& state)
             .disabled(*store.isSavingBudget);
     };
     const auto budget = store.currentAppBudget();
-    return VexoWell(
-        Column(8, Leading,
-               {
-                   Row(8, {field(context.t("Daily Cap (cr)", "Günlük Limit (kr)"), state.dailyLimitText),
-                           field(context.t("Monthly Cap (cr)", "Aylık Limit (kr)"), state.monthlyLimitText)}),
-                   editorMessage(context, *state.message),
-                   Row(8, {VexoBusyButton(context.t("Save Caps", "Limitleri Kaydet"), {},
-                                          {.busy = *store.isSavingBudget, .primary = true}, save),
-                           when(budget && budget->hasAnyLimit(), clear)}),
-               }),
-        {.padding = 10});
+    const View fields = Row(8, {field(context.t("Daily Cap (cr)", "Günlük Limit (kr)"), state.dailyLimitText),
+                                field(context.t("Monthly Cap (cr)", "Aylık Limit (kr)"), state.monthlyLimitText)});
+    const View buttons = Row(8, {VexoBusyButton(context.t("Save Caps", "Limitleri Kaydet"), {},
+                                                {.busy = *store.isSavingBudget, .primary = true}, save),
+                                 when(budget && budget->hasAnyLimit(), clear)});
+    return VexoWell(Column(8, Leading, {fields, editorMessage(context, *state.message), buttons}), {.padding = 10});
 }
 
 } // namespace
@@ -84,15 +79,10 @@ View VexoAppBudgetEditorBlock(const VexoCreditsContext& context) {
             if (open) state.hydrate(store.currentAppBudget().value_or(VexoAppBudgetStatus()));
             state.isExpanded = open;
         };
-        const View header = Row(6, {
-                                       Text(context.t("App Spending Caps", "Uygulama Harcama Limitleri"))
-                                           .font(11.5, QFont::DemiBold)
-                                           .foreground(textPrimary),
-                                       Spacer(),
-                                       Text(isExpanded ? context.t("Hide", "Gizle") : context.t("Edit", "Düzenle"))
-                                           .font(11, QFont::Medium)
-                                           .foreground(textSecondary),
-                                   });
+        const QString title = context.t("App Spending Caps", "Uygulama Harcama Limitleri");
+        const QString hint = isExpanded ? context.t("Hide", "Gizle") : context.t("Edit", "Düzenle");
+        const View header = Row(6, {Text(title).font(11.5, QFont::DemiBold).foreground(textPrimary), Spacer(),
+                                    Text(hint).font(11, QFont::Medium).foreground(textSecondary)});
         return Disclosure(header, {isExpanded, expand}, [&] { return capsForm(context, state); });
     });
 }

@@ -53,17 +53,15 @@ View deviceCodeRow(const VexoCreditsContext& context, const VexoDeviceSignInStar
     };
     return VexoFlowLayout(
         8, 8,
-        {
-            Text(codes.userCode)
-                .font(14, QFont::Bold)
-                .monospaced()
-                .foreground(context.accentColor)
-                .padding(10, 5)
-                .background(Rounded(8).fill(surface2)),
-            VexoButton(*copied == codes.userCode ? context.t("Copied", "Kopyalandı") : context.t("Copy", "Kopyala"), {},
-                       copy),
-            openButton(context, context.t("Open ↗", "Aç ↗"), codes.verificationPage()),
-        });
+        {Text(codes.userCode)
+             .font(14, QFont::Bold)
+             .monospaced()
+             .foreground(context.accentColor)
+             .padding(10, 5)
+             .background(Rounded(8).fill(surface2)),
+         VexoButton(*copied == codes.userCode ? context.t("Copied", "Kopyalandı") : context.t("Copy", "Kopyala"), {},
+                    copy),
+         openButton(context, context.t("Open ↗", "Aç ↗"), codes.verificationPage())});
 }
 
 View connectionCodeRow(const VexoCreditsContext& context, VexoCreditsAuthUIState& state) {
@@ -92,14 +90,11 @@ View otherSignInOptions(const VexoCreditsContext& context, VexoCreditsAuthUIStat
 View signInControls(const VexoCreditsContext& context, VexoCreditsAuthUIState& state) {
     const auto& codes = *context.store.pendingDeviceSignIn;
     return Column(8, Leading,
-                  {
-                      browserButton(context),
-                      when(*context.store.isSigningIn, [&] { return signInProgress(context); }),
-                      when(codes.has_value(), [&] { return deviceCodeRow(context, *codes, state.copiedCode); }),
-                      Disclosure(quietTitle(context.t("Other sign-in options (Device Code, Connection Code)",
-                                                      "Diğer giriş yöntemleri (Cihaz Kodu, Bağlantı Kodu)")),
-                                 state.showOtherOptions, [&] { return otherSignInOptions(context, state); }),
-                  });
+                  {browserButton(context), when(*context.store.isSigningIn, [&] { return signInProgress(context); }),
+                   when(codes.has_value(), [&] { return deviceCodeRow(context, *codes, state.copiedCode); }),
+                   Disclosure(quietTitle(context.t("Other sign-in options (Device Code, Connection Code)",
+                                                   "Diğer giriş yöntemleri (Cihaz Kodu, Bağlantı Kodu)")),
+                              state.showOtherOptions, [&] { return otherSignInOptions(context, state); })});
 }
 
 } // namespace
