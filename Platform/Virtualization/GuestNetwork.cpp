@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
 #include <QDateTime>
+#include <QNetworkInterface>
 #include <QSet>
 
 namespace Platform::GuestNetwork {
@@ -10,6 +11,25 @@ using namespace Qt::StringLiterals;
 
 // The network gives a guest with several cards' addresses up to fifteen more, all within the last byte.
 static constexpr uint firstOffered = 16, offeredCount = 224;
+
+namespace {
+struct Subnet {
+    QString prefix;
+    int host;
+    QString address(uint number) const { return prefix + QString::number(number); }
+};
+} // namespace
+
+static Subnet subnet(GuestArchitecture architecture) {
+    return architecture == GuestArchitecture::aarch64 ? Subnet{u"192.168.64."_s, 1} : Subnet{u"10.0.2."_s, 2};
+}
+
+std::optional<QString> hostAddress(GuestArchitecture architecture, const NetworkCard& card) {
+    if (card.bridge.isEmpty()) return subnet(architecture).address(subnet(architecture).host);
+    for (const QNetworkAddressEntry& entry : QNetworkInterface::interfaceFromName(card.bridge).addressEntries())
+        if (entry.ip().protocol() == QAbstractSocket::IPv4Protocol) return entry.ip().toString();
+    return {};
+}
 
 static QList<Member*>& members() {
     static QList<Member*> list;

@@ -1,15 +1,20 @@
 #pragma once
+#include "Platform/Virtualization/MachineConfiguration.h"
 #include <QCoroTask>
 #include <QMap>
 #include <QString>
 #include <functional>
 
-// The network that running machines share with this host, without privileges: 192.168.64.0/24, the host at .1. Each
-// machine has an address of its own there; machines don't see each other. Used on the main thread.
+// The networks that running machines share with this host, without privileges: 192.168.64.0/24 for ARM64 guests,
+// 10.0.2.0/24 for x86-64 ones. Each machine has an address of its own there; machines don't see each other. Used on the
+// main thread.
 namespace Platform::GuestNetwork {
 
 // Addresses that running guests have taken, on bridges too: a block each with `ip_address`, `hw_address` and `lease`.
 QString leasesFile();
+
+// This host as the guest behind such a card finds it; nothing on a bridge where the host has no address. Any thread.
+std::optional<QString> hostAddress(GuestArchitecture architecture, const NetworkCard& card);
 
 struct Endpoint {
     QString host;

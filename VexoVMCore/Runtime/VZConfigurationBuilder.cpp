@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/SecureBoot.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include <QDir>
 #include <QUrl>
@@ -65,18 +66,6 @@ QList<MachineDisk> disks(const VMMachineSpec& machine, const QDir& folder, Machi
     return disks;
 }
 
-std::optional<NetworkCard> network(const VMMachineSpec& machine) {
-    if (machine.networkMode == VMNetworkMode::isolated) return {};
-    NetworkCard card{.macAddress = machine.macAddress};
-    const QStringList bridges =
-        machine.networkMode == VMNetworkMode::bridged ? HostBridges::available() : QStringList();
-    if (!bridges.isEmpty()) {
-        const QString wanted = machine.bridgedInterfaceID.value_or(QString());
-        card.bridge = bridges.contains(wanted) ? wanted : bridges.first();
-    }
-    return card;
-}
-
 } // namespace
 
 namespace VZConfigurationBuilder {
@@ -101,7 +90,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.nestedVirtualization =
         machine.enableNestedVirtualization && MachineLimits::supportsNestedVirtualization(configuration.architecture);
     configuration.disks = disks(machine, folder, caching(machine, run.isBurnerSession));
-    configuration.network = network(machine);
+    configuration.network = MachineNetwork::card(machine);
     const ScanoutSize size = resolvedScanoutPixelSize(machine.displayWidth, machine.displayHeight, machine.retinaHiDPI);
     configuration.display = QSize(int(size.width), int(size.height));
     configuration.share = FolderShare{u"VexoShare"_s, buildSharedDirectoryMap(machine.sharedFolders)};

@@ -1,0 +1,14 @@
+#pragma once
+#include "Platform/Virtualization/MachineConfiguration.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+// Where a machine's record puts it in the network, whether or not it runs. Any thread may ask.
+namespace MachineNetwork {
+
+// Nothing for an isolated machine. One that can't have a bridge is in the shared network.
+std::optional<Platform::NetworkCard> card(const VMMachineSpec& machine);
+
+// The host's address as this guest sees it; nothing when the guest can't reach the host.
+std::optional<QString> hostAddress(const VMMachineSpec& machine);
+
+} // namespace MachineNetwork
