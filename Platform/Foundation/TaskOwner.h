@@ -137,7 +137,7 @@ template<> struct OwnedPromise<void> : OwnedPromiseBase<void> {
 } // namespace Platform
 
 template<class T, class... Args>
-requires(Platform::Detail::Owner<Args> || ...)
+    requires(Platform::Detail::Owner<Args> || ...)
 struct std::coroutine_traits<QCoro::Task<T>, Args...> {
     using promise_type = Platform::Detail::OwnedPromise<T>;
 };

@@ -19,11 +19,12 @@ AddressWatch::AddressWatch(const QString& macAddress, std::function<void(const Q
     QObject::connect(m_readable.get(), &QSocketNotifier::activated, m_readable.get(), [this] { read(); });
 }
 
+static QString networkOf(const QString& address) { return address.section(u'.', 0, 2); }
+
 void AddressWatch::read() {
     char buffer[65536];
     const ssize_t count = ::read(m_read.get(), buffer, sizeof buffer);
     if (count <= 0) return m_readable->setEnabled(count < 0);
-    if (!m_found) return; // the rest of the recording
     m_bytes.append(buffer, count);
     constexpr qsizetype fileHeader = 24, packetHeader = 16;
     if (!m_headerRead) {
@@ -32,17 +33,17 @@ void AddressWatch::read() {
         m_headerRead = true;
     }
     while (m_bytes.size() >= packetHeader) {
-        quint32 length;
-        memcpy(&length, m_bytes.constData() + 8, sizeof length);
+        const auto length = qFromUnaligned<quint32>(m_bytes.constData() + 8);
         if (m_bytes.size() - packetHeader < qsizetype(length)) return;
         const QByteArray frame = m_bytes.mid(packetHeader, length);
         m_bytes.remove(0, packetHeader + length);
         // On a bridge QEMU records a header of its own before each frame.
         for (const qsizetype ownHeader : {0, 10, 12}) {
             const QString address = examine(QByteArrayView(frame).sliced(std::min(ownHeader, frame.size())));
-            if (address.isEmpty() || address == m_ignored) continue;
-            m_bytes.clear();
-            return std::exchange(m_found, nullptr)(address);
+            if (address.isEmpty()) continue;
+            m_network = networkOf(address);
+            m_found(address);
+            break;
         }
     }
 }
@@ -66,7 +67,10 @@ QString AddressWatch::examine(QByteArrayView frame) const {
     if (frame.size() < 42 || (number(12) != ipv4 && number(12) != arp)) return {};
     if (frame.sliced(6, 6) == m_macAddress) { // one of its own, which it may send without an address yet
         const QHostAddress sender = address(number(12) == ipv4 ? 26 : 28);
-        return sender == QHostAddress(QHostAddress::AnyIPv4) || sender.isLinkLocal() ? QString() : sender.toString();
+        if (sender == QHostAddress(QHostAddress::AnyIPv4) || sender.isLinkLocal()) return {};
+        // A guest that routes for others sends in their names, but never asks for its neighbours in them.
+        const bool isRouted = number(12) == ipv4 && !m_network.isEmpty() && networkOf(sender.toString()) != m_network;
+        return isRouted ? QString() : sender.toString();
     }
     const bool isReply =
         number(12) == ipv4 && frame[14] == 0x45 && number(34) == replyPorts[0] && number(36) == replyPorts[1];

@@ -7,15 +7,13 @@
 
 namespace Platform {
 
-// Learns a guest's own address from the first packets on its card, as QEMU records them.
+// Learns a guest's own address from the packets on its card, as QEMU records them.
 class AddressWatch {
 public:
+    // `found` hears of every packet that shows it.
     AddressWatch(const QString& macAddress, std::function<void(const QString& address)> found);
 
     int writingEnd() const { return m_write.get(); } // for the process that records
-    void closeWritingEnd() { m_write.close(); }
-    // The guest lost this one to another and still sends from it until it has asked for a new one.
-    void ignore(const QString& address) { m_ignored = address; }
 
 private:
     void read();
@@ -23,7 +21,7 @@ private:
 
     const QByteArray m_macAddress;
     std::function<void(const QString&)> m_found;
-    QString m_ignored;
+    QString m_network; // of the latest address, as in "192.168.64"
     Descriptor m_read, m_write;
     std::unique_ptr<QSocketNotifier> m_readable;
     QByteArray m_bytes;

@@ -38,16 +38,33 @@ static QList<Member*>& members() {
 
 QString leasesFile() { return Files::temporary() + u"/guest-leases"_s; }
 
-Member::Member(const QString& macAddress, const QString& earlierAddress, Forward forward)
-    : m_macAddress(macAddress)
+Member::Member(GuestArchitecture architecture, const QString& macAddress, const QString& earlierAddress,
+               Forward forward)
+    : m_architecture(architecture)
+    , m_macAddress(macAddress)
     , m_forward(std::move(forward)) {
-    QSet<QString> taken;
-    for (const Member* member : members()) taken << member->m_offered << member->m_address;
-    m_offered = earlierAddress;
-    const size_t start = qHash(macAddress, 0);
-    for (uint i = 0; i < offeredCount && (m_offered.isEmpty() || taken.contains(m_offered)); ++i)
-        m_offered = u"192.168.64.%1"_s.arg(firstOffered + (start + i) % offeredCount);
+    m_offered = freeAddress(earlierAddress);
     members().append(this);
+}
+
+QString Member::freeAddress(const QString& preferred) const {
+    QSet<QString> taken{QString()};
+    for (const Member* other : members())
+        if (other != this) taken << other->m_offered << other->m_address;
+    QString address = preferred;
+    const size_t start = qHash(m_macAddress, 0);
+    for (uint i = 0; i < offeredCount && taken.contains(address); ++i)
+        address = subnet(m_architecture).address(firstOffered + (start + i) % offeredCount);
+    return address;
+}
+
+QString Member::networkOptions() const {
+    const Subnet network = subnet(m_architecture);
+    // A guest may have given itself an address that the network can't hand out.
+    const uint number = m_offered.startsWith(network.prefix) ? m_offered.sliced(network.prefix.size()).toUInt() : 0;
+    const bool canOffer = number >= firstOffered && number < firstOffered + offeredCount;
+    const QString first = canOffer ? network.address(number) : freeAddress({});
+    return u"net=%1/24,host=%2,dhcpstart=%3"_s.arg(network.address(0), network.address(network.host), first);
 }
 
 Member::~Member() {
@@ -56,7 +73,8 @@ Member::~Member() {
 }
 
 void Member::setAddress(const QString& address) {
-    m_address = address;
+    m_address = m_forward ? freeAddress(address) : address;
+    m_forwarded.clear();
     writeLeases();
 }
 
@@ -87,7 +105,11 @@ QCoro::Task<Endpoint> reach(QString address, quint16 port) {
     if (!member) co_return Endpoint{address, port};
     quint16 local = member->m_forwarded.value(port);
     if (!local) {
-        local = co_await member->m_forward(address, port);
+        try {
+            local = co_await member->m_forward(port);
+        } catch (const OwnerGone&) {
+            throw Error(u"The virtual machine has ended."_s);
+        }
         member = find(address); // it may have ended meanwhile
         if (member) member->m_forwarded.insert(port, local);
     }

@@ -31,21 +31,26 @@ QCoro::Task<Endpoint> reach(QString address, quint16 port);
 class Member {
 public:
     // Opens a port of this host that leads to the guest's; none for a machine that others reach directly.
-    using Forward = std::function<QCoro::Task<quint16>(QString address, quint16 port)>;
+    using Forward = std::function<QCoro::Task<quint16>(quint16 port)>;
 
     // A machine keeps its address from run to run unless another one has taken it.
-    Member(const QString& macAddress, const QString& earlierAddress, Forward forward);
+    Member(GuestArchitecture architecture, const QString& macAddress, const QString& earlierAddress, Forward forward);
     ~Member();
     Member(const Member&) = delete;
     Member& operator=(const Member&) = delete;
 
     const QString& offeredAddress() const { return m_offered; }
-    const QString& address() const { return m_address; } // empty until the guest uses one
+    QString networkOptions() const; // with which QEMU's user network offers it
+    // Empty until the guest uses one. Where two guests insist on the same, the second is known by one that is free.
+    const QString& address() const { return m_address; }
     void setAddress(const QString& address);
 
 private:
     friend QCoro::Task<Endpoint> reach(QString, quint16);
     static void writeLeases();
+    QString freeAddress(const QString& preferred) const;
+
+    GuestArchitecture m_architecture;
     QString m_offered, m_address, m_macAddress;
     Forward m_forward;
     QMap<quint16, quint16> m_forwarded;

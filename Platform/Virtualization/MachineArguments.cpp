@@ -23,13 +23,9 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     m_hardware << u"-nodefaults"_s << u"-no-user-config"_s;
     back("-display", u"none"_s);
     back("-vnc", u"none"_s); // for connections that are handed over
-    m_backing << u"-S"_s;    // what is added before the first instruction belongs to the machine
     processor(configuration, surroundings);
     boot(configuration);
     m_hardware << u"-uuid"_s << configuration.identifier.toString(QUuid::WithoutBraces);
-
-    back("-chardev", u"socket,id=monitor,fd=%1"_s.arg(surroundings.monitor));
-    back("-mon", u"chardev=monitor,mode=control"_s);
 
     device(u"qemu-xhci,id=usb,p2=8,p3=8,addr=%1"_s.arg(Slot::usb));
     device(u"virtio-rng-pci,addr=%1"_s.arg(Slot::entropy));
@@ -49,8 +45,8 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
         device(u"usb-tablet,bus=usb.0"_s);
     }
     if (configuration.network) network(*configuration.network, surroundings);
-    if (configuration.audio) {
-        back("-audiodev", u"alsa,id=audio"_s); // without a sound card QEMU plays into the void
+    if (configuration.soundDriver) {
+        back("-audiodev", *configuration.soundDriver + u",id=audio"_s);
         device(u"ich9-intel-hda,addr=%1"_s.arg(Slot::audio));
         device(u"hda-duplex,audiodev=audio"_s);
     }
@@ -106,20 +102,18 @@ void MachineArguments::boot(const MachineConfiguration& configuration) {
 }
 
 void MachineArguments::network(const NetworkCard& card, const Surroundings& surroundings) {
-    if (card.bridge.isEmpty())
-        back("-netdev",
-             u"user,id=network,net=192.168.64.0/24,host=192.168.64.1,dhcpstart=%1"_s.arg(surroundings.guestAddress));
-    else
-        back("-netdev", u"bridge,id=network,br=%1"_s.arg(card.bridge));
-    device(u"virtio-net-pci,id=card,netdev=network,romfile=,addr=%1,mac=%2"_s.arg(Slot::network)
+    const QString way = card.bridge.isEmpty() ? u"user,"_s + surroundings.sharedNetwork : u"bridge,br="_s + card.bridge;
+    back("-netdev", way + u",id="_s + networkName);
+    device(u"virtio-net-pci,id=card,netdev=%1,romfile=,addr=%2,mac=%3"_s.arg(networkName)
+               .arg(Slot::network)
                .arg(card.usedMACAddress()));
-    back("-object",
-         u"filter-dump,id=watch,netdev=network,queue=all,maxlen=600,file=/dev/fd/%1"_s.arg(surroundings.addressWatch));
 }
 
 QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& name) {
     QJsonObject storage;
-    if (disk.isRemote()) {
+    if (disk.standIn) {
+        storage = {{u"driver"_s, u"null-co"_s}, {u"size"_s, disk.standIn->size}, {u"read-zeroes"_s, true}};
+    } else if (disk.isRemote()) {
         const QUrl url(disk.source);
         const QJsonObject server{
             {u"type"_s, u"inet"_s}, {u"host"_s, url.host()}, {u"port"_s, QString::number(url.port(10809))}};
@@ -146,19 +140,21 @@ QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& 
 }
 
 bool MachineArguments::isOptical(const MachineDisk& disk) {
+    if (disk.standIn) return disk.standIn->isOptical;
     QFile image(disk.source);
     return disk.readOnly && image.open(QFile::ReadOnly) && image.seek(32769) && image.read(5) == "CD001";
+}
+
+QString MachineArguments::remoteSlotDevice(qsizetype disk) {
+    // Without a power switch the firmware finds what was plugged in before the start.
+    return u"pcie-root-port,id=%1,chassis=%2,power_controller_present=off"_s.arg(remoteSlot(disk)).arg(disk + 2);
 }
 
 void MachineArguments::disk(const MachineDisk& disk, qsizetype index) {
     const QString name = u"disk%1"_s.arg(index);
     const QString place = u"0x%1.%2"_s.arg(Slot::firstDisk + index % Slot::disks, 0, 16).arg(index / Slot::disks);
     if (disk.isRemote()) {
-        // Without a power switch the firmware finds what was plugged in before the start.
-        device(u"pcie-root-port,id=%1,chassis=%2,power_controller_present=off,multifunction=on,addr=%3"_s
-                   .arg(remoteSlot(index))
-                   .arg(index + 2)
-                   .arg(place));
+        device(remoteSlotDevice(index) + u",multifunction=on,addr="_s + place);
         return;
     }
     back("-blockdev", blockNode(disk, name));

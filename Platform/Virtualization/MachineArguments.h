@@ -9,13 +9,11 @@ class MachineArguments {
 public:
     // What the process finds and gets besides the configuration.
     struct Surroundings {
-        int monitor = -1;      // descriptors as the process numbers them
-        int memory = -1;       // the guest's
-        int addressWatch = -1; // gets copies of the guest's first packets
+        int memory = -1;       // the guest's; descriptors as the process numbers them
         int share = -1;        // leads to who serves the shared folders
         int socketDevice = -1; // an opened vhost-vsock
         quint32 socketCID = 0; // and the guest's number there
-        QString guestAddress;  // which the shared network gives the guest
+        QString sharedNetwork; // its options
     };
 
     MachineArguments(const MachineConfiguration& configuration, const Surroundings& surroundings);
@@ -29,7 +27,9 @@ public:
     // An image with a disc's file system is shown as a disc, any other as a disk.
     static bool isOptical(const MachineDisk& disk);
     static QString remoteSlot(qsizetype disk) { return QStringLiteral("slot%1").arg(disk); }
-    static constexpr auto shareSlot = "share-slot";
+    // The device that such a disk is plugged into, without its place on the bus.
+    static QString remoteSlotDevice(qsizetype disk);
+    static constexpr auto shareSlot = "share-slot", networkName = "network";
 
 private:
     void processor(const MachineConfiguration& configuration, const Surroundings& surroundings);

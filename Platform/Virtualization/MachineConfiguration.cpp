@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include <QDir>
 #include <QFile>
+#include <QLocalSocket>
 #include <QRegularExpression>
 #include <QThread>
 #include <fcntl.h>
@@ -57,6 +58,20 @@ bool supportsNestedVirtualization(GuestArchitecture architecture) {
 }
 
 } // namespace MachineLimits
+
+QString HostSound::driver() {
+    QString server = qEnvironmentVariable("PULSE_SERVER");
+    if (server.startsWith(QStringLiteral("unix:"))) server.remove(0, 5);
+    if (server.isEmpty()) server = qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/pulse/native");
+    if (server.startsWith(u'/')) {
+        QLocalSocket socket;
+        socket.connectToServer(server); // a socket of this host answers or refuses at once
+        if (socket.waitForConnected(500)) return QStringLiteral("pa");
+    }
+    const QDir devices(QStringLiteral("/dev/snd"));
+    return devices.entryList({QStringLiteral("pcm*p")}, QDir::System).isEmpty() ? QStringLiteral("none")
+                                                                                : QStringLiteral("alsa");
+}
 
 namespace HostBridges {
 

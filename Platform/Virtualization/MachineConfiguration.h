@@ -28,10 +28,17 @@ struct MachineDisk {
     Bus bus = Bus::virtio;
     Caching caching = Caching::writeBack;
     bool readOnly = false;
+    // Holds the place of a read-only image that a saved guest knows, but that is no longer there. It reads as zeros.
+    struct StandIn {
+        qint64 size = 0;
+        bool isOptical = false;
+        bool operator==(const StandIn&) const = default;
+    };
+    std::optional<StandIn> standIn;
     bool operator==(const MachineDisk&) const = default;
 
     bool isRemote() const {
-        return source.startsWith(QLatin1StringView("nbd"), Qt::CaseInsensitive) &&
+        return !standIn && source.startsWith(QLatin1StringView("nbd"), Qt::CaseInsensitive) &&
                source.contains(QLatin1StringView("://"));
     }
 };
@@ -81,9 +88,9 @@ struct MachineConfiguration {
     std::optional<QSize> display; // brings a keyboard and an absolute pointer along
     std::optional<FolderShare> share;
     std::optional<SerialConsole> serialConsole;
-    bool audio = false;
-    bool clipboard = false;    // a port for the guest's clipboard agent, see GuestDisplay
-    bool socketDevice = false; // where the host has one
+    std::optional<QString> soundDriver; // for a sound card: HostSound::driver()
+    bool clipboard = false;             // a port for the guest's clipboard agent, see GuestDisplay
+    bool socketDevice = false;          // where the host has one
 
     bool operator==(const MachineConfiguration&) const = default;
 };
@@ -97,6 +104,11 @@ qint64 maximumMemory();
 bool isAccelerated(GuestArchitecture architecture); // else the processor is emulated
 bool supportsNestedVirtualization(GuestArchitecture architecture);
 } // namespace MachineLimits
+
+namespace HostSound {
+// QEMU's name for the sound system that answers, "none" without one. Asking it may take a moment.
+QString driver();
+} // namespace HostSound
 
 // Bridges of this host that its administrator lets machines join.
 namespace HostBridges {

@@ -67,10 +67,6 @@ QFuture<QJsonValue> MonitorConnection::passDescriptor(const QString& name, int d
     return send(QStringLiteral("getfd"), {{QStringLiteral("fdname"), name}}, descriptor, unlimited);
 }
 
-QFuture<QJsonValue> MonitorConnection::executeHuman(const QString& line) {
-    return execute(QStringLiteral("human-monitor-command"), {{QStringLiteral("command-line"), line}});
-}
-
 QFuture<QJsonValue> MonitorConnection::send(const QString& command, const QJsonObject& arguments, int descriptor,
                                             Limit limit) {
     const qint64 id = ++m_lastID;

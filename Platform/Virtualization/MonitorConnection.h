@@ -41,8 +41,6 @@ public:
     QFuture<QJsonValue> execute(const QString& command, const QJsonObject& arguments = {}, Limit limit = unlimited);
     // Hands QEMU a copy of a descriptor under a name, for `fd:NAME` and arguments like it.
     QFuture<QJsonValue> passDescriptor(const QString& name, int descriptor);
-    // The human monitor's answer, for what the protocol itself doesn't offer.
-    QFuture<QJsonValue> executeHuman(const QString& line);
 
     bool isOpen() const { return m_socket >= 0; }
 

@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Virtualization/MachineArguments.h"
 #include <QFile>
 #include <QFileInfo>
 #include <fcntl.h>
@@ -13,6 +14,44 @@ static constexpr QByteArrayView magic = "machine memory 1\n";
 static constexpr qsizetype memoryStart = 1 << 20; // behind the description
 
 [[noreturn]] static void fail(const QString& path) { throw Error(path + u": "_s + qt_error_string(errno)); }
+
+static bool isImage(const MachineDisk& disk) { return disk.readOnly && !disk.isRemote(); }
+
+static qint64 sizeOf(const MachineDisk& disk) {
+    return disk.standIn ? disk.standIn->size : disk.isRemote() ? 0 : QFileInfo(disk.source).size();
+}
+
+SavedState SavedState::describe(const MachineConfiguration& configuration) {
+    SavedState state;
+    for (const MachineDisk& disk : configuration.disks) {
+        state.diskSizes << sizeOf(disk);
+        state.disks << Disk{QFileInfo(disk.source).fileName(), disk.bus, isImage(disk),
+                            MachineArguments::isOptical(disk)};
+    }
+    state.displayWidth = configuration.display.value_or(QSize(0, 0)).width();
+    state.displayHeight = configuration.display.value_or(QSize(0, 0)).height();
+    return state;
+}
+
+MachineConfiguration SavedState::asSaved(MachineConfiguration configuration) const {
+    if (configuration.display && displayWidth > 0) configuration.display = QSize(displayWidth, displayHeight);
+    if (disks.size() != diskSizes.size()) return configuration;
+    QList<MachineDisk> present = std::exchange(configuration.disks, {});
+    for (qsizetype i = 0; i < disks.size(); ++i) {
+        const Disk& saved = disks[i];
+        // An image may have moved, and is known by its size. The others keep their order, or nothing fits.
+        const auto found = std::ranges::find_if(present, [&](const MachineDisk& disk) {
+            return saved.isImage ? isImage(disk) && disk.bus == saved.bus && sizeOf(disk) == diskSizes[i]
+                                 : !isImage(disk);
+        });
+        if (found != present.end())
+            configuration.disks << present.takeAt(found - present.begin());
+        else if (saved.isImage)
+            configuration.disks << MachineDisk{
+                .source = saved.name, .bus = saved.bus, .readOnly = true, .standIn = {{diskSizes[i], saved.isOptical}}};
+    }
+    return configuration;
+}
 
 SavedState SavedState::read(const QString& path, Descriptor& file) {
     file = Descriptor(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Virtualization/GuestMemory.h"
+#include "Platform/Virtualization/MachineConfiguration.h"
 #include <QList>
 #include <QString>
 #include <QStringList>
@@ -14,13 +15,38 @@ struct SavedState {
     QStringList hardware;    // as the guest saw it
     QList<qint64> diskSizes; // bytes; 0 for one in the network
     QString guestAddress;
+    bool hadSharesMounted = false;
 
-    bool fits(const SavedState& other) const { return hardware == other.hardware && diskSizes == other.diskSizes; }
+    // What may change in a machine's configuration behind its guest's back. Older files don't say.
+    struct Disk {
+        QString name; // for people; no file is opened by it
+        MachineDisk::Bus bus = MachineDisk::Bus::virtio;
+        bool isImage = false, isOptical = false; // an image is a read-only file
+        static void fields(auto& f) {
+            f.required("name", &Disk::name);
+            f.required("bus", &Disk::bus);
+            f.required("isImage", &Disk::isImage);
+            f.required("isOptical", &Disk::isOptical);
+        }
+    };
+    QList<Disk> disks;
+    int displayWidth = 0, displayHeight = 0;
+
     static void fields(auto& f) {
         f.required("hardware", &SavedState::hardware);
         f.required("diskSizes", &SavedState::diskSizes);
         f.field("guestAddress", &SavedState::guestAddress);
+        f.field("hadSharesMounted", &SavedState::hadSharesMounted);
+        f.field("disks", &SavedState::disks);
+        f.field("displayWidth", &SavedState::displayWidth);
+        f.field("displayHeight", &SavedState::displayHeight);
     }
+
+    static SavedState describe(const MachineConfiguration& configuration); // its disks and its display
+    // The configuration with the saved display and images: those that have come since are left out, and those that
+    // have gone get stand-ins.
+    MachineConfiguration asSaved(MachineConfiguration configuration) const;
+    bool fits(const SavedState& other) const { return hardware == other.hardware && diskSizes == other.diskSizes; }
 
     static SavedState read(const QString& path, Descriptor& file);
     // Fills the guest's memory; the descriptor then stands at the devices.

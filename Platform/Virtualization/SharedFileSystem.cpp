@@ -150,6 +150,7 @@ QByteArray SharedFileSystem::answer(QByteArrayView request, qsizetype room) {
         reply.error = -ENOMEM;
         result.clear();
     }
+    m_openFiles = m_handles.size();
     const bool isSilent =
         header.opcode == FUSE_FORGET || header.opcode == FUSE_BATCH_FORGET || header.opcode == FUSE_INTERRUPT;
     if (isSilent || room < qsizetype(sizeof reply)) return {};
@@ -283,6 +284,8 @@ void SharedFileSystem::forgetAll() {
     m_nodes.clear();
     m_byName.clear();
     m_handles.clear();
+    m_openFiles = 0;
+    m_isMounted = false;
 }
 
 void SharedFileSystem::close() {
@@ -306,6 +309,7 @@ QByteArray SharedFileSystem::begin(Arguments& arguments) {
     out.max_write = longestWrite;
     out.max_pages = longestWrite / 4096;
     out.time_gran = 1;
+    m_isMounted = true;
     return bytes(out);
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include <QByteArray>
 #include <QHash>
+#include <atomic>
 #include <linux/fuse.h>
 #include <map>
 #include <memory>
@@ -26,6 +27,8 @@ public:
 
     // The guest has unmounted it, or is gone: it keeps no file open any longer.
     void close();
+    bool isMounted() const { return m_isMounted; }
+    bool hasOpenFiles() const { return m_openFiles > 0; }
 
 private:
     struct Folder {
@@ -85,6 +88,8 @@ private:
     void detach(quint64 parent, const QByteArray& name);
     quint64 addHandle(Handle handle);
 
+    std::atomic<bool> m_isMounted = false; // these two are read without the lock, which a slow disk may hold
+    std::atomic<size_t> m_openFiles = 0;
     std::mutex m_lock;
     std::vector<std::shared_ptr<Folder>> m_folders;
     QHash<quint64, Node> m_nodes;

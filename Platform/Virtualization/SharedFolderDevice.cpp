@@ -207,7 +207,12 @@ private:
             ring(state.index).size = state.number;
             break;
         }
-        case setRingBase: ring(take<RingState>(payload).index).next = quint16(take<RingState>(payload).number); break;
+        case setRingBase: {
+            const auto state = take<RingState>(payload);
+            // After a pause it goes on where it was. Otherwise the guest has reset the device, as when it boots.
+            if (std::exchange(ring(state.index).next, quint16(state.number)) != state.number) m_files->close();
+            break;
+        }
         case setRingAddresses: {
             const auto addresses = take<RingAddresses>(payload);
             Ring& ring = this->ring(addresses.index);

@@ -1,39 +1,39 @@
 #pragma once
+#include "Platform/Foundation/TaskOwner.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
-#include <QCoroTask>
+#include "Platform/Virtualization/VirtualMachineError.h"
+#include <QMap>
 #include <functional>
 #include <memory>
 
 namespace Platform {
 
 class GuestDisplay;
-
-// A machine could not do what was asked of it; the text is for people.
-class VirtualMachineError : public Error {
-public:
-    using Error::Error;
-};
+class MachineProcess;
+class SharedFileSystem;
+struct SavedState;
 
 // One guest and its QEMU process. Used on the main thread. The guest dies with this object and with the application.
-// Every operation completes exactly once, with success or a VirtualMachineError, also when the process dies meanwhile;
-// it may be given up together with the machine.
-class VirtualMachine {
+// Every operation completes exactly once, with success or a VirtualMachineError, also when the process dies meanwhile.
+class VirtualMachine : public TaskOwner {
 public:
     enum class State { stopped, starting, running, pausing, paused, resuming, saving, restoring, stopping };
 
     explicit VirtualMachine(MachineConfiguration configuration);
     ~VirtualMachine();
-    VirtualMachine(const VirtualMachine&) = delete;
-    VirtualMachine& operator=(const VirtualMachine&) = delete;
 
-    const MachineConfiguration& configuration() const;
-    State state() const;
-    bool canPause() const;
-    bool canResume() const;
-    bool canRequestStop() const;
-    bool canStop() const;
+    const MachineConfiguration& configuration() const { return m_configuration; }
+    State state() const { return m_state; }
+    bool canPause() const { return m_state == State::running; }
+    bool canResume() const { return m_state == State::paused; }
+    bool isHaltedByFullDisk() const; // which is why it is paused
 
-    QCoro::Task<> start(); // a machine that has stopped may start again
+    // What a guest that has come up lacks.
+    struct Losses {
+        QStringList disks;         // in the network that didn't answer, and saved images that are no longer there
+        bool sharedMounts = false; // it had shared folders mounted when it was saved
+    };
+    QCoro::Task<Losses> start(); // a machine that has stopped may start again
     QCoro::Task<> pause();
     QCoro::Task<> resume();
 
@@ -42,9 +42,10 @@ public:
     // and comes back with the guest: images, the clipboard's port, and the shared folders, which the guest has to mount
     // again. A guest that doesn't let go of these makes it fail.
     QCoro::Task<> saveState(QString file);
-    // Brings a stopped machine back, paused. Fails when its hardware, disks' sizes or identity differ from the saved
-    // ones; the machine is then stopped and may start afresh.
-    QCoro::Task<> restoreState(QString file);
+    bool hasSharedFilesOpen() const; // saving would cut them off
+    // Brings a stopped machine back, paused, with the display and the read-only images that it had. Fails when other
+    // hardware, its disks' sizes or its identity differ from the saved ones; it is then stopped and may start afresh.
+    QCoro::Task<Losses> restoreState(QString file);
 
     QCoro::Task<> requestStop(); // presses the power button
     QCoro::Task<> stop();        // pulls the plug; disks keep what the guest has written
@@ -52,7 +53,7 @@ public:
     std::function<void(State)> onStateChange;
     // The guest ended by itself: shut down from inside (no error), or halted by one. After the state has changed.
     std::function<void(std::optional<QString> error)> onStop;
-    // The guest uses an address of its own in the network, or does again after a restore.
+    // The guest uses an address of its own in the network, another than before, or its old one after a restore.
     std::function<void(const QString& address)> onAddress;
 
     // Read-only images on the USB controller of a running machine.
@@ -62,14 +63,42 @@ public:
     QCoro::Task<> setMemoryTarget(qint64 bytes); // the guest's balloon gives the rest back to the host
     // Asks the guest's driver for another resolution, and returns what the guest shows then.
     QCoro::Task<QSize> resizeDisplay(QSize pixels);
-    QCoro::Task<> setSharedFolders(QList<SharedFolder> folders);
+    QCoro::Task<> setSharedFolders(QList<SharedFolder> folders); // their device comes with the first one
 
     // A new view of the guest's screen; several may be open.
     QCoro::Task<std::unique_ptr<GuestDisplay>> openDisplay();
 
 private:
-    class Machine;
-    std::shared_ptr<Machine> m;
+    using Process = std::shared_ptr<MachineProcess>; // a task holds the one that it began with
+
+    void setState(State next);
+    Process running() const;
+    QCoro::Task<Losses> boot(State during, std::function<QCoro::Task<Losses>()> way);
+    QCoro::Task<Losses> bootAfresh();
+    QCoro::Task<Losses> bootSaved(QString file);
+    QCoro::Task<Losses> launch(MachineConfiguration configuration, std::optional<SavedState> saved);
+    QCoro::Task<> watch(Process process);
+    QCoro::Task<> change(State from, State during, State to, QString command);
+    QCoro::Task<> write(Process process, QString file);
+    QCoro::Task<> undoSaving(Process process, bool wasPaused);
+    QCoro::Task<> unplugUnsavable(Process process);
+    QCoro::Task<> plugMissing(Process process);
+
+    MachineConfiguration m_configuration;
+    State m_state = State::stopped;
+    bool m_stopAsked = false;
+    Process m_process;                         // from launch until it has ended
+    std::unique_ptr<SavedState> m_description; // of what it was launched with
+    const std::shared_ptr<SharedFileSystem> m_files;
+
+    // What QEMU can't save, and whether it is plugged in.
+    struct Image {
+        QString path;
+        bool isPlugged = true;
+    };
+    QMap<QString, Image> m_images; // by name
+    int m_lastImage = 0;
+    bool m_hasShare = false, m_hasClipboard = false;
 };
 
 } // namespace Platform

@@ -34,9 +34,10 @@ VMStudioViewModel::~VMStudioViewModel() {
     store.onSaveFailed = nullptr;
     store.onDamagedFileKept = nullptr;
     // They outlive what listens to them.
-    runtimeController.onStatusChange = qemuEngine.onStatusChange = nullptr;
-    runtimeController.onSerialOutput = qemuEngine.onSerialOutput = nullptr;
-    runtimeController.onGuestAddress = nullptr;
+    for (VMEngine* engine : engines) {
+        engine->onStatusChange = nullptr;
+        engine->onSerialOutput = engine->onGuestAddress = nullptr;
+    }
 }
 
 void VMStudioViewModel::Private::listenToStore() {

@@ -14,25 +14,13 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) 
              : vexoText("Shutting down active VMs before quitting…", "Çıkmadan önce etkin VM'ler kapatılıyor…"));
     m->work.beginQuitting();
     m->pollTimer.stop();
-    const auto hasMemoryToSave = [this](const VMMachineSpec& machine) {
-        const VMRuntimeStatus status = this->status(machine.id);
-        return machine.architecture != VMArchitecture::x86_64QEMU && !status.isBurnerSession &&
-               (status.state == VMRunState::running || status.state == VMRunState::paused);
-    };
-    QList<QUuid> hibernating;
-    for (const auto& machine : activeMachines())
-        if (hibernateFirst && hasMemoryToSave(machine)) hibernating.append(machine.id);
-
-    auto native = runtimeController.stopAllForTermination(hibernateFirst);
-    auto emulated = qemuEngine.stopAll();
-    co_await native;
-    co_await emulated;
-
+    std::vector<QCoro::Task<QMap<QUuid, QString>>> ends; // side by side
+    for (VMEngine* engine : engines) ends.push_back(engine->stopAllForTermination(hibernateFirst));
     QStringList lost;
-    for (const QUuid& id : hibernating)
-        if (const auto machine = this->machine(id);
-            machine && runtimeStatuses.value(id).state != VMRunState::hibernated)
-            lost.append(machine->name);
+    for (auto& end : ends)
+        for (const auto reasons = co_await end; const auto& [id, reason] : reasons.asKeyValueRange())
+            lost.append(QStringLiteral("%1 (%2)").arg(machine(id).value_or(VMMachineSpec()).name, reason));
+    runtimeController.portForwardEngine.stopAllVMs();
     if (!lost.isEmpty()) {
         const QString names = lost.join(QStringLiteral(", "));
         logger.error(QStringLiteral("Shut down instead of hibernated while quitting: ") + names, QStringLiteral("vm"));

@@ -44,7 +44,8 @@ public:
     VMStore& store;
     VexoAppLogger& logger;
     VMRuntimeController runtimeController; // every machine but the x86-64 ones
-    QEMUEmulationEngine qemuEngine;
+    QEMUEmulationEngine qemuEngine{runtimeController.portForwardEngine};
+    const std::array<VMEngine*, 2> engines{&runtimeController, &qemuEngine};
     VMStudioEvents events;
 
     // The further capabilities, each in its folder.
@@ -108,7 +109,9 @@ public:
     VMMachineSpec requireMachine(const QUuid& id) const;  // for operations: declines when it is gone
     std::optional<VMMachineSpec> selectedMachine() const; // else the first of the list
     VMRuntimeStatus status(const QUuid& id) const;
-    QList<VMMachineSpec> activeRunningMachines() const; // starting, running or paused, as in the next two
+    VMEngine& engine(const QUuid& id) const;                   // which runs it, or would
+    VMAbilities abilities(const VMMachineSpec& machine) const; // offer nothing else for it
+    QList<VMMachineSpec> activeRunningMachines() const;        // starting, running or paused, as in the next two
     int runningCount() const;
     qint64 allocatedRunningRAMGB() const;
     QList<VMMachineSpec> activeMachines() const; // those too that are on their way up or down: quitting waits for them

@@ -1,8 +1,10 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/MachineArguments.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QDir>
-#include <QLocalSocket>
 #include <algorithm>
 
 std::optional<QString> QEMUEmulationEngine::locateQEMUX86Binary() {
@@ -31,20 +33,6 @@ std::optional<QEMUEmulationEngine::Firmware> QEMUEmulationEngine::locateOVMFFirm
     return {};
 }
 
-QString QEMUEmulationEngine::soundDriver() {
-    QString server = qEnvironmentVariable("PULSE_SERVER");
-    if (server.startsWith(QStringLiteral("unix:"))) server.remove(0, 5);
-    if (server.isEmpty()) server = qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/pulse/native");
-    if (server.startsWith(u'/')) {
-        QLocalSocket socket;
-        socket.connectToServer(server); // a socket of this host answers or refuses at once
-        if (socket.waitForConnected(500)) return QStringLiteral("pa");
-    }
-    const QDir devices(QStringLiteral("/dev/snd"));
-    return devices.entryList({QStringLiteral("pcm*p")}, QDir::System).isEmpty() ? QStringLiteral("none")
-                                                                                : QStringLiteral("alsa");
-}
-
 QString QEMUEmulationEngine::escapeQEMUOptionValue(const QString& value) {
     return QString(value).replace(QStringLiteral(","), QStringLiteral(",,"));
 }
@@ -55,7 +43,7 @@ namespace {
 class LegacyDisks {
 public:
     explicit LegacyDisks(bool hasInstaller) {
-        if (hasInstaller) m_free.removeOne(2); // where -cdrom puts it
+        if (hasInstaller) m_free.removeOne(2); // the usual place of a disc drive
     }
     QStringList add(const QString& drive, const QString& device) {
         if (!m_free.isEmpty())
@@ -74,15 +62,12 @@ private:
     int m_further = 0;
 };
 
-QString userNetwork(const VMMachineSpec& machine) {
-    QString network = QStringLiteral("user,id=vexonet0");
-    for (const VMPortForwardRule& rule : machine.portForwards)
-        if (rule.enabled)
-            network += QStringLiteral(",hostfwd=tcp:%1:%2-:%3")
-                           .arg(rule.bindAllInterfaces ? QStringLiteral("0.0.0.0") : QStringLiteral("127.0.0.1"))
-                           .arg(rule.hostPort)
-                           .arg(rule.guestPort);
-    return network;
+// The one serial console of these machines is the first port, whatever the record's usual command line calls it.
+QStringList kernelArguments(Platform::LinuxKernel kernel) {
+    kernel.commandLine.replace(QStringLiteral("console=hvc0"), QStringLiteral("console=ttyS0"));
+    QStringList arguments{QStringLiteral("-kernel"), kernel.path, QStringLiteral("-append"), kernel.commandLine};
+    if (!kernel.initialRAMDisk.isEmpty()) arguments << QStringLiteral("-initrd") << kernel.initialRAMDisk;
+    return arguments;
 }
 
 } // namespace
@@ -90,7 +75,14 @@ QString userNetwork(const VMMachineSpec& machine) {
 QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, const CommandLineOptions& options) {
     const bool legacy = machine.bootMode == VMBootMode::legacyBIOS;
     const auto given = [](const std::optional<QString>& text) { return text && !text->isEmpty(); };
-    const auto file = [](const QString& path) { return QStringLiteral("file=") + escapeQEMUOptionValue(path); };
+    // QEMU would take the start of a relative path for a protocol.
+    const auto file = [](const QString& path) {
+        return QStringLiteral("file=") + escapeQEMUOptionValue(QFileInfo(path).absoluteFilePath());
+    };
+    // Without a format, an image could name any file of the host as its contents.
+    const auto disc = [&](const QString& path) {
+        return file(path) + QStringLiteral(",format=raw,media=cdrom,readonly=on");
+    };
 
     QStringList arguments;
     const auto add = [&](std::initializer_list<QString> more) { arguments << QStringList(more); };
@@ -128,6 +120,7 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
         drive(QStringLiteral("if=pflash,format=raw,readonly=on,") + file(*options.ovmfCodePath));
         if (options.ovmfVarsPath) drive(QStringLiteral("if=pflash,format=raw,") + file(*options.ovmfVarsPath));
     }
+    if (const auto kernel = VZConfigurationBuilder::linuxKernel(machine)) arguments << kernelArguments(*kernel);
     if (given(options.qmpSocketPath))
         add({QStringLiteral("-qmp"), QStringLiteral("unix:") + escapeQEMUOptionValue(*options.qmpSocketPath) +
                                          QStringLiteral(",server=on,wait=off")});
@@ -140,10 +133,9 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
         disk(file(base.extraDiskPath(extra)) + QStringLiteral(",format=raw") + access);
     }
     if (given(machine.isoInstallerPath))
-        add({QStringLiteral("-cdrom"), *machine.isoInstallerPath, QStringLiteral("-boot"), QStringLiteral("order=dc")});
-    if (given(machine.cloudInitSeedISOPath))
-        onCable(file(*machine.cloudInitSeedISOPath) + QStringLiteral(",media=cdrom,readonly=on"),
-                QStringLiteral("ide-cd"));
+        add({QStringLiteral("-drive"), disc(*machine.isoInstallerPath) + QStringLiteral(",if=ide,index=2"),
+             QStringLiteral("-boot"), QStringLiteral("order=dc")});
+    if (given(machine.cloudInitSeedISOPath)) onCable(disc(*machine.cloudInitSeedISOPath), QStringLiteral("ide-cd"));
     for (const VMSharedFolder& folder : machine.sharedFolders) {
         if (!QFile::exists(folder.hostPath)) continue;
         onCable(QStringLiteral("file=fat:ro:") + escapeQEMUOptionValue(folder.hostPath) +
@@ -152,17 +144,18 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
         break;
     }
 
-    if (machine.networkMode == VMNetworkMode::isolated) {
-        add({QStringLiteral("-nic"), QStringLiteral("none")});
+    if (const auto card = MachineNetwork::card(machine)) {
+        const QString sharedNetwork = options.sharedNetwork.isEmpty() ? QString() : u',' + options.sharedNetwork;
+        add({QStringLiteral("-netdev"), QStringLiteral("user,id=") + networkName + sharedNetwork});
+        device(QStringLiteral("%1,netdev=%2,mac=%3")
+                   .arg(legacy ? "e1000" : "virtio-net-pci", networkName, card->usedMACAddress()));
     } else {
-        add({QStringLiteral("-netdev"), userNetwork(machine)});
-        device((legacy ? QStringLiteral("e1000") : QStringLiteral("virtio-net-pci")) +
-               QStringLiteral(",netdev=vexonet0,mac=") + escapeQEMUOptionValue(machine.macAddress));
+        add({QStringLiteral("-nic"), QStringLiteral("none")});
     }
 
     if (options.headless) add({QStringLiteral("-nographic")});
     if (!options.headless) {
-        add({QStringLiteral("-display"), QStringLiteral("gtk")});
+        add({QStringLiteral("-display"), QStringLiteral("gtk,window-close=off")}); // closing would pull the plug
         add({QStringLiteral("-vga"), legacy ? QStringLiteral("std") : QStringLiteral("virtio")});
         device(QStringLiteral("qemu-xhci"));
         device(QStringLiteral("usb-tablet"));
@@ -173,5 +166,8 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
         device(QStringLiteral("intel-hda"));
         device(QStringLiteral("hda-duplex,audiodev=snd0"));
     }
+    // Disks in the network are plugged in once QEMU runs. Their slots come last, so that nothing else changes place.
+    for (qsizetype i = 0; !legacy && i < VZConfigurationBuilder::networkDisks(machine).size(); ++i)
+        device(Platform::MachineArguments::remoteSlotDevice(i));
     return arguments;
 }

@@ -1,37 +1,20 @@
 #pragma once
-#include "Platform/Foundation/Tasks.h"
 #include "VexoVMCore/Emulation/QEMUEngineError.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
-#include "VexoVMCore/Machines/VMRuntimeStatus.h"
+#include "VexoVMCore/Runtime/VMEngine.h"
 
-// Runs the x86-64 machines, a QEMU process each. Used on the main thread. A machine that doesn't run here is left alone
-// by everything but start. The guests die with the application.
-class QEMUEmulationEngine {
+// The engine of the x86-64 machines: a QEMU process each, with a window of its own. A start throws QEMUEngineError, or
+// what kept the machine's files from being opened or copied.
+class QEMUEmulationEngine final : public VMEngine {
 public:
-    QEMUEmulationEngine();
-    ~QEMUEmulationEngine();
-    QEMUEmulationEngine(const QEMUEmulationEngine&) = delete;
-    QEMUEmulationEngine& operator=(const QEMUEmulationEngine&) = delete;
+    explicit QEMUEmulationEngine(PortForwardProxyEngine& forwards) : VMEngine(forwards) {}
 
-    std::function<void(const QUuid& vmID, const VMRuntimeStatus& status)> onStatusChange;
-    std::function<void(const QUuid& vmID, const QString& text)> onSerialOutput; // the whole console
-
-    struct StartOptions {
-        bool burner = false; // on a copy that is thrown away afterwards
-        bool headless = false;
-    };
-    // Returns once the guest runs. Throws QEMUEngineError, or what kept its files from being opened or copied.
-    QCoro::Task<> start(VMMachineSpec machine, StartOptions options);
-    // Presses the power button, or pulls the plug. A start that is still under way is given up.
-    void stop(const QUuid& vmID, bool force = false);
-    QCoro::Task<> pause(QUuid vmID);
-    QCoro::Task<> resume(QUuid vmID);
-    // Presses every power button, and pulls the plugs of those that still run after the grace. Returns when none does.
-    QCoro::Task<> stopAll(std::chrono::milliseconds grace = std::chrono::seconds(20));
-
-    void sendSerialLine(const QUuid& vmID, const QString& line);
-    void sendSerialCtrlC(const QUuid& vmID);
-    void clearSerialOutput(const QUuid& vmID);
+    VMAbilities abilities() const override { return {}; }
+    QCoro::Task<> hibernate(QUuid vmID) override;
+    QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path) override;
+    QCoro::Task<> detachHotPlugISO(QUuid vmID) override;
+    QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) override;
+    QCoro::Task<int> hotSyncSharedFolders(VMMachineSpec machine) override;
+    QCoro::Task<QString> reconfigureLiveDisplay(QUuid vmID, qint64 width, qint64 height, bool retinaHiDPI) override;
 
     // What this host has.
     static std::optional<QString> locateQEMUX86Binary();
@@ -41,8 +24,6 @@ public:
         bool operator==(const Firmware&) const = default;
     };
     static std::optional<Firmware> locateOVMFFirmware(const QString& root = {});
-    // The sound system that answers; QEMU refuses to start with another. Asking it may take a moment.
-    static QString soundDriver();
 
     // What a machine is to QEMU.
     struct CommandLineOptions {
@@ -52,23 +33,14 @@ public:
         std::optional<QString> qmpSocketPath;
         bool accelerated = false;
         QString soundDriver = QStringLiteral("none");
+        QString sharedNetwork; // the user network's options
     };
-    // Throws Platform::Files::Error when the record names a disk outside the machine's folder.
+    static constexpr auto networkName = "vexonet0";
+    // Throws when the record names a disk outside the machine's folder, or a kernel that isn't there.
     static QStringList buildArguments(const VMMachineSpec& machine, const CommandLineOptions& options);
     // Inside QEMU's lists of options a comma is written twice.
     static QString escapeQEMUOptionValue(const QString& value);
 
 private:
-    struct Session;
-    using SessionPointer = std::shared_ptr<Session>;
-    static QCoro::Task<> launch(SessionPointer session, QString program, VMMachineSpec machine);
-    static QCoro::Task<> release(SessionPointer session);
-    static QCoro::Task<> powerDown(SessionPointer session);
-    void report(const Session& session, VMRunState state, const QString& message);
-    void setPaused(Session& session, bool paused);
-    QCoro::Task<> watch(SessionPointer session);
-
-    QHash<QUuid, SessionPointer> m_sessions;
-    QHash<QUuid, std::stop_source> m_starting;
-    Platform::Lifetime m_lifetime;
+    Session makeSession(const VMMachineSpec& machine, StartOptions options) override;
 };

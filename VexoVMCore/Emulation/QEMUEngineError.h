@@ -3,7 +3,7 @@
 
 class QEMUEngineError : public Platform::Error {
 public:
-    enum class Kind { launchFailed, qmpCommandFailed, qemuNotInstalled };
+    enum class Kind { launchFailed, qmpCommandFailed, qemuNotInstalled, unsupported };
     const Kind kind;
 
     static QEMUEngineError launchFailed(const QString& message) {
@@ -16,6 +16,9 @@ public:
         return {Kind::qemuNotInstalled,
                 QStringLiteral("qemu-system-x86_64 was not found. Install QEMU (`sudo apt install qemu-system-x86 "
                                "qemu-system-gui ovmf`) to run Intel x86_64 VMs.")};
+    }
+    static QEMUEngineError unsupported(const QString& reason) {
+        return {Kind::unsupported, QStringLiteral("x86_64 VMs ") + reason};
     }
 
 private:

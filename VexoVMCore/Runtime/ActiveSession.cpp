@@ -1,10 +1,10 @@
-// How a session begins, runs and ends.
+// How a session begins, hibernates and ends.
 #include "VexoVMCore/Runtime/ActiveSession.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/BurnerSessions.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
+#include <QCoroTimer>
 #include <QDir>
 
 using namespace Platform;
@@ -38,177 +38,176 @@ private:
     QString m_path, m_folder;
 };
 
-bool removeWorkspace(const QString& path) {
-    const bool removed = QDir(path).removeRecursively();
-    QDir().rmdir(QFileInfo(path).path());
-    return removed;
-}
-
 } // namespace
 
+VMRuntimeController::ActiveSession::~ActiveSession() {
+    if (!m_machine) return; // which a window may hold for longer
+    m_machine->onStateChange = nullptr;
+    m_machine->onStop = nullptr;
+    m_machine->onAddress = nullptr;
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
+    m_restores = options.restoreHibernationIfPresent && !options.burner &&
+                 co_await inBackground(&VMMachineSpec::hasHibernatedState, specSnapshot);
+    report(m_restores       ? u"Restoring saved RAM state (<2s resume)…"_s
+           : options.burner ? u"Preparing instant APFS Burner clone…"_s
+                            : u"Booting Apple Silicon VM…"_s);
+    co_await prepare(specSnapshot.enableSerialConsole);
+    co_await makeMachine();
+    mustGoOn();
+    co_await (options.burner ? startAfresh() : launch());
+    mustGoOn();
+    if (m_machine->state() == State::stopped) throw Error(m_failure.value_or(u"The guest ended while it started."_s));
+    m_hasBooted = true;
+    m_outcome.isAccelerated = MachineLimits::isAccelerated(m_machine->configuration().architecture);
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::makeMachine() {
+    const VZConfigurationBuilder::Run run{
+        .workspaceOverride = burnerWorkspace(), .serialConsole = serialConsole(), .isBurnerSession = options.burner};
+    m_machine = std::make_shared<VirtualMachine>(
+        co_await inBackground(VZConfigurationBuilder::buildConfiguration, specSnapshot, run));
+    m_machine->onStateChange = [this](State) { machineChanged(); };
+    m_machine->onStop = [this](const std::optional<QString>& error) { m_failure = error; };
+    m_machine->onAddress = [this](const QString& address) { guestUses(address); };
+}
+
+// Lets the guest go on where its memory was saved, or else boots it.
+QCoro::Task<> VMRuntimeController::ActiveSession::launch() {
+    const SavedMemory memory(specSnapshot);
+    Failure failure;
+    if (m_restores) failure = co_await Failure::of(restore());
+    if (failure && !isStopAsked()) {
+        m_outcome.whyBootedCold = failure.text();
+        co_await m_machine->stop();
+    }
+    if (!m_restores || m_outcome.whyBootedCold) {
+        co_await inBackground(&SavedMemory::putAside, memory);
+        failure = co_await Failure::of(startAfresh());
+    }
+    // After a failure the disks are as they were.
+    co_await inBackground(failure ? &SavedMemory::bringBack : &SavedMemory::remove, memory);
+    if (failure) failure.rethrow();
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
+    const auto losses = co_await m_machine->restoreState(specSnapshot.savedStatePath());
+    mustGoOn();
+    co_await inBackground(&SavedMemory::putAside, SavedMemory(specSnapshot));
+    mustGoOn();
+    co_await m_machine->resume();
+    m_outcome.mustMountSharesAgain = losses.sharedMounts;
+    m_outcome.missingDisks = losses.disks;
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::startAfresh() {
+    mustGoOn();
+    m_outcome.missingDisks = (co_await m_machine->start()).disks;
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::untilGuestEnds() {
+    while (m_machine->state() != State::stopped) co_await m_changed;
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::pullPlug() {
+    if (m_machine) co_await m_machine->stop();
+}
+
+void VMRuntimeController::ActiveSession::machineChanged() {
+    m_changed.wake();
+    if (!isUp() || m_hibernation) return;
+    if (m_machine->state() == State::paused) reportPause(u"Paused"_s, m_machine->isHaltedByFullDisk());
+    if (m_machine->state() == State::running) {
+        m_isShuttingDown = false;
+        report(u"Running"_s);
+    }
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::pause() {
+    if (m_machine->canPause()) co_await m_machine->pause();
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::resume() {
+    if (m_machine->canResume() && !m_hibernation) co_await m_machine->resume();
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::pressPowerButton() {
+    co_await resume();
+    if (m_machine->state() != State::running) co_return;
+    co_await m_machine->requestStop();
+    if (m_machine->state() != State::running) co_return; // a quick guest
+    m_isShuttingDown = true;
+    report(u"Shutting down gracefully…"_s);
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::hibernate() {
+    if (const auto underWay = m_hibernation) co_return co_await QFuture(*underWay);
+    if (!m_machine->canPause() && !m_machine->canResume())
+        throw VZConfigError::invalidConfiguration(u"The VM is busy and can't be hibernated now."_s);
+    QPromise<void> outcome;
+    outcome.start();
+    m_hibernation = outcome.future();
+    const auto finish = qScopeGuard([&] { outcome.finish(); });
+    report(u"Saving full VM RAM state to disk…"_s);
+    if (const Failure failure = co_await Failure::of(m_machine->saveState(specSnapshot.savedStatePath()))) {
+        outcome.setException(failure.exception());
+        m_hibernation.reset();
+        machineChanged(); // the guest goes on as before, unless it has ended
+        failure.rethrow();
+    }
+    m_isHibernated = true;
+    co_await m_machine->stop();
+    co_await ended();
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::keepMemory(bool hibernates) {
+    // A memory on its way back is no longer in its file. One that doesn't arrive stays there.
+    if (m_restores && !m_hasBooted) co_await Failure::of(started());
+    const auto isChanging = [this] {
+        return m_machine->state() == State::pausing || m_machine->state() == State::resuming;
+    };
+    while (isUp() && isChanging()) co_await QCoro::sleepFor(std::chrono::milliseconds(10));
+    if (isUp() && (hibernates || m_hibernation)) co_await hibernate();
+}
+
 VMRunState VMRuntimeController::ActiveSession::state() const {
-    if (isStarting) return VMRunState::starting;
-    if (isHibernating) return VMRunState::savingState;
-    switch (virtualMachine->state()) {
+    if (!m_hasBooted) return VMRunState::starting;
+    if (m_hibernation) return VMRunState::savingState;
+    switch (m_machine->state()) {
     case State::paused:
     case State::resuming: return VMRunState::paused;
     case State::stopping:
     case State::stopped: return VMRunState::stopping;
-    default: return isShuttingDown ? VMRunState::stopping : VMRunState::running;
+    default: return m_isShuttingDown ? VMRunState::stopping : VMRunState::running;
     }
 }
 
 VMRuntimeStatus VMRuntimeController::ActiveSession::status(const QString& message) const {
-    return {.state = state(),
-            .isBurnerSession = options.burner,
-            .isHeadless = options.headless,
-            .guestIPAddress = resolvedGuestIP,
-            .hotPluggedISOName = hotPluggedISOName,
-            .startedAt = startedAt.isValid() ? std::optional(startedAt) : std::nullopt,
-            .consoleStatusMessage = message};
+    VMRuntimeStatus status = VMSession::status(message);
+    status.hotPluggedISOName = m_hotPluggedISOName;
+    return status;
 }
 
-QCoro::Task<> VMRuntimeController::Private::run(std::shared_ptr<Private> self, Session session) {
-    const QUuid id = session->specSnapshot.id;
-    auto& virtualMachine = session->virtualMachine;
-    const Failure failure = co_await Failure::of(self->boot(session));
-    if (!failure) {
-        session->isStarting = false;
-        self->report(*session, session->options.burner     ? u"Burner Sandbox Active (Auto-Shred on Exit)"_s
-                               : session->options.headless ? u"Running Headless"_s
-                                                           : u"Running"_s);
-        session->started.finish();
-        while (virtualMachine->state() != ActiveSession::State::stopped) co_await session->changed;
-    }
-
-    if (virtualMachine) {
-        co_await virtualMachine->stop(); // one that failed halfway
-        virtualMachine->onStateChange = nullptr;
-        virtualMachine->onStop = nullptr;
-        virtualMachine->onAddress = nullptr;
-    }
-    bool workspaceRemoved = false;
-    if (!session->burnerWorkspace.isEmpty())
-        workspaceRemoved = co_await inBackground(removeWorkspace, session->burnerWorkspace);
-    if (session->serialBridge) session->serialBridge->close();
-    if (self->owner) self->owner->portForwardEngine.stopAll(id);
-    session->claim.reset(); // whoever hears of the end may have the machine
-    self->sessions.remove(id);
-
-    const bool wasStopped = session->stop.stop_requested();
-    VMRuntimeStatus end{.consoleStatusMessage = workspaceRemoved ? u"Burner clone securely deleted."_s : u"Stopped"_s};
-    if (session->isHibernated) {
-        end.state = VMRunState::hibernated;
-        end.consoleStatusMessage = u"RAM state saved — click Boot for instant <2s resume."_s;
-    } else if (failure && !wasStopped) {
-        end = {.state = VMRunState::error,
-               .isBurnerSession = session->options.burner,
-               .isHeadless = session->options.headless,
-               .lastErrorMessage = failure.text()};
-    } else if (session->failure && !wasStopped) {
-        end.state = VMRunState::error;
-        end.lastErrorMessage = session->failure;
-    }
-    if (self->owner && self->owner->onStatusChange) self->owner->onStatusChange(id, end);
-    if (failure) {
-        session->started.setException(failure.exception());
-        session->started.finish();
-    }
-    session->ended.finish();
+QString VMRuntimeController::ActiveSession::runningMessage() const {
+    return options.burner     ? u"Burner Sandbox Active (Auto-Shred on Exit)"_s
+           : options.headless ? u"Running Headless"_s
+                              : u"Running"_s;
 }
 
-static void mustGoOn(const std::stop_source& stop) {
-    if (stop.stop_requested()) throw Error(u"The virtual machine was stopped while it started."_s);
-}
-
-QCoro::Task<> VMRuntimeController::Private::boot(Session session) {
-    const VMMachineSpec& machine = session->specSnapshot;
-    bool restores = co_await inBackground(&VMMachineSpec::hasHibernatedState, machine);
-    restores &= session->options.restoreHibernationIfPresent && !session->options.burner;
-    report(*session, restores                  ? u"Restoring saved RAM state (<2s resume)…"_s
-                     : session->options.burner ? u"Preparing instant APFS Burner clone…"_s
-                                               : u"Booting Apple Silicon VM…"_s);
-    co_await prepare(session);
-    mustGoOn(session->stop);
-
-    auto& virtualMachine = *session->virtualMachine;
-    if (session->options.burner) {
-        co_await virtualMachine.start();
-    } else {
-        const SavedMemory memory(machine);
-        const Failure failure = co_await Failure::of(launch(session, restores));
-        if (failure) { // the disks are as they were
-            co_await inBackground(&SavedMemory::bringBack, memory);
-            failure.rethrow();
-        }
-        co_await inBackground(&SavedMemory::remove, memory);
-    }
-    mustGoOn(session->stop);
-    if (virtualMachine.state() == ActiveSession::State::stopped)
-        throw Error(session->failure.value_or(u"The guest ended while it started."_s));
-}
-
-// Lets the guest go on where its memory was saved, or else boots it.
-QCoro::Task<> VMRuntimeController::Private::launch(Session session, bool restores) {
-    const VMMachineSpec& machine = session->specSnapshot;
-    const SavedMemory memory(machine);
-    auto& virtualMachine = *session->virtualMachine;
-    if (restores) {
-        Failure failure = co_await Failure::of(virtualMachine.restoreState(machine.savedStatePath()));
-        mustGoOn(session->stop);
-        if (!failure) {
-            co_await inBackground(&SavedMemory::putAside, memory);
-            mustGoOn(session->stop);
-            failure = co_await Failure::of(virtualMachine.resume());
-        }
-        if (!failure) co_return;
-        qWarning("%s starts afresh: %s", qPrintable(machine.name), qPrintable(failure.text()));
-        co_await virtualMachine.stop();
-    }
-    co_await inBackground(&SavedMemory::putAside, memory);
-    mustGoOn(session->stop);
-    co_await virtualMachine.start();
-}
-
-// All that comes before the guest's first instruction.
-QCoro::Task<> VMRuntimeController::Private::prepare(Session session) {
-    const VMMachineSpec& machine = session->specSnapshot;
-    session->claim = co_await inBackground(VMMachineClaim::takeForStart, machine.bundlePath);
-    if (session->options.burner) {
-        const VMDiskWork work{.stop = session->stop.get_token()};
-        session->burnerWorkspace =
-            co_await inBackground(DiskAndAPFSSnapshotEngine::prepareBurnerClone, *session->claim, machine, work);
-    }
-    VZConfigurationBuilder::Run run{.workspaceOverride = session->burnerWorkspace,
-                                    .isBurnerSession = session->options.burner};
-    if (machine.enableSerialConsole) {
-        session->serialBridge = std::make_unique<VMSerialConsoleBridge>();
-        session->serialBridge->onOutputUpdate = [this, id = machine.id](const QString& text) {
-            if (owner && owner->onSerialOutput) owner->onSerialOutput(id, text);
-        };
-        run.serialConsole = SerialConsole{session->serialBridge->guestInput(), session->serialBridge->guestOutput()};
-    }
-    const auto configuration = co_await inBackground(VZConfigurationBuilder::buildConfiguration, machine, run);
-    session->startedAt = QDateTime::currentDateTimeUtc();
-    session->virtualMachine = std::make_shared<VirtualMachine>(configuration);
-    session->virtualMachine->onStateChange = [this, &session = *session](auto state) {
-        virtualMachineChanged(session, state);
-    };
-    session->virtualMachine->onStop = [&session = *session](const std::optional<QString>& error) {
-        session.failure = error;
-    };
-    session->virtualMachine->onAddress = [this, &session = *session](const QString& address) {
-        if (setAddress(session, address) && owner && owner->onGuestAddress)
-            owner->onGuestAddress(session.specSnapshot.id, address);
-    };
-}
-
-void VMRuntimeController::Private::virtualMachineChanged(ActiveSession& session, ActiveSession::State state) const {
-    session.changed.wake();
-    if (session.isStarting || session.isHibernating) return;
-    if (state == ActiveSession::State::paused) report(session, u"Paused"_s);
-    if (state == ActiveSession::State::running) {
-        session.isShuttingDown = false;
-        report(session, u"Running"_s);
-    }
+std::optional<VMRuntimeStatus> VMRuntimeController::ActiveSession::lastStatus(const Failure& start,
+                                                                              bool workspaceRemoved) const {
+    if (m_isHibernated)
+        return VMRuntimeStatus{.state = VMRunState::hibernated,
+                               .consoleStatusMessage = u"RAM state saved — click Boot for instant <2s resume."_s};
+    if (start && !isStopAsked())
+        return VMRuntimeStatus{.state = VMRunState::error,
+                               .isBurnerSession = options.burner,
+                               .isHeadless = options.headless,
+                               .lastErrorMessage = start.text()};
+    const auto error = isStopAsked() ? std::nullopt : m_failure;
+    return VMRuntimeStatus{.state = error ? VMRunState::error : VMRunState::stopped,
+                           .lastErrorMessage = error,
+                           .consoleStatusMessage =
+                               workspaceRemoved ? u"Burner clone securely deleted."_s : u"Stopped"_s};
 }

@@ -1,60 +1,55 @@
 #pragma once
-#include "Platform/Foundation/Tasks.h"
-#include "VexoVMCore/Console/VMSerialConsoleBridge.h"
-#include "VexoVMCore/Disks/VMMachineClaim.h"
-#include "Platform/Foundation/Tasks.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
-#include <stop_token>
+#include "VexoVMCore/Runtime/VMSession.h"
 
-// One run of a machine, from the request to start it until its process is gone.
-struct VMRuntimeController::ActiveSession {
+// A run on a Platform::VirtualMachine.
+class VMRuntimeController::ActiveSession final : public VMSession {
+public:
+    using VMSession::VMSession;
+    ~ActiveSession() override;
+
+    const std::shared_ptr<Platform::VirtualMachine>& virtualMachine() const { return m_machine; }
+    std::optional<Platform::NetworkCard> networkCard() const override { return m_machine->configuration().network; }
+
+    QCoro::Task<> pause() override;
+    QCoro::Task<> resume() override;
+    QCoro::Task<> pressPowerButton() override;
+    QCoro::Task<> hibernate(); // or waits for the one under way
+
+    // What changes while it runs: LiveChanges.cpp.
+    QCoro::Task<> attachImage(QString path);
+    QCoro::Task<> detachImage();
+    QCoro::Task<int> share(QList<VMSharedFolder> folders);
+    QCoro::Task<qint64> setMemoryTarget(qint64 targetMB);
+    std::optional<qint64> lowerMemoryTarget(double fraction) const; // none where it is that low already
+    QCoro::Task<QString> resizeDisplay(qint64 width, qint64 height, bool retinaHiDPI);
+
+private:
     using State = Platform::VirtualMachine::State;
 
-    VMMachineSpec specSnapshot; // the record as it was at the start
-    StartOptions options;
-    QDateTime startedAt;
+    QCoro::Task<> boot() override;
+    QCoro::Task<> untilGuestEnds() override;
+    QCoro::Task<> pullPlug() override;
+    QCoro::Task<> keepMemory(bool hibernates) override;
+    VMRunState state() const override;
+    VMRuntimeStatus status(const QString& message) const override;
+    QString runningMessage() const override;
+    std::optional<VMRuntimeStatus> lastStatus(const Platform::Failure& start, bool workspaceRemoved) const override;
 
-    std::optional<VMMachineClaim> claim;
-    QString burnerWorkspace;
-    std::unique_ptr<VMSerialConsoleBridge> serialBridge;
-    std::shared_ptr<Platform::VirtualMachine> virtualMachine;
+    QCoro::Task<> makeMachine();
+    QCoro::Task<> launch();
+    QCoro::Task<> restore();
+    QCoro::Task<> startAfresh();
+    void machineChanged();
 
-    QList<VMPortForwardRule> portForwards; // of the current record, as is the next
-    VMNetworkConditionProfile networkConditionProfile = specSnapshot.networkConditionProfile;
-    std::optional<QString> resolvedGuestIP, hotPluggedISOName;
-    QString hotPluggedImage; // as the virtual machine names it
-    qint64 memoryTargetMB = 0;
-    int folderChanges = 0;
+    std::shared_ptr<Platform::VirtualMachine> m_machine;
+    Platform::Wakeup m_changed;       // the virtual machine's state
+    std::optional<QString> m_failure; // why it ended by itself
+    bool m_restores = false, m_hasBooted = false, m_isShuttingDown = false, m_isHibernated = false;
+    std::optional<QFuture<void>> m_hibernation; // while one is under way, and once it has succeeded
 
-    bool isStarting = true, isShuttingDown = false;
-    bool isHibernating = false, isHibernated = false;
-    std::stop_source stop;          // somebody wants it to end
-    std::optional<QString> failure; // why it ended by itself
-    Platform::Wakeup changed;       // the virtual machine's state
-    QPromise<void> started, ended;
-
-    VMRunState state() const;
-    VMRuntimeStatus status(const QString& message) const;
-};
-
-struct VMRuntimeController::Private : std::enable_shared_from_this<Private> {
-    explicit Private(VMRuntimeController* owner) : owner(owner) {}
-    using Session = std::shared_ptr<ActiveSession>;
-
-    VMRuntimeController* owner; // null once it was released; the last processes end after it
-    QMap<QUuid, Session> sessions;
-
-    Session running(const QUuid& vmID) const; // throws for one that doesn't run yet, or no more
-    void report(const ActiveSession& session, const QString& message) const;
-    void report(const ActiveSession& session, const VMRuntimeStatus& status) const; // unless it has ended
-    void forwardPorts(const ActiveSession& session) const;
-    bool setAddress(ActiveSession& session, const QString& address) const; // whether it is new
-
-    // A session's whole life. Everything that ends it is handled there.
-    static QCoro::Task<> run(std::shared_ptr<Private> self, Session session);
-    QCoro::Task<> prepare(Session session);
-    QCoro::Task<> boot(Session session);
-    QCoro::Task<> launch(Session session, bool restores);
-    QCoro::Task<> end(QUuid vmID, bool hibernateFirst);
-    void virtualMachineChanged(ActiveSession& session, ActiveSession::State state) const;
+    std::optional<QString> m_hotPluggedISOName;
+    QString m_hotPluggedImage; // as the virtual machine names it
+    qint64 m_memoryTargetMB = 0;
+    int m_folderChanges = 0;
 };

@@ -27,15 +27,6 @@ QUuid machineIdentifier(const QString& path) {
     return made;
 }
 
-std::optional<LinuxKernel> kernel(const VMMachineSpec& machine) {
-    if (machine.guestOS != VMGuestOS::linux || machine.bootMode != VMBootMode::directLinuxKernel) return {};
-    if (!isPresent(machine.linuxKernelPath))
-        throw VZConfigError::kernelMissing(machine.linuxKernelPath.value_or(u"(unset)"_s));
-    return LinuxKernel{.path = *machine.linuxKernelPath,
-                       .initialRAMDisk = isPresent(machine.linuxInitrdPath) ? *machine.linuxInitrdPath : QString(),
-                       .commandLine = machine.linuxKernelCmdline};
-}
-
 MachineDisk::Caching caching(const VMMachineSpec& machine, bool isBurnerSession) {
     if (isBurnerSession || machine.diskIOProfile == VMDiskIOProfile::turbo) return MachineDisk::Caching::unsafe;
     return machine.diskIOProfile == VMDiskIOProfile::safe ? MachineDisk::Caching::writeThrough
@@ -53,10 +44,7 @@ QList<MachineDisk> disks(const VMMachineSpec& machine, const QDir& folder, Machi
         const QString path = Files::child(folder.filePath(u"Disks"_s), disk.filename);
         if (QFileInfo::exists(path)) disks.append({.source = path, .caching = caching, .readOnly = disk.readOnly});
     }
-    for (const VMNetworkBlockDisk& disk : machine.nbdDisks) {
-        const MachineDisk remote{.source = disk.nbdURL.trimmed(), .readOnly = disk.readOnly};
-        if (remote.isRemote() && QUrl(remote.source).isValid()) disks.append(remote);
-    }
+    disks += VZConfigurationBuilder::networkDisks(machine);
     if (isPresent(machine.isoInstallerPath))
         disks.append({.source = *machine.isoInstallerPath, .bus = Bus::usb, .readOnly = true});
     // Windows Setup looks for its answers on removable media, and has no driver for the other bus.
@@ -78,7 +66,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
 
     MachineConfiguration configuration;
     configuration.architecture = GuestArchitecture::aarch64;
-    configuration.kernel = kernel(machine);
+    configuration.kernel = linuxKernel(machine);
     configuration.identifier = machineIdentifier(folder.filePath(u"machine-id.bin"_s));
     configuration.firmwareVariables = folder.filePath(u"efi-nvram.bin"_s);
     if (!configuration.kernel && machine.enableSecureBoot && !QFileInfo::exists(configuration.firmwareVariables))
@@ -95,10 +83,28 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.display = QSize(int(size.width), int(size.height));
     configuration.share = FolderShare{u"VexoShare"_s, buildSharedDirectoryMap(machine.sharedFolders)};
     configuration.serialConsole = run.serialConsole;
-    configuration.audio = machine.enableAudio;
+    if (machine.enableAudio) configuration.soundDriver = HostSound::driver();
     configuration.clipboard = machine.enableClipboardSync;
     configuration.socketDevice = true;
     return configuration;
+}
+
+std::optional<LinuxKernel> linuxKernel(const VMMachineSpec& machine) {
+    if (machine.guestOS != VMGuestOS::linux || machine.bootMode != VMBootMode::directLinuxKernel) return {};
+    if (!isPresent(machine.linuxKernelPath))
+        throw VZConfigError::kernelMissing(machine.linuxKernelPath.value_or(u"(unset)"_s));
+    return LinuxKernel{.path = *machine.linuxKernelPath,
+                       .initialRAMDisk = isPresent(machine.linuxInitrdPath) ? *machine.linuxInitrdPath : QString(),
+                       .commandLine = machine.linuxKernelCmdline};
+}
+
+QList<MachineDisk> networkDisks(const VMMachineSpec& machine) {
+    QList<MachineDisk> disks;
+    for (const VMNetworkBlockDisk& disk : machine.nbdDisks) {
+        const MachineDisk remote{.source = disk.nbdURL.trimmed(), .readOnly = disk.readOnly};
+        if (remote.isRemote() && QUrl(remote.source).isValid()) disks.append(remote);
+    }
+    return disks;
 }
 
 QList<SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders) {

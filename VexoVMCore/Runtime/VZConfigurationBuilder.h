@@ -14,6 +14,10 @@ struct Run {
 // Waits for the disk. Gives the machine its identifier when it has none yet. Throws VZConfigError.
 Platform::MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run& run);
 
+// Nothing for a machine that boots from its disks. Waits for the disk. Throws VZConfigError.
+std::optional<Platform::LinuxKernel> linuxKernel(const VMMachineSpec& machine);
+QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine); // those with a usable address
+
 // The folders that exist, by the name under which the guest sees them. Waits for the disk.
 QList<Platform::SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders);
 

@@ -3,10 +3,9 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
-TEST(AddressWatch, FindsTheAddressThatTheGuestUsesNow) {
+TEST(AddressWatch, FindsTheGuestsOwnAddresses) {
     QStringList found;
     Platform::AddressWatch watch("52:54:00:aa:00:01", [&](const QString& address) { found += address; });
-    watch.ignore("192.168.64.20"); // lost to another guest
 
     const auto record = [&](const QByteArray& bytes) {
         ASSERT_EQ(::write(watch.writingEnd(), bytes.constData(), size_t(bytes.size())), bytes.size());
@@ -24,6 +23,6 @@ TEST(AddressWatch, FindsTheAddressThatTheGuestUsesNow) {
     const QByteArray last = question("525400aa0001", 21);
     record(last.first(20)); // in pieces
     record(last.sliced(20));
-    EXPECT_TRUE(eventually([&] { return !found.isEmpty(); }));
-    EXPECT_EQ(found, QStringList("192.168.64.21"));
+    EXPECT_TRUE(eventually([&] { return found.size() >= 2; }));
+    EXPECT_EQ(found, (QStringList{"192.168.64.20", "192.168.64.21"}));
 }

@@ -3,9 +3,9 @@
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Platform/Virtualization/GuestConsole.h"
+#include "Tests/Support/Await.h"
+#include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/TinyGuest.h"
-#include <QTcpServer>
-#include <QTcpSocket>
 #include <QTemporaryDir>
 #include <linux/input-event-codes.h>
 
@@ -50,14 +50,7 @@ struct RunningMachines : testing::Test {
     }
 };
 
-QByteArray page(const QString& address) {
-    const auto endpoint = QCoro::waitFor(GuestNetwork::reach(address, 80));
-    QTcpSocket socket;
-    socket.connectToHost(endpoint.host, endpoint.port);
-    socket.write("GET / HTTP/1.0\r\n\r\n");
-    waitUntil([&] { return socket.state() == QAbstractSocket::UnconnectedState; });
-    return socket.readAll();
-}
+QByteArray pageAt(const QString& address) { return page(await(GuestNetwork::reach(address, 80)).port).toUtf8(); }
 
 } // namespace
 
@@ -81,12 +74,34 @@ TEST_F(RunningMachines, areReachedByTheirOwnAddresses) {
         EXPECT_TRUE(leases.contains(
             u"ip_address=%1\n\thw_address=1,%2\n"_s.arg(address, guest->machine->configuration().network->macAddress)))
             << leases.toStdString();
-        EXPECT_TRUE(page(address).endsWith("Tiny guest at " + address.toUtf8() + "\n"));
+        EXPECT_TRUE(pageAt(address).endsWith("Tiny guest at " + address.toUtf8() + "\n"));
         addresses << address;
     }
     EXPECT_NE(addresses[0], addresses[1]);
     const auto elsewhere = QCoro::waitFor(GuestNetwork::reach(u"192.168.64.250"_s, 80));
     EXPECT_EQ(elsewhere, (GuestNetwork::Endpoint{u"192.168.64.250"_s, 80}));
+}
+
+TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
+    QString known;
+    second->machine->onAddress = [&](const QString& address) { known = address; };
+    const auto moveTo = [&](const QByteArray& address) {
+        known.clear();
+        second->console.run("ip address flush dev eth0; ip address add " + address + "/24 dev eth0");
+        return waitUntil([&] {
+            second->console.run("nc 192.168.64.1 1 </dev/null");
+            return !known.isEmpty();
+        });
+    };
+    const QByteArray own = second->console.run("cat /address"), others = first->console.run("cat /address");
+    ASSERT_TRUE(moveTo("192.168.64.251"));
+    EXPECT_EQ(known, u"192.168.64.251"_s);
+    EXPECT_TRUE(pageAt(known).endsWith("Tiny guest at " + own + "\n"));
+
+    ASSERT_TRUE(moveTo(others));
+    EXPECT_TRUE(pageAt(known).endsWith("Tiny guest at " + own + "\n"));
+    EXPECT_TRUE(pageAt(QString::fromUtf8(others)).endsWith("Tiny guest at " + others + "\n"));
+    second->machine->onAddress = nullptr;
 }
 
 TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
@@ -144,7 +159,7 @@ TEST(SavedMachine, goesOnWhereItWas) {
     GuestConsole console;
     MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:03"_s);
     configuration.clipboard = true;
-    configuration.share = FolderShare{u"Share"_s, {}};
+    configuration.share = FolderShare{u"Share"_s, {{u"folder"_s, folder.path()}}};
     QByteArray address;
     int count = 0;
     {
@@ -156,6 +171,17 @@ TEST(SavedMachine, goesOnWhereItWas) {
 
         EXPECT_NE(failureOf(machine.saveState(u"/dev/full/memory"_s)), QString());
         EXPECT_EQ(machine.state(), VirtualMachine::State::running);
+
+        // Its folders are taken from it while it runs, and only then does the file turn out to have no place.
+        ASSERT_TRUE(QDir().mkpath(state + u"/in the way"_s));
+        ASSERT_EQ(failureOf(machine.pause()), QString());
+        EXPECT_NE(failureOf(machine.saveState(state)), QString());
+        EXPECT_EQ(machine.state(), VirtualMachine::State::paused);
+        console.type("echo aw''ake");
+        EXPECT_FALSE(waitUntil([&] { return console.text.contains("awake"); }, 2));
+        ASSERT_EQ(failureOf(machine.resume()), QString());
+        EXPECT_TRUE(console.shows("awake"));
+        QDir(state).removeRecursively();
 
         count = console.run("until [ -s /tmp/lines ]; do sleep 0; done; wc -l </tmp/lines").toInt();
         EXPECT_GT(count, 0);
@@ -179,12 +205,53 @@ TEST(SavedMachine, goesOnWhereItWas) {
     EXPECT_GE(later.toInt(), count);
     EXPECT_EQ(console.run("until [ $(wc -l </tmp/lines) -gt " + later + " ]; do sleep 0; done; echo goes on"),
               "goes on");
-    EXPECT_TRUE(page(QString::fromUtf8(address)).endsWith("Tiny guest at " + address + "\n"));
+    EXPECT_TRUE(pageAt(QString::fromUtf8(address)).endsWith("Tiny guest at " + address + "\n"));
     std::optional<QString> error = u"not stopped"_s;
     machine.onStop = [&](std::optional<QString> reason) { error = reason; };
     console.type("poweroff -f");
     EXPECT_TRUE(waitUntil([&] { return !error; }));
     EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
+}
+
+TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
+    QTemporaryDir folder;
+    const auto image = [&](const QString& name, qint64 size, MachineDisk::Bus bus) {
+        QFile file(folder.filePath(name));
+        EXPECT_TRUE(file.open(QFile::WriteOnly) && file.write(name.toLatin1()) && file.resize(size));
+        return MachineDisk{.source = file.fileName(), .bus = bus, .readOnly = true};
+    };
+    using Bus = MachineDisk::Bus;
+    const QString state = folder.filePath(u"memory"_s);
+    GuestConsole console;
+    MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:05"_s);
+    configuration.display = QSize(1600, 1200);
+    configuration.share = FolderShare{u"Share"_s, {}};
+    configuration.disks = {image(u"installer"_s, 1 << 20, Bus::usb), image(u"lost"_s, 2 << 20, Bus::virtio)};
+    const QSize window(820, 540);
+    {
+        VirtualMachine machine(configuration);
+        ASSERT_EQ(failureOf(machine.start()), QString());
+        const auto display = await(machine.openDisplay());
+        display->requestSize(window); // as a console window does
+        ASSERT_TRUE(console.shows("Ready at"));
+        ASSERT_TRUE(waitUntil([&] { return display->size() == window; }));
+        QFile::rename(folder.filePath(u"installer"_s), folder.filePath(u"moved"_s));
+        ASSERT_EQ(failureOf(machine.saveState(state)).toStdString(), "");
+        ASSERT_EQ(failureOf(machine.stop()), QString());
+    }
+    configuration.display = QSize(1024, 768);
+    configuration.disks[0].source = folder.filePath(u"moved"_s);
+    configuration.disks[1] = image(u"seed"_s, 3 << 20, Bus::virtio);
+    VirtualMachine machine(configuration);
+    EXPECT_EQ(await(machine.restoreState(state)).disks, QStringList{u"lost"_s});
+    ASSERT_EQ(failureOf(machine.resume()), QString());
+    EXPECT_EQ(console.run("until [ -e /dev/sda ]; do :; done; head -c 9 /dev/sda"), "installer");
+
+    const auto display = await(machine.openDisplay());
+    console.run("printf '\\033[2J\\033[H\\033[47m\\033[J' >/dev/tty1"); // a light screen
+    EXPECT_TRUE(waitUntil(
+        [&] { return display->size() == window && QColor(display->copy().pixel(805, 520)).lightness() > 100; }, 20))
+        << display->size().width() << " x " << display->size().height();
 }
 
 // Boots by UEFI from a disk, whose script copies a file out of the shared folder and starts Linux.
@@ -287,20 +354,7 @@ TEST(EquippedMachine, starts) {
         ASSERT_TRUE(file.open(QFile::WriteOnly) && file.resize(1 << 20));
         if (path == image) file.seek(32768), file.write("\1CD001\1");
     }
-    QTcpServer free; // for a port
-    ASSERT_TRUE(free.listen(QHostAddress::LocalHost));
-    const QString port = QString::number(free.serverPort());
-    free.close();
-    QProcess server;
-    server.start(u"qemu-nbd"_s, {u"-t"_s, u"-f"_s, u"raw"_s, u"-b"_s, u"127.0.0.1"_s, u"-p"_s, port, u"-x"_s,
-                                 u"export"_s, remoteDisk});
-    ASSERT_TRUE(waitUntil(
-        [&] {
-            QTcpSocket socket;
-            socket.connectToHost(u"127.0.0.1"_s, quint16(port.toUInt()));
-            return socket.waitForConnected(100);
-        },
-        10));
+    const NetworkDisk remote;
     for (const auto architecture : {GuestArchitecture::aarch64, GuestArchitecture::x86_64}) {
         MachineConfiguration machine;
         machine.architecture = architecture;
@@ -315,12 +369,13 @@ TEST(EquippedMachine, starts) {
              .caching = MachineDisk::Caching::writeThrough},
             {.source = image, .bus = MachineDisk::Bus::usb, .readOnly = true},
             {.source = folder.filePath(u"remote, \"odd\" name"_s), .caching = MachineDisk::Caching::unsafe},
-            {.source = u"nbd://127.0.0.1:%1/export"_s.arg(port), .readOnly = true}};
+            {.source = remote.url, .readOnly = true}};
         ASSERT_TRUE(QFile::copy(remoteDisk, machine.disks[2].source) || QFile::exists(machine.disks[2].source));
         machine.network = NetworkCard{};
         machine.display = QSize(1024, 768);
         machine.share = FolderShare{u"A, share"_s, {{u"folder"_s, folder.path(), true}}};
-        machine.audio = machine.clipboard = machine.socketDevice = true;
+        machine.soundDriver = HostSound::driver();
+        machine.clipboard = machine.socketDevice = true;
         VirtualMachine running(machine);
         ASSERT_EQ(failureOf(running.start()).toStdString(), "");
         EXPECT_EQ(failureOf(running.pause()).toStdString(), "");
@@ -329,8 +384,6 @@ TEST(EquippedMachine, starts) {
         EXPECT_EQ(failureOf(running.detachImage(disc)).toStdString(), "");
         EXPECT_EQ(failureOf(running.stop()).toStdString(), "");
     }
-    server.kill();
-    server.waitForFinished();
 }
 
 TEST(EquippedMachine, mayBeStoppedAtAnyMomentAndStartedAgain) {

@@ -24,6 +24,7 @@ struct TestStudio {
         if (edit) edit(state);
         store.save(state);
         studio = std::make_unique<VMStudioViewModel>(store, desktop);
+        for (VMEngine* engine : studio->engines) engine->shutdownGrace = std::chrono::seconds(2); // for deaf guests
     }
     ~TestStudio() {
         studio.reset();

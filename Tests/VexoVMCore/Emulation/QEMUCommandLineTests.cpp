@@ -59,18 +59,15 @@ TEST(QEMUCommandLine, FirmwareNeedsUEFIAndItsCode) {
               (QStringList{"if=pflash,format=raw,readonly=on,file=/f/code", "if=pflash,format=raw,file=/v,,1/vars"}));
     EXPECT_EQ(flash({.ovmfCodePath = "/f/code"}).size(), 1);
     EXPECT_EQ(flash({.ovmfVarsPath = "/v/vars"}).size(), 0);
-    spec.bootMode = VMBootMode::directLinuxKernel;
+    spec.bootMode = VMBootMode::legacyBIOS;
     EXPECT_EQ(flash({.ovmfCodePath = "/f/code", .ovmfVarsPath = "/v/vars"}).size(), 0);
 }
 
 TEST(QEMUCommandLine, NetworkFollowsTheRecord) {
     VMMachineSpec spec = machine();
     spec.networkMode = VMNetworkMode::bridged;
-    spec.portForwards = {{.hostPort = 2222, .guestPort = 22},
-                         {.hostPort = 8080, .guestPort = 80, .bindAllInterfaces = true},
-                         {.hostPort = 1, .guestPort = 1, .enabled = false}};
-    EXPECT_EQ(values(Engine::buildArguments(spec, {}), "-netdev"),
-              QStringList{"user,id=vexonet0,hostfwd=tcp:127.0.0.1:2222-:22,hostfwd=tcp:0.0.0.0:8080-:80"});
+    EXPECT_EQ(values(Engine::buildArguments(spec, {.sharedNetwork = "dhcpstart=10.0.2.20"}), "-netdev"),
+              QStringList{"user,id=vexonet0,dhcpstart=10.0.2.20"});
     spec.networkMode = VMNetworkMode::isolated;
     const QStringList arguments = Engine::buildArguments(spec, {});
     EXPECT_EQ(values(arguments, "-nic"), QStringList{"none"});

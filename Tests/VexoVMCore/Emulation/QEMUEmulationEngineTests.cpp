@@ -1,8 +1,10 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/TinyDisc.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 #include <QCoroTask>
 #include <QTcpServer>
 #include <QtCore/qtestsupport_core.h>
@@ -21,6 +23,7 @@ protected:
         machine.id = QUuid::createUuid();
         machine.name = "Old, but = good";
         machine.guestOS = VMGuestOS::linux;
+        machine.architecture = VMArchitecture::x86_64QEMU;
         machine.bootMode = VMBootMode::legacyBIOS;
         machine.cpuCount = 2;
         machine.macAddress = VMMachineSpec::generateLocalMACAddress();
@@ -35,15 +38,13 @@ protected:
         };
         engine.onSerialOutput = [this](const QUuid&, const QString& text) { console = text; };
     }
-    ~QEMUEngine() override { await(engine.stopAll(0ms)); }
+    ~QEMUEngine() override { await(engine.forceStop(machine.id)); }
 
     static void makeDisk(const QString& path) {
         QFile file(path);
         ASSERT_TRUE(file.open(QFile::WriteOnly) && file.resize(1 << 20));
     }
-    void start(QEMUEmulationEngine::StartOptions options = {.headless = true}) {
-        await(engine.start(machine, options));
-    }
+    VMStartOutcome start(VMStartOptions options = {.headless = true}) { return await(engine.start(machine, options)); }
     bool shows(const QString& text) {
         const bool shown = eventually([&] { return console.contains(text); }, 240);
         if (!shown) ADD_FAILURE() << "not on the console: " << text.toStdString() << "\n" << console.toStdString();
@@ -55,7 +56,8 @@ protected:
 
     QTemporaryDir folder;
     VMMachineSpec machine;
-    QEMUEmulationEngine engine;
+    PortForwardProxyEngine forwards{Platform::GuestNetwork::reach};
+    QEMUEmulationEngine engine{forwards};
     QList<VMRunState> states;
     VMRuntimeStatus last;
     QString console;
@@ -70,7 +72,9 @@ TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) 
     }
     machine.sharedFolders = {{.hostPath = folder.filePath("shared, too")}};
     QDir().mkpath(machine.sharedFolders.first().hostPath);
-    start();
+    const NetworkDisk remote;
+    machine.nbdDisks = {{.nbdURL = remote.url}};
+    EXPECT_EQ(start().missingDisks, QStringList());
     EXPECT_TRUE(last.consoleStatusMessage->startsWith("QEMU x86_64 BIOS Running (PID "));
     EXPECT_THROW(VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::cloning), VMMachineBusy);
 
@@ -106,17 +110,63 @@ TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) 
     ASSERT_TRUE(shows("\nlistening"));
     QTest::qWait(3000);
     await(engine.pause(machine.id));
-    engine.stop(machine.id); // a paused guest hears it too
+    await(engine.requestGracefulShutdown(machine.id)); // a paused guest hears it too
     EXPECT_TRUE(ends());
     using enum VMRunState;
     EXPECT_THAT(states, ElementsAre(running, paused, running, paused, stopping, stopped));
     EXPECT_EQ(last, (VMRuntimeStatus{.consoleStatusMessage = "QEMU stopped."}));
 }
 
-TEST_F(QEMUEngine, WhatQEMURefusesIsAFailedStart) {
-    QTcpServer other;
+TEST_F(QEMUEngine, AKernelBootsWithAnAddressAndForwardsThatFollowTheRecord) {
+    const TinyGuest& guest = TinyGuest::amd64();
+    machine.bootMode = VMBootMode::directLinuxKernel;
+    machine.linuxKernelPath = guest.kernel;
+    machine.linuxInitrdPath = guest.initialRAMDisk;
+    machine.linuxKernelCmdline = guest.commandLine;
+    QTcpServer other; // holds the port of one rule, and answers the guest
     ASSERT_TRUE(other.listen(QHostAddress::LocalHost));
-    machine.portForwards = {{.hostPort = other.serverPort(), .guestPort = 22}};
+    const quint16 web = freePort();
+    machine.portForwards = {{.id = QUuid::createUuid(), .hostPort = other.serverPort(), .guestPort = 22},
+                            {.id = QUuid::createUuid(), .hostPort = web, .guestPort = 80}};
+    const NetworkDisk remote;
+    machine.nbdDisks = {{.nbdURL = remote.url}};
+    // An image that would show a file of the host, were its format guessed.
+    machine.isoInstallerPath = folder.filePath("trap.iso");
+    ASSERT_EQ(QProcess::execute("qemu-img", {"create", "-q", "-f", "qcow2", "-u", "-F", "raw", "-b", "/no/secret",
+                                             *machine.isoInstallerPath, "1M"}),
+              0);
+    QString address;
+    engine.onGuestAddress = [&](const QUuid&, const QString& taken) { address = taken; };
+    EXPECT_EQ(start().missingDisks, QStringList());
+
+    ASSERT_TRUE(shows("Ready at 10.0.2."));
+    ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }));
+    EXPECT_TRUE(page(web).contains("Tiny guest at " + address));
+    EXPECT_FALSE(forwards.liveMetrics(machine.id)[machine.portForwards[0].id].isListening);
+    machine.portForwards.clear();
+    engine.syncPortForwards(machine);
+    EXPECT_EQ(page(web), QString());
+
+    engine.sendSerialLine(
+        machine.id,
+        QStringLiteral("echo | nc %1 %2 &").arg(MachineNetwork::hostAddress(machine).value()).arg(other.serverPort()));
+    EXPECT_TRUE(eventually([&] { return other.hasPendingConnections(); })) << console.toStdString();
+    engine.sendSerialLine(machine.id, "echo disks=$(cat /sys/bus/virtio/devices/*/device | grep -c 0x0002)");
+    EXPECT_TRUE(shows("disks=2"));
+
+    try {
+        await(engine.hibernate(machine.id));
+        ADD_FAILURE() << "hibernated";
+    } catch (const QEMUEngineError& error) {
+        EXPECT_EQ(error.kind, QEMUEngineError::Kind::unsupported);
+    }
+    ::kill(QRegularExpression("PID (\\d+)").match(*last.consoleStatusMessage).captured(1).toInt(), SIGKILL);
+    EXPECT_TRUE(ends());
+    EXPECT_EQ(last.lastErrorMessage, "QEMU exited with status 9");
+}
+
+TEST_F(QEMUEngine, WhatQEMURefusesIsAFailedStart) {
+    machine.isoInstallerPath = folder.filePath("no disc");
     for (const bool headless : {true, false}) {
         machine.enableSerialConsole = false;
         try {
@@ -125,13 +175,13 @@ TEST_F(QEMUEngine, WhatQEMURefusesIsAFailedStart) {
         } catch (const QEMUEngineError& error) {
             EXPECT_EQ(error.kind, QEMUEngineError::Kind::launchFailed);
             // Without a window its complaint is on the console, else on its error stream.
-            EXPECT_TRUE(error.text().contains("host forwarding")) << error.what();
+            EXPECT_TRUE(error.text().contains("no disc")) << error.what();
         }
     }
     EXPECT_TRUE(states.isEmpty());
     const QDir sessions(machine.bundlePath + "/BurnerSessions");
     EXPECT_TRUE(eventually([&] { return sessions.isEmpty(); }));
-    machine.portForwards.clear();
+    machine.isoInstallerPath.reset();
     start(); // and nothing holds the machine any more
     EXPECT_EQ(last.state, VMRunState::running);
 }
@@ -146,12 +196,11 @@ TEST_F(QEMUEngine, ABurnerRunLeavesNothingBehind) {
     ASSERT_EQ(workspaces.size(), 1);
     EXPECT_TRUE(QFile::exists(sessions.filePath(workspaces.first() + "/qemu-edk2-vars.fd")));
 
-    start(); // it runs already
-    engine.stop(machine.id, true);
+    start({.burner = true}); // it runs already
+    await(engine.forceStop(machine.id));
     EXPECT_TRUE(ends());
     using enum VMRunState;
-    EXPECT_THAT(states, ElementsAre(running, error));
-    EXPECT_EQ(last.lastErrorMessage, "QEMU exited with status 9");
+    EXPECT_THAT(states, ElementsAre(running, stopped));
     EXPECT_EQ(last.consoleStatusMessage, "QEMU Burner deleted.");
     EXPECT_TRUE(sessions.isEmpty());
     EXPECT_FALSE(QFile::exists(machine.bundlePath + "/qemu-edk2-vars.fd"));
@@ -161,7 +210,8 @@ TEST_F(QEMUEngine, StoppingAllEndsGuestsThatDoNotListen) {
     start();
     QElapsedTimer clock;
     clock.start();
-    await(engine.stopAll(500ms));
+    engine.shutdownGrace = 600ms;
+    await(engine.stopAllForTermination(true));
     EXPECT_GE(clock.elapsed(), 500);
     EXPECT_LT(clock.elapsed(), 20'000);
     EXPECT_FALSE(facts(last.state).isActive);
@@ -171,9 +221,9 @@ TEST_F(QEMUEngine, StoppingAllEndsGuestsThatDoNotListen) {
 TEST_F(QEMUEngine, AMachineThatDoesNotRunIsLeftAlone) {
     await(engine.pause(machine.id));
     await(engine.resume(machine.id));
-    engine.stop(machine.id);
+    await(engine.requestGracefulShutdown(machine.id));
     engine.sendSerialLine(machine.id, "x");
-    await(engine.stopAll());
+    await(engine.stopAllForTermination(false));
     EXPECT_TRUE(states.isEmpty());
 }
 

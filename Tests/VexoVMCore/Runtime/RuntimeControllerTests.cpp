@@ -1,15 +1,15 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/GuestPeers.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
-#include <QTcpServer>
-#include <QTcpSocket>
 #include <gtest/gtest.h>
 
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 using State = VMRunState;
 
 namespace {
@@ -47,21 +47,6 @@ struct Runtime {
         return text.section(u"BEGIN"_s, 1).section(u"ENDED"_s, 0, 0).trimmed();
     }
 };
-
-QString page(quint16 port) {
-    QTcpSocket socket;
-    socket.connectToHost(u"127.0.0.1"_s, port);
-    if (!socket.waitForConnected()) return {};
-    socket.write("GET / HTTP/1.0\r\n\r\n");
-    eventually([&] { return socket.state() == QAbstractSocket::UnconnectedState; });
-    return QString::fromUtf8(socket.readAll());
-}
-
-quint16 freePort() {
-    QTcpServer server;
-    server.listen(QHostAddress::LocalHost);
-    return server.serverPort();
-}
 
 } // namespace
 
@@ -135,14 +120,26 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
         EXPECT_FALSE(controller.isRunning(runtime.id));
     }
     Runtime runtime(machine);
-    await(runtime.controller.start(machine.spec, {}));
+    std::optional<State> whenAddressed;
+    runtime.controller.onGuestAddress = [&](const QUuid&, const QString&) {
+        whenAddressed = runtime.reports.last().state;
+    };
+    EXPECT_EQ(await(runtime.controller.start(machine.spec, {})).whyBootedCold, std::nullopt);
+    EXPECT_EQ(whenAddressed, State::running);
     EXPECT_EQ(runtime.reports.first().consoleStatusMessage, u"Restoring saved RAM state (<2s resume)…"_s);
     EXPECT_FALSE(machine.spec.hasHibernatedState());
     EXPECT_GT(runtime.run(u"wc -l </tmp/lines"_s).toInt(), count);
+
+    // Quitting leaves it the time to end by itself, even when it was paused.
+    QString lastWords;
+    runtime.controller.onSerialOutput = [&](const QUuid&, const QString& text) { lastWords = text; };
+    await(runtime.controller.pause(runtime.id));
+    runtime.controller.sendSerialLine(runtime.id, u"sleep 1; echo flu''shed; sleep 1; poweroff -f"_s);
     runtime.states();
-    runtime.controller.sendSerialLine(runtime.id, u"poweroff -f"_s);
-    EXPECT_TRUE(eventually([&] { return !runtime.controller.isRunning(runtime.id); }));
-    EXPECT_EQ(runtime.states(), QList{State::stopped});
+    runtime.controller.shutdownGrace = 2min;
+    await(runtime.controller.stopAllForTermination(false));
+    EXPECT_TRUE(lastWords.contains(u"flushed"_s));
+    EXPECT_TRUE(runtime.states().contains(State::stopping));
     EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s}));
 }
 
@@ -195,7 +192,7 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
     EXPECT_EQ(contents(saved), "no memory");
 
     // Memory that can't be brought back gives way to a fresh boot.
-    await(controller.start(machine.spec, {}));
+    EXPECT_NE(await(controller.start(machine.spec, {})).whyBootedCold, std::nullopt);
     EXPECT_EQ(runtime.states(), (QList{State::starting, State::running}));
     EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s}));
 
@@ -209,10 +206,32 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
     EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s, u"saved-state.vzvmsave"_s}));
 
     // When quitting, it's shut down then.
-    await(controller.stopAllForTermination(true));
-    EXPECT_EQ(runtime.states(), (QList{State::savingState, State::paused, State::stopped}));
+    controller.shutdownGrace = 1s;
+    EXPECT_EQ(await(controller.stopAllForTermination(true)).keys(), QList{runtime.id});
+    EXPECT_EQ(runtime.states(),
+              (QList{State::savingState, State::paused, State::running, State::stopping, State::stopped}));
     EXPECT_EQ(controller.runningCount(), 0);
     EXPECT_THROW(await(controller.hibernate(runtime.id)), VZConfigError);
+}
+
+// This guest stays in its firmware, which lets go of no device.
+TEST(Quitting, waitsForAMemoryOnItsWay) {
+    Machine machine;
+    machine.spec.bootMode = VMBootMode::efi;
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    for (const bool hibernateFirst : {false, true}) {
+        EXPECT_EQ(await(controller.start(machine.spec, {})).whyBootedCold, std::nullopt);
+        auto saving = controller.hibernate(runtime.id);
+        EXPECT_TRUE(await(controller.stopAllForTermination(hibernateFirst)).isEmpty());
+        await(std::move(saving));
+        EXPECT_EQ(runtime.reports.last().state, State::hibernated);
+        ASSERT_TRUE(machine.spec.hasHibernatedState());
+    }
+    auto restoring = controller.start(machine.spec, {});
+    ASSERT_TRUE(eventually([&] { return !machine.spec.hasHibernatedState(); }));
+    EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty());
+    EXPECT_TRUE(machine.spec.hasHibernatedState());
 }
 
 TEST(ReleasedController, endsItsGuests) {

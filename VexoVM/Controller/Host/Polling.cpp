@@ -95,13 +95,12 @@ QCoro::Task<> VMStudioViewModel::Private::reclaimMemoryUnderPressure() {
 }
 
 QCoro::Task<> VMStudioViewModel::Private::refreshAddresses() {
-    const auto addresses = co_await studio.runtimeController.refreshGuestIPAddresses(*studio.machines);
-    for (auto it = addresses.begin(); it != addresses.end(); ++it) guestHasAddress(it.key(), it.value());
+    for (VMEngine* engine : studio.engines) co_await engine->refreshGuestIPAddresses(*studio.machines);
 }
 
 void VMStudioViewModel::Private::publishPortForwards() {
     QHash<QUuid, QHash<QUuid, PortForwardLiveMetric>> metrics;
-    for (const QUuid& id : studio.runtimeController.activeVMIDs()) {
+    for (const QUuid& id : studio.runtimeController.activeVMIDs() + studio.qemuEngine.activeVMIDs()) {
         const auto rules = studio.runtimeController.portForwardEngine.liveMetrics(id);
         metrics.insert(id, QHash<QUuid, PortForwardLiveMetric>(rules.constKeyValueBegin(), rules.constKeyValueEnd()));
     }

@@ -43,6 +43,8 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
         else
             studio.hibernatedVMIDs.remove(id);
     }
+    // A machine whose start has failed may have one too.
+    const auto hasSavedMemory = [&] { return studio.hibernatedVMIDs.contains(id); };
     const VMRunState state = studio.status(id).state;
     Platform::Alert alert;
 
@@ -59,7 +61,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
         co_await studio.gracefulShutdown(id);
         throw Declined(detail);
     }
-    if (!guard.blockHibernated || state != VMRunState::hibernated) co_return;
+    if (!guard.blockHibernated || !hasSavedMemory()) co_return;
 
     alert.style = Platform::Alert::Style::warning;
     alert.message = vexoText("'" + name + "' Has a Saved RAM State", "'" + name + "' Hazırda Bekliyor (RAM Kayıtlı)");
@@ -70,10 +72,9 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
     if (answer.button != 0) throw Declined(words.declined);
     // The question may have stood for long: only a machine that is at rest without a saved state may be changed.
-    if (studio.status(id).state == VMRunState::hibernated)
+    if (hasSavedMemory() && !facts(studio.status(id).state).isActive)
         studio.tell((co_await studio.discardHibernatedState(id)).text);
-    const VMRunState now = studio.status(id).state;
-    if (facts(now).isActive || now == VMRunState::hibernated) throw Platform::Error(detail);
+    if (facts(studio.status(id).state).isActive || hasSavedMemory()) throw Platform::Error(detail);
 }
 
 QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id) {

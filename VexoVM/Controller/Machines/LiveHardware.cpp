@@ -2,8 +2,8 @@
 #include "VexoVM/Controller/Studio.h"
 
 QCoro::Task<QString> VMStudioViewModel::Private::resizeDisplay(QUuid id, qint64 width, qint64 height) {
-    const QString size = co_await studio.runtimeController.reconfigureLiveDisplay(
-        id, width, height, isShownHiDPI(studio.requireMachine(id)));
+    const QString size =
+        co_await studio.engine(id).reconfigureLiveDisplay(id, width, height, isShownHiDPI(studio.requireMachine(id)));
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         machine.displayWidth = width;
         machine.displayHeight = height;
@@ -29,7 +29,7 @@ Operation VMStudioViewModel::applyLiveDisplayResolution(QUuid id, VMDisplayPrese
 }
 
 Operation VMStudioViewModel::applyLiveMemoryBalloon(QUuid id, qint64 targetMB) {
-    const QString applied = QString::number(co_await runtimeController.setLiveMemoryBalloon(id, targetMB));
+    const QString applied = QString::number(co_await engine(id).setLiveMemoryBalloon(id, targetMB));
     const QString name = requireMachine(id).name;
     co_return {vexoText("Live RAM Balloon updated for '" + name + "': " + applied + " MB target.",
                         "'" + name + "' canlı RAM Balloon hedefi güncellendi: " + applied + " MB.")};

@@ -63,7 +63,7 @@ Operation VMStudioViewModel::shareUSBVolumeLive(HostUSBDeviceInfo device, QUuid 
     shareOnce(*this, id, *device.mountedVolumePath);
     const VMMachineSpec machine = requireMachine(id);
     const QString drive = device.name, name = machine.name;
-    if (co_await Platform::Failure::of(runtimeController.hotSyncSharedFolders(machine)))
+    if (co_await Platform::Failure::of(engine(machine.id).hotSyncSharedFolders(machine)))
         co_return {
             vexoText("USB drive '" + drive + "' is shared with '" + name + "' from its next start on.",
                      "'" + drive + "' USB sürücüsü bir sonraki açılışından itibaren '" + name + "' ile paylaşılır.")};

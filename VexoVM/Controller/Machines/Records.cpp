@@ -1,12 +1,12 @@
 #include "VexoVM/Controller/Studio.h"
 
 // What a machine that runs, or is about to, takes over at once. What can't be applied now holds from the next start on.
-static QCoro::Task<> applyLive(VMRuntimeController& runtime, VMMachineSpec before, VMMachineSpec now) {
+static QCoro::Task<> applyLive(VMEngine& engine, VMMachineSpec before, VMMachineSpec now) {
     if (now.portForwards != before.portForwards || now.networkConditionProfile != before.networkConditionProfile)
-        runtime.syncPortForwards(now);
-    if (now.sharedFolders == before.sharedFolders) co_return;
+        engine.syncPortForwards(now);
+    if (now.sharedFolders == before.sharedFolders || !engine.abilities().liveShares) co_return;
     try {
-        co_await runtime.hotSyncSharedFolders(now);
+        co_await engine.hotSyncSharedFolders(now);
     } catch (const std::exception& error) {
         VexoAppLogger::shared(QStringLiteral("VexoVM"))
             .warn(QStringLiteral("Shared folders of %1: %2").arg(now.name, Platform::errorText(error)),
@@ -25,7 +25,7 @@ void VMStudioViewModel::updateMachine(QUuid id, const std::function<void(VMMachi
     const VMMachineSpec now = *machine;
     machines = std::move(list);
     persist();
-    if (facts(status(id).state).isActive) Platform::spawn(applyLive(runtimeController, before, now));
+    if (engine(id).isRunning(id)) Platform::spawn(applyLive(engine(id), before, now));
     if (now.portForwards != before.portForwards) m->publishPortForwards();
     events.machineChanged.post(before, now);
 }

@@ -2,15 +2,13 @@
 #include "VexoVM/Controller/Studio.h"
 
 void VMStudioViewModel::Private::listenToEngines() {
-    const auto machineReports = [this](const QUuid& id, const VMRuntimeStatus& status) { machineReported(id, status); };
-    const auto serialText = [this](const QUuid& id, const QString& text) { studio.serialBuffers.set(id, text); };
-    studio.runtimeController.onStatusChange = studio.qemuEngine.onStatusChange = machineReports;
-    studio.runtimeController.onSerialOutput = studio.qemuEngine.onSerialOutput = serialText;
-
-    studio.runtimeController.onGuestAddress = [this](const QUuid& id, const QString& address) {
-        guestHasAddress(id, address);
-        publishPortForwards(); // they begin with it
-    };
+    for (VMEngine* engine : studio.engines) {
+        engine->onStatusChange = [this](const QUuid& id, const VMRuntimeStatus& status) {
+            machineReported(id, status);
+        };
+        engine->onSerialOutput = [this](const QUuid& id, const QString& text) { studio.serialBuffers.set(id, text); };
+        engine->onGuestAddress = [this](const QUuid& id, const QString& address) { guestHasAddress(id, address); };
+    }
 }
 
 void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatus status) {
@@ -30,9 +28,10 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatu
 
 void VMStudioViewModel::Private::guestHasAddress(const QUuid& id, const QString& address) {
     VMRuntimeStatus status = studio.status(id);
-    if (!facts(status.state).isActive || status.guestIPAddress == address) return; // stopped meanwhile, or known
+    if (!facts(status.state).isActive) return;
     status.guestIPAddress = address;
     studio.runtimeStatuses.set(id, status);
+    publishPortForwards(); // they begin with it
     studio.events.guestHasAddress.post(id, address);
 }
 

@@ -8,9 +8,19 @@ static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
         throw Declined(vexoText("'" + name + "' isn't running.", "'" + name + "' çalışmıyor."));
 }
 
-bool VMStudioViewModel::Private::isEmulated(const QUuid& id) const {
-    const auto machine = studio.machine(id);
-    return machine && machine->architecture == VMArchitecture::x86_64QEMU;
+static VMEngine& engineOf(const VMStudioViewModel& studio, VMArchitecture architecture) {
+    const auto [native, emulated] = studio.engines;
+    return architecture == VMArchitecture::x86_64QEMU ? *emulated : *native;
+}
+
+VMEngine& VMStudioViewModel::engine(const QUuid& id) const {
+    for (VMEngine* engine : engines)
+        if (engine->isRunning(id)) return *engine;
+    return engineOf(*this, machine(id).value_or(VMMachineSpec()).architecture);
+}
+
+VMAbilities VMStudioViewModel::abilities(const VMMachineSpec& machine) const {
+    return engineOf(*this, machine.architecture).abilities();
 }
 
 Operation VMStudioViewModel::openConsole(QUuid id) {
@@ -21,40 +31,26 @@ Operation VMStudioViewModel::openConsole(QUuid id) {
 
 Operation VMStudioViewModel::hibernateMachine(QUuid id) {
     const QString name = requireMachine(id).name;
-    co_await runtimeController.hibernate(id);
+    co_await engine(id).hibernate(id);
     co_return {vexoText("'" + name + "' hibernated (RAM saved to disk for instant <2s resume).",
                         "'" + name + "' hazırda beklemeye alındı (RAM diske kaydedildi, <2 sn devam).")};
 }
 
 Operation VMStudioViewModel::togglePause(QUuid id) {
     requireLive(*this, id);
-    const bool pauses = status(id).state == VMRunState::running;
-    if (m->isEmulated(id))
-        co_await (pauses ? qemuEngine.pause(id) : qemuEngine.resume(id));
-    else
-        co_await (pauses ? runtimeController.pause(id) : runtimeController.resume(id));
+    co_await (status(id).state == VMRunState::running ? engine(id).pause(id) : engine(id).resume(id));
     co_return {};
 }
 
 Operation VMStudioViewModel::forceStop(QUuid id) {
-    if (m->isEmulated(id))
-        qemuEngine.stop(id, true);
-    else
-        co_await runtimeController.forceStop(id);
+    co_await engine(id).forceStop(id);
     co_return {};
 }
 
 Operation VMStudioViewModel::gracefulShutdown(QUuid id) {
     if (!facts(status(id).state).isActive) requireLive(*this, id);
-    if (status(id).state == VMRunState::paused)
-        co_await togglePause(id); // it wouldn't hear the request
-    else
-        co_await guests().trimBeforeShutdown(id);
-    if (!facts(status(id).state).isActive) co_return {}; // it has gone by itself
-    if (m->isEmulated(id))
-        qemuEngine.stop(id);
-    else
-        co_await runtimeController.requestGracefulShutdown(id);
+    co_await guests().trimBeforeShutdown(id);
+    co_await engine(id).requestGracefulShutdown(id);
     co_return {};
 }
 
@@ -101,23 +97,18 @@ Operation VMStudioViewModel::hibernateAllRunningMachines() {
 Operation VMStudioViewModel::hotPlugISOPanel(QUuid id) {
     const QStringList files = co_await desktop.chooseFiles({.extensions = {"iso", "img", "dmg"}});
     if (files.isEmpty()) throw Declined();
-    co_await runtimeController.attachHotPlugISO(id, files.first());
+    co_await engine(id).attachHotPlugISO(id, files.first());
     const QString name = QFileInfo(files.first()).fileName();
     co_return {vexoText("Hot-plugged USB ISO: " + name, "Çalışırken ISO takıldı: " + name)};
 }
 
 Operation VMStudioViewModel::detachHotPlugISO(QUuid id) {
-    co_await runtimeController.detachHotPlugISO(id);
+    co_await engine(id).detachHotPlugISO(id);
     co_return {vexoText("Ejected hot-plugged USB ISO.", "Takılı USB ISO çıkarıldı.")};
 }
 
 bool VMStudioViewModel::sendSerialLine(const QUuid& id, const QString& line) {
-    m->isEmulated(id) ? qemuEngine.sendSerialLine(id, line) : runtimeController.sendSerialLine(id, line);
-    return status(id).isLive();
+    return engine(id).sendSerialLine(id, line);
 }
-void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) {
-    m->isEmulated(id) ? qemuEngine.sendSerialCtrlC(id) : runtimeController.sendSerialCtrlC(id);
-}
-void VMStudioViewModel::clearSerialOutput(const QUuid& id) {
-    m->isEmulated(id) ? qemuEngine.clearSerialOutput(id) : runtimeController.clearSerialOutput(id);
-}
+void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) { engine(id).sendSerialCtrlC(id); }
+void VMStudioViewModel::clearSerialOutput(const QUuid& id) { engine(id).clearSerialOutput(id); }

@@ -101,6 +101,21 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
                  "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB birleşik bellek kullanıyor."));
 }
 
+void VMStudioViewModel::Private::warnOfLosses(const QString& name, const VMStartOutcome& start) {
+    QStringList losses;
+    if (const auto& reason = start.whyBootedCold)
+        losses << vexoText("The saved RAM state of '" + name +
+                               "' couldn't be restored, so it booted afresh: " + *reason,
+                           "'" + name + "' kayıtlı RAM durumu geri yüklenemedi ve baştan başlatıldı: " + *reason);
+    if (start.mustMountSharesAgain)
+        losses << vexoText("'" + name + "' has resumed. Its shared folders must be mounted again inside the guest.",
+                           "'" + name + "' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.");
+    if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
+        losses << vexoText("'" + name + "' runs without these disks, which can't be reached: " + disks,
+                           "'" + name + "' erişilemeyen şu diskler olmadan çalışıyor: " + disks);
+    if (!losses.isEmpty()) studio.warn(losses.join(u'\n'));
+}
+
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     VMMachineSpec machine = studio.requireMachine(id);
     if (isQuitting()) throw Declined();
@@ -111,15 +126,9 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     if (machine.autoRouteThroughTorOnBoot) co_await studio.announced(notAvailableYet("Tor", "Tor"));
     studio.events.machineWillStart.post(machine);
 
-    const bool isEmulated = machine.architecture == VMArchitecture::x86_64QEMU;
-    if (isEmulated) {
-        const QEMUEmulationEngine::StartOptions run{.burner = options.burner, .headless = isHeadless};
-        co_await studio.qemuEngine.start(machine, run);
-    } else {
-        const VMRuntimeController::StartOptions run{
-            .burner = options.burner, .headless = isHeadless, .bootToMacOSRecovery = options.bootToMacOSRecovery};
-        co_await studio.runtimeController.start(machine, run);
-    }
+    const VMStartOutcome start = co_await studio.engine(id).start(
+        machine,
+        {.burner = options.burner, .headless = isHeadless, .bootToMacOSRecovery = options.bootToMacOSRecovery});
 
     const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = now; });
@@ -131,11 +140,14 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
         outcome.text = vexoText("'" + name + "' booted in Headless Server Mode (Serial TTY active).",
                                 "'" + name + "' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).");
     }
-    if (isEmulated)
-        outcome.text = vexoText("Launched '" + name + "' via Hybrid QEMU x86_64 TCG Engine.",
-                                "'" + name + "' Hibrit QEMU x86_64 TCG Motoru ile başlatıldı.");
-    else if (!isHeadless && studio.onOpenConsoleWindow)
+    if (!studio.abilities(machine).consoleWindow) {
+        const QString accelerator = start.isAccelerated ? "KVM" : "TCG";
+        outcome.text = vexoText("Launched '" + name + "' via Hybrid QEMU x86_64 " + accelerator + " Engine.",
+                                "'" + name + "' Hibrit QEMU x86_64 " + accelerator + " Motoru ile başlatıldı.");
+    } else if (!isHeadless && studio.onOpenConsoleWindow) {
         studio.onOpenConsoleWindow(id);
+    }
+    warnOfLosses(name, start);
     studio.publishTelemetry();
     co_return outcome;
 }

@@ -13,13 +13,10 @@ bool isAtRest(Machine, Status status) { return !facts(status.state).isActive; }
 bool isActive(Machine, Status status) { return facts(status.state).isActive; }
 bool isLive(Machine, Status status) { return status.isLive(); }
 bool isHibernated(Machine, Status status) { return status.state == VMRunState::hibernated; }
-// The emulator of x86-64 machines brings a window of its own, and can neither save them nor plug into them.
-bool isNative(Machine machine) { return machine.architecture != VMArchitecture::x86_64QEMU; }
-bool hasConsole(Machine machine, Status status) { return status.isLive() && isNative(machine); }
-bool canHibernate(Machine machine, Status status) {
-    return status.isLive() && !status.isBurnerSession && isNative(machine);
-}
-bool canHotPlug(Machine machine, Status status) { return status.state == VMRunState::running && isNative(machine); }
+bool isRunning(Machine, Status status) { return status.state == VMRunState::running; }
+bool isWorthSaving(Machine, Status status) { return status.isLive() && !status.isBurnerSession; }
+// Also the way back to a guest that asks something before it shuts down.
+bool hasDisplay(Machine, Status status) { return status.isLive() || status.state == VMRunState::stopping; }
 
 template<Operation (Studio::*operation)(QUuid)> Operation call(Studio& studio, QUuid id) {
     return (studio.*operation)(id);
@@ -66,6 +63,7 @@ Operation openBundleFolder(Studio& studio, QUuid id) {
 struct ActionRow {
     bool (*isAvailable)(Machine, Status);
     Operation (*run)(Studio&, QUuid);
+    bool VMAbilities::*needs = nullptr; // of the engine that runs it
 };
 
 ActionRow rowOf(VMMachineAction::Kind kind) {
@@ -74,17 +72,17 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case start: return {isAtRest, call<&Studio::startMachine>};
     case startHeadless: return {isAtRest, [](Studio& s, QUuid id) { return s.startMachine(id, {.headless = true}); }};
     case startBurner: return {isAtRest, [](Studio& s, QUuid id) { return s.startMachine(id, {.burner = true}); }};
-    case openConsole: return {hasConsole, call<&Studio::openConsole>};
+    case openConsole: return {hasDisplay, call<&Studio::openConsole>, &VMAbilities::consoleWindow};
     case togglePause: return {isLive, call<&Studio::togglePause>};
-    case hibernate: return {canHibernate, call<&Studio::hibernateMachine>};
+    case hibernate: return {isWorthSaving, call<&Studio::hibernateMachine>, &VMAbilities::hibernate};
     case shutDown: return {isLive, call<&Studio::gracefulShutdown>};
     case close: return {isLive, call<&Studio::requestInteractiveClose>};
     case forceStop: return {isActive, call<&Studio::forceStop>};
     case quickSnapshot: return {isAtRest, takeQuickSnapshot};
-    case liveSnapshot: return {always, takeLiveSnapshot};
+    case liveSnapshot: return {always, takeLiveSnapshot, &VMAbilities::hibernate};
     case discardMemory: return {isHibernated, askAndDiscardMemory};
     case mountISO: return {always, call<&Studio::pickISOForMachine>};
-    case hotPlugISO: return {canHotPlug, call<&Studio::hotPlugISOPanel>};
+    case hotPlugISO: return {isRunning, call<&Studio::hotPlugISOPanel>, &VMAbilities::hotPlug};
     case sendFiles: return {isLive, [](Studio&, QUuid) { return notAvailableYet("guest tools", "misafir araçları"); }};
     case installGuestTools:
         return {always, [](Studio&, QUuid) { return notAvailableYet("guest tools", "misafir araçları"); }};
@@ -100,7 +98,11 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
 
 bool VMMachineAction::isAvailable() const {
     const auto machine = m_studio->machine(m_id);
-    return machine && rowOf(m_kind).isAvailable(*machine, m_studio->status(m_id));
+    if (!machine) return false;
+    const ActionRow row = rowOf(m_kind);
+    const VMRuntimeStatus status = m_studio->status(m_id);
+    const bool isUnable = row.needs && isActive(*machine, status) && !(m_studio->abilities(*machine).*row.needs);
+    return !isUnable && row.isAvailable(*machine, status);
 }
 
 Operation VMMachineAction::run() const { return rowOf(m_kind).run(*m_studio, m_id); }

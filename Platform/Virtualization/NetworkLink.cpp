@@ -1,0 +1,97 @@
+#include "Platform/Virtualization/NetworkLink.h"
+#include "Platform/Virtualization/QemuProcess.h"
+#include "Platform/Virtualization/VirtualMachineError.h"
+#include <QCoroTimer>
+
+namespace Platform {
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+
+NetworkLink::NetworkLink(QemuProcess& process, Options options)
+    : m_process(process)
+    , m_options(std::move(options))
+    , m_member(m_options.architecture, m_options.card.usedMACAddress(), m_options.earlierAddress,
+               m_options.card.bridge.isEmpty() ? [this](quint16 port) { return forward(port); }
+                                               : GuestNetwork::Member::Forward())
+    , m_watch(m_options.card.usedMACAddress(), [this](const QString& address) { saw(address); }) {
+    m_probation.setSingleShot(true);
+    m_probation.setInterval(2s);
+    m_probation.callOnTimeout([this] { take(m_candidate); });
+}
+
+QStringList NetworkLink::watchArguments() {
+    return {u"-object"_s, u"filter-dump,id=watch,netdev=%1,queue=all,maxlen=600,file=/dev/fd/%2"_s.arg(m_options.name)
+                              .arg(m_process.inherit(m_watch.writingEnd()))};
+}
+
+void NetworkLink::saw(const QString& address) {
+    if (address == m_lost) return; // it sends from there until it has asked for a new one
+    if (m_used.isEmpty()) take(address);
+    if (address == m_used) {
+        m_probation.stop();
+        spawn(restWatch());
+    } else if (!m_probation.isActive()) {
+        // A guest may have several. The second counts once the first has fallen silent.
+        m_candidate = address;
+        m_probation.start();
+    }
+}
+
+void NetworkLink::take(const QString& address) {
+    m_used = address;
+    m_member.setAddress(address);
+    if (const auto callback = onAddress) callback(m_member.address());
+}
+
+// Copying every packet would slow a busy guest down, so the watch takes samples.
+QCoro::Task<> NetworkLink::restWatch() {
+    if (std::exchange(m_watchRests, true)) co_return;
+    const auto turn = [this](const char* status) { // fails only when the machine has ended
+        return Failure::of(
+            m_process.command(u"qom-set"_s, {{"path", "/objects/watch"}, {"property", "status"}, {"value", status}}));
+    };
+    co_await turn("off");
+    co_await QCoro::sleepFor(1s);
+    m_watchRests = false;
+    co_await turn("on");
+}
+
+QCoro::Task<> NetworkLink::restore() {
+    if (m_options.earlierAddress.isEmpty()) co_return;
+    if (m_member.offeredAddress() == m_options.earlierAddress) co_return take(m_options.earlierAddress);
+    // A guest asks for a new one when its cable was out for a moment.
+    m_lost = m_options.earlierAddress;
+    co_await setCable(false);
+}
+
+QCoro::Task<> NetworkLink::reconnect() {
+    if (!m_isUnplugged) co_return;
+    co_await QCoro::sleepFor(2s);
+    co_await Failure::of(setCable(true)); // it may have ended meanwhile
+}
+
+QCoro::Task<> NetworkLink::setCable(bool plugged) {
+    m_isUnplugged = !plugged;
+    co_await m_process.command(u"set_link"_s, {{"name", "card"}, {"up", plugged}});
+}
+
+QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
+    const auto human = [this](const QString& line) {
+        return m_process.command(u"human-monitor-command"_s, {{"command-line", line}});
+    };
+    const QString address = m_used;
+    const QJsonValue refusal =
+        co_await human(u"hostfwd_add %1 tcp:127.0.0.1:0-%2:%3"_s.arg(m_options.name, address).arg(port));
+    if (const QString text = refusal.toString().trimmed(); !text.isEmpty()) throw VirtualMachineError(text);
+    const QJsonValue table = co_await human(u"info usernet"_s);
+    for (const QString& line : table.toString().split(u'\n')) {
+        // TCP[HOST_FORWARD]  10  127.0.0.1 44853  192.168.64.20 80  0 0
+        const QStringList words = line.simplified().split(u' ');
+        if (words.size() > 5 && words[0] == "TCP[HOST_FORWARD]"_L1 && words[4] == address && words[5].toUInt() == port)
+            co_return quint16(words[3].toUInt());
+    }
+    throw VirtualMachineError(u"No way to port %1 of %2."_s.arg(port).arg(address));
+}
+
+} // namespace Platform

@@ -1,0 +1,49 @@
+#pragma once
+#include "Platform/Foundation/TaskOwner.h"
+#include "Platform/Virtualization/AddressWatch.h"
+#include "Platform/Virtualization/GuestNetwork.h"
+#include <QTimer>
+
+namespace Platform {
+
+class QemuProcess;
+
+// The network card of a running machine as the host knows it: which address the guest uses, and the ways to its ports.
+class NetworkLink : public TaskOwner {
+public:
+    struct Options {
+        GuestArchitecture architecture;
+        NetworkCard card;
+        QString name;           // of the network's back end on the command line
+        QString earlierAddress; // which the guest gets again if it is free
+    };
+    NetworkLink(QemuProcess& process, Options options);
+
+    QString sharedNetworkOptions() const { return m_member.networkOptions(); } // for "-netdev user"
+    QStringList watchArguments();
+
+    const QString& guestsOwnAddress() const { return m_used; }
+    std::function<void(const QString& address)> onAddress; // by which GuestNetwork reaches it, also after a change
+
+    // For a guest that comes back with its earlier address in mind: before it runs, and after.
+    QCoro::Task<> restore();
+    QCoro::Task<> reconnect();
+
+private:
+    void saw(const QString& address);
+    void take(const QString& address);
+    QCoro::Task<> restWatch();
+    QCoro::Task<> setCable(bool plugged);
+    QCoro::Task<quint16> forward(quint16 port);
+
+    QemuProcess& m_process;
+    const Options m_options;
+    GuestNetwork::Member m_member;
+    AddressWatch m_watch;
+    QString m_used, m_lost; // the second belongs to another machine by now
+    QString m_candidate;
+    QTimer m_probation; // of the candidate
+    bool m_watchRests = false, m_isUnplugged = false;
+};
+
+} // namespace Platform

@@ -1,0 +1,159 @@
+#include "Platform/Virtualization/QemuProcess.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/MachineArguments.h"
+#include "Platform/Virtualization/SocketPair.h"
+#include <QDeadlineTimer>
+#include <csignal>
+#include <fcntl.h>
+#include <mutex>
+
+namespace Platform {
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+
+// Filled from the process's own thread.
+struct QemuProcess::Complaints {
+    std::mutex lock;
+    QByteArray text;
+    QFile console;
+
+    void add(const QByteArray& bytes) {
+        if (console.isOpen()) console.write(bytes);
+        const std::lock_guard guard(lock);
+        text = (text + bytes).right(4096);
+    }
+};
+
+QemuProcess::QemuProcess() : m_complaints(std::make_shared<Complaints>()) {}
+QemuProcess::~QemuProcess() = default;
+
+int QemuProcess::inherit(int descriptor) {
+    m_descriptors.append(descriptor);
+    return int(m_descriptors.size()) + 2;
+}
+
+NetworkLink& QemuProcess::joinNetwork(NetworkLink::Options options) {
+    m_network = std::make_unique<NetworkLink>(*this, std::move(options));
+    return *m_network;
+}
+
+QCoro::Task<> QemuProcess::launch(Launch launch) {
+    ChildProcess::Options options{
+        .program = launch.program, .arguments = launch.arguments << u"-S"_s, .signalWhenApplicationEnds = SIGKILL};
+    if (m_network) options.arguments << m_network->watchArguments();
+    std::optional<SocketPair> monitor;
+    if (launch.monitorSocket.isEmpty())
+        options.arguments << u"-chardev"_s << u"socket,id=monitor,fd=%1"_s.arg(inherit(monitor.emplace().theirs.get()))
+                          << u"-mon"_s << u"chardev=monitor,mode=control"_s;
+    if (launch.console) {
+        options.input = launch.console->input;
+        options.output.descriptor = launch.console->output;
+        if (launch.complainsOnConsole)
+            m_complaints->console.open(::fcntl(launch.console->output, F_DUPFD_CLOEXEC, 0),
+                                       QFile::WriteOnly | QFile::Unbuffered, QFile::AutoCloseHandle);
+    }
+    options.error.handler = [complaints = m_complaints](const QByteArray& bytes) { complaints->add(bytes); };
+    options.descriptors = m_descriptors;
+    m_process = std::make_unique<ChildProcess>(options);
+
+    if (monitor) {
+        m_monitor = std::make_unique<MonitorConnection>(monitor->ours.release());
+        monitor.reset(); // or the connection would outlive the process
+    } else {
+        co_await connect(launch.monitorSocket);
+    }
+    m_monitor->onEvent = [this](const QString& event, const QJsonObject& data) { hear(event, data); };
+    co_await command(u"query-status"_s);
+}
+
+QCoro::Task<> QemuProcess::connect(QString socket) {
+    for (const QDeadlineTimer limit(60s); isRunning() && !limit.hasExpired();) {
+        try {
+            m_monitor = co_await MonitorConnection::open(socket, 500ms);
+            co_return;
+        } catch (const MonitorError&) {
+            // Not yet, or never: the process tells which.
+        }
+    }
+    stop();
+    co_await exit();
+    throw VirtualMachineError(errorText());
+}
+
+void QemuProcess::hear(const QString& event, const QJsonObject& data) {
+    if (event == "BLOCK_IO_ERROR"_L1 && data["action"_L1] == "stop"_L1) m_isDiskFull = data["nospace"_L1].toBool();
+    if (event == "RESUME"_L1) m_isDiskFull = false;
+    if (event != "STOP"_L1 && event != "RESUME"_L1) return;
+    if (const auto callback = onPause) callback(event == "STOP"_L1);
+}
+
+QCoro::Task<ChildProcess::Exit> QemuProcess::exit() const {
+    co_return m_process ? co_await m_process->exit() : ChildProcess::Exit();
+}
+
+void QemuProcess::stop() {
+    if (m_process) m_process->stop();
+}
+
+QString QemuProcess::errorText() const {
+    const std::lock_guard guard(m_complaints->lock);
+    // One that was killed had no time to say anything: what stands there is old.
+    const bool wasKilled = m_process && !isRunning() && m_process->exit().result().signal == SIGKILL;
+    QString text = wasKilled ? QString() : QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
+    const qsizetype colon = text.indexOf(u": "_s);
+    if (text.startsWith(u"qemu-system-"_s) && colon > 0) text.remove(0, colon + 2);
+    return text.isEmpty() ? u"The virtual machine's process has ended."_s : text;
+}
+
+QCoro::Task<QJsonValue> QemuProcess::command(QString name, QJsonObject arguments) {
+    try {
+        co_return co_await m_monitor->execute(name, arguments);
+    } catch (const MonitorError& error) {
+        if (error.kind != "closed"_L1) throw VirtualMachineError(error.text());
+    }
+    co_await exit(); // its last words have arrived by then
+    throw VirtualMachineError(errorText());
+}
+
+QCoro::Task<> QemuProcess::pass(QString name, int descriptor) {
+    try {
+        co_await m_monitor->passDescriptor(name, descriptor);
+    } catch (const MonitorError& error) {
+        throw VirtualMachineError(error.text());
+    }
+}
+
+// The host's certificate authorities, in the form in which QEMU reads them.
+static QJsonObject authorities() {
+    const QString folder = Files::temporary() + u"/authorities"_s;
+    Files::makePrivateFolder(folder);
+    QFile::link(u"/etc/ssl/certs/ca-certificates.crt"_s, folder + u"/ca-cert.pem"_s);
+    return {{"qom-type", "tls-creds-x509"}, {"id", "authorities"}, {"endpoint", "client"}, {"dir", folder}};
+}
+
+QCoro::Task<QStringList> QemuProcess::addRemoteDisks(QList<MachineDisk> disks, std::function<QString(qsizetype)> bus) {
+    QStringList leftOut;
+    bool hasAuthorities = false;
+    for (qsizetype i = 0; i < disks.size(); ++i) {
+        if (!disks[i].isRemote()) continue;
+        const QString name = u"remote%1"_s.arg(i);
+        try {
+            if (disks[i].source.startsWith("nbds"_L1, Qt::CaseInsensitive) && !hasAuthorities) {
+                co_await command(u"object-add"_s, co_await inBackground(authorities));
+                hasAuthorities = true;
+            }
+            co_await command(u"blockdev-add"_s, MachineArguments::blockNode(disks[i], name));
+            co_await command(
+                u"device_add"_s,
+                {{"driver", "virtio-blk-pci"}, {"id", name + "-device"}, {"bus", bus(i)}, {"drive", name}});
+        } catch (const VirtualMachineError& error) {
+            if (!isRunning()) throw;
+            qWarning("A disk in the network is left out: %s", error.what());
+            leftOut << disks[i].source;
+        }
+    }
+    co_return leftOut;
+}
+
+} // namespace Platform

@@ -1,0 +1,63 @@
+#pragma once
+#include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Virtualization/MonitorConnection.h"
+#include "Platform/Virtualization/NetworkLink.h"
+
+namespace Platform {
+
+// One QEMU process and its control connection, from launch to end, whatever machine it is. Used on the main thread.
+// The process dies with this object and with the application.
+class QemuProcess : public TaskOwner {
+public:
+    QemuProcess();
+    ~QemuProcess();
+
+    // Before the launch: what the command line is to name.
+    int inherit(int descriptor); // returns its number in the process; has to stay open until the launch
+    NetworkLink& joinNetwork(NetworkLink::Options options);
+
+    struct Launch {
+        QString program;
+        QStringList arguments;
+        QString monitorSocket; // where the arguments make it listen; empty: it gets a connection of ours
+        std::optional<SerialConsole> console;
+        bool complainsOnConsole = false;
+    };
+    // Returns once QEMU answers: it has accepted its disks and its screen, and the guest waits for the command "cont".
+    // After a failure the process is gone.
+    QCoro::Task<> launch(Launch launch);
+
+    qint64 pid() const { return m_process->pid(); }
+    NetworkLink* network() const { return m_network.get(); }
+    QCoro::Task<ChildProcess::Exit> exit() const; // of a launched one
+    QString errorText() const;                    // what it complained about last
+    void stop();                                  // pulls the plug; disks keep what the guest has written
+
+    // Throws a VirtualMachineError when QEMU refuses, or has ended.
+    QCoro::Task<QJsonValue> command(QString name, QJsonObject arguments = {});
+    QCoro::Task<> pass(QString name, int descriptor);
+
+    // Plugs disks in the network into the buses named, and returns those that didn't answer: they are left out.
+    QCoro::Task<QStringList> addRemoteDisks(QList<MachineDisk> disks, std::function<QString(qsizetype disk)> bus);
+
+    // Also when nobody asked for it: a window of QEMU's can pause the guest, and a full disk does.
+    std::function<void(bool paused)> onPause;
+    bool isHaltedByFullDisk() const { return m_isDiskFull; }
+
+protected:
+    bool isRunning() const { return m_process && m_process->isRunning(); }
+
+private:
+    struct Complaints;
+    QCoro::Task<> connect(QString socket);
+    void hear(const QString& event, const QJsonObject& data);
+
+    QList<int> m_descriptors;
+    std::shared_ptr<Complaints> m_complaints;
+    std::unique_ptr<ChildProcess> m_process;
+    std::unique_ptr<MonitorConnection> m_monitor;
+    std::unique_ptr<NetworkLink> m_network;
+    bool m_isDiskFull = false;
+};
+
+} // namespace Platform

@@ -1,0 +1,95 @@
+// How a machine's memory goes to a file, and comes back.
+#include "Platform/Virtualization/MachineProcess.h"
+#include "Platform/Virtualization/SavedState.h"
+#include "Platform/Virtualization/VirtualMachine.h"
+
+namespace Platform {
+
+using namespace Qt::StringLiterals;
+
+bool VirtualMachine::hasSharedFilesOpen() const { return m_hasShare && m_files->hasOpenFiles(); }
+
+QCoro::Task<> VirtualMachine::saveState(QString file) {
+    const State before = m_state;
+    if (before != State::running && before != State::paused)
+        throw VirtualMachineError(u"The virtual machine can't be saved now."_s);
+    const Process process = m_process;
+    setState(State::saving);
+    const Failure failure = co_await Failure::of(write(process, file));
+    if (failure) co_await Failure::of(undoSaving(process, before == State::paused));
+    if (m_state == State::saving) setState(failure && !process->isHaltedByFullDisk() ? before : State::paused);
+    if (failure) throw VirtualMachineError(failure.text());
+}
+
+QCoro::Task<> VirtualMachine::write(Process process, QString file) {
+    SavedState saved = *m_description;
+    saved.hadSharesMounted = m_hasShare && m_files->isMounted();
+    if (process->network()) saved.guestAddress = process->network()->guestsOwnAddress();
+    const auto writer = co_await inBackground([file, saved, memory = process->memory()] {
+        return std::make_shared<SavedState::Writer>(file, saved, memory);
+    });
+    {
+        // A guest that is to let go of its shared folders has to run for it, and takes its time.
+        std::stop_source ahead;
+        const auto stopAhead = qScopeGuard([&] { ahead.request_stop(); });
+        const auto writing = inBackground([writer, stop = ahead.get_token()] { writer->writeAhead(stop); });
+        if (m_hasShare) co_await process->command(u"cont"_s);
+        co_await unplugUnsavable(process);
+        ahead.request_stop();
+        co_await writing;
+    }
+    co_await process->command(u"stop"_s);
+    co_await process->saveDevices(writer->devices());
+    co_await inBackground([writer] { writer->commit(); });
+}
+
+// The guest goes on as if nothing had been tried. Only running gives it its disks back, so a paused one runs briefly.
+QCoro::Task<> VirtualMachine::undoSaving(Process process, bool wasPaused) {
+    co_await process->command(u"cont"_s);
+    if (wasPaused) co_await process->command(u"stop"_s);
+    co_await plugMissing(process);
+}
+
+QCoro::Task<> VirtualMachine::unplugUnsavable(Process process) {
+    if (m_hasShare) co_await process->unplugShare(); // first, for the guest may refuse
+    m_hasShare = false;
+    for (const QString& name : m_images.keys()) {
+        if (m_images[name].isPlugged) co_await process->unplugImage(name);
+        m_images[name].isPlugged = false;
+    }
+    if (m_hasClipboard) co_await process->unplugClipboard();
+    m_hasClipboard = false;
+}
+
+QCoro::Task<> VirtualMachine::plugMissing(Process process) {
+    const bool wantsShare = m_configuration.share && !m_configuration.share->folders.isEmpty();
+    if (wantsShare && !std::exchange(m_hasShare, true)) co_await process->plugShare(m_files);
+    if (m_configuration.clipboard && !std::exchange(m_hasClipboard, true)) co_await process->plugClipboard();
+    for (const QString& name : m_images.keys())
+        if (!std::exchange(m_images[name].isPlugged, true)) co_await process->plugImage(name, m_images[name].path);
+}
+
+QCoro::Task<VirtualMachine::Losses> VirtualMachine::restoreState(QString file) {
+    return boot(State::restoring, [this, file] { return bootSaved(file); });
+}
+
+QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
+    const auto file = std::make_shared<Descriptor>();
+    const SavedState saved = co_await inBackground([path, file] { return SavedState::read(path, *file); });
+    const MachineConfiguration configuration = co_await inBackground(&SavedState::asSaved, saved, m_configuration);
+    Losses losses = co_await launch(configuration, saved);
+    if (!saved.fits(*m_description)) throw VirtualMachineError(u"The saved memory belongs to other hardware."_s);
+
+    const Process process = m_process;
+    co_await inBackground([file, memory = process->memory()] { SavedState::load(file->get(), *memory); });
+    co_await process->restoreDevices(file->get());
+    if (process->network()) co_await process->network()->restore();
+    co_await plugMissing(process);
+
+    losses.sharedMounts = saved.hadSharesMounted;
+    for (const MachineDisk& disk : configuration.disks)
+        if (disk.standIn) losses.disks << disk.source;
+    co_return losses;
+}
+
+} // namespace Platform

@@ -1,0 +1,159 @@
+#include "VexoVMCore/Emulation/QEMUSession.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/MachineArguments.h"
+#include "VexoKit/Host/VexoBinaryLocator.h"
+#include "VexoKit/Host/VexoProcessRunner.h"
+#include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
+
+using namespace Platform;
+using namespace Qt::StringLiterals;
+
+namespace {
+
+void openFirmware(QEMUEmulationEngine::CommandLineOptions& options, const QString& folder) {
+    const auto firmware = QEMUEmulationEngine::locateOVMFFirmware();
+    if (!firmware) return;
+    options.ovmfCodePath = firmware->codePath;
+    if (!firmware->varsTemplatePath) return;
+    const QString variables = folder + u"/qemu-edk2-vars.fd"_s;
+    try {
+        if (!QFile::exists(variables)) Files::replace(variables, Files::read(*firmware->varsTemplatePath));
+        options.ovmfVarsPath = variables;
+    } catch (const Files::Error&) {
+        // The guest boots without it too, and forgets its boot entries.
+    }
+}
+
+// The guest sees a shared folder as a disk of half a gigabyte. QEMU wouldn't start with one that doesn't fit.
+bool fitsOnSharedDisk(const QString& folder) {
+    const auto qemuImg = VexoBinaryLocator::locate(u"qemu-img"_s);
+    return !qemuImg || VexoProcessRunner::run(*qemuImg, {u"info"_s, u"fat:ro:"_s + folder}).exitCode == 0;
+}
+
+// What only the disks can say of a run.
+struct LaunchPlan {
+    QStringList arguments, refusedFolders;
+    bool hasFirmware = false;
+};
+
+LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOptions options) {
+    LaunchPlan plan;
+    if (machine.bootMode == VMBootMode::efi)
+        openFirmware(options, options.workspaceOverride.value_or(machine.bundlePath));
+    for (const VMSharedFolder& folder : std::as_const(machine.sharedFolders)) {
+        if (!QFile::exists(folder.hostPath)) continue;
+        if (fitsOnSharedDisk(folder.hostPath)) break; // it takes only one
+        plan.refusedFolders += folder.hostPath;
+    }
+    machine.sharedFolders.removeIf([&](const auto& folder) { return plan.refusedFolders.contains(folder.hostPath); });
+    options.accelerated = MachineLimits::isAccelerated(GuestArchitecture::x86_64);
+    if (machine.enableAudio) options.soundDriver = HostSound::driver();
+    QFile::remove(*options.qmpSocketPath);
+    plan.arguments = QEMUEmulationEngine::buildArguments(machine, options);
+    plan.hasFirmware = options.ovmfCodePath.has_value();
+    return plan;
+}
+
+} // namespace
+
+QEMUSession::QEMUSession(const VMMachineSpec& machine, VMStartOptions options, QString program)
+    : VMSession(machine, options)
+    , m_program(std::move(program))
+    , m_socketPath(Files::temporary() + u"/vexovm-qmp-%1.sock"_s.arg(machine.id.toString(QUuid::Id128).left(8))) {
+    m_process.onPause = [this](bool paused) { setPaused(paused); };
+}
+
+std::optional<NetworkCard> QEMUSession::networkCard() const { return MachineNetwork::card(specSnapshot); }
+
+QCoro::Task<> QEMUSession::boot() {
+    co_await prepare(options.headless || specSnapshot.enableSerialConsole);
+    QEMUEmulationEngine::CommandLineOptions commandLine{.headless = options.headless, .qmpSocketPath = m_socketPath};
+    if (options.burner) commandLine.workspaceOverride = burnerWorkspace();
+    if (const auto card = networkCard()) {
+        NetworkLink& network =
+            m_process.joinNetwork({GuestArchitecture::x86_64, *card, QEMUEmulationEngine::networkName});
+        network.onAddress = [this](const QString& address) { guestUses(address); };
+        commandLine.sharedNetwork = network.sharedNetworkOptions();
+    }
+    const LaunchPlan plan = co_await inBackground(planLaunch, specSnapshot, commandLine);
+    m_hasFirmware = plan.hasFirmware;
+    m_refusedFolders = plan.refusedFolders;
+    mustGoOn();
+    try {
+        co_await launch(plan.arguments);
+    } catch (const Error& error) {
+        mustGoOn();
+        throw QEMUEngineError::launchFailed(error.text());
+    }
+}
+
+QCoro::Task<> QEMUSession::launch(QStringList arguments) {
+    co_await m_process.launch({.program = m_program,
+                               .arguments = arguments,
+                               .monitorSocket = m_socketPath,
+                               .console = serialConsole(),
+                               .complainsOnConsole = true});
+    const bool isLegacy = specSnapshot.bootMode == VMBootMode::legacyBIOS;
+    const auto bus = [isLegacy](qsizetype disk) { return isLegacy ? u"pci.0"_s : MachineArguments::remoteSlot(disk); };
+    m_outcome.missingDisks = co_await m_process.addRemoteDisks(VZConfigurationBuilder::networkDisks(specSnapshot), bus);
+    m_outcome.isAccelerated = (co_await m_process.command(u"query-kvm"_s)).toObject()["enabled"_L1].toBool();
+    co_await m_process.command(u"cont"_s);
+}
+
+QCoro::Task<> QEMUSession::untilGuestEnds() { m_exit = co_await m_process.exit(); }
+
+QCoro::Task<> QEMUSession::pullPlug() {
+    m_process.stop();
+    co_await m_process.exit();
+    QFile::remove(m_socketPath);
+}
+
+QCoro::Task<> QEMUSession::pause() {
+    if (!m_isPaused && co_await Failure::of(m_process.command(u"stop"_s)))
+        throw QEMUEngineError::qmpCommandFailed(u"Could not pause QEMU over QMP socket."_s);
+}
+
+QCoro::Task<> QEMUSession::resume() {
+    if (m_isPaused && co_await Failure::of(m_process.command(u"cont"_s)))
+        throw QEMUEngineError::qmpCommandFailed(u"Could not resume QEMU over QMP socket."_s);
+}
+
+QCoro::Task<> QEMUSession::pressPowerButton() {
+    m_isStopping = true;
+    report(u"Sending ACPI graceful shutdown via QMP…"_s);
+    if (co_await Failure::of(resume()) || co_await Failure::of(m_process.command(u"system_powerdown"_s)))
+        m_process.stop();
+}
+
+// QEMU tells of every change before it answers the command for it.
+void QEMUSession::setPaused(bool paused) {
+    if (std::exchange(m_isPaused, paused) == paused || !isUp()) return;
+    if (paused) {
+        m_isStopping = false; // for as long as it stands still
+        reportPause(u"QEMU x86_64 Paused (QMP)"_s, m_process.isHaltedByFullDisk());
+    } else if (!m_isStopping) {
+        report(u"QEMU x86_64 Running (PID %1)"_s.arg(m_process.pid()));
+    }
+}
+
+VMRunState QEMUSession::state() const {
+    return m_isStopping ? VMRunState::stopping : m_isPaused ? VMRunState::paused : VMRunState::running;
+}
+
+QString QEMUSession::runningMessage() const {
+    QString message = u"QEMU x86_64 %1 Running (PID %2)"_s.arg(m_hasFirmware ? u"UEFI" : u"BIOS").arg(m_process.pid());
+    for (const QString& folder : m_refusedFolders) message += u" · %1 is too large to share"_s.arg(folder);
+    return message;
+}
+
+std::optional<VMRuntimeStatus> QEMUSession::lastStatus(const Failure& start, bool workspaceRemoved) const {
+    if (start) return {};
+    VMRuntimeStatus end{.consoleStatusMessage = workspaceRemoved ? u"QEMU Burner deleted."_s : u"QEMU stopped."_s};
+    if (!m_exit.ok() && !isStopAsked()) {
+        end.state = VMRunState::error;
+        end.lastErrorMessage = u"QEMU exited with status %1"_s.arg(m_exit.signal ? m_exit.signal : m_exit.code);
+    }
+    return end;
+}

@@ -1,0 +1,31 @@
+#pragma once
+#include "Platform/Virtualization/QemuProcess.h"
+#include "VexoVMCore/Runtime/VMSession.h"
+
+// A run of an x86-64 machine.
+class QEMUSession final : public VMSession {
+public:
+    QEMUSession(const VMMachineSpec& machine, VMStartOptions options, QString program);
+
+    QCoro::Task<> pause() override;
+    QCoro::Task<> resume() override;
+    QCoro::Task<> pressPowerButton() override;
+    std::optional<Platform::NetworkCard> networkCard() const override;
+
+private:
+    QCoro::Task<> boot() override;
+    QCoro::Task<> untilGuestEnds() override;
+    QCoro::Task<> pullPlug() override;
+    VMRunState state() const override;
+    QString runningMessage() const override;
+    std::optional<VMRuntimeStatus> lastStatus(const Platform::Failure& start, bool workspaceRemoved) const override;
+
+    QCoro::Task<> launch(QStringList arguments);
+    void setPaused(bool paused);
+
+    const QString m_program, m_socketPath;
+    Platform::QemuProcess m_process;
+    Platform::ChildProcess::Exit m_exit;
+    bool m_hasFirmware = false, m_isPaused = false, m_isStopping = false;
+    QStringList m_refusedFolders;
+};

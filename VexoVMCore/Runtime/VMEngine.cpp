@@ -1,0 +1,129 @@
+#include "VexoVMCore/Runtime/VMEngine.h"
+#include "VexoVMCore/Network/DHCPLeaseParser.h"
+#include "VexoVMCore/Runtime/VMSession.h"
+
+using namespace Platform;
+
+VMEngine::~VMEngine() {
+    for (const Session& session : std::as_const(m_sessions)) {
+        session->listener = {};
+        spawn(session->forceOff());
+    }
+}
+
+VMEngine::Session VMEngine::guestOf(const QUuid& vmID) const {
+    const Session found = session(vmID);
+    return found && found->isUp() ? found : nullptr;
+}
+
+QCoro::Task<VMStartOutcome> VMEngine::start(VMMachineSpec machine, StartOptions options) {
+    const QUuid id = machine.id;
+    if (const Session earlier = session(id)) {
+        if (earlier->options.burner != options.burner) throw VMMachineBusy(VMMachineClaim::Use::running);
+        co_return {.isAccelerated = (co_await earlier->started()).isAccelerated}; // the rest is news only once
+    }
+    const Session session = makeSession(machine, options);
+    session->listener = {.status =
+                             [this, id](const VMRuntimeStatus& status) {
+                                 if (onStatusChange) onStatusChange(id, status);
+                             },
+                         .serialOutput =
+                             [this, id](const QString& text) {
+                                 if (onSerialOutput) onSerialOutput(id, text);
+                             },
+                         .address =
+                             [this, id](const QString& address) {
+                                 forwardPorts(*m_sessions.value(id));
+                                 if (onGuestAddress) onGuestAddress(id, address);
+                             },
+                         .end =
+                             [this, id] {
+                                 m_forwards.stopAll(id);
+                                 m_sessions.remove(id);
+                             }};
+    m_sessions.insert(id, session);
+    spawn(session->live());
+    co_return co_await session->started();
+}
+
+QCoro::Task<> VMEngine::pause(QUuid vmID) {
+    if (const Session guest = guestOf(vmID)) co_await guest->pause();
+}
+
+QCoro::Task<> VMEngine::resume(QUuid vmID) {
+    if (const Session guest = guestOf(vmID)) co_await guest->resume();
+}
+
+QCoro::Task<> VMEngine::requestGracefulShutdown(QUuid vmID) {
+    if (const Session guest = guestOf(vmID)) co_await guest->pressPowerButton();
+}
+
+QCoro::Task<> VMEngine::forceStop(QUuid vmID) {
+    if (const Session found = session(vmID)) co_await found->forceOff();
+}
+
+QCoro::Task<QMap<QUuid, QString>> VMEngine::stopAllForTermination(bool hibernateFirst) {
+    std::map<QUuid, QCoro::Task<Failure>> ends;
+    for (const Session& session : m_sessions.values())
+        ends.emplace(session->specSnapshot.id, session->endForTermination(hibernateFirst, shutdownGrace));
+    QMap<QUuid, QString> lost;
+    for (auto& [id, end] : ends)
+        if (const Failure failure = co_await end) lost.insert(id, failure.text());
+    co_return lost;
+}
+
+void VMEngine::syncPortForwards(const VMMachineSpec& machine) {
+    const Session found = session(machine.id);
+    if (!found) return;
+    found->portForwards = machine.portForwards;
+    found->networkConditionProfile = machine.networkConditionProfile;
+    forwardPorts(*found);
+}
+
+void VMEngine::forwardPorts(const VMSession& session) {
+    if (const auto& address = session.resolvedGuestIP())
+        m_forwards.syncRules(session.specSnapshot.id, *address, session.portForwards, session.networkConditionProfile);
+}
+
+QCoro::Task<QHash<QUuid, QString>> VMEngine::refreshGuestIPAddresses(QList<VMMachineSpec> machines) {
+    for (const VMMachineSpec& machine : machines) syncPortForwards(machine);
+    QList<DHCPLeaseParser::Target> targets;
+    for (const Session& session : std::as_const(m_sessions))
+        if (const auto card = session->isUp() ? session->networkCard() : std::nullopt)
+            targets.append({session->specSnapshot.id, card->usedMACAddress(),
+                            !card->bridge.isEmpty() || !session->resolvedGuestIP()});
+    if (targets.isEmpty()) co_return {};
+    const QMap<QUuid, QString> found =
+        co_await inBackground(DHCPLeaseParser::resolveGuestIPsBatch, targets, GuestNetwork::leasesFile());
+    QHash<QUuid, QString> addresses;
+    for (const auto& [id, address] : found.asKeyValueRange()) {
+        const Session guest = guestOf(id);
+        if (!guest) continue;
+        guest->suggestAddress(address);
+        addresses.insert(id, *guest->resolvedGuestIP());
+    }
+    co_return addresses;
+}
+
+static VMSerialConsoleBridge* consoleOf(const std::shared_ptr<VMSession>& session) {
+    return session ? session->serialBridge() : nullptr;
+}
+
+QString VMEngine::serialOutput(const QUuid& vmID) const {
+    const auto* console = consoleOf(session(vmID));
+    return console ? console->currentOutput() : QString();
+}
+
+bool VMEngine::sendSerialLine(const QUuid& vmID, const QString& line) {
+    auto* console = consoleOf(session(vmID));
+    if (console) console->sendLine(line);
+    return console != nullptr;
+}
+
+void VMEngine::sendSerialCtrlC(const QUuid& vmID) {
+    if (auto* console = consoleOf(session(vmID))) console->sendCtrlC();
+}
+
+void VMEngine::clearSerialOutput(const QUuid& vmID) {
+    if (auto* console = consoleOf(session(vmID))) console->clearOutput();
+}

@@ -1,0 +1,82 @@
+#pragma once
+#include "Platform/Foundation/TaskOwner.h"
+#include "VexoVMCore/Forwarding/PortForwardProxyEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMRuntimeStatus.h"
+#include "VexoVMCore/Runtime/VMStart.h"
+#include <QHash>
+#include <functional>
+
+class VMSession;
+
+// What an engine's machines can do besides running, pausing and ending.
+struct VMAbilities {
+    bool hibernate = false;
+    bool hotPlug = false;
+    bool balloon = false;
+    bool liveShares = false;
+    bool consoleWindow = false; // the studio shows and sizes the display; else the guest brings a window of its own
+};
+
+// Runs the machines of one architecture, and tells what becomes of them. Used on the main thread. Pausing, resuming and
+// stopping have nothing to do for a machine that doesn't run here. What the engine can't do throws the reason.
+class VMEngine : public Platform::TaskOwner {
+public:
+    virtual ~VMEngine(); // pulls the plug of what still runs
+
+    virtual VMAbilities abilities() const = 0;
+
+    std::function<void(const QUuid& vmID, const VMRuntimeStatus& status)> onStatusChange;
+    std::function<void(const QUuid& vmID, const QString& text)> onSerialOutput; // the whole latest text
+    // A guest that has come up has an address, or another one, and its ports are forwarded.
+    std::function<void(const QUuid& vmID, const QString& address)> onGuestAddress;
+
+    bool isRunning(const QUuid& vmID) const { return m_sessions.contains(vmID); } // until its process is gone
+    int runningCount() const { return int(m_sessions.size()); }
+    QList<QUuid> activeVMIDs() const { return m_sessions.keys(); }
+
+    // Returns once the guest runs. Asked again for a machine that starts or runs, it starts nothing more.
+    using StartOptions = VMStartOptions;
+    QCoro::Task<VMStartOutcome> start(VMMachineSpec machine, StartOptions options);
+    QCoro::Task<> pause(QUuid vmID);
+    QCoro::Task<> resume(QUuid vmID);
+    QCoro::Task<> requestGracefulShutdown(QUuid vmID); // presses the power button; a paused guest is resumed for it
+    QCoro::Task<> forceStop(QUuid vmID);               // also while it starts
+
+    // Ends every machine, all at once. A guest that isn't hibernated gets its power button pressed, and its plug pulled
+    // after the grace. Returns why, for each whose memory was to be saved and is lost.
+    QCoro::Task<QMap<QUuid, QString>> stopAllForTermination(bool hibernateFirst);
+    std::chrono::milliseconds shutdownGrace = std::chrono::seconds(30);
+
+    QString serialOutput(const QUuid& vmID) const;
+    bool sendSerialLine(const QUuid& vmID, const QString& line); // whether a console took it
+    void sendSerialCtrlC(const QUuid& vmID);
+    void clearSerialOutput(const QUuid& vmID);
+
+    void syncPortForwards(const VMMachineSpec& machine); // tell it of every changed record
+    // Looks for the addresses of running guests; port forwards begin when one is found.
+    QCoro::Task<QHash<QUuid, QString>> refreshGuestIPAddresses(QList<VMMachineSpec> machines);
+
+    // By its abilities. These throw for a machine that doesn't run.
+    virtual QCoro::Task<> hibernate(QUuid vmID) = 0;
+    virtual QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path) = 0; // in place of the one before
+    virtual QCoro::Task<> detachHotPlugISO(QUuid vmID) = 0;
+    virtual QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) = 0; // the target applied
+    // The number of folders now shared. It waits for a machine that is starting.
+    virtual QCoro::Task<int> hotSyncSharedFolders(VMMachineSpec machine) = 0;
+    virtual QCoro::Task<QString> reconfigureLiveDisplay(QUuid vmID, qint64 width, qint64 height, bool retinaHiDPI) = 0;
+
+protected:
+    using Session = std::shared_ptr<VMSession>;
+
+    explicit VMEngine(PortForwardProxyEngine& forwards) : m_forwards(forwards) {}
+    virtual Session makeSession(const VMMachineSpec& machine, StartOptions options) = 0;
+    Session session(const QUuid& vmID) const { return m_sessions.value(vmID); }
+
+private:
+    Session guestOf(const QUuid& vmID) const; // none unless its guest is up
+    void forwardPorts(const VMSession& session);
+
+    PortForwardProxyEngine& m_forwards;
+    QMap<QUuid, Session> m_sessions;
+};

@@ -1,0 +1,84 @@
+#pragma once
+#include "Platform/Foundation/Tasks.h"
+#include "Platform/Virtualization/MachineConfiguration.h"
+#include "VexoVMCore/Console/VMSerialConsoleBridge.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMRuntimeStatus.h"
+#include "VexoVMCore/Runtime/VMStart.h"
+#include <stop_token>
+
+// One run of a machine on either engine, from the request to start it until its process is gone. It may outlive its
+// engine by that long: whoever awaits one of its tasks holds it.
+class VMSession : public std::enable_shared_from_this<VMSession> {
+public:
+    VMSession(const VMMachineSpec& machine, VMStartOptions options);
+    virtual ~VMSession() = default;
+
+    const VMMachineSpec specSnapshot; // the record as it was at the start
+    const VMStartOptions options;
+    QList<VMPortForwardRule> portForwards; // of the current record, as is the next
+    VMNetworkConditionProfile networkConditionProfile;
+
+    struct Listener {
+        std::function<void(const VMRuntimeStatus&)> status;
+        std::function<void(const QString&)> serialOutput, address;
+        std::function<void()> end; // before the last status: whoever hears that may have the machine
+    } listener;
+
+    QCoro::Task<> live(); // its whole life; everything that ends it is handled there
+    QCoro::Task<VMStartOutcome> started();
+    QCoro::Task<> ended();
+    bool isUp() const { return m_isUp; } // its guest has started, and not ended
+
+    virtual QCoro::Task<> pause() = 0;
+    virtual QCoro::Task<> resume() = 0;
+    virtual QCoro::Task<> pressPowerButton() = 0;
+    QCoro::Task<> forceOff();
+    // Returns why a memory that was to be saved is lost.
+    QCoro::Task<Platform::Failure> endForTermination(bool hibernateFirst, std::chrono::milliseconds grace);
+
+    VMSerialConsoleBridge* serialBridge() const { return m_serialBridge.get(); }
+    virtual std::optional<Platform::NetworkCard> networkCard() const = 0; // of a guest that is up
+    const std::optional<QString>& resolvedGuestIP() const { return m_address; }
+    void suggestAddress(const QString& address); // from a list, which is older than what the guest's packets say
+
+protected:
+    virtual QCoro::Task<> boot() = 0;
+    virtual QCoro::Task<> untilGuestEnds() = 0;
+    virtual QCoro::Task<> pullPlug() = 0; // at any moment; returns once there is no process
+    virtual QCoro::Task<> keepMemory(bool /*hibernates*/) { co_return; } // before the application ends
+    virtual VMRunState state() const = 0;
+    virtual QString runningMessage() const = 0;
+    // Nothing: the end isn't reported. A start that was given up is no failure.
+    virtual std::optional<VMRuntimeStatus> lastStatus(const Platform::Failure& start, bool workspaceRemoved) const = 0;
+
+    // Takes the machine's claim, makes a burner run's copy and opens the console.
+    QCoro::Task<> prepare(bool withConsole);
+    std::optional<Platform::SerialConsole> serialConsole() const;
+    const QString& burnerWorkspace() const { return m_burnerWorkspace; }
+    bool isStopAsked() const { return m_stop.stop_requested(); }
+    void mustGoOn() const; // throws when it is
+
+    virtual VMRuntimeStatus status(const QString& message) const;
+    void report(const VMRuntimeStatus& status) const;
+    void report(const QString& message) const { report(status(message)); }
+    void reportPause(const QString& message, bool isHaltedByFullDisk) const;
+    void guestUses(const QString& address);
+
+    VMStartOutcome m_outcome; // filled while it boots
+
+private:
+    void setAddress(const QString& address);
+    QCoro::Task<> shutDown(std::chrono::milliseconds grace);
+
+    std::optional<VMMachineClaim> m_claim;
+    QString m_burnerWorkspace;
+    std::unique_ptr<VMSerialConsoleBridge> m_serialBridge;
+    std::optional<QDateTime> m_startedAt;
+    std::optional<QString> m_address;
+    bool m_isAddressWatched = false, m_isUp = false;
+    std::stop_source m_stop; // somebody wants it to end
+    QPromise<VMStartOutcome> m_started;
+    QPromise<void> m_ended;
+};
