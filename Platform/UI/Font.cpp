@@ -40,6 +40,7 @@ QFont Font::resolved() const {
         font.setWeight(weight);
         font.setItalic(italic);
         font.setHintingPreference(QFont::PreferNoHinting);
+        if (monospaced) font.setStyleStrategy(QFont::PreferNoShaping); // no ligatures in addresses and commands
         if (tracking != 0) font.setLetterSpacing(QFont::AbsoluteSpacing, tracking);
     }
     return font;

@@ -168,7 +168,9 @@ void ScrollElement::moveContent() {
     m_offset = {std::clamp(m_offset.x(), 0.0, end.x()), std::clamp(m_offset.y(), 0.0, end.y())};
     m_atEnd = m_offset.y() >= end.y() - 1 && m_offset.x() >= end.x() - 1;
     const Size room = frame().size();
-    const QPointF middle(std::max(0.0, (room.width() - m_size.width()) / 2), 0);
+    // What scrolls sideways begins at the start, also while it is short.
+    const bool sideways = node().scrolling.axes.testFlag(Qt::Horizontal);
+    const QPointF middle(sideways ? 0 : std::max(0.0, (room.width() - m_size.width()) / 2), 0);
     put(content(), {middle - m_offset, m_size}, inner(offer()));
     for (size_t i = 1; i < children().size(); ++i) {
         auto& indicator = static_cast<IndicatorElement&>(*children()[i]);

@@ -6,6 +6,24 @@
 
 namespace UI {
 
+// Setting text is what a layout spends its time on, and a rebuilt body mostly says the same again: its sizes are kept
+// for as long as the text and its look are.
+class KnownSizes {
+public:
+    void clear() { m_sizes.clear(); }
+    template<class F> Size at(const Proposal& offer, F measure) {
+        for (const auto& [known, size] : m_sizes)
+            if (known == offer) return size;
+        if (m_sizes.size() >= 16) m_sizes.erase(m_sizes.begin());
+        const Size size = measure();
+        m_sizes.emplace_back(offer, size);
+        return size;
+    }
+
+private:
+    std::vector<std::pair<Proposal, Size>> m_sizes;
+};
+
 struct TextNode : NodeOf<class TextElement> {
     QString text;
 };
@@ -26,10 +44,17 @@ class TextElement : public ElementOf<TextNode> {
         m_look = look;
         m_mirrored = e.mirrored;
         m_drawn.reset();
+        m_known.clear();
         repaint();
     }
 
-    Size fit(Proposal offer) override { return set(offer).size; }
+    Size fit(Proposal offer) override {
+        const Size ideal = m_known.at({}, [&] { return set({}).size; });
+        // With a pixel to spare, so that no rounding breaks a line when it is drawn.
+        if (offer.width.value_or(Infinity) > ideal.width() + 1 && offer.height.value_or(Infinity) >= ideal.height())
+            return ideal;
+        return m_known.at(offer, [&] { return set(offer).size; });
+    }
     double baseline(Size) override { return QFontMetricsF(m_look.font.resolved()).ascent(); }
     QString reads() const override { return node().text; }
 
@@ -169,6 +194,7 @@ class TextElement : public ElementOf<TextNode> {
     bool m_mirrored = false;
     std::unique_ptr<QTextLayout> m_drawn;
     Proposal m_drawnFor;
+    KnownSizes m_known;
 };
 
 View Text(const QString& text) {
@@ -190,6 +216,7 @@ class SelectableTextElement : public ElementOf<SelectableTextNode> {
             setWidget(label);
         }
         const auto& e = environment();
+        if (label()->text() != node().text || label()->font() != e.font.resolved()) m_known.clear();
         label()->setFont(e.font.resolved());
         auto palette = label()->palette();
         palette.setColor(QPalette::WindowText, e.foreground.color());
@@ -203,15 +230,20 @@ class SelectableTextElement : public ElementOf<SelectableTextNode> {
         if (label()->text() != node().text) label()->setText(node().text); // else a selection would be lost
     }
     Size fit(Proposal offer) override {
-        const QFontMetricsF metrics(label()->font());
-        double ideal = 0;
-        for (const auto& line : node().text.split('\n')) ideal = std::max(ideal, metrics.horizontalAdvance(line));
-        const double width = std::min(std::ceil(ideal) + 1, offer.width.value_or(Infinity));
-        return {width, double(label()->heightForWidth(std::max(1, int(width))))};
+        const auto within = [&](double width) { return Size(width, label()->heightForWidth(std::max(1, int(width)))); };
+        const Size ideal = m_known.at({}, [&] {
+            const QFontMetricsF metrics(label()->font());
+            double widest = 0;
+            for (const auto& line : node().text.split('\n')) widest = std::max(widest, metrics.horizontalAdvance(line));
+            return within(std::ceil(widest) + 1);
+        });
+        if (offer.width.value_or(Infinity) >= ideal.width()) return ideal;
+        return m_known.at({offer.width, {}}, [&] { return within(*offer.width); });
     }
     double baseline(Size) override { return QFontMetricsF(label()->font()).ascent(); }
     void paint(QPainter& painter) override { paintWidget(painter); }
     QString reads() const override { return node().text; }
+    KnownSizes m_known;
 };
 View SelectableText(const QString& text) {
     return make<SelectableTextNode>([&](SelectableTextNode& n) { n.text = text; });

@@ -10,7 +10,10 @@ static View rowLabel(const QString& label, const QString& detail) {
 }
 
 View VexoLabelledRow(const QString& label, const View& control, const QString& detail) {
-    return VexoSpread(rowLabel(label, detail), control);
+    const auto dimmedLikeItsControl = [=](const Environment& around) {
+        return rowLabel(label, detail).opacity(around.enabled ? 1 : 0.4);
+    };
+    return VexoSpread(Inheriting(dimmedLikeItsControl), control);
 }
 
 View VexoValueRow(const QString& label, const QString& value) {

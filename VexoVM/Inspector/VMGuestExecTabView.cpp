@@ -1,5 +1,6 @@
 #include "VexoVM/Inspector/VMGuestExecTabView.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Look/SerialLogView.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
 
@@ -78,6 +79,13 @@ View commandRunnerCard(const InspectedMachine& shown) {
     });
 }
 
+// A text of pages gets a window of its own, which lays out only the lines in sight.
+View commandOutput(const QString& text) {
+    if (text.size() <= 20'000 && text.count(u'\n') <= 300)
+        return VexoWell(VexoCode(text).foreground("#C8F5E0").mirrored(false), {.dark = true});
+    return SerialLogWell([text] { return text; }, [] { return QString(); }).height(360);
+}
+
 View commandResult(const VMGuestExecResult& result) {
     QStringList streams{result.standardOutput.trimmed(), result.standardError.trimmed()};
     streams.removeAll(QString());
@@ -88,9 +96,7 @@ View commandResult(const VMGuestExecResult& result) {
                                     : Symbol("xmark.octagon.fill").foreground(danger),
                  Text("$ " + result.command).font(11, QFont::DemiBold).monospaced().lineLimit(1).fillWidth(Leading),
                  VexoCaption(ending).monospaced().foreground(textMuted).fixedSize()}),
-         when(!streams.isEmpty(), [&] {
-             return VexoWell(VexoCode(streams.join(u'\n')).foreground("#C8F5E0").mirrored(false), {.dark = true});
-         })}));
+         when(!streams.isEmpty(), [&] { return commandOutput(streams.join(u'\n')); })}));
 }
 
 View commandOutputCard(VMStudioGuests& guests, const QUuid& id) {

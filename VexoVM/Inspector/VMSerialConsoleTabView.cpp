@@ -31,10 +31,7 @@ static View serialLog(const InspectedMachine& shown) {
             "VM seri konsolla " + console +
                 " başladığında çıktılar burada anlık akar. Headless mod ve çekirdek hata ayıklama için idealdir.");
     };
-    return Embedded([=] { return new SerialLogView(log, placeholder); })
-        .key(keyText(shown.machine.id))
-        .padding(4)
-        .background(Rounded(10).fill(SerialLogView::ground).border(VexoGlassTokens::borderSubtle, 1));
+    return SerialLogWell(log, placeholder).key(keyText(shown.machine.id));
 }
 
 static View serialInput(const InspectedMachine& shown) {

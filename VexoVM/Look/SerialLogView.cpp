@@ -7,6 +7,8 @@
 #include <QScrollBar>
 #include <QTextBlock>
 
+static const QColor logGround("#02040A");
+
 SerialLogView::SerialLogView() {
     setReadOnly(true);
     setUndoRedoEnabled(false);
@@ -31,7 +33,7 @@ SerialLogView::SerialLogView() {
     document()->setDocumentMargin(9);
     setAttribute(Qt::WA_OpaquePaintEvent);
     QPalette colors = palette();
-    colors.setColor(QPalette::Base, ground);
+    colors.setColor(QPalette::Base, logGround);
     colors.setColor(QPalette::Text, QColor("#C8F5E0"));
     colors.setColor(QPalette::PlaceholderText, VexoGlassTokens::textMuted);
     setPalette(colors);
@@ -106,4 +108,10 @@ void SerialLogView::contextMenuEvent(QContextMenuEvent* event) {
     menu->setStyle(UI::MenuStyle::shared());
     menu->setAttribute(Qt::WA_DeleteOnClose);
     menu->popup(event->globalPos());
+}
+
+UI::View SerialLogWell(std::function<QString()> log, std::function<QString()> placeholder) {
+    return UI::Embedded([=] { return new SerialLogView(log, placeholder); })
+        .padding(4)
+        .background(UI::Rounded(10).fill(logGround).border(VexoGlassTokens::borderSubtle, 1));
 }

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Published.h"
+#include "Platform/UI/View.h"
 #include <QPlainTextEdit>
 #include <deque>
 
@@ -9,7 +10,6 @@ class SerialLogView : public QPlainTextEdit {
 public:
     SerialLogView();
     SerialLogView(std::function<QString()> log, std::function<QString()> placeholder); // follows what they read
-    static inline const QColor ground{"#02040A"};
 
     using QPlainTextEdit::show;
     void show(const QString& latest); // all of the text
@@ -29,3 +29,6 @@ private:
     bool m_isAtEnd = true;
     std::unique_ptr<Platform::Observation> m_log;
 };
+
+// One in a rounded frame, in all the room it is offered.
+UI::View SerialLogWell(std::function<QString()> log, std::function<QString()> placeholder);

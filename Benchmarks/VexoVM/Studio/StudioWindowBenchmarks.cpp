@@ -1,19 +1,21 @@
 #include "Platform/UI/Root.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "VexoKit/Look/VexoGlass.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include <QApplication>
 #include <benchmark/benchmark.h>
 
 namespace {
 
-// An inventory of 200 machines, and the studio's window on it.
+// An inventory of 500 machines, and the studio's window on it.
 struct Inventory {
     Inventory() {
         VMStore::PersistedState state;
         state.settings.vmStorageRootPath = folder.filePath("VMs");
         state.settings.imagesCacheDirectory = folder.filePath("Images");
-        for (int i = 0; i < 200; ++i) {
+        for (int i = 0; i < 500; ++i) {
             auto machine = VMMachineSpec::forGuest(VMGuestOS(i % 6));
             machine.name = QStringLiteral("Machine %1").arg(i);
             machine.tags = {QStringLiteral("tag")};
@@ -82,6 +84,20 @@ void ChoosingAMachine(benchmark::State& state) {
     }
 }
 BENCHMARK(ChoosingAMachine)->Unit(benchmark::kMillisecond);
+
+// The longest output that is kept, in the tab that shows it.
+void ShowingACommandsOutput(benchmark::State& state) {
+    Inventory inventory;
+    Window window(inventory);
+    window.studio.selectedInspectorTab = VMInspectorTab::guestExec;
+    const QString output = QString("y\n").repeated(VMGuestSSHExecEngine::keptOutput / 2);
+    for (auto _ : state) {
+        window.studio.guests().guestExecLogs.set(window.studio.machines->first().id,
+                                                 {{QUuid::createUuid(), "yes", 0, output}});
+        window.paint();
+    }
+}
+BENCHMARK(ShowingACommandsOutput)->Unit(benchmark::kMillisecond);
 
 } // namespace
 

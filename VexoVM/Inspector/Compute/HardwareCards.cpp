@@ -92,14 +92,14 @@ static View diskProfileRow(const InspectedMachine& shown) {
 
 static View secureBootRow(const InspectedMachine& shown) {
     const bool enrolled = shown.studio.secureBootEnabledVMIDs.contains(shown.machine.id);
-    return VexoSpread(Group({Text("UEFI Secure Boot").font(12.5),
-                             enrolled ? VexoBadge("ENROLLED", success) : VexoBadge("OFF", textSecondary)}),
-                      Group({VexoButton(vexoText("Enroll MS + UEFI CA", "MS + UEFI CA Yükle"), {},
-                                        shown.request(&VMStudioViewModel::enrollDefaultSecureBoot)),
-                             when(enrolled, [&] {
-                                 return VexoButton(vexoText("Disable", "Kapat"), {},
-                                                   shown.request(&VMStudioViewModel::disableSecureBoot));
-                             })}));
+    const auto disable = [&] {
+        return VexoButton(vexoText("Disable", "Kapat"), {}, shown.request(&VMStudioViewModel::disableSecureBoot));
+    };
+    return VexoLabelledRow("UEFI Secure Boot",
+                           Group({enrolled ? VexoBadge("ENROLLED", success) : VexoBadge("OFF", textSecondary),
+                                  VexoButton(vexoText("Enroll MS + UEFI CA", "MS + UEFI CA Yükle"), {},
+                                             shown.request(&VMStudioViewModel::enrollDefaultSecureBoot)),
+                                  when(enrolled, disable)}));
 }
 
 View hypervisorHardwareCard(const InspectedMachine& shown) {

@@ -16,8 +16,7 @@ static View identitySummary(const InspectedMachine& shown, bool isExpanded) {
     if (!machine.tags.isEmpty()) {
         const View chips =
             each(machine.tags, std::identity(), [&](const QString& tag) { return tagChip(shown.studio, tag); });
-        return Scroll({.axes = Qt::Horizontal, .indicators = false}, Row(5, chips).fillWidth(Leading))
-            .fixedSize(false, true);
+        return Scroll({.axes = Qt::Horizontal, .indicators = false}, Row(5, chips)).fixedSize(false, true);
     }
     return VexoCaption(isExpanded ? QString() : machine.notes.section(u'\n', 0, 0)).lineLimit(1).fillWidth(Leading);
 }

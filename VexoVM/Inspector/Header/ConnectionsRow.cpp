@@ -22,8 +22,7 @@ View connectionsRow(const InspectedMachine& shown) {
     // A function for each way into the guest; it gives nothing for a machine that it doesn't suit.
     return Component([shown] {
         const Views ways{addressGroup(shown)};
-        return Row(10, {Scroll({.axes = Qt::Horizontal, .indicators = false}, Row(7, ways).fillWidth(Leading))
-                            .fixedSize(false, true),
+        return Row(10, {Scroll({.axes = Qt::Horizontal, .indicators = false}, Row(7, ways)).fixedSize(false, true),
                         diskUsageLine(shown).fixedSize()});
     });
 }
