@@ -4,11 +4,11 @@
 
 namespace {
 
-struct Row {
+struct PaletteRow {
     quint32 accent, topLeft, middle, bottomRight;
 };
 
-constexpr Row rows[] = {
+constexpr PaletteRow rows[] = {
     {0xA98BFF, 0x462A7D, 0x311F59, 0x1D133B}, // deepViolet
     {0xFF6B9D, 0x7A2248, 0x4A1634, 0x240D1D}, // deepCrimson
     {0xFFA95C, 0x783C1E, 0x4A2515, 0x24130C}, // deepAmber
@@ -30,7 +30,7 @@ VexoRGB fractions(const QColor& color) {
 QColor accentColor(VexoProductPalette palette) { return colorFromHex(rows[int(palette)].accent, 1); }
 
 VexoGroundStops groundStops(VexoProductPalette palette) {
-    const Row& row = rows[int(palette)];
+    const PaletteRow& row = rows[int(palette)];
     return {colorFromHex(row.topLeft, 1), colorFromHex(row.middle, 1), colorFromHex(row.bottomRight, 1)};
 }
 

@@ -1,12 +1,6 @@
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Controls/Picker.h"
-#include "Platform/UI/Layout.h"
-#include "Platform/UI/Scroll.h"
-#include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoBrandMark.h"
-#include "VexoKit/Look/VexoGlass.h"
-#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/VexoFeedbackButton.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
 
@@ -74,10 +68,6 @@ struct Texts {
     }
 };
 
-View card(double spacing, const Views& views) {
-    return VexoGlassCard(16, 14, Column(spacing, Leading, views).fillWidth(Leading));
-}
-
 View header(const VexoVersionAndLogsOptions& options, const Texts& say) {
     const auto identity = VexoAppIdentity::resolve(options.appName);
     const auto mark = identity ? VexoBrandMarkStyle::app(*identity) : VexoBrandMarkStyle::currentApp();
@@ -93,10 +83,7 @@ View header(const VexoVersionAndLogsOptions& options, const Texts& say) {
 }
 
 View infoChip(const QString& title, const QString& value) {
-    return Row(4, {Text(title + u':').font(TextStyle::Caption2).foreground(textMuted),
-                   Text(value).font(TextStyle::Caption2).monospaced().bold().foreground(textPrimary)})
-        .padding(8, 4)
-        .background(Rounded(6).fill(surface2));
+    return VexoBadge(Group({Text(title + u':').foreground(textSecondary), Text(value)}), textPrimary, {.size = 10});
 }
 
 View versionSummaryCard(const VexoVersionAndLogsOptions& options, const Texts& say) {
@@ -104,7 +91,7 @@ View versionSummaryCard(const VexoVersionAndLogsOptions& options, const Texts& s
                               "runtime logs.",
                               "Uygulama sürüm bilgileri, ilk sürümden son sürüme kadar tüm değişiklik geçmişi ve "
                               "çalışma logları.");
-    return card(10, {Row(10, {Label(say("Version & Release Info", "Sürüm Bilgileri"), QStringLiteral("tag.fill"))
+    return VexoCard({Row(10, {Label(say("Version & Release Info", "Sürüm Bilgileri"), QStringLiteral("tag.fill"))
                                   .font(TextStyle::Headline)
                                   .foreground(accentColor(options.palette)),
                               Spacer(), VexoVersionBadge(options.version, true)}),
@@ -137,7 +124,7 @@ View releaseBlock(const VexoReleaseLogRecord& record, const VexoVersionAndLogsOp
         lines.push_back(Text(summary).font(TextStyle::Caption, QFont::Medium).foreground(textPrimary));
     for (const auto& detail : record.localizedDetails(options.language))
         lines.push_back(Text(QStringLiteral("• ") + detail).font(TextStyle::Caption2).foreground(textSecondary));
-    return Column(5, Leading, lines).padding(10).background(Rounded(10).fill(surface1));
+    return VexoWell(Column(5, Leading, lines));
 }
 
 View releaseHistoryCard(const QList<VexoReleaseLogRecord>& releases, const VexoVersionAndLogsOptions& options,
@@ -146,11 +133,11 @@ View releaseHistoryCard(const QList<VexoReleaseLogRecord>& releases, const VexoV
                              QStringLiteral("clock.arrow.circlepath"))
                            .font(TextStyle::Headline);
     if (releases.isEmpty())
-        return card(12, {title, Text(say("No release log records found for this build.",
+        return VexoCard({title, Text(say("No release log records found for this build.",
                                          "Bu derleme için sürüm geçmişi kaydı bulunamadı."))
                                     .font(TextStyle::Caption)
                                     .foreground(textSecondary)});
-    return card(12, {title, each(releases, &VexoReleaseLogRecord::id,
+    return VexoCard({title, each(releases, &VexoReleaseLogRecord::id,
                                  [&](const VexoReleaseLogRecord& record) { return releaseBlock(record, options); })});
 }
 
@@ -210,13 +197,13 @@ View runtimeLogsCard(VersionLogsState& state, const VexoVersionAndLogsOptions& o
             .with(VexoGlassButtonStyle());
     const View bar = FirstThatFits({Row(8, {title, Spacer(), controls}), Column(8, Leading, {title, controls})});
     if (state.entries->isEmpty())
-        return card(
-            12, {bar, Text(say("No runtime log entries match the filter yet.", "Filtreye uyan çalışma logu henüz yok."))
-                          .font(TextStyle::Caption)
-                          .foreground(textSecondary)
-                          .padding(0, 8)});
+        return VexoCard(
+            {bar, Text(say("No runtime log entries match the filter yet.", "Filtreye uyan çalışma logu henüz yok."))
+                      .font(TextStyle::Caption)
+                      .foreground(textSecondary)
+                      .padding(0, 8)});
     const QColor accent = accentColor(options.palette);
-    return card(12, {bar, Column(4, Leading, each(*state.entries, &VexoLogEntry::id, [&](const VexoLogEntry& entry) {
+    return VexoCard({bar, Column(4, Leading, each(*state.entries, &VexoLogEntry::id, [&](const VexoLogEntry& entry) {
                                      return entryRow(entry, accent);
                                  }))});
 }

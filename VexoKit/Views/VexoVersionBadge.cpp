@@ -1,20 +1,13 @@
 #include "VexoKit/Views/VexoVersionBadge.h"
-#include "Platform/UI/Controls/Button.h"
-#include "VexoKit/Look/VexoGlassTokens.h"
-#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/VexoFeedbackButton.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
 
 using namespace UI;
 
 View VexoVersionBadge(const VexoAppVersion& version, bool showBuild) {
-    return Text(showBuild ? version.detailedDisplay() : version.tag())
-        .font(10, QFont::DemiBold)
-        .monospaced()
-        .lineLimit(1)
-        .foreground(VexoGlassTokens::textSecondary)
-        .padding(7, 2.5)
-        .background(Capsule().fill(VexoGlassTokens::surface2).border(VexoGlassTokens::borderSubtle, 1));
+    return VexoBadge(showBuild ? version.detailedDisplay() : version.tag(), VexoGlassTokens::textSecondary,
+                     {.size = 10});
 }
 
 View VexoVersionBadgeButton(const VexoVersionBadgeButtonOptions& options) {

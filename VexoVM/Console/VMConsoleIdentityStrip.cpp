@@ -1,19 +1,11 @@
 #include "VexoVM/Console/VMConsoleIdentityStrip.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Controls/Menu.h"
-#include "Platform/UI/Symbols/Symbol.h"
-#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
-#include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include <QFileInfo>
 
 using namespace UI;
 using namespace Qt::StringLiterals;
-
-static View tag(const View& content, const QColor& color, double opacity) {
-    return content.lineLimit(1).fixedSize().padding(6, 2).background(Capsule().fill(faded(color, opacity)));
-}
 
 static MenuItems addressMenu(VMConsole& console, const QString& address) {
     // Other programs find guests by the SSH configuration: until it is written, the controller says so.
@@ -50,24 +42,14 @@ View VMConsoleIdentityStrip(VMConsole& console) {
         return Row(
             6,
             {
-                Circle().fill(VMVisualStyle::color(status.state)).size(8, 8),
+                VexoDot(VMVisualStyle::color(status.state)),
                 Text(spec.name).font(12.5, QFont::DemiBold).foreground(Qt::white).lineLimit(1).priority(2),
-                when(
-                    status.isBurnerSession,
-                    [&] {
-                        return tag(
-                            Text(u"BURNER"_s).font(9.5, QFont::Black).monospaced().foreground(VexoGlassTokens::warning),
-                            VexoGlassTokens::warning, 0.18);
-                    }),
+                when(status.isBurnerSession, [&] { return VexoBadge("BURNER", VexoGlassTokens::warning).fixedSize(); }),
                 when(status.guestIPAddress.has_value(),
                      [&] {
                          const QString address = *status.guestIPAddress;
-                         return MenuButton(Label(address, u"terminal.fill"_s)
-                                               .font(10.5, QFont::DemiBold)
-                                               .monospaced()
-                                               .lineLimit(1)
-                                               .padding(6, 2)
-                                               .background(Rounded(5).fill(faded(Qt::white, 0.10))),
+                         return MenuButton(VexoBadge(address, VexoGlassTokens::textPrimary,
+                                                     {.symbol = "terminal.fill", .size = 10.5}),
                                            [&console, address] { return addressMenu(console, address); })
                              .with(plainButton())
                              .fixedSize()
@@ -77,12 +59,8 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                      }),
                 when(console.session.isGuestToolsConnected(),
                      [&] {
-                         return tag(Row(4, {Circle().fill(VexoGlassTokens::success).size(6, 6),
-                                            Text(u"VexoTools"_s)
-                                                .font(9.5, QFont::Bold)
-                                                .monospaced()
-                                                .foreground(VexoGlassTokens::success)}),
-                                    VexoGlassTokens::success, 0.16)
+                         return VexoBadge("VexoTools", VexoGlassTokens::success, {.dot = true})
+                             .fixedSize()
                              .tooltip(vexoText(
                                  "VexoTools Agent active — drop files to send directly to Guest Desktop",
                                  "VexoTools Aracısı etkin — dosyaları doğrudan Misafir Masaüstüne göndermek için "
@@ -103,13 +81,14 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                      }),
                 when(status.hotPluggedISOName.has_value(),
                      [&] {
-                         return Button(Label(*status.hotPluggedISOName, u"eject.fill"_s)
-                                           .font(10)
-                                           .monospaced()
-                                           .lineLimit(1)
-                                           .truncation(Qt::ElideMiddle)
-                                           .frame({.maxWidth = 100}),
-                                       [&console] { console.run(console.actions.detachHotPlugISO(console.session.vmID)); })
+                         return Button(
+                                    Label(*status.hotPluggedISOName, u"eject.fill"_s)
+                                        .font(10)
+                                        .monospaced()
+                                        .lineLimit(1)
+                                        .truncation(Qt::ElideMiddle)
+                                        .frame({.maxWidth = 100}),
+                                    [&console] { console.run(console.actions.detachHotPlugISO(console.session.vmID)); })
                              .with(ControlSize::Mini)
                              .tooltip(vexoText("Eject hot-plugged USB ISO", "Takılı USB ISO'yu çıkar"));
                      }),

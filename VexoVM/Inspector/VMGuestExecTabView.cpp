@@ -1,8 +1,10 @@
 #include "VexoVM/Inspector/VMGuestExecTabView.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Look/SerialLogView.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
+#include <QRegularExpression>
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -52,7 +54,7 @@ View recipeGrid(const InspectedMachine& shown, const std::function<void(const QS
                     Text(vexoText(recipe.titleEN, recipe.titleTR)).lineLimit(1)})
                 .font(11.5, QFont::DemiBold));
     };
-    return VexoCardGrid(each(recipes, &VMGuestRecipe::id, button), 230, 8);
+    return VexoCardGrid(each(recipes, &VMGuestRecipe::id, button), 280, 8);
 }
 
 View commandRunnerCard(const InspectedMachine& shown) {
@@ -79,11 +81,20 @@ View commandRunnerCard(const InspectedMachine& shown) {
     });
 }
 
-// A text of pages gets a window of its own, which lays out only the lines in sight.
+// Pages of text, or a word that is longer than a line, get a window of their own: it lays out only the lines in sight,
+// and breaks them anywhere.
 View commandOutput(const QString& text) {
-    if (text.size() <= 20'000 && text.count(u'\n') <= 300)
+    constexpr qsizetype shortLine = 90, manyLines = 300;
+    static const QRegularExpression longWord(QString("\\S{%1}").arg(shortLine));
+    const qsizetype lines = text.count(u'\n') + text.size() / shortLine + 1;
+    if (lines <= manyLines && !text.contains(longWord))
         return VexoWell(VexoCode(text).foreground("#C8F5E0").mirrored(false), {.dark = true});
-    return SerialLogWell([text] { return text; }, [] { return QString(); }).height(360);
+    const auto cap = [kept = QString::number(VMGuestSSHExecEngine::keptOutput / 1024)] {
+        return VexoCaption(vexoText("At most the last " + kept + " KB of an output are kept.",
+                                    "Bir çıktının en fazla son " + kept + " KB'ı saklanır."));
+    };
+    return Group({SerialLogWell([text] { return text; }, [] { return QString(); }).height(qMin(360, 28 + 15 * lines)),
+                  when(lines > manyLines, cap)});
 }
 
 View commandResult(const VMGuestExecResult& result) {

@@ -50,5 +50,9 @@ static View serialInput(const InspectedMachine& shown) {
 }
 
 View VMSerialConsoleTabView(const InspectedMachine& shown) {
-    return Column(10, {serialHeading(shown), serialLog(shown), serialInput(shown)}).padding(16);
+    return Component([shown] {
+        // The window's banner stands at its lower edge, where it would cover the line being typed.
+        const double bottom = *shown.studio.statusBanner || *shown.studio.errorBanner ? 60 : 16;
+        return Column(10, {serialHeading(shown), serialLog(shown), serialInput(shown)}).padding({16, 16, 16, bottom});
+    });
 }

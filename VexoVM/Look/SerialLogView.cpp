@@ -111,7 +111,13 @@ void SerialLogView::contextMenuEvent(QContextMenuEvent* event) {
 }
 
 UI::View SerialLogWell(std::function<QString()> log, std::function<QString()> placeholder) {
-    return UI::Embedded([=] { return new SerialLogView(log, placeholder); })
-        .padding(4)
-        .background(UI::Rounded(10).fill(logGround).border(VexoGlassTokens::borderSubtle, 1));
+    const auto make = [=] {
+        auto* view = new SerialLogView(log, placeholder);
+        // The window paints it in its turn, so that banners stand above it.
+        view->setAttribute(Qt::WA_OpaquePaintEvent, false);
+        view->viewport()->setAutoFillBackground(false);
+        return view;
+    };
+    return UI::Embedded(make).padding(4).background(
+        UI::Rounded(10).fill(logGround).border(VexoGlassTokens::borderSubtle, 1));
 }

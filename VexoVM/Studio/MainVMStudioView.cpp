@@ -1,11 +1,8 @@
 #include "VexoVM/Studio/MainVMStudioView.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/AccountViews/VexoCreditsHeaderPill.h"
 #include "VexoKit/Look/VexoBrandMark.h"
-#include "VexoKit/Look/VexoGlass.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Look/VexoUnifiedHeaderBar.h"
-#include "VexoKit/Texts/VexoText.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
@@ -23,12 +20,10 @@ using namespace VexoGlassTokens;
 using VMVisualStyle::accent;
 
 // ------------------------------------------------------------------------------------------------ top bar
-static View telemetryChip(const char* icon, const QString& text, const QColor& tint) {
-    return Row(5, {Symbol(QString::fromLatin1(icon)).font(10.5).foreground(tint),
-                   Text(text).font(11, QFont::DemiBold).monospaced().foreground(faded(Qt::white, 0.9)).lineLimit(1)})
-        .fixedSize()
-        .padding(9, 4)
-        .background(Capsule().fill(faded(Qt::white, 0.08)).border(borderSubtle, 1));
+static View telemetryChip(const QString& icon, const QString& text, const QColor& tint) {
+    return VexoBadge(Group({Symbol(icon).foreground(tint), Text(text).foreground(textPrimary)}), textSecondary,
+                     {.size = 11})
+        .fixedSize();
 }
 
 static View telemetry(VMStudioViewModel& viewModel) {

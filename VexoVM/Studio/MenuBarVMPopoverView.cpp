@@ -1,9 +1,6 @@
 #include "VexoVM/Studio/MenuBarVMPopoverView.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoBrandMark.h"
-#include "VexoKit/Look/VexoGlassTokens.h"
-#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
@@ -76,11 +73,7 @@ static View machineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machin
     return Component([&viewModel, machine] {
         const auto status = viewModel.status(machine.id);
         const auto memoryBadge = [] {
-            return Text(QStringLiteral("RAM"))
-                .font(8.5, QFont::Bold)
-                .monospaced()
-                .padding(4, 1)
-                .background(Capsule().fill(colorFromHex(0xBF5AF2, 0.25)));
+            return VexoBadge("RAM", VMVisualStyle::color(VMRunState::hibernated), {.size = 8.5});
         };
         const QString details = QStringLiteral("%1 · %2c · %3 GB")
                                     .arg(status.guestIPAddress.value_or(facts(machine.guestOS).shortBadge))
@@ -89,7 +82,7 @@ static View machineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machin
         const View name = Row(4, {Text(machine.name).font(12, QFont::DemiBold).lineLimit(1),
                                   when(status.state == VMRunState::hibernated, memoryBadge)});
         return Row(
-            8, {Circle().fill(VMVisualStyle::color(status.state)).size(7, 7),
+            8, {VexoDot(VMVisualStyle::color(status.state), 7),
                 Column(1, Leading, {name, Text(details).font(10).monospaced().lineLimit(1).foreground(textSecondary)}),
                 Spacer(), Row(6, {machineButtons(viewModel, machine, status)}).fixedSize()});
     });

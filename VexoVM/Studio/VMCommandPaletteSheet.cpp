@@ -1,10 +1,5 @@
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Controls/TextField.h"
-#include "Platform/UI/Scroll.h"
-#include "Platform/UI/Symbols/Symbol.h"
-#include "VexoKit/Look/VexoGlass.h"
-#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMCommandPaletteEntry.h"
 
@@ -42,18 +37,8 @@ void moveSelection(VMStudioViewModel& viewModel, State& state, int step) {
 }
 
 View row(VMStudioViewModel& viewModel, const Entry& entry, bool isSelected) {
-    const View tile = Symbol(entry.symbolName)
-                          .font(14)
-                          .foreground(entry.tint)
-                          .size(28, 28)
-                          .background(Rounded(7).fill(faded(entry.tint, 0.16)));
-    const View badge = Text(entry.badge)
-                           .font(9.5, QFont::Bold)
-                           .monospaced()
-                           .foreground(entry.tint)
-                           .padding(6, 2)
-                           .background(Capsule().fill(faded(entry.tint, 0.16)))
-                           .fixedSize();
+    const View tile = VexoTile(entry.symbolName, entry.tint, 28);
+    const View badge = VexoBadge(entry.badge, entry.tint).fixedSize();
     const View texts = Column(2, Leading,
                               {Text(entry.title).font(13, QFont::DemiBold).foreground(Qt::white).lineLimit(1),
                                Text(entry.subtitle).font(TextStyle::Caption2).foreground(textSecondary).lineLimit(1)});
@@ -71,12 +56,7 @@ View header(VMStudioViewModel& viewModel, State& state) {
         state.selectedIndex = 0;
     });
     const QString key = QKeySequence(Qt::CTRL | Qt::Key_K).toString(QKeySequence::NativeText);
-    const View chip = Text(key)
-                          .font(10, QFont::Bold)
-                          .monospaced()
-                          .foreground(textMuted)
-                          .padding(6, 3)
-                          .background(Rounded(5).fill(faded(Qt::white, 0.08)));
+    const View chip = VexoBadge(key, textSecondary, {.size = 10});
     const View close = Button(Symbol(QStringLiteral("xmark.circle.fill")).foreground(textMuted),
                               [&viewModel] { viewModel.isCommandPalettePresented = false; },
                               {.name = vexoText("Close", "Kapat"), .focusable = false})

@@ -1,30 +1,9 @@
 #include "VexoVM/Studio/VMMachineRow.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Symbols/Symbol.h"
-#include "VexoKit/Look/VexoGlassTokens.h"
-#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
 using VMVisualStyle::accent;
-
-static View guestTile(VMGuestOS os) {
-    return Symbol(facts(os).symbolName)
-        .font(14)
-        .foreground(VMVisualStyle::color(os))
-        .size(24, 24)
-        .background(Rounded(6).fill(faded(Qt::white, 0.08)));
-}
-
-static View tagChip(const QString& tag) {
-    return Text(u'#' + tag)
-        .font(9, QFont::DemiBold)
-        .monospaced()
-        .lineLimit(1)
-        .foreground(accent())
-        .padding(4, 1)
-        .background(Capsule().fill(faded(accent(), 0.14)));
-}
 
 static View sizeLine(const VMMachineSpec& machine) {
     return Text(QStringLiteral("%1c · %2 GB · %3 GB")
@@ -53,13 +32,14 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     return Component([&viewModel, machine] {
         const auto selected = viewModel.selectedMachine();
         const VMRunState state = viewModel.status(machine.id).state;
-        const View sizes =
-            Row(4, {sizeLine(machine), when(!machine.tags.isEmpty(), [&] { return tagChip(machine.tags.first()); })});
+        const View sizes = Row(4, {sizeLine(machine), when(!machine.tags.isEmpty(), [&] {
+                                       return VexoBadge(u'#' + machine.tags.first(), accent(), {.size = 8.5});
+                                   })});
         const View label =
-            Row(9, {guestTile(machine.guestOS),
+            Row(9, {VexoTile(facts(machine.guestOS).symbolName, VMVisualStyle::color(machine.guestOS), 28),
                     Column(2, Leading,
                            {Text(machine.name).font(12.5, QFont::DemiBold).foreground(Qt::white).lineLimit(1), sizes}),
-                    Spacer(), Circle().fill(VMVisualStyle::color(state)).size(8, 8)});
+                    Spacer(), VexoDot(VMVisualStyle::color(state))});
         const auto choose = [&viewModel, id = machine.id] {
             viewModel.selectedMachineID = id;
             const auto section = *viewModel.selectedSection;

@@ -1,25 +1,12 @@
 #include "VexoVM/Studio/VMSettingsView.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Controls/Picker.h"
-#include "Platform/UI/Controls/Toggle.h"
-#include "Platform/UI/Scroll.h"
-#include "Platform/UI/Symbols/Symbol.h"
-#include "VexoKit/Look/VexoGlass.h"
-#include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
-#include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVM/Look/Bindings.h"
 #include <QGuiApplication>
 
 using namespace UI;
-
-// One field of the settings; a change is saved at once.
-template<class T> static Binding<T> field(VMStudioViewModel& viewModel, T VexoVMSettings::*member) {
-    return {(*viewModel.settings).*member, [&viewModel, member](T value) {
-                viewModel.updateSettings([&](VexoVMSettings& settings) { settings.*member = value; });
-            }};
-}
 
 static QCoro::Task<> chooseFolder(VMStudioViewModel& viewModel, QString VexoVMSettings::*member) {
     Platform::OpenPanel panel;
@@ -33,19 +20,10 @@ static QCoro::Task<> chooseFolder(VMStudioViewModel& viewModel, QString VexoVMSe
 
 static View folderRow(VMStudioViewModel& viewModel, const QString& title, QString VexoVMSettings::*member) {
     const QString path = (*viewModel.settings).*member;
-    return Row(
-        8,
-        {Column(2, Leading,
-                {Text(title).font(TextStyle::Callout, QFont::Medium),
-                 Text(path).font(TextStyle::Caption).monospaced().foreground(VexoGlassTokens::textSecondary)}),
-         Spacer(),
-         Button(vexoText("Choose…", "Seç…"), [&viewModel, member] { Platform::spawn(chooseFolder(viewModel, member)); })
-             .with(VexoGlassButtonStyle())
-             .fixedSize()});
-}
-
-static View labelled(const QString& title, const View& control) {
-    return Row(8, {Text(title), Spacer(), control.fixedSize()});
+    return VexoLabelledRow(
+        title,
+        VexoButton(vexoText("Choose…", "Seç…"), {}, [&viewModel, member] { return chooseFolder(viewModel, member); }),
+        path);
 }
 
 static View travelRow(VMStudioViewModel& viewModel) {
@@ -53,9 +31,11 @@ static View travelRow(VMStudioViewModel& viewModel) {
     for (const qint64 percent : {20, 25, 35, 50}) thresholds.append({percent, QStringLiteral("%1%").arg(percent)});
     const QString title = vexoText("Auto-enable Travel Mode (Battery Saver) on MacBook battery ≤",
                                    "MacBook pilinde Seyahat Modunu otomatik aç (pil ≤)");
-    return Row(12,
-               {Toggle(title, field(viewModel, &VexoVMSettings::autoTravelModeOnBattery)),
-                PopUp(title, field(viewModel, &VexoVMSettings::autoTravelModeBatteryThreshold), thresholds).width(78)});
+    const View threshold =
+        PopUp(title, settingsField(viewModel, &VexoVMSettings::autoTravelModeBatteryThreshold), thresholds);
+    const View on =
+        Toggle(QString(), settingsField(viewModel, &VexoVMSettings::autoTravelModeOnBattery)).accessible(title);
+    return VexoLabelledRow(title, Group({threshold, on}).with(ControlSize::Small));
 }
 
 static View closingPickers(VMStudioViewModel& viewModel) {
@@ -78,56 +58,49 @@ static View closingPickers(VMStudioViewModel& viewModel) {
             settings.autoHibernateOnQuit = behavior == Quit::hibernateAndQuit;
         });
     });
-    return Group({labelled(closing, PopUp(closing, field(viewModel, &VexoVMSettings::consoleCloseBehavior), closes)),
-                  labelled(quitting, PopUp(quitting, quit, quits))});
+    return Group({VexoPickerRow(closing, settingsField(viewModel, &VexoVMSettings::consoleCloseBehavior), closes),
+                  VexoPickerRow(quitting, quit, quits)});
 }
 
 static View preferencesCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         using S = VexoVMSettings;
         const auto toggle = [&](const QString& en, const QString& tr, bool S::*member) {
-            return Toggle(vexoText(en, tr), field(viewModel, member));
+            return VexoSwitchRow(vexoText(en, tr), settingsField(viewModel, member));
         };
         // Only X11 lets a program keep its windows out of the taskbar.
         const bool canHide = QGuiApplication::platformName() == QStringLiteral("xcb");
         const QString port = QString::number(viewModel.settings->localDomainGatewayPort);
         const QString language = vexoText("Language / Dil", "Dil / Language");
-        return VexoGlassCard(
-            16, 14,
-            Column(14, Leading,
-                   {Label(vexoText("VexoVM Pro Preferences", "VexoVM Pro Tercihleri"),
-                          QStringLiteral("slider.horizontal.3"))
-                        .font(TextStyle::Headline)
-                        .foreground(VMVisualStyle::accent()),
-                    folderRow(viewModel, vexoText("VM Bundles Storage Root", "VM Depolama Klasörü"),
-                              &S::vmStorageRootPath),
-                    folderRow(viewModel, vexoText("Downloaded ISO / IPSW Cache", "İndirilen ISO / IPSW Klasörü"),
-                              &S::imagesCacheDirectory),
-                    Divider(VexoGlassTokens::borderSubtle),
-                    toggle("Auto-pause running VMs before Mac sleeps",
-                           "Mac uykuya geçmeden çalışan VM'leri otomatik duraklat", &S::autoPauseOnHostSleep),
-                    toggle("Auto-reclaim 25% idle guest RAM under Mac memory pressure (≥88% Auto-Balloon)",
-                           "Mac bellek basıncı ≥%88 olunca VM'lerden %25 boşta RAM'i otomatik geri al (Auto-Balloon)",
-                           &S::autoReclaimRAMUnderPressure),
-                    travelRow(viewModel), closingPickers(viewModel),
-                    toggle("Capture macOS system keys inside VM display by default",
-                           "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault),
-                    toggle("Auto APFS snapshot before every regular VM boot",
-                           "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot),
-                    toggle("Enable Zero-Root *.vexovm.localhost Web Gateway (port " + port + ")",
-                           "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port " + port + ")",
-                           &S::enableLocalDomainGateway),
-                    toggle("Show Menu Bar quick controller", "Menü Çubuğu hızlı denetleyicisini göster",
-                           &S::showMenuBarItem),
-                    when(canHide,
-                         [&] {
-                             return toggle("Hide Dock icon (Menu Bar only)", "Dock ikonunu gizle (Sadece Menü Çubuğu)",
-                                           &S::hideDockIcon);
-                         }),
-                    Row(8, {Text(language), Spacer(),
-                            VexoLanguagePicker(Binding<VexoLanguage>(VexoLanguage::current(), [](VexoLanguage) {}),
-                                               {.title = language, .showTitle = false})
-                                .width(250)})}));
+        return VexoTitledCard(
+            {vexoText("VexoVM Pro Preferences", "VexoVM Pro Tercihleri"), "slider.horizontal.3"},
+            {folderRow(viewModel, vexoText("VM Bundles Storage Root", "VM Depolama Klasörü"), &S::vmStorageRootPath),
+             folderRow(viewModel, vexoText("Downloaded ISO / IPSW Cache", "İndirilen ISO / IPSW Klasörü"),
+                       &S::imagesCacheDirectory),
+             Divider(VexoGlassTokens::borderSubtle),
+             toggle("Auto-pause running VMs before Mac sleeps", "Mac uykuya geçmeden çalışan VM'leri otomatik duraklat",
+                    &S::autoPauseOnHostSleep),
+             toggle("Auto-reclaim 25% idle guest RAM under Mac memory pressure (≥88% Auto-Balloon)",
+                    "Mac bellek basıncı ≥%88 olunca VM'lerden %25 boşta RAM'i otomatik geri al (Auto-Balloon)",
+                    &S::autoReclaimRAMUnderPressure),
+             travelRow(viewModel), closingPickers(viewModel),
+             toggle("Capture macOS system keys inside VM display by default",
+                    "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault),
+             toggle("Auto APFS snapshot before every regular VM boot",
+                    "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot),
+             toggle("Enable Zero-Root *.vexovm.localhost Web Gateway (port " + port + ")",
+                    "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port " + port + ")",
+                    &S::enableLocalDomainGateway),
+             toggle("Show Menu Bar quick controller", "Menü Çubuğu hızlı denetleyicisini göster", &S::showMenuBarItem),
+             when(canHide,
+                  [&] {
+                      return toggle("Hide Dock icon (Menu Bar only)", "Dock ikonunu gizle (Sadece Menü Çubuğu)",
+                                    &S::hideDockIcon);
+                  }),
+             VexoLabelledRow(language,
+                             VexoLanguagePicker(Binding<VexoLanguage>(VexoLanguage::current(), [](VexoLanguage) {}),
+                                                {.title = language, .showTitle = false})
+                                 .width(250))});
     });
 }
 
@@ -137,6 +110,5 @@ View VMSettingsView(VMStudioViewModel& viewModel) {
                                                   .version = VexoAppVersion::current(),
                                                   .logger = viewModel.logger,
                                                   .desktop = viewModel.desktop});
-    return Scroll(Column(0, Leading, {preferencesCard(viewModel).padding({margin, margin, margin, 0}), versions}))
-        .with(ToggleStyle::CheckBox);
+    return Scroll(Column(0, Leading, {preferencesCard(viewModel).padding({margin, margin, margin, 0}), versions}));
 }

@@ -1,12 +1,7 @@
 #include "VexoVM/Studio/VMSidebarView.h"
 #include "Platform/Foundation/Enum.h"
-#include "Platform/UI/Controls/Button.h"
-#include "Platform/UI/Controls/TextField.h"
-#include "Platform/UI/Scroll.h"
-#include "Platform/UI/Symbols/Symbol.h"
-#include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
-#include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMMachineRow.h"
 
@@ -36,13 +31,7 @@ static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section) {
         const bool isSelected = *viewModel.selectedSection == section;
         const QString badge = sidebarBadge(viewModel, section);
         const auto chip = [&] {
-            return Text(badge)
-                .font(10.5, QFont::Bold)
-                .monospaced()
-                .lineLimit(1)
-                .foreground(isSelected ? accent() : textMuted)
-                .padding(6, 2)
-                .background(Capsule().fill(faded(Qt::white, 0.08)))
+            return VexoBadge(badge, isSelected ? accent() : textSecondary, {.size = 10})
                 .fixedSize()
                 .height(16); // rows are as high with one as without
         };
