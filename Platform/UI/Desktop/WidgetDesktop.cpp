@@ -155,15 +155,24 @@ private:
     std::shared_ptr<QPromise<AlertAnswer>> m_promise;
 };
 
+// A panel ends with the window that it belongs to, so that is never a question: one just answered is still in front.
+QWidget* panelOwner() {
+    QWidget* front = windowInFront();
+    return dynamic_cast<AlertWindow*>(front) ? openWindows().value(0) : front;
+}
+
 // Shows the panel and answers with what was chosen, or nothing.
 QFuture<QStringList> show(QFileDialog* dialog) {
     const auto promise = std::make_shared<QPromise<QStringList>>();
     promise->start();
     dialog->setAttribute(Qt::WA_DeleteOnClose);
-    QObject::connect(dialog, &QDialog::finished, dialog, [promise, dialog](int result) {
-        promise->addResult(result == QDialog::Accepted ? dialog->selectedFiles() : QStringList());
+    const auto answer = [promise](const QStringList& chosen) {
+        if (promise->future().isFinished()) return;
+        promise->addResult(chosen);
         promise->finish();
-    });
+    };
+    QObject::connect(dialog, &QDialog::accepted, [answer, dialog] { answer(dialog->selectedFiles()); });
+    QObject::connect(dialog, &QObject::destroyed, [answer] { answer({}); }); // dismissed, or gone with its window
     dialog->open();
     return promise->future();
 }
@@ -195,7 +204,7 @@ QCoro::Task<AlertAnswer> WidgetDesktop::ask(Alert alert) {
 }
 
 QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
-    auto* dialog = new QFileDialog(windowInFront(), panel.title, panel.folder);
+    auto* dialog = new QFileDialog(panelOwner(), panel.title, panel.folder);
     const bool onlyFolders = panel.folders && !panel.files;
     dialog->setFileMode(onlyFolders      ? QFileDialog::Directory
                         : panel.multiple ? QFileDialog::ExistingFiles
@@ -208,7 +217,7 @@ QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
 }
 
 QCoro::Task<std::optional<QString>> WidgetDesktop::chooseTarget(SavePanel panel) {
-    auto* dialog = new QFileDialog(windowInFront(), panel.title, panel.folder);
+    auto* dialog = new QFileDialog(panelOwner(), panel.title, panel.folder);
     dialog->setAcceptMode(QFileDialog::AcceptSave); // asks before it replaces a file
     if (!panel.extensions.isEmpty()) {
         dialog->setNameFilter(QStringLiteral("(%1)").arg(patterns(panel.extensions).join(u' ')));

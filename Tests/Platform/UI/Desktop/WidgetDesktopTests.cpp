@@ -1,5 +1,6 @@
 #include "Platform/UI/Desktop/WidgetDesktop.h"
 #include "Platform/UI/Root.h"
+#include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include <QApplication>
 #include <QClipboard>
@@ -52,6 +53,19 @@ TEST(WidgetDesktop, QuestionsAreAnsweredByKeyboard) {
     ASSERT_TRUE(eventually([&] { return question.answer.has_value(); }));
     EXPECT_EQ(question.answer->button, 0);
     EXPECT_EQ(question.answer->text, QStringLiteral("new"));
+}
+
+TEST(WidgetDesktop, APanelOutlastsTheQuestionBeforeItAndAnswersWhenItIsTakenAway) {
+    Question question(rename);
+    question.type(question.window->findChild<QLineEdit*>(), {}, Qt::Key_Return);
+    auto chosen = question.desktop.chooseTarget({.name = "vault.enc"});
+    ASSERT_TRUE(eventually([&] { return question.answer.has_value(); }));
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    const auto panel = std::ranges::find_if(windows, [](QWidget* w) { return qobject_cast<QFileDialog*>(w); });
+    ASSERT_NE(panel, windows.end());
+    delete *panel;
+    EXPECT_EQ(await(std::move(chosen)), std::nullopt);
 }
 
 TEST(WidgetDesktop, ClosingAQuestionCancelsIt) {
