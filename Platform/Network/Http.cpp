@@ -72,6 +72,8 @@ Stream::Stream(const Request& request)
                        QString(QCoreApplication::applicationName() + u'/' + QCoreApplication::applicationVersion()));
         for (auto it = request.headers.begin(); it != request.headers.end(); ++it)
             sent.setRawHeader(it.key(), it.value());
+        // Qt reads HTTP/2 as fast as it comes, whatever the buffer's size: a slow disk would fill the memory.
+        sent.setAttribute(QNetworkRequest::Http2AllowedAttribute, false);
         return network().sendCustomRequest(sent, request.method, request.body);
     }())
     , m_cancellation(request.cancellation, [this] {
