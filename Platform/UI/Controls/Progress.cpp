@@ -12,13 +12,12 @@ struct ProgressNode : NodeOf<class ProgressElement> {
 };
 
 class ProgressElement : public ElementOf<ProgressNode> {
-    class Bar : public QProgressBar {
-        void paintEvent(QPaintEvent*) override {}
-    };
-
 public:
     void update(const ProgressNode* before) override {
-        if (!before) setWidget(m_bar = new Bar);
+        if (!before) {
+            setWidget(m_bar = new QProgressBar);
+            m_bar->setUpdatesEnabled(false); // or a new value paints the window at once, while its tree is half rebuilt
+        }
         m_bar->setRange(0, 1000);
         m_bar->setValue(int(std::lround(1000 * std::clamp(node().fraction, 0.0, 1.0))));
         repaint();
@@ -39,7 +38,7 @@ public:
 
 private:
     double thickness() const { return forSize(environment().value<ControlSize>(), 6.0, 5.0, 4.0); }
-    Bar* m_bar = nullptr;
+    QProgressBar* m_bar = nullptr;
 };
 
 View ProgressBar(double fraction) {
