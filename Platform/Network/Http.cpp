@@ -81,7 +81,7 @@ Stream::Stream(const Request& request)
             this, [this] { fail(Error::Kind::cancelled, QStringLiteral("The transfer was cancelled.")); },
             Qt::QueuedConnection);
     }) {
-    m_reply->setReadBufferSize(4 * pieceSize);
+    m_reply->setReadBufferSize(pieceSize);
     m_patience.setSingleShot(true);
     m_patience.setInterval(request.timeout);
     connect(&m_patience, &QTimer::timeout, this, [this] {
