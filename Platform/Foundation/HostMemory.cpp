@@ -1,6 +1,8 @@
 #include "Platform/Foundation/HostMemory.h"
 #include <QDir>
 #include <QFile>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 namespace Platform {
 
@@ -39,6 +41,47 @@ quint64 HostMemory::installed(const QString& root) {
     const quint64 found = qMax(blockSize * quint64(blocks), sample(root).total);
     const quint64 whole = (found + (1 << 30) - 1) >> 30 << 30;
     return whole - found <= found / 16 ? whole : found;
+}
+
+// A device of dm-crypt, or one that lies on nothing but such devices.
+static bool isEncryptedDevice(const QString& device) {
+    if (contents(device + QStringLiteral("/dm/uuid")).startsWith("CRYPT-")) return true;
+    const auto below = QDir(device + QStringLiteral("/slaves")).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot);
+    return !below.isEmpty() && std::ranges::all_of(below, isEncryptedDevice, &QFileInfo::filePath);
+}
+
+static bool isSwapProtected(const QString& root, const QString& path) {
+    if (path.startsWith(QStringLiteral("/dev/zram"))) return true;
+    if (path.startsWith(QStringLiteral("/dev/")))
+        return isEncryptedDevice(root + QStringLiteral("/sys/class/block/") + QFileInfo(path).fileName());
+    struct stat file {};
+    return ::stat(QFile::encodeName(root + path).constData(), &file) == 0 &&
+           isEncryptedDevice(root +
+                             QStringLiteral("/sys/dev/block/%1:%2").arg(major(file.st_dev)).arg(minor(file.st_dev)));
+}
+
+HostMemoryPressure HostMemoryPressure::sample(const QString& root) {
+    HostMemoryPressure pressure;
+    // The share of the last ten seconds in which some tasks, or all, waited for memory.
+    const QByteArray stalls = contents(root + QStringLiteral("/proc/pressure/memory"));
+    const auto percent = [&](const QByteArray& name) {
+        const qsizetype at = stalls.indexOf(name);
+        return at < 0 ? 0 : stalls.sliced(at + name.size()).split(' ').first().toDouble();
+    };
+    if (percent("full avg10=") >= 10)
+        pressure.level = Level::critical;
+    else if (percent("some avg10=") >= 10)
+        pressure.level = Level::warning;
+
+    for (const QByteArray& line : contents(root + QStringLiteral("/proc/swaps")).split('\n').mid(1)) {
+        const QString path = QFile::decodeName(line.simplified().split(' ').first().replace("\\040", " "));
+        if (path.isEmpty()) continue;
+        pressure.swapEncrypted &= isSwapProtected(root, path);
+        if (!path.startsWith(QStringLiteral("/dev/zram"))) continue;
+        const QString figures = root + QStringLiteral("/sys/block/%1/mm_stat").arg(QFileInfo(path).fileName());
+        pressure.zramBytes += contents(figures).simplified().split(' ').value(2).toULongLong();
+    }
+    return pressure;
 }
 
 } // namespace Platform

@@ -18,4 +18,14 @@ struct HostMemory {
     static quint64 installed(const QString& root = {});
 };
 
+// What takes more than one look to find out.
+struct HostMemoryPressure {
+    enum class Level { normal, warning, critical };
+    Level level = Level::normal;
+    quint64 zramBytes = 0;     // what swap devices in memory take of it
+    bool swapEncrypted = true; // nothing that is swapped out reaches a disk in the clear
+
+    static HostMemoryPressure sample(const QString& root = {});
+};
+
 } // namespace Platform

@@ -44,8 +44,9 @@ void removeHeaders(Headers& headers, std::initializer_list<const char*> names) {
 void redirect(Request& request, const Head& answer) {
     const QUrl target = answer.url.resolved(QUrl::fromEncoded(answer.headers.value("location")));
     const QString scheme = target.scheme();
-    if (scheme != QStringLiteral("https") &&
-        (scheme != QStringLiteral("http") || answer.url.scheme() == QStringLiteral("https")))
+    const bool staysHere = isThisComputer(answer.url.host()) && isThisComputer(target.host());
+    const bool mayBePlain = answer.url.scheme() != QStringLiteral("https") && (!request.mustArriveWhole || staysHere);
+    if (scheme != QStringLiteral("https") && (scheme != QStringLiteral("http") || !mayBePlain))
         throw Error(Error::Kind::badRedirect,
                     QStringLiteral("%1 redirects to an address that is not safe.").arg(answer.url.host()));
     if (!sameHost(answer.url, target))
@@ -193,8 +194,8 @@ QCoro::Task<std::shared_ptr<Stream>> open(Request request) {
         const std::shared_ptr<Stream> stream(new Stream(request), [](Stream* ended) { ended->deleteLater(); });
         co_await stream->receiveHead();
         const Head& head = stream->head();
-        const bool redirected =
-            head.status == 301 || head.status == 302 || head.status == 303 || head.status == 307 || head.status == 308;
+        const bool redirected = head.status == 307 || head.status == 308 ||
+                                (head.status >= 301 && head.status <= 303 && !request.mustArriveWhole);
         if (!redirected || !head.headers.contains("location")) co_return stream;
         redirect(request, head);
     }

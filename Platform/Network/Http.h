@@ -26,6 +26,8 @@ struct Request {
     std::chrono::milliseconds timeout = std::chrono::seconds(60); // without a sign of life
     qint64 maximumSize = 64 << 20;                                // of what is held in memory: a body, a line
     std::stop_token cancellation = {};
+    // What it carries must arrive: only 307 and 308 are followed, and only to https or within this computer.
+    bool mustArriveWhole = false;
 };
 
 // No answer, or no whole one. An answer with whatever status is none.

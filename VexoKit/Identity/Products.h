@@ -43,7 +43,7 @@
         command(readerExtractText, headlessFeature, "text {payload|name} --json")) \
     app(vexoScanner, "doc.viewfinder", \
         command(scannerOpen, openUI) \
-        command(scannerCapture, overlayOrMiniUI)) \
+        command(scannerCapture, headlessFeature)) \
     product(vexoForms) \
     product(vexoInvoices) \
     product(vexoBudget) \
@@ -141,7 +141,7 @@
         command(backupRun, headlessFeature, "run --json")) \
     app(vexoCleaner, "sparkles", \
         command(cleanerOpen, openUI) \
-        command(cleanerScan, headlessFeature, "scan --json")) \
+        command(cleanerScan, headlessFeature)) \
     app(vexoDisks, "internaldrive.fill", \
         command(disksOpen, openUI) \
         command(disksUsage, headlessFeature, "usage [payload|name] --json")) \
@@ -170,13 +170,13 @@
         command(logsTail, headlessFeature, "tail {payload=50} --json")) \
     app(vexoPackages, "cube.box.fill", \
         command(packagesOpen, openUI) \
-        command(packagesUpdates, headlessFeature, "updates --json")) \
+        command(packagesUpdates, headlessFeature)) \
     app(vexoFirewall, "shield.lefthalf.filled", \
         command(firewallOpen, openUI) \
         command(firewallSwitch, headlessFeature, "filter {switch} --json")) \
     app(vexoPasswords, "lock.fill", \
         command(passwordsOpen, openUI) \
-        command(passwordsGenerator, overlayOrMiniUI)) \
+        command(passwordsGenerate, headlessFeature)) \
     app(vexoKeys, "key.fill", \
         command(keysOpen, openUI)) \
     app(vexoRemote, "display", \
@@ -194,12 +194,12 @@
         command(vmCreateSnapshot, headlessFeature, "snapshot {name|payload} [payload]") \
         command(vmLaunchBurner, openUI)) \
     app(vexoMemory, "memorychip", \
-        command(memoryOpen, openUI) \
+        command(memoryOpenDiskLab, openUI) \
         command(memoryGauge, overlayOrMiniUI) \
         command(memoryStatus, headlessFeature, "status --json") \
-        command(memoryReclaim, headlessFeature) \
+        command(memorySmartOffload, headlessFeature, "offload --json") \
         command(memoryFreeze, headlessFeature) \
-        command(memoryThaw, headlessFeature)) \
+        command(memoryThawAll, headlessFeature, "thaw --all --json")) \
     app(vexoMonitor, "chart.bar.fill", \
         command(monitorOpen, openUI) \
         command(monitorOverlay, overlayOrMiniUI) \
@@ -212,8 +212,8 @@
         command(processesList, headlessFeature, "list --json") \
         command(processesInspect, headlessFeature, "inspect {pid|name|payload} --json") \
         command(processesEnd, headlessFeature, "end {pid} --json [--name:name]") \
-        command(processesSuspend, headlessFeature) \
-        command(processesResume, headlessFeature)) \
+        command(processesProblems, overlayOrMiniUI) \
+        command(processesMiniList, overlayOrMiniUI)) \
     app(vexoNetwork, "network", \
         command(networkOpen, openUI) \
         command(networkStatus, headlessFeature, "status --json") \

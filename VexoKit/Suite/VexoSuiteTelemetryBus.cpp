@@ -24,16 +24,32 @@ QString VexoSuiteTelemetryBus::tileFile(VexoSuiteApp app) const {
     return baseDirectory + QStringLiteral("/LiveTiles/") + app.slug() + QStringLiteral(".json");
 }
 
-void VexoSuiteTelemetryBus::publishLiveTile(VexoLiveActivityTile tile, bool notifyPeers) {
-    if (tile.progress) tile.progress = *tile.progress > 0 ? std::min(*tile.progress, 1.0) : 0; // no number counts as 0
-    m_files.async([path = tileFile(tile.app), bytes = Json::write(tile, {.pretty = false}), notifyPeers] {
+// JSON would hold null in place of such a figure, and no reader would take the file.
+static bool isAllFinite(const QJsonValue& value) {
+    if (value.isObject()) {
+        for (const QJsonObject object = value.toObject(); const QJsonValue member : object)
+            if (!isAllFinite(member)) return false;
+    } else if (value.isArray()) {
+        for (const QJsonArray array = value.toArray(); const QJsonValue item : array)
+            if (!isAllFinite(item)) return false;
+    }
+    return !value.isDouble() || std::isfinite(value.toDouble());
+}
+
+void VexoSuiteTelemetryBus::publish(const QString& file, const QJsonValue& record, bool notifyPeers) {
+    m_files.async([file, record, notifyPeers] {
         try {
-            Files::makePrivateFolder(QFileInfo(path).path());
-            Files::replace(path, bytes, Files::privateFile);
+            Files::makePrivateFolder(QFileInfo(file).path());
+            if (isAllFinite(record)) Files::replace(file, Json::document(record, false), Files::privateFile);
         } catch (const Files::Error&) {
         }
         if (notifyPeers) DistributedNotifications::post(updatedNotification());
     });
+}
+
+void VexoSuiteTelemetryBus::publishLiveTile(VexoLiveActivityTile tile, bool notifyPeers) {
+    if (tile.progress) tile.progress = *tile.progress > 0 ? std::min(*tile.progress, 1.0) : 0; // no number counts as 0
+    publish(tileFile(tile.app), Json::encode(tile), notifyPeers);
 }
 
 void VexoSuiteTelemetryBus::clearLiveTile(VexoSuiteApp app) {
@@ -56,22 +72,6 @@ QList<VexoLiveActivityTile> VexoSuiteTelemetryBus::readLiveTiles(const QDateTime
         return a.priority != b.priority ? a.priority > b.priority : a.timestamp > b.timestamp;
     });
     return tiles;
-}
-
-void VexoSuiteTelemetryBus::clearStatus(VexoSuiteApp app) {
-    const char* name = nullptr;
-    switch (app) {
-    case VexoSuiteApp::vexoMemory: name = "memorytool"; break;
-    case VexoSuiteApp::vexoMonitor: name = "sysmonitor"; break;
-    case VexoSuiteApp::vexoProcesses: name = "procmanager"; break;
-    case VexoSuiteApp::vexoMixer: name = "audiomixer"; break;
-    case VexoSuiteApp::vexoMusic: name = "musicplayer"; break;
-    case VexoSuiteApp::vexoFocus: name = "focustimer"; break;
-    case VexoSuiteApp::vexoPlanner: name = "taskplanner"; break;
-    default: return;
-    }
-    m_files.async(
-        [path = baseDirectory + QStringLiteral("/%1-live.json").arg(QLatin1StringView(name))] { QFile::remove(path); });
 }
 
 Subscription VexoSuiteTelemetryBus::observeTelemetryUpdates(std::function<void()> handler) {

@@ -1,6 +1,11 @@
 #include "Tests/VexoKit/Views/Gallery.h"
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
+#include "VexoKit/SuiteViews/VexoOffloadProgressBanner.h"
+#include "VexoKit/SuiteViews/VexoSuiteQuickActionsStrip.h"
+#include "VexoKit/SuiteViews/VexoVirtualMemoryBadgeView.h"
+#include "VexoKit/Views/Feedback/VexoFeedbackSheet.h"
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
 
@@ -159,6 +164,52 @@ View suite(Platform::Desktop& desktop) {
                       {.appName = "VexoVM", .version = version, .showFeedbackButton = true, .desktop = desktop})})});
 }
 
+// With what the suite's applications publish on this host, where they do.
+View suiteWidgets() {
+    constexpr qint64 GB = 1'000'000'000;
+    auto& bus = VexoSuiteTelemetryBus::shared();
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    const VexoVirtualMemorySummary summary = bus.readVirtualMemorySummary(now);
+    const auto memory = bus.readMemoryStatus(now, 18);
+    const VexoSuiteMemoryOffloadProgress sample{.isRunning = true,
+                                                .stepIndex = 3,
+                                                .totalSteps = 4,
+                                                .fractionCompleted = 0.6,
+                                                .phaseTitleEN = "Swapping out",
+                                                .phaseTitleTR = "Diske taşınıyor",
+                                                .detailEN = "3 apps are frozen",
+                                                .detailTR = "3 uygulama donuk",
+                                                .allocatedBytes = 2 * GB,
+                                                .targetBytes = 4 * GB};
+    const auto progress = memory ? memory->offloadProgress.value_or(sample) : sample;
+    return Column(14, Leading,
+                  {VexoVirtualMemoryHeaderPill(summary, VexoLanguage::current()),
+                   VexoSuiteQuickActionsStrip({.currentApp = VexoSuiteApp::vexoVM,
+                                               .vmSummary = summary,
+                                               .processStatus = bus.readProcessStatus(now, 18)}),
+                   VexoVirtualMemoryGaugeCard(summary, {.accentColor = accentCyan, .sourceApp = VexoSuiteApp::vexoVM}),
+                   VexoOffloadProgressBanner(progress, {.onCancel = [] {}}),
+                   VexoOffloadProgressBanner({.isCompletedSummary = true,
+                                              .fractionCompleted = 1,
+                                              .phaseTitleEN = "4.00 GB freed",
+                                              .phaseTitleTR = "4,00 GB açıldı"},
+                                             {.compact = true, .onDismiss = [] {}})});
+}
+
+View feedback(Platform::Desktop& desktop) {
+    return Component([&desktop](Published<bool>& isOpen) {
+        const auto close = [&isOpen] { isOpen = false; };
+        return VexoButton(vexoText("Feedback Sheet…", "Geri Bildirim Formu…"), {}, [&isOpen] { isOpen = true; })
+            .sheet(isOpen, [&desktop, close] {
+                return VexoFeedbackSheet({.appName = "VexoVM",
+                                          .version = VexoAppVersion::current(),
+                                          .onClose = close,
+                                          .desktop = desktop})
+                    .size(620, 680);
+            });
+    });
+}
+
 } // namespace
 
 View gallery(Platform::Desktop& desktop) {
@@ -172,7 +223,8 @@ View gallery(Platform::Desktop& desktop) {
         const Views right{
             VexoTitledCard({vexoText("Choices", "Seçimler"), "switch.2"}, {choices(s)}),
             VexoTitledCard({vexoText("Texts", "Metinler"), "keyboard"}, {fields(s)}),
-            VexoTitledCard({vexoText("Language and version", "Dil ve sürüm"), "globe"}, {suite(desktop)}),
+            VexoTitledCard({vexoText("Language and version", "Dil ve sürüm"), "globe"},
+                           {suite(desktop), feedback(desktop)}),
             VexoTitledCard({.title = vexoText("Forms", "Formlar"),
                             .symbol = "slider.horizontal.3",
                             .subtitle = vexoText("Rows, fields and choices", "Satırlar, alanlar ve seçimler"),
@@ -183,6 +235,7 @@ View gallery(Platform::Desktop& desktop) {
                               vexoText("Every word of the look", "Görünümün her sözcüğü"), "sparkles"}),
              Grid({.minimum = 400, .spacing = 14, .lineSpacing = 14, .align = Top, .spreads = true},
                   {Column(14, left), Column(14, right)}),
+             suiteWidgets(),
              VexoEmptyState({vexoText("Nothing more", "Hepsi bu"),
                              vexoText("A list without rows says so.", "Boş liste bunu söyler."), "archivebox.fill"})});
         return ContextMenu(page, machineMenu).background(VexoGroundBackground(VexoProductPalette::deepCobalt));

@@ -26,8 +26,8 @@ TEST(Gallery, ShowsEveryComponentInBothDirectionsWideAndNarrow) {
         QSize size;
         QString reads;
         bool mirrored;
-    } const cases[] = {{VexoLanguage::en, {1060, 1400}, "Buttons", false},
-                       {VexoLanguage::tr, {480, 2400}, "Düğmeler", false},
+    } const cases[] = {{VexoLanguage::en, {1060, 1900}, "Buttons", false},
+                       {VexoLanguage::tr, {480, 3200}, "Düğmeler", false},
                        {VexoLanguage::ar, {1060, 1400}, "Buttons", true}};
     Screen screen(gallery(desktop)); // an open window follows the language
     for (const auto& [language, size, reads, mirrored] : cases) {

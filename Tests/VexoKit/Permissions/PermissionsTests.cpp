@@ -1,0 +1,93 @@
+#include "Platform/Foundation/Files.h"
+#include "Tests/Support/Command.h"
+#include "VexoKit/Permissions/VexoLaunchAtLogin.h"
+#include "VexoKit/Permissions/VexoPermissionCenter.h"
+#include "VexoKit/Permissions/VexoPermissionPromptLedger.h"
+#include "VexoKit/Permissions/VexoSecurityBookmarkStore.h"
+#include <gtest/gtest.h>
+
+using namespace Platform;
+using namespace VexoPermissionCenter;
+
+TEST(Bookmarks, FindWhatWasRenamedMovedOrSavedAnew) {
+    const QString home = Files::home();
+    Files::makeFolder(home + "/notes/old");
+    Files::makeFolder(home + "/archive/2026");
+    Files::replace(home + "/notes/a.txt", "a");
+    Preferences::set("bookmarks", 7); // of another shape
+    VexoSecurityBookmarkStore store("bookmarks");
+    EXPECT_THROW(store.saveBookmark(home + "/none"), Files::Error);
+    store.saveBookmark(home + "/notes/old/../a.txt");
+    EXPECT_TRUE(store.hasBookmark("~/notes/a.txt"));
+
+    Files::replace(home + "/notes/a.txt", "saved anew");
+    EXPECT_EQ(store.resolveBookmark("~/notes/a.txt"), home + "/notes/a.txt");
+    ASSERT_TRUE(QFile::rename(home + "/notes/a.txt", home + "/archive/2026/b.txt"));
+    EXPECT_EQ(VexoSecurityBookmarkStore("bookmarks").startAccessing("~/notes/a.txt"), home + "/archive/2026/b.txt");
+    EXPECT_EQ(store.savedPaths(), QStringList({home + "/archive/2026/b.txt", home + "/notes/a.txt"}));
+    EXPECT_EQ(store.startAccessingAllSavedBookmarks(), QStringList{home + "/archive/2026/b.txt"});
+
+    store.removeBookmark("~/notes/a.txt");
+    QFile::remove(home + "/archive/2026/b.txt");
+    Files::replace(home + "/archive/2026/c.txt", "may get the same inode");
+    store.stopAccessingAll();
+    EXPECT_FALSE(store.startAccessing("~/archive/2026/b.txt"));
+    EXPECT_EQ(store.savedPaths().size(), 1);
+}
+
+TEST(LaunchAtLogin, TheDesktopStartsTheEntryOnlyWhileItIsOn) {
+    const auto wouldStart = [] {
+        return runCommand("dex", {"--autostart", "--dry-run", "--verbose"})
+            .output.contains("Executing command: " + QCoreApplication::applicationFilePath());
+    };
+    EXPECT_FALSE(VexoLaunchAtLogin::isEnabled());
+    for (const bool enabled : {true, false}) {
+        ASSERT_TRUE(VexoLaunchAtLogin::setEnabled(enabled));
+        EXPECT_EQ(VexoLaunchAtLogin::isEnabled(), enabled);
+        EXPECT_EQ(wouldStart(), enabled);
+        const QString entry =
+            qEnvironmentVariable("XDG_CONFIG_HOME") + "/autostart/" + qApp->applicationName() + ".desktop";
+        EXPECT_TRUE(runCommand("desktop-file-validate", {entry}).ok);
+    }
+}
+
+TEST(PermissionCenter, AScanLeavesGuardedFoldersAloneUnlessTheyWereChosen) {
+    const struct {
+        const char *path, *root;
+        bool skips;
+    } cases[] = {{"/h/Desktop", "/h", true},
+                 {"/h/Library", "/h", true},
+                 {"/h/Code", "/h", false},
+                 {"/h/Downloads/", "/", true},
+                 {"/h/Library/Mail", "/h/Library/Mail", false},
+                 {"/h/Library/Safari", "/h/Library", true},
+                 {"/h/Library/Fonts", "/h/Library", false},
+                 {"/h/Library", "/h/Library/Mail/V10", false},
+                 {"/x/A.PhotosLibrary", "/x", true},
+                 {"/h/Desktop", "/x", false}};
+    for (const auto& [path, root, skips] : cases) {
+        EXPECT_EQ(shouldSkipSubdirectoryToAvoidTCCPrompts(path, root, false, "/h"), skips) << path << " in " << root;
+        EXPECT_FALSE(shouldSkipSubdirectoryToAvoidTCCPrompts(path, root, true, "/h"));
+    }
+    using enum VexoProtectedFolderCategory;
+    EXPECT_EQ(classifyProtectedFolder("~/Desktop/Projects/", "~"), desktop);
+    EXPECT_EQ(classifyProtectedFolder("/Library/Mail/V10", "/"), libraryAppData);
+    EXPECT_EQ(classifyProtectedFolder("/x/My.TVLibrary/a", "/h"), mediaLibrary);
+    EXPECT_FALSE(classifyProtectedFolder("/h/Desktops", "/h"));
+    EXPECT_TRUE(classifyCodeRequirement(" cdhash and Anchor Apple ").isStableForTCC());
+    EXPECT_EQ(classifyCodeRequirement(" CDHash H ").requirementSummary(), "CDHash H");
+}
+
+TEST(PromptLedger, OfManyWhoClaimAPromptOneGetsIt) {
+    VexoPermissionPromptLedger ledger("prompts");
+    std::atomic_int winners = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < 8; ++i)
+            threads.emplace_back([&] { winners += ledger.claimOneTimePrompt("camera", QDateTime::currentDateTime()); });
+    }
+    EXPECT_EQ(winners, 1);
+    EXPECT_TRUE(VexoPermissionPromptLedger("prompts").hasPrompted("camera"));
+    ledger.reset("camera");
+    EXPECT_FALSE(ledger.hasPrompted("camera"));
+}
