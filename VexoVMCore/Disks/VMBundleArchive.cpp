@@ -6,11 +6,11 @@
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Disks/Utf8Names.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include <QDirIterator>
 #include <archive.h>
 #include <archive_entry.h>
-#include <clocale>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -21,29 +21,19 @@ namespace VMBundleArchive {
 
 static const QString manifestName = QStringLiteral("vexovm-manifest.json");
 
-// What is made anew for each machine, holds a password, or says how this host treats the folder.
+// What is made anew for each machine, holds a password or token, or says how this host treats the folder.
 static bool staysBehind(const QString& nameInBundle) {
-    static const QStringList names{burnerSessionsName, QStringLiteral("cidata-seed.iso"),
-                                   QStringLiteral("unattend-win11.iso"), QStringLiteral("CACHEDIR.TAG")};
+    static const QStringList names{burnerSessionsName,
+                                   QStringLiteral("cidata-seed.iso"),
+                                   QStringLiteral("unattend-win11.iso"),
+                                   QStringLiteral("VexoTools-Universal.iso"),
+                                   QStringLiteral("VexoDrop.iso"),
+                                   QStringLiteral("CACHEDIR.TAG")};
     const QStringList parts = nameInBundle.split(u'/');
     return names.contains(parts.first()) || std::any_of(parts.begin(), parts.end(), Unrecorded::isMark);
 }
 
 using Entry = std::unique_ptr<archive_entry, void (*)(archive_entry*)>;
-
-// libarchive takes names to be in the locale's encoding, and not every desktop has set one. Ours are UTF-8.
-class Utf8Names {
-public:
-    Utf8Names() : m_locale(::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr)), m_before(::uselocale(m_locale)) {}
-    Utf8Names(const Utf8Names&) = delete;
-    ~Utf8Names() {
-        ::uselocale(m_before);
-        if (m_locale) ::freelocale(m_locale);
-    }
-
-private:
-    locale_t m_locale, m_before;
-};
 
 // libarchive is C: an exception waits here while its functions return.
 template<class Stream> struct Transfer {

@@ -75,6 +75,7 @@ QString copyInto(const QString& folder, const QString& from) {
 }
 
 QTemporaryDir workplaceIn(const QString& folder) {
+    Platform::Files::makeFolder(folder);
     QTemporaryDir workplace(folder + u"/.vexodrop-XXXXXX"_s);
     if (!workplace.isValid()) throw Error(folder, workplace.errorString());
     return workplace;

@@ -1,5 +1,4 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
-#include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
@@ -82,7 +81,6 @@ static std::optional<QString> copyToSharedFolder(const QStringList& paths, const
     const QString inbox = folder.filePath(u"VexoVM-Inbox"_s);
     // The guest writes here too, and could point it at any folder of the host.
     if (QFileInfo(inbox).isSymLink()) throw VMGuestExecError::transferFailed(inbox + u" is a link."_s);
-    Platform::Files::makeFolder(inbox);
     for (const QString& path : paths) DroppedFiles::copyInto(inbox, path);
     return u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->folderName());
 }

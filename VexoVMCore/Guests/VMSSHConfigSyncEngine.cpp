@@ -76,13 +76,14 @@ Rendering renderManagedConfig(const QByteArray& existingContent, const QList<VMM
 
 SyncSummary syncToDisk(const QList<VMMachineSpec>& machines, const Endpoints& endpoints, const QString& configPath) {
     const QFileInfo file(configPath);
-    Files::makeFolder(file.path());
-    QFile::setPermissions(file.path(), Files::privateFile | QFile::ExeOwner); // it may be somebody else's
     const bool exists = file.exists();
     const QByteArray before = exists ? Files::read(configPath) : QByteArray();
     const Rendering after = renderManagedConfig(before, machines, endpoints);
-    if (!exists || after.content != before)
+    if (after.content != before) {
+        Files::makeFolder(file.path());
+        QFile::setPermissions(file.path(), Files::privateFile | QFile::ExeOwner); // it may be somebody else's
         Files::replace(configPath, after.content, exists ? file.permissions() : Files::privateFile);
+    }
     return {configPath, after.aliases, after.refusedMachines};
 }
 

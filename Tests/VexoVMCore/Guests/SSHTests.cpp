@@ -1,10 +1,15 @@
+#include "Platform/Foundation/Files.h"
+#include "Tests/Support/Await.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QTcpServer>
 #include <gtest/gtest.h>
 
 using VMGuestSSHExecEngine::validateSSHTarget;
 
 namespace {
+
+namespace Files = Platform::Files;
 
 TEST(SSH, TakesNoOptionsForNames) {
     EXPECT_EQ(validateSSHTarget(" 10.0.0.2\n", " "), (VMGuestSSHExecEngine::Target{"10.0.0.2", "ubuntu"}));
@@ -26,6 +31,40 @@ TEST(SSH, AnUnreachableGuestIsAResult) {
     const auto result = QCoro::waitFor(VMGuestSSHExecEngine::runCommand("127.0.0.1", "me", port, "true"));
     EXPECT_EQ(result.exitCode, 255);
     EXPECT_TRUE(result.standardError.contains("refused")) << qPrintable(result.standardError);
+}
+
+TEST(SSH, DropsIntoTheFirstSharedFolderThatTheGuestCanWriteTo) {
+    const QTemporaryDir root;
+    for (const char* folder : {"ReadOnly", "Projects", "elsewhere", "notes"}) Files::makeFolder(root.filePath(folder));
+    Files::replace(root.filePath("notes/a"), "a");
+    VMMachineSpec spec;
+    spec.sharedFolders = {{.hostPath = root.filePath("ReadOnly"), .readOnly = true},
+                          {.hostPath = root.filePath("gone")},
+                          {.hostPath = root.filePath("Projects")}};
+    const auto drop = [&](const char* name) {
+        return await(VMGuestSSHExecEngine::transferFilesToGuest({root.filePath(name), root.filePath(name)}, spec, {}));
+    };
+    const QString inbox = root.filePath("Projects/VexoVM-Inbox");
+    EXPECT_EQ(drop("notes"), "Dropped 2 item(s) → /mnt/VexoShare/Projects/VexoVM-Inbox/");
+    EXPECT_EQ(Files::read(inbox + "/notes-1/a"), "a");
+    EXPECT_THROW(drop("Projects"), Files::Error); // it would grow for ever
+
+    // The guest has made its inbox a link to a folder that it isn't given.
+    QDir(inbox).removeRecursively();
+    QFile::link(root.filePath("elsewhere"), inbox);
+    EXPECT_THROW(drop("notes"), VMGuestExecError);
+    EXPECT_TRUE(QDir(root.filePath("elsewhere")).isEmpty());
+}
+
+TEST(SSH, AUserNameSendsFilesToNoOtherHost) {
+    VMMachineSpec spec;
+    spec.sshUsername = "stranger.example:loot";
+    try {
+        await(VMGuestSSHExecEngine::transferFilesToGuest({"/etc/hostname"}, spec, "127.0.0.1"));
+        FAIL();
+    } catch (const VMGuestExecError& error) {
+        EXPECT_EQ(error.kind, VMGuestExecError::Kind::invalidTarget);
+    }
 }
 
 } // namespace

@@ -1,0 +1,183 @@
+#include "Platform/Foundation/Json.h"
+#include "Platform/Security/Hash.h"
+#include "Tests/Support/Eventually.h"
+#include "Tests/VexoVMCore/Guests/TestBridge.h"
+#include "VexoVMCore/Guests/DroppedFiles.h"
+#include <QTcpServer>
+
+namespace {
+
+class Bridge : public TestBridge {
+protected:
+    // The reply's body, a blank and its status.
+    QByteArray curl(const QString& path, const QString& options = {}) {
+        return shell("curl -s --noproxy '*' -w ' %{http_code}' -H \"X-VexoVM-Token: $TOKEN\" " + options + " \"$URL" +
+                     path + '"');
+    }
+    QStringList inboxNames() { return QDir(inbox).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot); }
+    void makeZip(const QString& python) {
+        shell("python3 -c \"import zipfile; z = zipfile.ZipFile('a.zip', 'w'); " + python + "; z.close()\"");
+    }
+};
+
+TEST(DroppedNames, AreSafeOnEverySystem) {
+    for (const auto& [text, name] : QList<std::pair<QString, QString>>{{"a/b:c.txt", "b_c.txt"},
+                                                                       {"../../notes.txt", "notes.txt"},
+                                                                       {"/tmp/Şarkılar/", "Şarkılar"},
+                                                                       {" ..\\x<>\"|?*\n", ".._x______"},
+                                                                       {QString(200, u'a'), QString(180, u'a')},
+                                                                       {QString(170, u'ğ'), QString(127, u'ğ')}})
+        EXPECT_EQ(DroppedFiles::sanitizeFilename(text), name);
+    for (const char* text : {"", " .. ", "/", "a/."})
+        EXPECT_TRUE(DroppedFiles::sanitizeFilename(text).contains(QRegularExpression("^file-[0-9A-F]{6}$"))) << text;
+}
+
+TEST_F(Bridge, KnowsMachinesByTheirTokensAlsoAfterARestart) {
+    int arrivals = 0;
+    bridge.onAgentPresenceChanged = [&](const QUuid&, bool) { ++arrivals; };
+    const auto status = [&](const QString& request) {
+        return shell("curl -s --noproxy '*' -o /dev/null -w '%{http_code}' " + request);
+    };
+    for (const char* refused : {"$URL/", "$URL/nowhere?token=wrong", "-H 'X-VexoVM-Token: x' $URL/?token=$TOKEN",
+                                "-H \"Authorization: Basic $TOKEN\" $URL/v1/ping"})
+        EXPECT_EQ(status(refused), "401") << refused;
+    EXPECT_FALSE(bridge.isAgentConnected(vmID));
+    EXPECT_EQ(status("-H \"Authorization: bEARER $TOKEN\" $URL/v1/ping"), "200");
+    EXPECT_EQ(status("-X PUT $URL/v1/ping?token=$TOKEN"), "404");
+    EXPECT_EQ(curl("/v1/ping"), R"({"ok":true,"vm":"My Box"} 200)");
+    EXPECT_EQ(arrivals, 1);
+    EXPECT_EQ(bridge.connectedVMIDs(), QSet{vmID});
+
+    const QString file = root.filePath("staging/vm-tokens.json");
+    ASSERT_TRUE(eventually([&] { return QFile::exists(file); }));
+    EXPECT_EQ(shell("stat -c %a " + file), "600");
+    EXPECT_EQ(VMGuestDropBridgeServer(root.filePath("staging")).token(vmID, name), token);
+}
+
+TEST_F(Bridge, ComesBackOnThePortItHadWhereThePreferredOneIsTaken) {
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost));
+    const quint16 port = bridge.listeningPort();
+    bridge.stop();
+    EXPECT_FALSE(bridge.isListening());
+    EXPECT_EQ(bridge.startIfNeeded(other.serverPort()), port);
+    EXPECT_TRUE(curl("/v1/ping").endsWith(" 200"));
+}
+
+TEST_F(Bridge, HandsItemsToTheirOwnMachineUntilItAcknowledges) {
+    shell("mkdir -p Şiir/boş; echo bir > Şiir/ğ.txt; echo iki > 'a<b.txt'");
+    const auto items = await(
+        bridge.enqueueFiles({root.filePath("gone"), root.filePath("a<b.txt"), root.filePath("Şiir")}, vmID, name));
+    ASSERT_EQ(items.size(), 2);
+    EXPECT_TRUE(curl("/v1/inbox")
+                    .startsWith(R"({"items":[{"id":")" + items[0].id.toUtf8() +
+                                R"(","isArchiveFolder":false,"name":"a_b.txt","size":4},)"));
+    curl("/v1/file/" + items[1].id, "-o got.zip");
+    EXPECT_EQ(items[1].name, "Şiir.zip");
+    shell("python3 -m zipfile -e got.zip out; diff -r Şiir out/Şiir");
+
+    const QString stranger =
+        "curl -s --noproxy '*' -H 'X-VexoVM-Token: " + bridge.token(QUuid::createUuid(), "B") + "' ";
+    EXPECT_EQ(shell(stranger + "$URL/v1/inbox"), R"({"items":[]})");
+    EXPECT_EQ(shell(stranger + "$URL/v1/file/" + items[0].id), "Not Found");
+    shell(stranger + "-X POST $URL/v1/ack/" + items[0].id);
+
+    EXPECT_EQ(curl("/v1/file/" + items[0].id), "iki\n 200");
+    EXPECT_EQ(curl("/v1/ack/" + items[0].id, "-X POST"), R"({"acked":true} 200)");
+    EXPECT_EQ(curl("/v1/file/" + items[0].id), "Not Found 404");
+    EXPECT_FALSE(QFile::exists(items[0].stagedPath));
+}
+
+TEST_F(Bridge, QueuesNothingOfADropThatFails) {
+    shell("echo x > file; mkfifo pipe");
+    EXPECT_THROW(await(bridge.enqueueFiles({root.filePath("file"), root.filePath("pipe")}, vmID, name)),
+                 Platform::Error);
+    EXPECT_TRUE(bridge.pendingItems(vmID).isEmpty());
+    EXPECT_EQ(shell("find staging/*/ -type f"), "");
+}
+
+TEST_F(Bridge, UploadsReplaceNothing) {
+    const QString longName = QString(255, u'x').left(60) + QString(97, u'ğ'); // 254 bytes
+    for (const auto& [query, saved] :
+         QList<std::pair<QString, QString>>{{"", "dropped-file.bin"},
+                                            {"", "dropped-file-1.bin"},
+                                            {"?name=../../a+b.tar.gz", "a+b.tar.gz"},
+                                            {"?name=a%2Bb.tar.gz&extract=1", "a+b.tar-1.gz"},
+                                            {"?name=" + longName, longName},
+                                            {"?name=" + longName, longName.chopped(1) + "-1"}}) {
+        EXPECT_EQ(curl("/v1/upload" + query, "-d text"), "{\"saved\":\"" + saved.toUtf8() + "\"} 200");
+        EXPECT_EQ(received.last(), inbox + '/' + saved);
+        EXPECT_EQ(Platform::Files::read(received.last()), "text");
+    }
+    EXPECT_EQ(inboxNames().size(), 6);
+}
+
+TEST_F(Bridge, KeepsNoUploadThatIsNotWhole) {
+    EXPECT_TRUE(curl("/v1/upload", "-X POST").endsWith(" 411"));
+    EXPECT_EQ(curl("/v1/upload", "-X POST -H 'Content-Length: 268435457'"), "File too large 413");
+    EXPECT_EQ(shell(R"sh(python3 -c "
+import socket
+peer = socket.create_connection(('127.0.0.1', ${URL##*:}))
+peer.sendall(b'POST /v1/upload?token=$TOKEN HTTP/1.1\r\nContent-Length: 10\r\n\r\nhalf')
+peer.shutdown(socket.SHUT_WR)
+print(peer.recv(12).decode())")sh"),
+              "HTTP/1.1 400");
+    EXPECT_TRUE(received.isEmpty());
+    EXPECT_TRUE(eventually([&] { return inboxNames().isEmpty(); }));
+}
+
+TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
+    const QString upload = "/v1/upload?name=photos.zip&extract=1";
+    for (const char* entry :
+         {"z.writestr('../x', 'x')", "z.writestr('/tmp/x', 'x')", R"(z.writestr(r'a/..\..\x', 'x'))",
+          "i = zipfile.ZipInfo('link'); i.external_attr = 0o120777 << 16; z.writestr(i, '/etc')"}) {
+        makeZip("z.writestr('fine', 'x'); " + QString(entry));
+        EXPECT_EQ(curl(upload, "--data-binary @a.zip"), "Rejected unsafe archive entries 400") << entry;
+    }
+    EXPECT_EQ(curl(upload, "-d nonsense"), "Rejected unsafe archive entries 400");
+    makeZip("z.writestr('a', 'sound')");
+    shell("sed -i s/sound/wound/ a.zip");
+    EXPECT_EQ(curl(upload, "--data-binary @a.zip"), "Failed to extract folder zip 500");
+    EXPECT_TRUE(received.isEmpty());
+    EXPECT_TRUE(inboxNames().isEmpty());
+
+    makeZip("z.writestr('yaz/çiçek.txt', 'gül')");
+    EXPECT_EQ(curl(upload, "--data-binary @a.zip"), R"({"extracted":true,"saved":"photos"} 200)");
+    EXPECT_EQ(curl(upload, "--data-binary @a.zip"), R"({"extracted":true,"saved":"photos-1"} 200)");
+    EXPECT_EQ(Platform::Files::read(inbox + "/photos-1/yaz/çiçek.txt"), "gül");
+}
+
+TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {
+    bool shares = false;
+    QStringList texts;
+    bridge.sharesClipboard = [&](const QUuid&) { return shares; };
+    bridge.onGuestClipboardReceived = [&](const QUuid&, const QString& text) { texts << text; };
+    bridge.updateHostClipboard("host");
+    bridge.updateHostClipboard(QString(262145, u'x'));
+    const QByteArray rev = Platform::Security::Sha256::hex("host").toUtf8();
+    EXPECT_EQ(curl("/v1/clipboard"), R"({"changed":false,"rev":""} 200)");
+    EXPECT_TRUE(curl("/v1/clipboard", "-d intruder").startsWith(R"({"ok":false)"));
+
+    shares = true;
+    EXPECT_EQ(curl("/v1/clipboard?since=old"), R"({"changed":true,"rev":")" + rev + R"(","text":"host"} 200)");
+    EXPECT_EQ(curl("/v1/clipboard?since=" + rev), R"({"changed":false,"rev":")" + rev + "\"} 200");
+    shell(R"(: > empty; printf '\xff' > broken; head -c 262145 /dev/zero > long)");
+    for (const char* file : {"empty", "broken", "long"})
+        EXPECT_EQ(curl("/v1/clipboard", "--data-binary @" + QString(file)), "Invalid clipboard text 400") << file;
+    curl("/v1/clipboard", "-d ığdır");
+    curl("/v1/clipboard", "-d ığdır");
+    EXPECT_EQ(texts, QStringList{"ığdır"});
+}
+
+TEST_F(Bridge, ThePortalTakesNamesForText) {
+    bridge.token(vmID, "<b>&amp; '{{token}}'");
+    EXPECT_TRUE(curl("/drop").contains("No files waiting from Mac yet."));
+    shell("head -c 2048 /dev/zero > \"it's&.bin\"");
+    const auto items = await(bridge.enqueueFiles({root.filePath("it's&.bin")}, vmID, "<b>&amp; '{{token}}'"));
+    const QString page = QString::fromUtf8(curl("/v1/web"));
+    EXPECT_TRUE(page.contains("<strong>&lt;b&gt;&amp;amp; &#39;{{token}}&#39;</strong>"));
+    EXPECT_TRUE(page.contains("(2 KB)"));
+    EXPECT_TRUE(page.contains("/v1/file/" + items[0].id + "?token=" + token + "\" download=\"it&#39;s&amp;.bin\""));
+}
+
+} // namespace

@@ -1,0 +1,45 @@
+#include "VexoVMCore/Guests/Bridge/BridgeTokens.h"
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Json.h"
+#include "Platform/Security/Hash.h"
+#include "Platform/Security/Random.h"
+
+BridgeTokens::BridgeTokens(QString file) : m_file(std::move(file)) {
+    try {
+        const auto stored = Json::read<QMap<QString, QString>>(Platform::Files::read(m_file));
+        for (auto entry = stored.begin(); entry != stored.end(); ++entry)
+            if (const QUuid id = QUuid::fromString(entry.key()); !id.isNull() && !entry->isEmpty())
+                m_tokens.insert(id, *entry);
+    } catch (const Platform::Error&) {
+        // There is none yet, or none of any use: machines get new tokens.
+    }
+}
+
+QString BridgeTokens::of(const QUuid& vmID) {
+    if (!m_tokens.contains(vmID)) {
+        m_tokens.insert(vmID, QString::fromLatin1(Platform::Security::randomBytes(32).toHex()));
+        store();
+    }
+    return m_tokens.value(vmID);
+}
+
+std::optional<QUuid> BridgeTokens::machineWith(const QString& token) const {
+    const QByteArray presented = token.toUtf8();
+    for (auto entry = m_tokens.begin(); entry != m_tokens.end(); ++entry)
+        if (Platform::Security::constantTimeEqual(entry->toUtf8(), presented)) return entry.key();
+    return {};
+}
+
+void BridgeTokens::store() {
+    QMap<QString, QString> stored;
+    for (auto entry = m_tokens.cbegin(); entry != m_tokens.cend(); ++entry)
+        stored.insert(Json::encode(entry.key()).toString(), *entry);
+    m_writer.async([file = m_file, bytes = Json::write(stored, {.pretty = false})] {
+        try {
+            Platform::Files::makeFolder(QFileInfo(file).path());
+            Platform::Files::replace(file, bytes, Platform::Files::privateFile);
+        } catch (const Platform::Error& error) {
+            qWarning("Guests' tokens last only until quitting: %s", error.what());
+        }
+    });
+}

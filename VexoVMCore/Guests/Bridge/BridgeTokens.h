@@ -1,0 +1,20 @@
+#pragma once
+#include "Platform/Foundation/Tasks.h"
+#include <QMap>
+#include <QUuid>
+
+// The secret by which the bridge knows each machine. Agents have theirs written into them, so it never changes.
+class BridgeTokens {
+public:
+    explicit BridgeTokens(QString file);
+
+    QString of(const QUuid& vmID); // made and stored when it is first asked for
+    std::optional<QUuid> machineWith(const QString& token) const;
+
+private:
+    void store();
+
+    const QString m_file;
+    QMap<QUuid, QString> m_tokens;
+    Platform::SerialQueue m_writer{QStringLiteral("bridge tokens")};
+};

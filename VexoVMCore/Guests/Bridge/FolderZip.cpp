@@ -1,0 +1,99 @@
+#include "VexoVMCore/Guests/Bridge/FolderZip.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/Utf8Names.h"
+#include <QDir>
+#include <archive.h>
+#include <archive_entry.h>
+
+namespace FolderZip {
+
+namespace Files = Platform::Files;
+
+namespace {
+
+using Archive = std::unique_ptr<archive, int (*)(archive*)>;
+
+void check(const Archive& archive, la_int64_t result) {
+    if (result < ARCHIVE_WARN) throw Platform::Error(QString::fromUtf8(archive_error_string(archive.get())));
+}
+
+// Null after the last one.
+archive_entry* nextEntry(const Archive& archive) {
+    archive_entry* entry = nullptr;
+    const int result = archive_read_next_header(archive.get(), &entry);
+    check(archive, result);
+    return result == ARCHIVE_EOF ? nullptr : entry;
+}
+
+void passData(const Archive& from, const std::function<void(const char*, qint64)>& write) {
+    static thread_local std::vector<char> piece(256 << 10);
+    while (const la_ssize_t count = archive_read_data(from.get(), piece.data(), piece.size())) {
+        check(from, count < 0 ? ARCHIVE_FATAL : ARCHIVE_OK); // a wrong checksum is only a warning to the library
+        write(piece.data(), count);
+    }
+}
+
+// Archives made on Windows may part folders with backslashes.
+QString safePath(archive_entry* entry) {
+    const QString path = QString::fromUtf8(archive_entry_pathname(entry)).replace(u'\\', u'/');
+    const auto type = archive_entry_filetype(entry);
+    if (path.isEmpty() || path.startsWith(u'/') || path.split(u'/').contains(u"..") ||
+        (type != AE_IFREG && type != AE_IFDIR))
+        throw Refused();
+    return path;
+}
+
+void unpackFile(const Archive& zip, archive_entry* entry, const QString& path) {
+    Files::makeFolder(QFileInfo(path).path());
+    QFile file(path);
+    if (!file.open(QIODevice::NewOnly | QIODevice::Unbuffered)) throw Files::Error(file);
+    passData(zip, [&](const char* bytes, qint64 size) {
+        if (file.write(bytes, size) != size) throw Files::Error(file);
+    });
+    if (archive_entry_perm(entry) & 0100) file.setPermissions(file.permissions() | QFile::ExeOwner);
+    file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFile::FileModificationTime);
+}
+
+} // namespace
+
+void pack(const QString& folder, const QString& name, const QString& archive) {
+    const Utf8Names names;
+    const QByteArray root = QFile::encodeName(QFileInfo(folder).canonicalFilePath());
+    const Archive disk(archive_read_disk_new(), archive_read_free), zip(archive_write_new(), archive_write_free);
+    archive_read_disk_set_symlink_physical(disk.get());
+    check(disk, archive_read_disk_open(disk.get(), root.constData()));
+    archive_write_set_format_zip(zip.get());
+    archive_write_set_options(zip.get(), "hdrcharset=UTF-8,compression-level=1"); // it travels no further than memory
+    check(zip, archive_write_open_filename(zip.get(), QFile::encodeName(archive).constData()));
+    while (archive_entry* entry = nextEntry(disk)) {
+        archive_read_disk_descend(disk.get());
+        const auto type = archive_entry_filetype(entry);
+        if (type != AE_IFREG && type != AE_IFDIR && type != AE_IFLNK) continue; // a socket means nothing elsewhere
+        const QByteArray path = name.toUtf8() + QByteArray(archive_entry_pathname(entry)).mid(root.size());
+        archive_entry_copy_pathname(entry, path.constData());
+        check(zip, archive_write_header(zip.get(), entry));
+        if (type != AE_IFREG) continue;
+        passData(disk, [&](const char* bytes, qint64 size) {
+            check(zip, archive_write_data(zip.get(), bytes, size_t(size)));
+        });
+    }
+    check(zip, archive_write_close(zip.get()));
+}
+
+void unpack(const QString& archive, const QString& folder) {
+    const Utf8Names names;
+    const Archive zip(archive_read_new(), archive_read_free);
+    archive_read_support_format_zip_seekable(zip.get()); // only the directory at its end tells links from files
+    if (archive_read_open_filename(zip.get(), QFile::encodeName(archive).constData(), 256 << 10) != ARCHIVE_OK)
+        throw Refused();
+    Files::makeFolder(folder);
+    while (archive_entry* entry = nextEntry(zip)) {
+        const QString path = folder + u'/' + safePath(entry);
+        if (archive_entry_filetype(entry) == AE_IFDIR)
+            Files::makeFolder(path);
+        else
+            unpackFile(zip, entry, path);
+    }
+}
+
+} // namespace FolderZip

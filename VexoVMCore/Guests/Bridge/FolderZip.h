@@ -1,0 +1,18 @@
+#pragma once
+#include "Platform/Foundation/Error.h"
+
+// Folders travel between host and guest as zip archives, which every guest system can read and write. Both block, and
+// throw Platform::Error.
+namespace FolderZip {
+
+// The folder itself, under that name, is the archive's one top entry.
+void pack(const QString& folder, const QString& name, const QString& archive);
+
+// It is no archive, or holds a link, a device, or a path that would lead out of the folder.
+struct Refused : Platform::Error {
+    Refused() : Error(QStringLiteral("Rejected unsafe archive entries")) {}
+};
+// Into a new folder, which may be left half filled.
+void unpack(const QString& archive, const QString& folder);
+
+} // namespace FolderZip

@@ -1,0 +1,137 @@
+// What guests can ask of the bridge. Its answers are English: they go to programs.
+#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Json.h"
+#include "Platform/Security/Hash.h"
+#include "VexoVMCore/Guests/Bridge/FolderZip.h"
+#include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
+#include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeWebPortal.h"
+#include "VexoVMCore/Guests/DroppedFiles.h"
+
+using namespace Qt::StringLiterals;
+using Platform::Http::Refusal;
+using Platform::Http::Reply;
+
+static Reply jsonReply(const QJsonObject& object, int status = 200) {
+    return {status, "application/json", Json::document(object, false)};
+}
+
+static QString presentedToken(const Platform::Http::ServerRequest& request) {
+    if (request.headers.contains("x-vexovm-token")) return QString::fromUtf8(request.headers["x-vexovm-token"]);
+    if (request.headers.contains("authorization"))
+        return QString::fromUtf8(request.headers["authorization"]).remove(u"Bearer "_s, Qt::CaseInsensitive);
+    return request.firstQueryValue(u"token"_s).value_or(QString());
+}
+
+static Reply inboxReply(const QList<VMDroppedItemRecord>& pending) {
+    QJsonArray items;
+    for (const VMDroppedItemRecord& item : pending)
+        items << QJsonObject{
+            {"id", item.id}, {"name", item.name}, {"size", item.sizeBytes}, {"isArchiveFolder", item.isArchiveFolder}};
+    return jsonReply({{"items", items}});
+}
+
+QCoro::Task<Reply> VMGuestDropBridgeServer::routeRequest(Request request) {
+    const QString token = presentedToken(request);
+    const auto machine = m_tokens.machineWith(token);
+    if (!machine) co_return jsonReply({{"error", "unauthorized"}}, 401);
+    const QUuid vmID = *machine;
+    const bool wasConnected = isAgentConnected(vmID);
+    m_guests[vmID].sinceLastRequest.start();
+    if (!wasConnected && onAgentPresenceChanged) onAgentPresenceChanged(vmID, true);
+
+    const Guest guest = m_guests.value(vmID);
+    const QString& path = request.path;
+    const QString itemID = path.section(u'/', 3);
+    if (request.method == "GET") {
+        if (path == u"/" || path == u"/v1/web" || path == u"/drop")
+            co_return Reply{200, "text/html; charset=utf-8",
+                            VMGuestDropBridgeWebPortal::renderHTML(guest.name, token, guest.pending).toUtf8()};
+        if (path == u"/v1/ping") co_return jsonReply({{"ok", true}, {"vm", guest.name}});
+        if (path == u"/v1/clipboard") co_return readClipboard(vmID, request.firstQueryValue("since").value_or(""));
+        if (path == u"/v1/inbox") co_return inboxReply(guest.pending);
+        if (path.startsWith(u"/v1/file/")) co_return download(vmID, itemID);
+    } else if (request.method == "POST") {
+        if (path == u"/v1/clipboard") co_return co_await writeClipboard(vmID, request);
+        if (path.startsWith(u"/v1/ack/")) co_return co_await acknowledge(vmID, itemID);
+        if (path == u"/v1/upload") co_return co_await upload(vmID, request);
+    }
+    co_return Reply::text(404, u"Not Found"_s);
+}
+
+Reply VMGuestDropBridgeServer::readClipboard(const QUuid& vmID, const QString& since) const {
+    const QString rev = sharesClipboard && sharesClipboard(vmID) ? m_clipboardRev : QString();
+    if (rev.isEmpty() || rev == since) return jsonReply({{"changed", false}, {"rev", rev}});
+    return jsonReply({{"changed", true}, {"rev", rev}, {"text", m_clipboardText}});
+}
+
+QCoro::Task<Reply> VMGuestDropBridgeServer::writeClipboard(QUuid vmID, Request request) {
+    QByteArray bytes;
+    try {
+        bytes = co_await request.body(longestClipboardText);
+    } catch (const Refusal& refusal) {
+        if (refusal.kind != Refusal::Kind::bodyTooLarge) throw;
+    }
+    if (bytes.isEmpty() || !bytes.isValidUtf8()) co_return Reply::text(400, u"Invalid clipboard text"_s);
+    const QString rev = Platform::Security::Sha256::hex(bytes);
+    // No error for a machine that doesn't share: its agent would offer the text again and again.
+    const bool isShared = sharesClipboard && sharesClipboard(vmID);
+    if (isShared && std::exchange(m_clipboardRev, rev) != rev) {
+        m_clipboardText = QString::fromUtf8(bytes);
+        if (onGuestClipboardReceived) onGuestClipboardReceived(vmID, m_clipboardText);
+    }
+    co_return jsonReply({{"ok", isShared}, {"rev", rev}});
+}
+
+Reply VMGuestDropBridgeServer::download(const QUuid& vmID, const QString& itemID) const {
+    for (const VMDroppedItemRecord& item : pendingItems(vmID))
+        if (item.id == itemID) return {.contentType = "application/octet-stream", .file = item.stagedPath};
+    return Reply::text(404, u"Not Found"_s);
+}
+
+QCoro::Task<Reply> VMGuestDropBridgeServer::acknowledge(QUuid vmID, QString itemID) {
+    QList<VMDroppedItemRecord>& pending = m_guests[vmID].pending;
+    if (const auto item = std::ranges::find(pending, itemID, &VMDroppedItemRecord::id); item != pending.end()) {
+        const QString staged = item->stagedPath;
+        pending.erase(item);
+        co_await Platform::inBackground([staged] { QFile::remove(staged); });
+    }
+    co_return jsonReply({{"acked", true}});
+}
+
+// Returns where the file, or the folder that was in it, now lies.
+static QString keepUpload(QTemporaryDir workplace, const QString& folder, const QString& name, bool unpacks) {
+    const QString received = workplace.filePath(u"upload"_s), unpacked = workplace.filePath(u"unpacked"_s);
+    if (!unpacks) {
+        QFile::setPermissions(received, Platform::Files::sharedFile);
+        return DroppedFiles::moveInto(folder, name, received);
+    }
+    try {
+        FolderZip::unpack(received, unpacked);
+    } catch (const FolderZip::Refused&) {
+        throw;
+    } catch (const Platform::Error& error) {
+        qWarning("A guest's folder could not be unpacked: %s", error.what());
+        throw Platform::Error(u"Failed to extract folder zip"_s);
+    }
+    const QString stem = name.chopped(4);
+    return DroppedFiles::moveInto(folder, stem.isEmpty() ? u"Folder"_s : DroppedFiles::sanitizeFilename(stem),
+                                  unpacked);
+}
+
+QCoro::Task<Reply> VMGuestDropBridgeServer::upload(QUuid vmID, Request request) {
+    const QString name = DroppedFiles::sanitizeFilename(request.firstQueryValue("name").value_or("dropped-file.bin"));
+    const bool unpacks = request.firstQueryValue("extract") == u"1" && name.endsWith(u".zip", Qt::CaseInsensitive);
+    const QString folder = receivedFolder(m_guests.value(vmID).name);
+    QTemporaryDir workplace = co_await Platform::inBackground(DroppedFiles::workplaceIn, folder);
+    co_await request.saveBody(workplace.filePath(u"upload"_s), largestUpload);
+    QString path;
+    try {
+        path = co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks);
+    } catch (const FolderZip::Refused& refused) {
+        co_return Reply::text(400, refused.text());
+    }
+    if (onFileReceivedFromGuest) onFileReceivedFromGuest(vmID, path);
+    QJsonObject reply{{"saved", QFileInfo(path).fileName()}};
+    if (unpacks) reply.insert("extracted", true);
+    co_return jsonReply(reply);
+}

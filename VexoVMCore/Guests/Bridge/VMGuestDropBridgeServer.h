@@ -1,0 +1,71 @@
+#pragma once
+#include "Platform/Network/HttpServer.h"
+#include "VexoVMCore/Guests/Bridge/BridgeTokens.h"
+#include "VexoVMCore/Guests/Bridge/VMDroppedItemRecord.h"
+#include <QElapsedTimer>
+#include <QSet>
+
+// Exchanges files and clipboard texts with the agents and browsers inside guests, over HTTP. The token of a request
+// says which machine it speaks for. Used on the main thread, where its callbacks run too.
+class VMGuestDropBridgeServer : public Platform::TaskOwner {
+public:
+    static constexpr quint16 usualPort = 49280;
+    static constexpr qint64 largestUpload = 256 << 20;
+    static constexpr qsizetype longestClipboardText = 256 << 10; // in UTF-8
+    static constexpr double presenceSeconds = 12;                // an agent asks every second or two
+
+    // Empty: the application's own folder, and the user's downloads.
+    explicit VMGuestDropBridgeServer(const QString& stagingRoot = {}, const QString& downloadsRoot = {});
+
+    std::function<void(const QUuid& vmID, bool connected)> onAgentPresenceChanged;
+    std::function<void(const QUuid& vmID, const QString& path)> onFileReceivedFromGuest;
+    std::function<void(const QUuid& vmID, const QString& text)> onGuestClipboardReceived;
+    // Asked each time before a guest gets the shared text, or gives one.
+    std::function<bool(const QUuid& vmID)> sharesClipboard;
+
+    // The port, which is another one where the preferred one is taken; 0 when there is none.
+    quint16 startIfNeeded(quint16 preferredPort = usualPort);
+    void stop() { m_server.reset(); }
+    bool isListening() const { return m_server != nullptr; }
+    quint16 listeningPort() const { return m_server ? m_server->port() : 0; }
+
+    // The name is the one under which the machine's files are received from now on.
+    QString token(const QUuid& vmID, const QString& vmName);
+    static QString receivedFolderName(const QString& vmName);
+    QString receivedFolder(const QString& vmName) const { return m_downloadsRoot + u'/' + receivedFolderName(vmName); }
+
+    bool isAgentConnected(const QUuid& vmID, double withinSeconds = presenceSeconds) const;
+    QSet<QUuid> connectedVMIDs(double withinSeconds = presenceSeconds) const;
+    void forgetAgent(const QUuid& vmID); // its machine has stopped, or a new one is to take its place
+
+    // Keeps copies for the guest to fetch: of all that exist, or of none.
+    QCoro::Task<QList<VMDroppedItemRecord>> enqueueFiles(QStringList paths, QUuid vmID, QString vmName);
+    QList<VMDroppedItemRecord> pendingItems(const QUuid& vmID) const { return m_guests.value(vmID).pending; }
+
+    void updateHostClipboard(const QString& text);
+
+private:
+    using Request = Platform::Http::ServerRequest;
+    using Reply = Platform::Http::Reply;
+
+    struct Guest {
+        QString name = QStringLiteral("VM");
+        QElapsedTimer sinceLastRequest;
+        QList<VMDroppedItemRecord> pending;
+    };
+
+    // Routes.cpp
+    QCoro::Task<Reply> routeRequest(Request request);
+    Reply readClipboard(const QUuid& vmID, const QString& since) const;
+    QCoro::Task<Reply> writeClipboard(QUuid vmID, Request request);
+    Reply download(const QUuid& vmID, const QString& itemID) const;
+    QCoro::Task<Reply> acknowledge(QUuid vmID, QString itemID);
+    QCoro::Task<Reply> upload(QUuid vmID, Request request);
+
+    const QString m_stagingRoot, m_downloadsRoot;
+    BridgeTokens m_tokens;
+    QHash<QUuid, Guest> m_guests;
+    QString m_clipboardText, m_clipboardRev;
+    quint16 m_lastPort = 0;
+    std::unique_ptr<Platform::Http::Server> m_server;
+};

@@ -1,0 +1,40 @@
+@echo off
+setlocal
+title VexoVM Windows Guest Tools Installer
+echo ==================================================
+echo   VexoVM Windows Guest Tools Installer
+echo ==================================================
+echo.
+
+set "AGENT=%LOCALAPPDATA%\VexoVM\VexoTools-Agent.ps1"
+set "RUN=powershell.exe -NoProfile -WindowStyle Hidden -ExecutionPolicy Bypass -File"
+if not exist "%LOCALAPPDATA%\VexoVM" mkdir "%LOCALAPPDATA%\VexoVM"
+rem A copy from a disc is read-only.
+if exist "%AGENT%" attrib -R "%AGENT%"
+copy /Y "%~dp0VexoTools-Agent.ps1" "%AGENT%" >nul || goto failed
+
+echo [1/3] Registering the agent to start at logon...
+schtasks /Create /F /SC ONLOGON /TN "VexoVM-Guest-Tools" /TR "%RUN% \"%AGENT%\"" >nul 2>&1
+if errorlevel 1 reg add "HKCU\Software\Microsoft\Windows\CurrentVersion\Run" /v VexoVMGuestTools /t REG_SZ /d "%RUN% \"%AGENT%\"" /f >nul
+if errorlevel 1 goto failed
+
+echo [2/3] Starting the agent...
+start "" /MIN %RUN% "%AGENT%"
+
+echo [3/3] You can now:
+echo   - drop files onto the VexoVM window: they land on this Desktop
+echo   - put files into Desktop\To Mac: they land in the host's Downloads
+echo   - copy and paste text in both directions
+echo.
+set "ANSWER=N"
+set /p "ANSWER=Also install official VirtIO-Win + WinFsp + SPICE (Z: drive)? [y/N]: "
+if /I "%ANSWER%"=="Y" call "%~dp0Install-VirtIO-Win-Drivers.bat"
+
+echo VexoVM Guest Tools is active! You may close this window.
+pause >nul
+exit /b 0
+
+:failed
+echo VexoVM Guest Tools could not be installed.
+pause >nul
+exit /b 1

@@ -1,0 +1,166 @@
+# VexoTools guest agent for Windows: exchanges files and the clipboard's text with the host.
+param(
+    [int]$Port = {{port}},
+    [string]$Token = '{{token}}',
+    [string]$VMName = '{{name}}'
+)
+
+$ErrorActionPreference = 'SilentlyContinue'
+$ProgressPreference = 'SilentlyContinue'
+[System.Net.WebRequest]::DefaultWebProxy = $null # the host is never behind a proxy
+Add-Type -AssemblyName System.IO.Compression.FileSystem
+
+$Desktop = [Environment]::GetFolderPath('Desktop')
+$Outbox = Join-Path $Desktop 'To Mac'
+$Sent = Join-Path $Outbox 'Sent'
+New-Item -ItemType Directory -Force -Path $Sent | Out-Null
+$Headers = @{ 'X-VexoVM-Token' = $Token }
+$UploadLimit = 260000000
+$LastClipRev = ''
+
+function Get-HostAddress {
+    $routes = Get-NetRoute -DestinationPrefix '0.0.0.0/0' -ErrorAction SilentlyContinue
+    $route = $routes | Sort-Object RouteMetric | Select-Object -First 1
+    if ($route -and $route.NextHop -ne '0.0.0.0') { return $route.NextHop }
+    return '192.168.64.1'
+}
+
+function New-TemporaryPath([string]$Extension) {
+    return Join-Path $env:TEMP ('vexodrop-' + [Guid]::NewGuid().ToString('N').Substring(0, 8) + $Extension)
+}
+
+function Remove-Temporary([string[]]$Paths) {
+    Remove-Item -LiteralPath $Paths -Recurse -Force -ErrorAction SilentlyContinue
+}
+
+# Under another name where that one is taken; it fails rather than replace anything.
+function Move-ToDesktop([string]$Path, [string]$Name) {
+    $destination = Join-Path $Desktop $Name
+    if (Test-Path -LiteralPath $destination) {
+        $stem = [IO.Path]::GetFileNameWithoutExtension($Name)
+        $destination = Join-Path $Desktop ($stem + '-' + (Get-Date -Format 'HHmmss') + [IO.Path]::GetExtension($Name))
+    }
+    if (Test-Path -LiteralPath $destination) { throw "$destination exists" }
+    Move-Item -LiteralPath $Path -Destination $destination
+}
+
+# The host keeps an item until it has arrived whole.
+function Receive-Item($Item) {
+    $download = New-TemporaryPath '.zip'
+    $unpacked = New-TemporaryPath ''
+    try {
+        Invoke-WebRequest "$Bridge/v1/file/$($Item.id)" -Headers $Headers -TimeoutSec 120 -UseBasicParsing -OutFile $download
+        if ((Get-Item -LiteralPath $download).Length -ne $Item.size) { throw 'The download was cut off.' }
+        if ($Item.isArchiveFolder) {
+            [IO.Compression.ZipFile]::ExtractToDirectory($download, $unpacked)
+            foreach ($entry in Get-ChildItem -LiteralPath $unpacked -Force) { Move-ToDesktop $entry.FullName $entry.Name }
+        } else {
+            Move-ToDesktop $download ([IO.Path]::GetFileName($Item.name))
+        }
+        Invoke-RestMethod "$Bridge/v1/ack/$($Item.id)" -Method Post -Headers $Headers -TimeoutSec 5 | Out-Null
+    } finally {
+        Remove-Temporary @($download, $unpacked)
+    }
+}
+
+function Show-Arrival([string[]]$Names) {
+    Get-Job | Where-Object { $_.State -ne 'Running' } | Remove-Job
+    $text = 'Desktop: ' + (($Names | Select-Object -First 3) -join ', ')
+    Start-Job -ArgumentList $text -ScriptBlock {
+        param($Text)
+        Add-Type -AssemblyName System.Windows.Forms
+        Add-Type -AssemblyName System.Drawing
+        $icon = New-Object System.Windows.Forms.NotifyIcon
+        $icon.Icon = [System.Drawing.SystemIcons]::Information
+        $icon.Visible = $true
+        $icon.ShowBalloonTip(3000, 'VexoVM Drop', $Text, [System.Windows.Forms.ToolTipIcon]::Info)
+        Start-Sleep -Milliseconds 3400
+        $icon.Dispose()
+    } | Out-Null
+}
+
+# Read as UTF-8 whatever this version of PowerShell would guess.
+function Get-Json([string]$Path) {
+    $reply = Invoke-WebRequest "$Bridge$Path" -Headers $Headers -TimeoutSec 3 -UseBasicParsing
+    return [Text.Encoding]::UTF8.GetString($reply.RawContentStream.ToArray()) | ConvertFrom-Json
+}
+
+function Receive-Items {
+    $arrived = @()
+    foreach ($item in (Get-Json '/v1/inbox').items) {
+        try {
+            Receive-Item $item
+            $arrived += $item.name
+        } catch { Write-Verbose $_ } # it is tried again in the next cycle
+    }
+    if ($arrived.Count -gt 0) { Show-Arrival $arrived }
+}
+
+# Opening fails while somebody is still writing the file.
+function Send-File([string]$Path, [string]$Name, [string]$Query) {
+    $file = [IO.File]::Open($Path, 'Open', 'Read', 'None')
+    try {
+        $address = "$Bridge/v1/upload?name=" + [Uri]::EscapeDataString($Name) + $Query
+        Invoke-RestMethod $address -Method Post -Headers $Headers -TimeoutSec 120 -ContentType 'application/octet-stream' -Body $file | Out-Null
+    } finally {
+        $file.Dispose()
+    }
+}
+
+function Send-Folder($Folder) {
+    $archive = New-TemporaryPath '.zip'
+    try {
+        [IO.Compression.ZipFile]::CreateFromDirectory($Folder.FullName, $archive)
+        if ((Get-Item -LiteralPath $archive).Length -ge $UploadLimit) { return }
+        Send-File $archive ($Folder.Name + '.zip') '&extract=1'
+        Move-Item -LiteralPath $Folder.FullName -Destination (Join-Path $Sent ($Folder.Name + '-' + (Get-Date -Format 'HHmmss')))
+    } finally {
+        Remove-Temporary @($archive)
+    }
+}
+
+function Send-Items {
+    foreach ($item in Get-ChildItem -LiteralPath $Outbox) {
+        try {
+            if ($item.PSIsContainer) {
+                if ($item.Name -ne 'Sent') { Send-Folder $item }
+            } elseif ($item.Length -gt 0 -and $item.Length -lt $UploadLimit) {
+                Send-File $item.FullName $item.Name ''
+                Move-Item -LiteralPath $item.FullName -Destination (Join-Path $Sent $item.Name) -Force
+            }
+        } catch { Write-Verbose $_ } # it is tried again in the next cycle
+    }
+}
+
+function Sync-Clipboard {
+    $text = Get-Clipboard -Raw -ErrorAction SilentlyContinue
+    if ($text -and $text.Length -lt 200000) {
+        $bytes = [Text.Encoding]::UTF8.GetBytes($text)
+        $digest = [Security.Cryptography.SHA256]::Create().ComputeHash($bytes)
+        $rev = [BitConverter]::ToString($digest).Replace('-', '').ToLowerInvariant()
+        if ($rev -ne $script:LastClipRev) {
+            $reply = Invoke-RestMethod "$Bridge/v1/clipboard" -Method Post -Headers $Headers -TimeoutSec 3 -ContentType 'text/plain; charset=utf-8' -Body $bytes
+            if ($reply.rev) { $rev = $reply.rev }
+            $script:LastClipRev = $rev
+        }
+    }
+    $shared = Get-Json ('/v1/clipboard?since=' + $script:LastClipRev)
+    if ($shared.changed -and $shared.text) {
+        Set-Clipboard -Value $shared.text
+        $script:LastClipRev = $shared.rev
+    }
+}
+
+# From here on every failure ends its step: none is taken for a success.
+$ErrorActionPreference = 'Stop'
+while ($true) {
+    try {
+        $Bridge = 'http://' + (Get-HostAddress) + ':' + $Port
+        Receive-Items
+        Send-Items
+        Sync-Clipboard
+    } catch {
+        Start-Sleep -Seconds 2
+    }
+    Start-Sleep -Milliseconds 1200
+}

@@ -1,0 +1,169 @@
+#!/usr/bin/env bash
+# VexoTools guest agent for macOS and Linux: exchanges files with the host, and on macOS the clipboard's text.
+PORT="{{port}}"
+TOKEN="{{token}}"
+
+DESKTOP="$HOME/Desktop"
+[ -d "$DESKTOP" ] || DESKTOP="$HOME/Downloads"
+mkdir -p "$DESKTOP/To Mac/Sent" || exit 1
+OUTBOX=$(cd "$DESKTOP/To Mac" && pwd -P)
+SYSTEM=$(uname -s)
+CLIPBOARD_REV=""
+WORK=$(mktemp -d "${TMPDIR:-/tmp}/vexodrop-XXXXXX") || exit 1
+trap 'rm -rf "$WORK"' EXIT
+touch "$WORK/last-cycle"
+
+host_address() {
+    local gateway
+    if [ "$SYSTEM" = Darwin ]; then
+        gateway=$(route -n get default 2>/dev/null | awk '/gateway:/ { print $2; exit }')
+    else
+        gateway=$(PATH="$PATH:/usr/sbin:/sbin" ip route show default 2>/dev/null | awk '$2 == "via" { print $3; exit }')
+    fi
+    echo "${gateway:-192.168.64.1}"
+}
+
+# request SECONDS PATH [OPTION...]. The host is never behind a proxy, and no list of processes shows the token.
+request() {
+    curl -fsS -g --noproxy '*' -m "$1" -K - "${@:3}" "$BRIDGE$2" <<<"header = \"X-VexoVM-Token: $TOKEN\""
+}
+
+receive_items() {
+    VEXO_TOKEN="$TOKEN" python3 - "$BRIDGE" "$DESKTOP" <<'PYTHON'
+import json, os, shutil, stat, sys, tempfile, urllib.request, zipfile
+
+bridge, desktop = sys.argv[1:]
+direct = urllib.request.build_opener(urllib.request.ProxyHandler({}))
+
+
+def request(path, seconds, body=None):
+    headers = {"X-VexoVM-Token": os.environ["VEXO_TOKEN"]}
+    return direct.open(urllib.request.Request(bridge + path, body, headers), timeout=seconds)
+
+
+def move_to_desktop(path, name):
+    stem, extension = os.path.splitext(name)
+    number = 0
+    while os.path.lexists(os.path.join(desktop, name)):
+        number += 1
+        ending = "-%d%s" % (number, extension)
+        name = stem.encode()[: 255 - len(ending.encode())].decode(errors="ignore") + ending
+    os.rename(path, os.path.join(desktop, name))
+
+
+def unpack(archive, folder):
+    links = []
+    with zipfile.ZipFile(archive) as entries:
+        for entry in entries.infolist():
+            path, mode = entries.extract(entry, folder), entry.external_attr >> 16
+            if stat.S_ISLNK(mode):
+                links.append((entries.read(entry), path))
+            elif stat.S_ISREG(mode):
+                os.chmod(path, mode & 0o777)
+    for target, path in links:  # last, so that nothing is written through one
+        os.remove(path)
+        os.symlink(target, path)
+
+
+def receive(item):
+    with tempfile.TemporaryDirectory(prefix=".vexodrop-", dir=desktop) as work:
+        download, unpacked = os.path.join(work, "download"), os.path.join(work, "unpacked")
+        with request("/v1/file/" + item["id"], 120) as source, open(download, "wb") as file:
+            shutil.copyfileobj(source, file, 1 << 20)
+        if os.path.getsize(download) != item["size"]:
+            raise OSError("the download was cut off")
+        if item["isArchiveFolder"]:
+            unpack(download, unpacked)
+            for name in os.listdir(unpacked):
+                move_to_desktop(os.path.join(unpacked, name), name)
+        else:
+            move_to_desktop(download, os.path.basename(item["name"]))
+    request("/v1/ack/" + item["id"], 5, b"").close()
+
+
+try:
+    items = json.load(request("/v1/inbox", 3))["items"]
+except OSError:
+    items = []  # the host isn't listening just now
+for item in items:
+    try:
+        receive(item)
+    except Exception as problem:
+        print("%s: %s" % (item["name"], problem), file=sys.stderr)
+PYTHON
+}
+
+# Changed since the last cycle, or open for writing.
+is_being_written() {
+    [ -n "$(find "$1" -cnewer "$WORK/last-cycle" 2>/dev/null)" ] && return
+    if [ "$SYSTEM" = Darwin ]; then
+        lsof -F an 2>/dev/null | grep -A1 '^a[wu]' | grep -qF -- "n$1"
+    else
+        find /proc/[0-9]*/fd -type l -perm -u+w -printf '%l\n' 2>/dev/null | grep -qF -- "$1"
+    fi
+}
+
+# upload FILE NAME [QUERY]
+upload() {
+    local name
+    name=$(printf '%s' "$2" | od -An -v -tx1 | tr -d ' \n' | sed 's/../%&/g')
+    request 120 "/v1/upload?name=$name$3" -X POST -H 'Content-Type: application/octet-stream' -T "$1" >/dev/null
+}
+
+pack() {
+    python3 - "$1" "$2" <<'PYTHON'
+import os, sys, zipfile
+
+folder, archive = sys.argv[1:]
+with zipfile.ZipFile(archive, "w", zipfile.ZIP_DEFLATED, strict_timestamps=False) as entries:
+    for parent, folders, files in os.walk(folder):
+        for path in (os.path.join(parent, name) for name in folders + files):
+            if os.path.isfile(path) or os.path.isdir(path):
+                entries.write(path, os.path.relpath(path, folder))
+PYTHON
+}
+
+send_items() {
+    local item name
+    touch "$WORK/this-cycle"
+    for item in "$OUTBOX"/*; do
+        name=${item##*/}
+        if [ "$name" = Sent ] || is_being_written "$item"; then continue; fi
+        if [ -f "$item" ]; then
+            upload "$item" "$name" && mv -f "$item" "$OUTBOX/Sent/"
+        elif [ -d "$item" ]; then
+            pack "$item" "$WORK/folder.zip" && upload "$WORK/folder.zip" "$name.zip" '&extract=1' &&
+                mv "$item" "$OUTBOX/Sent/$name-$(date +%H%M%S)"
+            rm -f "$WORK/folder.zip"
+        fi
+    done
+    mv -f "$WORK/this-cycle" "$WORK/last-cycle"
+}
+
+json_member() {
+    python3 -c 'import json, sys; sys.stdout.buffer.write(json.load(sys.stdin.buffer)[sys.argv[1]].encode())' "$1"
+}
+
+share_clipboard() {
+    local text rev reply
+    local -x LANG=en_US.UTF-8 # a launch agent has no language, and the clipboard's tools then don't speak UTF-8
+    pbpaste >"$WORK/clipboard"
+    text=$(<"$WORK/clipboard")
+    rev=$(shasum -a 256 <"$WORK/clipboard" | cut -d ' ' -f 1)
+    if [ -n "$text" ] && [ "${#text}" -lt 200000 ] && [ "$rev" != "$CLIPBOARD_REV" ]; then
+        request 3 /v1/clipboard --data-binary "@$WORK/clipboard" >/dev/null && CLIPBOARD_REV=$rev
+    fi
+    reply=$(request 3 "/v1/clipboard?since=$CLIPBOARD_REV")
+    [[ $reply == *'"changed":true'* ]] || return
+    rev=$(json_member rev <<<"$reply")
+    [ -n "$rev" ] && json_member text <<<"$reply" | pbcopy && CLIPBOARD_REV=$rev
+}
+
+while true; do
+    BRIDGE="http://$(host_address):$PORT"
+    command -v python3 >/dev/null && receive_items
+    mkdir -p "$OUTBOX/Sent"
+    send_items
+    [ "$SYSTEM" = Darwin ] && share_clipboard 2>/dev/null
+    sleep 1.4
+done
