@@ -17,10 +17,12 @@ void VMConsole::show(const VMConsoleUIState::Notice& notice) {
 
 void VMConsole::run(Operation operation, const QString& done) { Platform::spawn(follow(std::move(operation), done)); }
 
-QCoro::Task<> VMConsole::follow(Operation operation, QString done) {
+void VMConsole::runAndTell(Operation operation) { Platform::spawn(follow(std::move(operation), {})); }
+
+QCoro::Task<> VMConsole::follow(Operation operation, std::optional<QString> done) {
     try {
-        co_await actions.requested(std::move(operation));
-        if (!done.isEmpty()) tell(done);
+        const Outcome outcome = co_await actions.requested(std::move(operation));
+        if (const QString text = done.value_or(outcome.text); !text.isEmpty()) tell(text);
     } catch (const Declined& declined) {
         if (!declined.text().isEmpty()) tell(declined.text());
     } catch (const std::exception& error) {

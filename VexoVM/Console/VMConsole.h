@@ -55,12 +55,13 @@ struct VMConsole : Platform::TaskOwner {
     // A person's request in this window, which tells how it went: `done`, or what went wrong.
     void run(Operation operation, const QString& done = {});
     void run(VMMachineAction::Kind kind, const QString& done = {}) { run(action(kind).run(), done); }
+    void runAndTell(Operation operation); // in the words of its outcome
     VMMachineAction action(VMMachineAction::Kind kind) const { return actions.action(kind, session.vmID); }
     void command(VMURLCommand command); // for this machine
 
 private:
     void show(const VMConsoleUIState::Notice& notice);
-    QCoro::Task<> follow(Operation operation, QString done);
+    QCoro::Task<> follow(Operation operation, std::optional<QString> done);
     QTimer m_noticeEnds;
     std::unique_ptr<Platform::Observation> m_clipboard;
 };

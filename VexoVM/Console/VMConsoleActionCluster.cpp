@@ -138,7 +138,7 @@ MenuItems keyboardMenu(VMConsole& console) {
             chord(u"Ctrl + Alt + F3 (TTY3)"_s, {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F3})};
 }
 
-// What the guest tools and the Tor gateway will do is asked of the controller, which answers for now.
+// What the Tor gateway will do is asked of the controller, which answers for now.
 std::function<void()> ask(VMConsole& console, const VMURLCommand& command) {
     return [&console, command] { console.command(command); };
 }
@@ -165,18 +165,30 @@ MenuItems torMenu(VMConsole& console) {
              u"arrow.uturn.backward.circle"_s, u"direct"_s)};
 }
 
+void installTools(VMConsole& console) {
+    if (console.session.spec->guestOS == VMGuestOS::linux)
+        console.tell(vexoText("Installing VexoTools in Linux…", "VexoTools Linux'a kuruluyor…"));
+    console.runAndTell(console.action(VMMachineAction::installGuestTools).run());
+}
+
 MenuItems transferMenu(VMConsole& console) {
-    const auto drop = ask(console, {.action = VMURLCommand::Action::dropFile});
+    VMStudioGuests& guests = console.actions.guests();
+    const QUuid id = console.session.vmID;
     return {{.title = vexoText("Send Files or Folders to VM…", "VM'e Dosya veya Klasör Gönder…"),
-             .action = drop,
+             .action = [&console] { console.runAndTell(console.action(VMMachineAction::sendFiles).run()); },
              .symbol = u"tray.and.arrow.down.fill"_s},
             {.title = vexoText("Copy Browser Drop Portal URL (Zero Install)",
                                "Tarayıcı Bırakma Portalı URL'sini Kopyala (Kurulumsuz)"),
-             .action = drop,
+             .action =
+                 [&console, &guests, id] {
+                     console.run(
+                         guests.copyGuestDropPortalURL(id),
+                         vexoText("Copied Browser Drop Portal URL", "Tarayıcı Bırakma Portalı URL'si kopyalandı"));
+                 },
              .symbol = u"globe"_s},
             MenuDivider(),
             {.title = vexoText("Open Received Files Folder in Finder", "Alınan Dosyalar Klasörünü Finder'da Aç"),
-             .action = drop,
+             .action = [&console, &guests, id] { console.run(guests.revealGuestDownloadsFolder(id)); },
              .symbol = u"folder"_s}};
 }
 
@@ -257,7 +269,7 @@ View VMConsoleActionCluster(VMConsole& console) {
                                 hasTools ? VexoGlassTokens::success : plain,
                                 vexoText("Install Universal VexoTools (Desktop Drag & Drop + To Mac Sync + Clipboard)",
                                          "Evrensel VexoTools'u Kur (Masaüstüne Sürükle-Bırak + Mac'e Eşitleme + Pano)"),
-                                ask(console, {.action = VMURLCommand::Action::installGuestTools}));
+                                [&console] { installTools(console); });
                         }),
                    menu(u"network.badge.shield.half.filled"_s, plain,
                         vexoText("Tor Privacy Gateway — Route VM OS Through Tor IP",

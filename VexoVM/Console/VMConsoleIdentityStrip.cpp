@@ -8,21 +8,22 @@ using namespace UI;
 using namespace Qt::StringLiterals;
 
 static MenuItems addressMenu(VMConsole& console, const QString& address) {
-    // Other programs find guests by the SSH configuration: until it is written, the controller says so.
-    const auto connect = [&console](const QString& title, const QString& symbol) {
+    const auto connect = [&console](const QString& title, const QString& symbol, VMMachineAction::Kind kind) {
         return MenuItem{.title = title,
-                        .action = [&console] { console.command({.action = VMURLCommand::Action::syncSSHConfig}); },
+                        .action = [&console, kind] { console.runAndTell(console.action(kind).run()); },
                         .symbol = symbol};
     };
     const QString terminal = VexoSuiteApp(VexoSuiteApp::vexoTerminal).rawValue();
     const QString transfer = VexoSuiteApp(VexoSuiteApp::vexoTransfer).rawValue();
-    MenuItems items{
-        connect(vexoText("Open SSH in " + terminal, terminal + " içinde SSH Aç"), u"terminal.fill"_s),
-        connect(vexoText("Open SFTP in " + transfer, transfer + " içinde SFTP Aç"), u"arrow.up.arrow.down.circle"_s)};
-    const VMGuestOS guestOS = console.session.spec->guestOS;
-    if (guestOS == VMGuestOS::macOS || guestOS == VMGuestOS::linux || guestOS == VMGuestOS::bsd)
-        items << MenuDivider() << connect(u"VS Code Remote-SSH"_s, u"chevron.left.forwardslash.chevron.right"_s)
-              << connect(u"Cursor Remote-SSH"_s, u"sparkles"_s);
+    MenuItems items{connect(vexoText("Open SSH in " + terminal, terminal + " içinde SSH Aç"), u"terminal.fill"_s,
+                            VMMachineAction::openSSH),
+                    connect(vexoText("Open SFTP in " + transfer, transfer + " içinde SFTP Aç"),
+                            u"arrow.up.arrow.down.circle"_s, VMMachineAction::openSFTP)};
+    if (console.action(VMMachineAction::openVSCode).isAvailable())
+        items << MenuDivider()
+              << connect(u"VS Code Remote-SSH"_s, u"chevron.left.forwardslash.chevron.right"_s,
+                         VMMachineAction::openVSCode)
+              << connect(u"Cursor Remote-SSH"_s, u"sparkles"_s, VMMachineAction::openCursor);
     items << MenuDivider()
           << MenuItem{.title = vexoText("Copy IP Address (" + address + ")", "IP Adresini Kopyala (" + address + ")"),
                       .action =

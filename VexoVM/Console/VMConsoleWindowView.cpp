@@ -58,11 +58,15 @@ static View overlay(const VMConsole& console) {
         .fillBoth(Top);
 }
 
-static void sendFiles(VMConsole& console, const QMimeData& data) {
-    VMURLCommand command{.action = VMURLCommand::Action::dropFile};
+static QStringList localFiles(const QMimeData& data) {
+    QStringList paths;
     for (const QUrl& url : data.urls())
-        if (url.isLocalFile()) command.path = url.toLocalFile();
-    console.command(command);
+        if (url.isLocalFile()) paths << url.toLocalFile();
+    return paths;
+}
+
+static void sendFiles(VMConsole& console, const QMimeData& data) {
+    console.runAndTell(console.actions.guests().transferDroppedFilesToGuest(console.session.vmID, localFiles(data)));
 }
 
 View VMConsoleWindowView(VMConsole& console) {
@@ -74,7 +78,7 @@ View VMConsoleWindowView(VMConsole& console) {
                          VMConsoleToolbarView(console),
                          VZDisplayRepresentable(console, isOverlaid, [&console] { return overlay(console); })
                              .fillBoth()
-                             .onDrop([](const QMimeData& data) { return data.hasUrls(); },
+                             .onDrop([](const QMimeData& data) { return !localFiles(data).isEmpty(); },
                                      [&console](const QMimeData& data) { sendFiles(console, data); },
                                      [&console](bool over) { console.ui.isDropTargeted = over; }),
                          Component([&console] {

@@ -1,4 +1,5 @@
 // Links, files and the suite's commands, which become operations here.
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Studio.h"
 
@@ -28,7 +29,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case startPlugin:
     case stopPlugin: co_return co_await notAvailableYet("plug-ins", "eklentiler");
 
-    case syncSSHConfig: co_return co_await notAvailableYet("SSH configuration", "SSH yapılandırması");
+    case syncSSHConfig: co_return co_await guests().syncSSHConfig();
 
     case bootStack: co_return co_await notAvailableYet("starting stacks", "yığınları başlatma");
 
@@ -66,8 +67,8 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id);
 
-    case dropFile:
-    case installGuestTools: co_return co_await notAvailableYet("guest tools", "misafir araçları");
+    case dropFile: selectedMachineID = id; co_return co_await guests().transferDroppedFilesToGuest(id, {command.path});
+    case installGuestTools: co_return co_await selectAndRun(VMMachineAction::installGuestTools);
     default: Q_UNREACHABLE();
     }
 }

@@ -142,6 +142,18 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
             }};
 }
 
+static Entry sshEntry(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const QString& address) {
+    const QString terminal = VexoSuiteApp(VexoSuiteApp::vexoTerminal).rawValue();
+    return {.id = "vm-ssh-",
+            .title = vexoText("Open SSH Terminal: " + machine.name, "SSH Terminali Aç: " + machine.name),
+            .subtitle = machine.sshUsername + "@" + address + " (" + terminal + " / Clipboard)",
+            .badge = "SSH",
+            .symbolName = "terminal.fill",
+            .tint = VexoGlassTokens::success,
+            .keywords = "ssh terminal " + terminal.toLower() + " shell " + address,
+            .run = viewModel.action(VMMachineAction::openSSH, machine.id)};
+}
+
 static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     const auto status = viewModel.status(machine.id);
     const QString& name = machine.name;
@@ -150,6 +162,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
     const QUuid id = machine.id;
     QList<Entry> entries{primaryEntry(viewModel, machine, status)};
     if (status.isLive()) {
+        if (status.guestIPAddress) entries << sshEntry(viewModel, machine, *status.guestIPAddress);
         entries << Entry{.id = "vm-send-",
                          .title = vexoText("Send Files to " + name + "…", name + " İçine Dosya Gönder…"),
                          .subtitle = vexoText("VexoTools Desktop Drop / Zero-Driver VEXODROP USB",

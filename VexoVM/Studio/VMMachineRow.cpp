@@ -62,8 +62,13 @@ static MenuItems whileLive(VMStudioViewModel& viewModel, const QUuid& id) {
                       .symbol = QStringLiteral("tray.and.arrow.down.fill")}
           << MenuItem{.title = vexoText("Install / Mount VexoTools", "VexoTools Kur / Tak"),
                       .action = viewModel.action(VMMachineAction::installGuestTools, id),
-                      .symbol = QStringLiteral("wrench.and.screwdriver.fill")}
-          << MenuDivider();
+                      .symbol = QStringLiteral("wrench.and.screwdriver.fill")};
+    if (const auto remoteDesktop = viewModel.action(VMMachineAction::openRemoteDesktop, id);
+        remoteDesktop.isAvailable())
+        items << MenuItem{.title = vexoText("Open Windows RDP", "Windows RDP Bağlan"),
+                          .action = remoteDesktop,
+                          .symbol = QStringLiteral("rectangle.inset.filled.and.person.filled")};
+    items << MenuDivider();
     if (viewModel.action(VMMachineAction::hibernate, id).isAvailable())
         items << MenuItem{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
                           .action = viewModel.action(VMMachineAction::hibernate, id),

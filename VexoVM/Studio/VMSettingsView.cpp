@@ -88,6 +88,8 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                     "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault),
              toggle("Auto APFS snapshot before every regular VM boot",
                     "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot),
+             toggle("Auto-sync VM host aliases (*.vexovm) to ~/.ssh/config",
+                    "VM takma adlarını (*.vexovm) ~/.ssh/config ile oto-senkronize et", &S::autoSyncSSHConfig),
              toggle("Enable Zero-Root *.vexovm.localhost Web Gateway (port " + port + ")",
                     "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port " + port + ")",
                     &S::enableLocalDomainGateway),

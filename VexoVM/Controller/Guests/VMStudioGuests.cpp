@@ -11,14 +11,22 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     };
     bridge.onFileReceivedFromGuest = [this](const QUuid& id, const QString& path) { fileReceived(id, path); };
     bridge.sharesClipboard = [this](const QUuid& id) { return sharesClipboard(id); };
-    bridge.onGuestClipboardReceived = [this](const QUuid& id, const QString& text) {
-        if (sharesClipboard(id)) m_clipboard.putFromGuest(text);
-    };
+    bridge.onGuestClipboardReceived = [this](const QUuid&, const QString& text) { m_clipboard.putFromGuest(text); };
 
+    // An agent that was installed in an earlier run calls as soon as its guest is up.
+    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) {
+        guestDropBridge.startIfNeeded();
+        guestDropBridge.token(machine.id, machine.name);
+    });
+    on(studio.events.machineChanged, [this](const VMMachineSpec& before, const VMMachineSpec& now) {
+        if (before.name != now.name && facts(this->studio.status(now.id).state).isActive)
+            guestDropBridge.token(now.id, now.name);
+    });
     on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) {
         if (this->studio.pendingAutoGrowPartitionVMIDs.contains(id)) Platform::spawn(growPartitionOnceReachable(id));
     });
     on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) {
+        guestDropBridge.forgetAgent(id);
         connectedGuestToolsVMIDs.remove(id);
         if (this->studio.runningCount() == 0) guestDropBridge.stop();
     });
@@ -26,10 +34,11 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
         if (guestDropBridge.isListening()) exchangeWithAgents();
     });
     on(studio.events.quitting, [this] { guestDropBridge.stop(); });
+    followMachinesInSSHConfig();
 }
 
 void VMStudioGuests::exchangeWithAgents() {
-    connectedGuestToolsVMIDs.setAll(guestDropBridge.connectedVMIDs(12));
+    connectedGuestToolsVMIDs.setAll(guestDropBridge.connectedVMIDs());
     const QSet<QUuid> agents = connectedGuestToolsVMIDs.all();
     if (!std::ranges::any_of(agents, [this](const QUuid& id) { return sharesClipboard(id); })) return;
     if (const auto text = m_clipboard.takeNewText()) guestDropBridge.updateHostClipboard(*text);

@@ -1,10 +1,24 @@
 #pragma once
+#include "Platform/Virtualization/GuestNetwork.h"
 #include "VexoVM/Controller/Guests/GuestClipboard.h"
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
-#include "VexoVMCore/Guests/VMGuestDropBridgeServer.h"
+#include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
 #include "VexoVMCore/Machines/VMGuestExecResult.h"
 
-// What reaches into running guests: commands over SSH, files and the clipboard.
+namespace VMWindowsGuestToolsISOBuilder {
+struct Agent;
+}
+
+// What to run in a guest's shell.
+struct GuestCommand {
+    QString text;
+    QByteArray input = {};          // neither logged nor in any list of processes: the place for scripts with secrets
+    QStringList secretsToMask = {}; // in the result, the log and every error
+    // How long a guest that has just started gets to take its address and admit the user. The command runs once.
+    std::chrono::seconds patience = {};
+};
+
+// What reaches into running guests: commands over SSH, files, the clipboard, and other programs of the host.
 class VMStudioGuests : public VMStudioCapability {
 public:
     explicit VMStudioGuests(VMStudioViewModel& studio);
@@ -14,20 +28,69 @@ public:
     Platform::Published<bool> isRunningGuestCommand;
     Platform::PublishedSet<QUuid> connectedGuestToolsVMIDs;
     Platform::PublishedMap<QUuid, QString> lastReceivedFileByVM;
+    Platform::Published<QStringList> syncedSSHAliases;
 
-    Operation runGuestSSHCommand(QUuid id, QString command); // the result goes to guestExecLogs
+    // Commands. Each result goes to guestExecLogs; they throw when there is no way into the guest.
+    QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command); // whatever its exit code
+    // Throws unless it succeeds. The text says what it does, meanwhile and as its outcome.
+    Operation runToSuccess(QUuid id, GuestCommand command, QString text);
+    Operation runGuestSSHCommand(QUuid id, QString command); // what a person typed: the log tells how it went
     // Grown and trimmed at once, or by hand with the command on the clipboard.
     Operation growGuestRootPartition(QUuid id);
     Operation trimGuestDiskNow(QUuid id);
     // The host gets back what the guest has deleted, if the guest is quick about it. It never fails.
     QCoro::Task<> trimBeforeShutdown(QUuid id);
 
+    // Files and the agent. The outcome of a transfer says where the files are; they may be deleted once it is there.
+    Operation transferDroppedFilesToGuest(QUuid id, QStringList paths);
+    Operation sendFilesPanel(QUuid id);
+    Operation mountWindowsGuestToolsISO(QUuid id); // for guests of every system
+    Operation copyGuestDropPortalURL(QUuid id);
+    Operation revealGuestDownloadsFolder(QUuid id);
+
+    // Other programs.
+    QString sshAlias(const QUuid& id) const;
+    Operation syncSSHConfig();
+    Operation openSSHInSuiteTerminal(QUuid id);
+    Operation openSFTPInSuiteFileTransfer(QUuid id);
+    Operation openInVSCode(QUuid id, bool useCursor);
+    Operation launchWindowsRDP(QUuid id);
+    Operation connectAndroidADB(QUuid id);
+
 private:
-    QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, QString command);
-    QCoro::Task<VMGuestExecResult> runAndLog(QUuid id, QString command);
-    Operation runToSuccess(QUuid id, QString command, QString text);
-    void logGuestCommand(const QUuid& id, const VMGuestExecResult& result);
+    using Endpoint = Platform::GuestNetwork::Endpoint;
+    using Agent = VMWindowsGuestToolsISOBuilder::Agent;
+
+    // Endpoints.cpp: ways to a guest's port; ask GuestNetwork::reach before connecting to one.
+    std::optional<Endpoint> byAddress(const QUuid& id, quint16 guestPort) const;
+    std::optional<Endpoint> byForward(const VMMachineSpec& machine, quint16 guestPort) const;
+    std::optional<Endpoint> sshEndpoint(const VMMachineSpec& machine) const;
+    Endpoint requireSSHEndpoint(const VMMachineSpec& machine) const;
+
+    // GuestCommands.cpp
+    QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, QString command, QByteArray input = {});
+    QCoro::Task<bool> answersWithin(QUuid id, std::chrono::seconds patience);
+
+    // DiskUpkeep.cpp
     QCoro::Task<> growPartitionOnceReachable(QUuid id);
+
+    // GuestTools.cpp, GuestDrops.cpp
+    Agent agentFor(const VMMachineSpec& machine); // throws unless the bridge listens
+    QCoro::Task<bool> happensWithin(std::chrono::seconds limit, std::function<bool()> condition);
+    Operation installToolsOverSSH(VMMachineSpec machine);
+    Operation attachToolsDisc(VMMachineSpec machine);
+    Operation dropThroughAgent(VMMachineSpec machine, QStringList paths);
+    Operation dropOnDisc(VMMachineSpec machine, QStringList paths);
+
+    // SSHConfiguration.cpp
+    void followMachinesInSSHConfig();
+    void syncSSHConfigIfWanted();
+    QCoro::Task<> writeSSHConfig();
+
+    // Launchers.cpp
+    QCoro::Task<std::optional<Endpoint>> reachService(VMMachineSpec machine, quint16 guestPort);
+    QCoro::Task<Endpoint> reachSSH(QUuid id);
+    QCoro::Task<bool> openWithItsHandler(QUrl url);
 
     void fileReceived(const QUuid& id, const QString& path);
     bool sharesClipboard(const QUuid& id) const;
@@ -36,4 +99,6 @@ private:
     GuestClipboard m_clipboard{studio.desktop};
     int m_commandsRunning = 0;
     QSet<QUuid> m_growingVMIDs;
+    QFuture<void> m_lastSSHSync;
+    QStringList m_refusedBySSHConfig;
 };

@@ -1,3 +1,4 @@
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Studio.h"
 
 // What a machine that runs, or is about to, takes over at once. What can't be applied now holds from the next start on.
@@ -48,7 +49,7 @@ Operation VMStudioViewModel::renameMachine(QUuid id, QString name) {
     if (requireMachine(id).name == wanted) co_return {};
     updateMachine(id, [&](VMMachineSpec& machine) { machine.name = wanted; });
     if (onUpdateConsoleTitle) onUpdateConsoleTitle(*machine(id));
-    const QString alias = VMManagerService::sanitizeBundleSlug(wanted) + QStringLiteral(".vexovm");
+    const QString alias = guests().sshAlias(id);
     co_return {vexoText("Renamed VM to '" + wanted + "' (SSH alias: ssh " + alias + ").",
                         "VM adı '" + wanted + "' olarak güncellendi (SSH takma adı: ssh " + alias + ").")};
 }

@@ -5,6 +5,7 @@
 namespace {
 
 using Studio = VMStudioViewModel;
+using Guests = VMStudioGuests;
 using Machine = const VMMachineSpec&;
 using Status = const VMRuntimeStatus&;
 
@@ -17,9 +18,17 @@ bool isRunning(Machine, Status status) { return status.state == VMRunState::runn
 bool isWorthSaving(Machine, Status status) { return status.isLive() && !status.isBurnerSession; }
 // Also the way back to a guest that asks something before it shuts down.
 bool hasDisplay(Machine, Status status) { return status.isLive() || status.state == VMRunState::stopping; }
+bool hasAddress(Machine, Status status) { return status.guestIPAddress.has_value(); }
+template<VMGuestOS... systems> bool runs(Machine machine, Status) { return ((machine.guestOS == systems) || ...); }
+bool takesEditor(Machine machine, Status status) {
+    return hasAddress(machine, status) && runs<VMGuestOS::macOS, VMGuestOS::linux, VMGuestOS::bsd>(machine, status);
+}
 
 template<Operation (Studio::*operation)(QUuid)> Operation call(Studio& studio, QUuid id) {
     return (studio.*operation)(id);
+}
+template<auto operation, auto... arguments> Operation inGuest(Studio& studio, QUuid id) {
+    return (studio.guests().*operation)(id, arguments...);
 }
 
 QString nextSnapshotName(const Studio& studio, QUuid id, const QString& stem) {
@@ -83,9 +92,14 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case discardMemory: return {isHibernated, askAndDiscardMemory};
     case mountISO: return {always, call<&Studio::pickISOForMachine>};
     case hotPlugISO: return {isRunning, call<&Studio::hotPlugISOPanel>, &VMAbilities::hotPlug};
-    case sendFiles: return {isLive, [](Studio&, QUuid) { return notAvailableYet("guest tools", "misafir araçları"); }};
-    case installGuestTools:
-        return {always, [](Studio&, QUuid) { return notAvailableYet("guest tools", "misafir araçları"); }};
+    case sendFiles: return {isLive, inGuest<&Guests::sendFilesPanel>};
+    case installGuestTools: return {always, inGuest<&Guests::mountWindowsGuestToolsISO>};
+    case openSSH: return {hasAddress, inGuest<&Guests::openSSHInSuiteTerminal>};
+    case openSFTP: return {hasAddress, inGuest<&Guests::openSFTPInSuiteFileTransfer>};
+    case openVSCode: return {takesEditor, inGuest<&Guests::openInVSCode, false>};
+    case openCursor: return {takesEditor, inGuest<&Guests::openInVSCode, true>};
+    case openRemoteDesktop: return {runs<VMGuestOS::windows>, inGuest<&Guests::launchWindowsRDP>};
+    case connectADB: return {runs<VMGuestOS::android>, inGuest<&Guests::connectAndroidADB>};
     case rename: return {always, call<&Studio::promptRenameMachine>};
     case clone: return {always, call<&Studio::cloneMachine>};
     case revealBundle: return {always, openBundleFolder};

@@ -1,0 +1,70 @@
+#include "Platform/Foundation/ChildProcess.h"
+#include "Tests/Support/Eventually.h"
+#include "Tests/VexoVMCore/Guests/TestBridge.h"
+#include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
+#include <csignal>
+
+namespace {
+
+using namespace VMWindowsGuestToolsISOBuilder;
+
+class Tools : public TestBridge {
+protected:
+    // The real agent, on this host: in a home of its own, with loopback as its gateway and a proxy that leads nowhere.
+    Platform::ChildProcess startAgent() {
+        shell("mkdir -p home/Desktop bin; echo 'echo default via 127.0.0.1 dev lo' > bin/ip; chmod +x bin/ip");
+        Platform::Files::replace(root.filePath("agent.sh"),
+                                 renderUnixAgentShellScript({bridge.listeningPort(), token}).toUtf8());
+        return Platform::ChildProcess({.program = "/bin/bash",
+                                       .arguments = {root.filePath("agent.sh")},
+                                       .environment = {{"HOME", root.filePath("home")},
+                                                       {"TMPDIR", root.path()},
+                                                       {"PATH", root.filePath("bin") + ":/usr/bin:/bin"},
+                                                       {"http_proxy", "http://127.0.0.1:1"},
+                                                       {"no_proxy", ""}},
+                                       .signalWhenApplicationEnds = SIGKILL});
+    }
+};
+
+TEST_F(Tools, TheAgentCarriesFilesBothWaysAndLosesNone) {
+    const auto agent = startAgent();
+    shell("mkdir -p Şiir/boş home/Desktop/Şiir; echo yeni > ığ.txt; echo eski > home/Desktop/ığ.txt;"
+          "echo 'echo hi' > Şiir/run; chmod +x Şiir/run; ln -s run Şiir/link");
+    await(bridge.enqueueFiles({root.filePath("ığ.txt"), root.filePath("Şiir")}, vmID, name));
+    ASSERT_TRUE(eventually([&] { return bridge.pendingItems(vmID).isEmpty(); }));
+    EXPECT_EQ(shell("cd home/Desktop; cat ığ.txt ığ-1.txt; Şiir-1/link; diff -r --no-dereference Şiir-1 ../../Şiir"),
+              "eski\nyeni\nhi");
+
+    // A file that somebody still holds open waits, however long that one pauses.
+    const QString outbox = root.filePath("home/Desktop/To Mac");
+    QFile slow(outbox + "/a [1]&.log");
+    ASSERT_TRUE(slow.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
+    slow.write("first ");
+    shell("cp -rL Şiir '" + outbox + "/Geri'");
+    ASSERT_TRUE(eventually([&] { return !received.isEmpty(); }));
+    EXPECT_EQ(received, QStringList{inbox + "/Geri"});
+    shell("diff -r Şiir " + inbox + "/Geri");
+    slow.write("second");
+    slow.close();
+    ASSERT_TRUE(eventually([&] { return QFile::exists(outbox + "/Sent/a [1]&.log"); }));
+    EXPECT_EQ(Platform::Files::read(inbox + "/a [1]&.log"), "first second");
+}
+
+TEST_F(Tools, NoNameEndsItsQuoteInTheWindowsAgent) {
+    const QByteArray script = renderToolsPayload({49280, token, "a'b‘c’d‚e‛f"}).first().contents;
+    EXPECT_TRUE(script.startsWith("\xEF\xBB\xBF#"));
+    EXPECT_TRUE(script.contains("$VMName = 'a''b‘‘c’’d‚‚e‛‛f'\n"));
+}
+
+TEST_F(Tools, TheDropDiscKeepsNamesApartAndCarriesSoundTools) {
+    shell("mkdir a b VexoTools; echo 1 > a/Ödev.txt; echo 2 > b/Ödev.txt; echo 3 > VexoTools/mine");
+    QStringList paths;
+    for (const char* path : {"a/Ödev.txt", "gone", "b/Ödev.txt", "VexoTools"}) paths << root.filePath(path);
+    buildInstantDropUSBISO(paths, {49280, token, name}, root.filePath("drop.iso"));
+    shell("xorriso -osirrox on -indev drop.iso -extract / disc; chmod -R u+w disc");
+    EXPECT_EQ(shell("cd disc; cat Ödev.txt *-Ödev.txt *-VexoTools/mine; ls VexoTools | wc -l"), "1\n2\n3\n7");
+    shell("cd disc/VexoTools; for s in *.sh *.command; do test -x $s; bash -n $s; done; grep -q $TOKEN *.ps1;"
+          "! grep -v $'\\r$' *.bat");
+}
+
+} // namespace

@@ -1,0 +1,84 @@
+// Files on their way into a guest, by the best way that it offers.
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+
+using namespace Qt::StringLiterals;
+
+Operation VMStudioGuests::sendFilesPanel(QUuid id) {
+    const QString name = studio.requireMachine(id).name;
+    const QStringList paths = co_await studio.desktop.chooseFiles(
+        {.prompt = vexoText("Send to " + name, name + " İçine Gönder"), .folders = true, .multiple = true});
+    co_return co_await transferDroppedFilesToGuest(id, paths);
+}
+
+// Every way counts what it was given as sent.
+static void requireDroppedFiles(const QStringList& paths) {
+    for (const QString& path : paths)
+        if (!QFileInfo::exists(path)) throw Platform::Files::Error(path, qt_error_string(ENOENT));
+}
+
+Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList paths) {
+    if (paths.isEmpty()) throw Declined();
+    co_await Platform::inBackground(requireDroppedFiles, paths);
+    const VMMachineSpec machine = studio.requireMachine(id);
+    const auto progress = studio.work().showProgress(vexoText(
+        "Sending files to '" + machine.name + "'…", "Dosyalar '" + machine.name + "' makinesine gönderiliyor…"));
+    if (guestDropBridge.isAgentConnected(id)) co_return co_await dropThroughAgent(machine, paths);
+
+    const bool isWindows = machine.guestOS == VMGuestOS::windows;
+    if (isWindows && machine.enableUSBController && studio.action(VMMachineAction::hotPlugISO, id).isAvailable()) try {
+            co_return co_await dropOnDisc(machine, paths);
+        } catch (const Platform::Error& error) {
+            studio.logger.error(u"VEXODROP hot-plug USB fallback triggered: "_s + error.text(), u"general"_s);
+        }
+    try {
+        co_return {
+            co_await VMGuestSSHExecEngine::transferFilesToGuest(paths, machine, studio.status(id).guestIPAddress)};
+    } catch (const VMGuestExecError&) {
+        if (!isWindows) throw;
+        throw Platform::Error(vexoText("Click 'VexoTools' to install Windows Guest Tools (1 double-click) for direct "
+                                       "Mac ↔ Windows drag & drop.",
+                                       "Doğrudan Mac ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
+                                       "Windows içine tek tıkla Guest Tools kurun."));
+    }
+}
+
+// What was seen lately may be a browser, or an agent that has ended since: only an acknowledged item has arrived.
+Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList paths) {
+    constexpr qint64 slowBytesPerSecond = 2 << 20;
+    const auto items = co_await guestDropBridge.enqueueFiles(paths, machine.id, agentFor(machine).vmName);
+    const auto waiting = [&] {
+        const auto pending = guestDropBridge.pendingItems(machine.id);
+        return std::ranges::count_if(items, [&](const VMDroppedItemRecord& item) { return pending.contains(item); });
+    };
+    qint64 bytes = 0;
+    for (const VMDroppedItemRecord& item : items) bytes += item.sizeBytes;
+    const std::chrono::seconds limit(std::min<qint64>(20 + bytes / slowBytesPerSecond, 120));
+    const QString& name = machine.name;
+    if (co_await happensWithin(limit, [&] { return waiting() == 0; })) {
+        const QString count = QString::number(items.size());
+        co_return {vexoText("Sent " + count + " item(s) directly to '" + name + "' Desktop via VexoTools!",
+                            count + " öğe VexoTools ile doğrudan '" + name + "' Masaüstüne gönderildi!")};
+    }
+    const QString count = QString::number(waiting());
+    co_return {
+        vexoText(count + " item(s) wait for '" + name + "' to fetch them with VexoTools or the Browser Drop Portal.",
+                 count + " öğe, '" + name + "' VexoTools veya Tarayıcı Drop Portal ile alana kadar bekliyor.")};
+}
+
+Operation VMStudioGuests::dropOnDisc(VMMachineSpec machine, QStringList paths) {
+    const QString disc = machine.bundlePath + u"/VexoDrop.iso"_s, count = QString::number(paths.size());
+    co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildInstantDropUSBISO, paths, agentFor(machine),
+                                    disc);
+    co_await studio.engine(machine.id).attachHotPlugISO(machine.id, disc);
+    co_return {vexoText("Mounted VEXODROP USB drive in Windows with " + count +
+                            " item(s) — open it in Explorer (double-click VexoTools/Install-VexoTools.bat once for "
+                            "direct Desktop drops!).",
+                        count + " öğe Windows'ta VEXODROP sanal USB sürücüsü olarak takıldı — Dosya Gezgini'nden açın "
+                                "(doğrudan Masaüstüne bırakma için VexoTools/Install-VexoTools.bat dosyasını bir kez "
+                                "çalıştırın!).")};
+}

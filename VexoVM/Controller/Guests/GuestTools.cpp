@@ -1,0 +1,114 @@
+// How the agent gets into a guest, and the doors of the bridge for those without one.
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
+#include <QCoroTimer>
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+
+VMStudioGuests::Agent VMStudioGuests::agentFor(const VMMachineSpec& machine) {
+    const quint16 port = guestDropBridge.startIfNeeded();
+    if (!port)
+        throw Platform::Error(vexoText("The drop bridge found no port to listen on.",
+                                       "Dosya köprüsü dinleyebileceği bir port bulamadı."));
+    return {port, guestDropBridge.token(machine.id, machine.name), machine.name};
+}
+
+QCoro::Task<bool> VMStudioGuests::happensWithin(std::chrono::seconds limit, std::function<bool()> condition) {
+    for (const QDeadlineTimer deadline(limit); !condition(); co_await QCoro::sleepFor(100ms))
+        if (deadline.hasExpired()) co_return false;
+    co_return true;
+}
+
+Operation VMStudioGuests::mountWindowsGuestToolsISO(QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    const VMRuntimeStatus status = studio.status(id);
+    if (machine.guestOS == VMGuestOS::linux && status.state == VMRunState::running && status.guestIPAddress)
+        co_return co_await installToolsOverSSH(machine);
+    co_return co_await attachToolsDisc(machine);
+}
+
+Operation VMStudioGuests::installToolsOverSSH(VMMachineSpec machine) {
+    const QString& name = machine.name;
+    const Agent agent = agentFor(machine);
+    const auto install = VMWindowsGuestToolsISOBuilder::renderUnixSSHOneClickInstallCommand(agent);
+    const QString installing = vexoText(
+        "Installing VexoTools Agent inside Linux '" + name +
+            "' over SSH — Desktop Drop & Two-Way Sync will go live in seconds!",
+        "'" + name +
+            "' Linux makinesine SSH ile VexoTools kuruluyor — Masaüstü sürükle-bırak saniyeler içinde aktif olacak!");
+    co_await runToSuccess(
+        machine.id, {.text = install.command, .input = install.input, .secretsToMask = {agent.token}, .patience = 15s},
+        installing);
+    const auto progress = studio.work().showProgress(installing);
+    guestDropBridge.forgetAgent(machine.id); // the one that was replaced proves nothing
+    if (!co_await happensWithin(60s, [&] { return guestDropBridge.isAgentConnected(machine.id); }))
+        throw Platform::Error(vexoText(
+            "VexoTools was installed in '" + name +
+                "' but doesn't reach this computer. It needs python3 and curl there.",
+            "VexoTools '" + name + "' içine kuruldu ancak bu bilgisayara ulaşamıyor. Orada python3 ve curl gerekir."));
+    co_return {
+        vexoText("VexoTools Agent is active in '" + name + "'.", "VexoTools Aracısı '" + name + "' içinde etkin.")};
+}
+
+static QString toolsInstallerFor(VMGuestOS system) {
+    if (system == VMGuestOS::windows) return u"Install-VexoTools.bat"_s;
+    return system == VMGuestOS::macOS ? u"Install-VexoTools-macOS.command"_s : u"install-vexotools-linux.sh"_s;
+}
+
+Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine) {
+    const QUuid id = machine.id;
+    const QString name = machine.name, installer = toolsInstallerFor(machine.guestOS);
+    const QString disc = machine.bundlePath + u"/VexoTools-Universal.iso"_s;
+    co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildVexoToolsISO, agentFor(machine), disc);
+    if (studio.action(VMMachineAction::hotPlugISO, id).isAvailable()) {
+        co_await studio.engine(id).attachHotPlugISO(id, disc);
+        co_return {vexoText("Mounted VEXOTOOLS drive inside '" + name + "'! Open VEXOTOOLS → run " + installer + ".",
+                            "'" + name + "' içine VEXOTOOLS sürücüsü takıldı! VEXOTOOLS → " + installer +
+                                " dosyasını çalıştırın.")};
+    }
+
+    // Memory that is saved, now or later, fits only the drives that the machine started with.
+    if (studio.abilities(machine).hibernate)
+        co_await studio.guardMutationAllowed(
+            id, {.actionTitleEN = u"Attach VexoTools"_s,
+                 .actionTitleTR = u"VexoTools Takmak"_s,
+                 .detailEN = "'" + name + "' must be running or shut down to get the VexoTools disc.",
+                 .detailTR = "VexoTools diskinin takılması için '" + name + "' çalışıyor ya da kapalı olmalıdır."});
+    const QString seed = studio.requireMachine(id).cloudInitSeedISOPath.value_or(QString());
+    studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.cloudInitSeedISOPath = disc; });
+    QString text =
+        vexoText("Attached VexoTools-Universal.iso as CD-ROM on '" + name + "' — boot VM and run " + installer + "!",
+                 "VexoTools-Universal.iso '" + name + "' makinesine CD-ROM olarak takıldı — VM açılınca " + installer +
+                     " dosyasını çalıştırın!");
+    if (facts(studio.status(id).state).isActive)
+        text += u' ' + vexoText("It appears after the machine has been shut down and started again.",
+                                "Disk, makine kapatılıp yeniden başlatıldığında görünür.");
+    if (const QString file = QFileInfo(seed).fileName(); !seed.isEmpty() && seed != disc)
+        text += u' ' + vexoText("It takes the place of " + file + ".", file + " diskinin yerini alır.");
+    co_return {text};
+}
+
+Operation VMStudioGuests::copyGuestDropPortalURL(QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    const auto host = MachineNetwork::hostAddress(machine);
+    if (!host)
+        throw Platform::Error(vexoText("'" + machine.name + "' has no network that leads to this computer.",
+                                       "'" + machine.name + "' makinesinin bu bilgisayara ulaşan bir ağı yok."));
+    const Agent agent = agentFor(machine);
+    const QString address = u"http://%1:%2/v1/web?token="_s.arg(*host).arg(agent.bridgePort);
+    studio.desktop.setClipboardText(address + agent.token, true);
+    co_return {vexoText("Copied Browser Drop Portal URL (open in VM browser: " + address + "••••).",
+                        "Tarayıcı Drop Portal adresi kopyalandı (VM tarayıcısında açın: " + address + "••••).")};
+}
+
+Operation VMStudioGuests::revealGuestDownloadsFolder(QUuid id) {
+    const QString folder = guestDropBridge.receivedFolder(studio.requireMachine(id).name);
+    co_await Platform::inBackground(Platform::Files::makeFolder, folder);
+    studio.desktop.open(QUrl::fromLocalFile(folder));
+    co_return {};
+}

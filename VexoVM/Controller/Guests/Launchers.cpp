@@ -1,0 +1,145 @@
+// Hands a guest to another program of the host, or its command line to the user where there is no such program.
+#include "Platform/Desktop/Handlers.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Host/ShellQuoted.h"
+#include "VexoKit/Host/VexoBinaryLocator.h"
+#include "VexoKit/Host/VexoProcessRunner.h"
+#include "VexoKit/Suite/VexoSuiteApp.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
+
+using namespace Qt::StringLiterals;
+using Platform::GuestNetwork::Endpoint;
+
+namespace {
+
+QString hostAndPort(const Endpoint& endpoint) { return endpoint.host + u':' + QString::number(endpoint.port); }
+QString inAddress(const QString& text) { return QString::fromLatin1(QUrl::toPercentEncoding(text)); }
+
+// One login, for a program of the suite and for a terminal.
+struct SSHLogin {
+    VMGuestSSHExecEngine::Target target;
+    quint16 port;
+
+    bool hasUsualPort() const { return port == VMGuestSSHExecEngine::sshPort; }
+    QUrl link(VexoSuiteApp app, const QString& verb) const {
+        return QUrl(app.slug() + u"://"_s + verb + u"?host="_s + inAddress(target.host) + u"&user="_s +
+                    inAddress(target.user) + (hasUsualPort() ? QString() : u"&port=%1"_s.arg(port)));
+    }
+    QString commandLine(const QString& program, const QString& portOption) const {
+        return program + u' ' + (hasUsualPort() ? QString() : u"%1 %2 "_s.arg(portOption).arg(port)) +
+               shellQuoted(target.user + u'@' + target.host);
+    }
+};
+
+// Nothing where it isn't installed.
+std::optional<VexoProcessResult> runADB(const QString& target, std::stop_token quitting) {
+    const QString home = Platform::Files::home();
+    const auto adb = VexoBinaryLocator::locate(
+        u"adb"_s, {home + u"/Android/Sdk/platform-tools"_s, home + u"/Library/Android/sdk/platform-tools"_s});
+    if (!adb) return {};
+    return VexoProcessRunner::run(*adb, {u"connect"_s, target}, {.cancellation = quitting});
+}
+
+} // namespace
+
+QCoro::Task<bool> VMStudioGuests::openWithItsHandler(QUrl url) {
+    const bool isHandled = co_await Platform::hasHandler(url);
+    co_return isHandled&& studio.desktop.open(url);
+}
+
+QCoro::Task<Endpoint> VMStudioGuests::reachSSH(QUuid id) {
+    const auto endpoint = byAddress(id, VMGuestSSHExecEngine::sshPort);
+    if (!endpoint) throw Platform::Error(vexoText("Guest IP not discovered yet.", "Misafir IP henüz alınmadı."));
+    co_return co_await Platform::GuestNetwork::reach(endpoint->host, endpoint->port);
+}
+
+// A rule of the user's comes first: its port stays the same from run to run, and clients remember what they opened.
+QCoro::Task<std::optional<Endpoint>> VMStudioGuests::reachService(VMMachineSpec machine, quint16 guestPort) {
+    if (const auto forward = byForward(machine, guestPort)) co_return forward;
+    const auto direct = byAddress(machine.id, guestPort);
+    if (!direct) co_return std::nullopt;
+    co_return co_await Platform::GuestNetwork::reach(direct->host, direct->port);
+}
+
+Operation VMStudioGuests::openSSHInSuiteTerminal(QUuid id) {
+    const Endpoint endpoint = co_await reachSSH(id);
+    const SSHLogin login{VMGuestSSHExecEngine::validateSSHTarget(endpoint.host, studio.requireMachine(id).sshUsername),
+                         endpoint.port};
+    const QString command = login.commandLine(u"ssh"_s, u"-p"_s);
+    studio.desktop.setClipboardText(command);
+    if (co_await openWithItsHandler(login.link(VexoSuiteApp::vexoTerminal, u"connect"_s))) co_return {};
+    co_return {vexoText("Copied SSH command: " + command, "SSH komutu panoya kopyalandı: " + command)};
+}
+
+Operation VMStudioGuests::openSFTPInSuiteFileTransfer(QUuid id) {
+    const Endpoint endpoint = co_await reachSSH(id);
+    const SSHLogin login{
+        VMGuestSSHExecEngine::validatePlainTarget(endpoint.host, studio.requireMachine(id).sshUsername), endpoint.port};
+    if (co_await openWithItsHandler(login.link(VexoSuiteApp::vexoTransfer, u"sftp"_s))) co_return {};
+    studio.desktop.setClipboardText(login.commandLine(u"sftp"_s, u"-P"_s));
+    co_return {vexoText("Copied SFTP command to clipboard.", "SFTP komutu panoya kopyalandı.")};
+}
+
+// The editor finds the guest by its alias: without an entry for it, it would open on nothing.
+Operation VMStudioGuests::openInVSCode(QUuid id, bool useCursor) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    const QString user =
+        VMGuestSSHExecEngine::validatePlainTarget(requireSSHEndpoint(machine).host, machine.sshUsername).user;
+    co_await writeSSHConfig();
+    const QString alias = sshAlias(id), app = useCursor ? u"Cursor"_s : u"VS Code"_s, name = machine.name;
+    const QString folder = user == u"root" ? u"/root"_s : u"/home/"_s + user;
+    const QUrl link((useCursor ? u"cursor"_s : u"vscode"_s) + u"://vscode-remote/ssh-remote+"_s + inAddress(alias) +
+                    QString::fromLatin1(QUrl::toPercentEncoding(folder, "/")));
+    if (co_await openWithItsHandler(link))
+        co_return {vexoText("Opening '" + name + "' (" + alias + ") in " + app + " Remote-SSH…",
+                            "'" + name + "' (" + alias + ") " + app + " Remote-SSH ile açılıyor…")};
+    studio.desktop.setClipboardText((useCursor ? u"cursor"_s : u"code"_s) + u" --remote "_s +
+                                    shellQuoted(u"ssh-remote+"_s + alias) + u' ' + shellQuoted(folder));
+    co_return {vexoText(app + " URI not registered — copied CLI command to clipboard.",
+                        app + " bulunamadı — terminal komutu panoya kopyalandı.")};
+}
+
+Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    const auto endpoint = co_await reachService(machine, 3389);
+    if (!endpoint)
+        throw Platform::Error(vexoText(
+            "Start the Windows VM first (or enable the Windows RDP 3390→3389 port forward) before launching RDP.",
+            "RDP başlatmadan önce Windows VM'i çalıştırın (veya Windows RDP 3390→3389 port yönlendirmesini "
+            "etkinleştirin)."));
+    const QString file = machine.bundlePath + u"/connect.rdp"_s, place = hostAndPort(*endpoint), name = machine.name;
+    const QString content = VMSecurityVaultEngine::buildWindowsRDPFileContent(
+        {endpoint->host, endpoint->port, machine.sshUsername, machine.displayWidth, machine.displayHeight});
+    co_await Platform::inBackground(Platform::Files::replace, file, content.toUtf8(), Platform::Files::sharedFile);
+    if (co_await openWithItsHandler(QUrl::fromLocalFile(file)))
+        co_return {vexoText("Launched Remote Desktop (.rdp) for '" + name + "' at " + place + ".",
+                            "'" + name + "' için Uzak Masaüstü (.rdp) " + place + " adresinde açıldı.")};
+    studio.desktop.reveal(file);
+    co_return {vexoText("Generated connect.rdp (" + place + ") — open with Windows App / Microsoft Remote Desktop.",
+                        "connect.rdp (" + place +
+                            ") oluşturuldu — Windows App / Microsoft Remote Desktop ile açabilirsiniz.")};
+}
+
+Operation VMStudioGuests::connectAndroidADB(QUuid id) {
+    constexpr quint16 adbPort = 5555;
+    const auto endpoint = co_await reachService(studio.requireMachine(id), adbPort);
+    const QString target = hostAndPort(endpoint.value_or(Endpoint{u"127.0.0.1"_s, adbPort}));
+    const QString command = u"adb connect "_s + target;
+    studio.desktop.setClipboardText(command);
+    const auto result = co_await Platform::inBackground(runADB, target, studio.work().quitting());
+    if (!result)
+        co_return {vexoText(
+            "Copied `" + command + "` to clipboard (install Android platform-tools for 1-click connect).",
+            "`" + command + "` panoya kopyalandı (tek tık bağlantı için Android platform-tools kurabilirsiniz).")};
+    const QString output = result->stdoutString().trimmed();
+    if (result->exitCode == 0 && output.contains(u"connected to"))
+        co_return {u"ADB: "_s + output}; // refused, it exits with 0 too
+    const QString reason = output.isEmpty() ? result->stderrString().trimmed() : output;
+    throw Platform::Error(vexoText("`" + command + "` didn't connect (copied to clipboard).",
+                                   "`" + command + "` bağlanamadı (panoya da kopyalandı).") +
+                          (reason.isEmpty() ? QString() : u" ADB: "_s + reason));
+}

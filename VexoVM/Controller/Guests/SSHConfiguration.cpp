@@ -1,0 +1,86 @@
+// The machines' aliases in the user's SSH configuration.
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
+
+QString VMStudioGuests::sshAlias(const QUuid& id) const {
+    return VMSSHConfigSyncEngine::sshAlias(id, *studio.machines);
+}
+
+// A guest's port on this host lasts as long as its run, and afterwards may lead anywhere: entries follow at once.
+void VMStudioGuests::followMachinesInSSHConfig() {
+    const auto sync = [this](const auto&...) { syncSSHConfigIfWanted(); };
+    on(studio.events.launched, sync); // after a run that was killed
+    on(studio.events.guestHasAddress, sync);
+    on(studio.events.machineCameToRest, sync);
+    on(studio.events.machineAdded, sync);
+    on(studio.events.machineRemoved, sync);
+    on(studio.events.machineChanged, [sync](const VMMachineSpec& before, const VMMachineSpec& now) {
+        if (before.name != now.name || before.sshUsername != now.sshUsername || before.portForwards != now.portForwards)
+            sync();
+    });
+    on(studio.events.settingsChanged, [sync](const VexoVMSettings& before) {
+        if (!before.autoSyncSSHConfig) sync();
+    });
+    // Quitting waits for nothing in the background.
+    on(studio.events.quitting, [this] {
+        if (!studio.settings->autoSyncSSHConfig) return;
+        VMSSHConfigSyncEngine::Endpoints forwards;
+        for (const VMMachineSpec& machine : *studio.machines)
+            if (const auto endpoint = sshEndpoint(machine)) forwards.insert(machine.id, *endpoint);
+        try {
+            VMSSHConfigSyncEngine::syncToDisk(*studio.machines, forwards, VMSSHConfigSyncEngine::defaultSSHConfigURL());
+        } catch (const Platform::Error& error) {
+            studio.logger.error(error.text(), QStringLiteral("general"));
+        }
+    });
+}
+
+static QString leftOutOfSSHConfig(const QStringList& machines) {
+    const QString names = machines.join(QStringLiteral("', '"));
+    return vexoText("Left out of ~/.ssh/config for an unusable SSH user name: '" + names + "'.",
+                    "SSH kullanıcı adı kullanılamadığı için ~/.ssh/config dosyasına yazılmadı: '" + names + "'.");
+}
+
+void VMStudioGuests::syncSSHConfigIfWanted() {
+    const auto sync = [](VMStudioGuests& guests) -> QCoro::Task<> {
+        const QStringList known = guests.m_refusedBySSHConfig;
+        if (const auto failure = co_await Platform::Failure::of(guests.writeSSHConfig()))
+            guests.studio.logger.error(failure.text(), QStringLiteral("general"));
+        else if (const QStringList refused = guests.m_refusedBySSHConfig; !refused.isEmpty() && refused != known)
+            guests.studio.warn(leftOutOfSSHConfig(refused));
+    };
+    if (studio.settings->autoSyncSSHConfig && !studio.work().quitting().stop_requested()) Platform::spawn(sync(*this));
+}
+
+QCoro::Task<> VMStudioGuests::writeSSHConfig() {
+    // One after the other, each with what holds when its turn comes.
+    QPromise<void> turn;
+    turn.start();
+    const auto nextMayGo = qScopeGuard([&] { turn.finish(); });
+    co_await Platform::BackgroundWork<void>(std::exchange(m_lastSSHSync, turn.future()));
+
+    const QList<VMMachineSpec> machines = *studio.machines;
+    VMSSHConfigSyncEngine::Endpoints endpoints;
+    for (const VMMachineSpec& machine : machines)
+        if (const auto endpoint = sshEndpoint(machine)) try {
+                endpoints.insert(machine.id, co_await Platform::GuestNetwork::reach(endpoint->host, endpoint->port));
+            } catch (const Platform::Error&) {
+                // It is stopping just now.
+            }
+    const auto summary = co_await Platform::inBackground(VMSSHConfigSyncEngine::syncToDisk, machines, endpoints,
+                                                         VMSSHConfigSyncEngine::defaultSSHConfigURL());
+    syncedSSHAliases = summary.hostAliases;
+    m_refusedBySSHConfig = summary.refusedMachines;
+}
+
+Operation VMStudioGuests::syncSSHConfig() {
+    co_await writeSSHConfig();
+    const QString count = QString::number(syncedSSHAliases->size());
+    const QString first = syncedSSHAliases->mid(0, 3).join(QStringLiteral(", "));
+    const QString text =
+        vexoText("Synced " + count + " VM alias(es) to ~/.ssh/config" + (first.isEmpty() ? "" : " (" + first + ")"),
+                 count + " VM takma adı ~/.ssh/config dosyasına senkronize edildi.");
+    co_return {m_refusedBySSHConfig.isEmpty() ? text : text + " — " + leftOutOfSSHConfig(m_refusedBySSHConfig)};
+}
