@@ -203,8 +203,26 @@ QCoro::Task<AlertAnswer> WidgetDesktop::ask(Alert alert) {
     co_return co_await answer;
 }
 
+namespace {
+
+// The desktops' own panels choose either files or folders. Here a double click enters a folder, the button chooses it.
+class FileOrFolderDialog : public QFileDialog {
+public:
+    FileOrFolderDialog(QWidget* parent, const OpenPanel& panel) : QFileDialog(parent, panel.title, panel.folder) {
+        setOption(DontUseNativeDialog);
+    }
+    void accept() override {
+        const auto exists = [](const QString& path) { return QFileInfo::exists(path); };
+        const QStringList chosen = selectedFiles();
+        !chosen.isEmpty() && std::ranges::all_of(chosen, exists) ? QDialog::accept() : QFileDialog::accept();
+    }
+};
+
+} // namespace
+
 QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
-    auto* dialog = new QFileDialog(panelOwner(), panel.title, panel.folder);
+    QFileDialog* dialog = panel.files && panel.folders ? new FileOrFolderDialog(panelOwner(), panel)
+                                                       : new QFileDialog(panelOwner(), panel.title, panel.folder);
     const bool onlyFolders = panel.folders && !panel.files;
     dialog->setFileMode(onlyFolders      ? QFileDialog::Directory
                         : panel.multiple ? QFileDialog::ExistingFiles

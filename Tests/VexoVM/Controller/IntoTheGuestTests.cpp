@@ -13,6 +13,7 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     TestStudio studio({"Çalışma Kutusu"}, [](auto& state) {
         SshGuest::arm64().installLight(state.machines[0]);
         state.machines[0].headlessByDefault = true;
+        state.machines[0].autoReclaimSSDOnShutdown = false;
     });
     VMStudioGuests& guests = studio->guests();
     const QUuid id = studio.id();
@@ -68,7 +69,8 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     EXPECT_EQ(output("curl -s '" + studio.desktop.clipboard + "' | grep -c '<strong>Çalışma Kutusu<'"), "1");
 
     // What Windows would get: discs, each in place of the one before.
-    output("pkill -f 'vexotools-agen[t]'; sleep 5; sudo modprobe -a xhci-pci usb-storage sd_mod sr_mod isofs");
+    output("pkill -f 'vexotools-agen[t]'; sleep 5; sudo mkdir /mnt; sudo modprobe -a xhci-pci usb-storage sd_mod "
+           "sr_mod isofs");
     guests.guestDropBridge.forgetAgent(id);
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.guestOS = VMGuestOS::windows; });
     const auto onDisc = [&](const QString& label, const QString& line) {

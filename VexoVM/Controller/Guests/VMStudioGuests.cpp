@@ -11,7 +11,9 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     };
     bridge.onFileReceivedFromGuest = [this](const QUuid& id, const QString& path) { fileReceived(id, path); };
     bridge.sharesClipboard = [this](const QUuid& id) { return sharesClipboard(id); };
-    bridge.onGuestClipboardReceived = [this](const QUuid&, const QString& text) { m_clipboard.putFromGuest(text); };
+    bridge.onGuestClipboardReceived = [this](const QUuid& id, const QString& text) {
+        if (sharesClipboard(id)) m_clipboard.putFromGuest(text);
+    };
 
     // An agent that was installed in an earlier run calls as soon as its guest is up.
     on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) {

@@ -1,12 +1,50 @@
 #include "VexoVM/Inspector/Header/ConnectionsRow.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
 
+// Nothing for a machine that the action doesn't suit.
+static View wayIn(const InspectedMachine& shown, VMMachineAction::Kind kind, const QString& title,
+                  const QString& symbol = {}, const QString& help = {}) {
+    const VMMachineAction action = shown.action(kind);
+    return when(action.isAvailable(), [&] { return VexoButton(title, symbol, action).tooltip(help); });
+}
+
 static View addressGroup(const InspectedMachine& shown) {
     if (!shown.status.guestIPAddress) return {};
-    return Row(6, {Symbol("network").foreground(success), VexoCode(*shown.status.guestIPAddress).bold()});
+    return Row(6, {Symbol("network").foreground(success), VexoCode(*shown.status.guestIPAddress).bold(),
+                   wayIn(shown, VMMachineAction::openSSH, "SSH"), wayIn(shown, VMMachineAction::openSFTP, "SFTP"),
+                   wayIn(shown, VMMachineAction::openVSCode, "VS Code", {},
+                         vexoText("Open VM in VS Code Remote-SSH", "VM'i VS Code Remote-SSH ile aç")),
+                   wayIn(shown, VMMachineAction::openCursor, "Cursor", {},
+                         vexoText("Open VM in Cursor Remote-SSH", "VM'i Cursor Remote-SSH ile aç"))});
+}
+
+static View remoteDesktopButton(const InspectedMachine& shown) {
+    return wayIn(shown, VMMachineAction::openRemoteDesktop, vexoText("Open RDP", "RDP Bağlan"),
+                 "rectangle.inset.filled.and.person.filled",
+                 vexoText("Generate .rdp (with Mac folder & clipboard sharing) and launch Windows App",
+                          "Mac klasör & pano paylaşımlı .rdp üretip Windows App ile bağlan"));
+}
+
+static View guestToolsGroup(const InspectedMachine& shown) {
+    const VMGuestOS system = shown.machine.guestOS;
+    if (system != VMGuestOS::macOS && system != VMGuestOS::linux && system != VMGuestOS::windows) return {};
+    const bool connected = shown.studio.guests().connectedGuestToolsVMIDs.contains(shown.machine.id);
+    // A machine at rest takes files too, in a shared folder.
+    const VMMachineAction sendFiles = shown.action(VMMachineAction::sendFiles);
+    return Row(
+        7,
+        {wayIn(shown, VMMachineAction::installGuestTools, connected ? "VexoTools ●" : "VexoTools",
+               connected ? "checkmark.seal.fill" : "wrench.and.screwdriver.fill",
+               vexoText(
+                   "Install Universal VexoTools (Windows / macOS / Linux Desktop Drag & Drop + Clipboard Sync)",
+                   "Evrensel VexoTools Kur (Windows / macOS / Linux Masaüstü Sürükle-Bırak + Pano Senkronizasyonu)")),
+         VexoButton(vexoText("Send Files…", "Dosya Gönder…"), "tray.and.arrow.down.fill", sendFiles)
+             .tooltip(vexoText("Send files or folders from Mac straight into VM",
+                               "Mac'ten VM içine dosya veya klasör gönder"))});
 }
 
 static View diskUsageLine(const InspectedMachine& shown) {
@@ -21,7 +59,8 @@ static View diskUsageLine(const InspectedMachine& shown) {
 View connectionsRow(const InspectedMachine& shown) {
     // A function for each way into the guest; it gives nothing for a machine that it doesn't suit.
     return Component([shown] {
-        const Views ways{addressGroup(shown)};
+        const Views ways{addressGroup(shown), remoteDesktopButton(shown), guestToolsGroup(shown),
+                         wayIn(shown, VMMachineAction::connectADB, "ADB 5555", "iphone.radiowaves.left.and.right")};
         return Row(10, {Scroll({.axes = Qt::Horizontal, .indicators = false}, Row(7, ways)).fixedSize(false, true),
                         diskUsageLine(shown).fixedSize()});
     });
