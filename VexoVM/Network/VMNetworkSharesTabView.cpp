@@ -41,7 +41,7 @@ View identityRow(VMStudioViewModel& studio, const VMMachineSpec& machine, bool i
                     .font(11.5)
                     .monospaced()
                     .width(110)});
-    return FirstThatFits({Row(8, {mac, Spacer(), user}), Column(8, Leading, {mac, user})});
+    return VexoSpread(mac, user);
 }
 
 View gatewayRow(VMStudioViewModel& studio, const VMMachineSpec& machine) {

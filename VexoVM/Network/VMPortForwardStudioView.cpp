@@ -39,7 +39,7 @@ View gatewayCard(VMStudioViewModel& studio) {
                                                         : vexoText("Enable & Open Gateway", "Geçidi Aç ve Göster"),
                                             "safari.fill", [&studio] { studio.request(studio.gateway().openIndex()); });
         return VexoCard({VexoSpread(gatewayTitle(gateway.port(), isListening), Group({toggle, open})),
-                         when(gateway.problem->has_value(), [&] { return VexoNotice(**gateway.problem, warning); })});
+                         when(gateway.problem().has_value(), [&] { return VexoNotice(*gateway.problem(), warning); })});
     });
 }
 
@@ -55,11 +55,12 @@ View forwardersCard() {
 }
 
 View guestAddress(VMStudioViewModel& studio, const VMMachineSpec& machine, const QString& address) {
-    return Group({VexoCode(address).foreground(success), when(*studio.gateway().isLocalGatewayListening, [&] {
-                      return VexoTintedButton(
-                          LocalDomainGatewayEngine::hostName(machine.name), "globe", VMVisualStyle::accent(),
-                          [&studio, id = machine.id] { studio.request(studio.gateway().openLocalGatewayURL(id)); });
-                  })});
+    return Group(
+        {VexoCode(address).foreground(success).fixedSize(), when(*studio.gateway().isLocalGatewayListening, [&] {
+             return VexoTintedButton(
+                 LocalDomainGatewayEngine::hostName(machine.name), "globe", VMVisualStyle::accent(),
+                 [&studio, id = machine.id] { studio.request(studio.gateway().openLocalGatewayURL(id)); });
+         })});
 }
 
 View machineHeading(VMStudioViewModel& studio, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
@@ -69,11 +70,10 @@ View machineHeading(VMStudioViewModel& studio, const VMMachineSpec& machine, con
         studio.selectedInspectorTab = VMInspectorTab::portForwards;
     };
     return VexoSpread(
-        Flow(10, 6,
-             {Row(8, {Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
-                      Text(machine.name).font(TextStyle::Headline).lineLimit(1), VMRunStatePill(status)}),
-              when(status.guestIPAddress.has_value(),
-                   [&] { return guestAddress(studio, machine, *status.guestIPAddress); })}),
+        Row(8, {Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
+                Text(machine.name).font(TextStyle::Headline).lineLimit(1), VMRunStatePill(status),
+                when(status.guestIPAddress.has_value(),
+                     [&] { return guestAddress(studio, machine, *status.guestIPAddress); })}),
         VexoButton(vexoText("Edit Rules", "Kuralları Düzenle"), {}, editRules));
 }
 

@@ -27,15 +27,14 @@ View addRuleForm(VMStudioViewModel& studio, const QUuid& id) {
         const auto portField = [&](const QString& title, Published<QString>& text) {
             return TextField(title, text, {.onSubmit = add}).font(11.5).monospaced().width(85);
         };
-        return Flow(
-            8, 8,
-            {
-                Row(8, {TextField("Label", form.newPortLabel, {.onSubmit = add}).width(110),
-                        portField("Host Port", form.newHostPort), Text("→").foreground(VexoGlassTokens::textSecondary),
-                        portField("Guest Port", form.newGuestPort)}),
-                Row(8, {Toggle("LAN 0.0.0.0", form.bindAll).with(ToggleStyle::CheckBox).font(TextStyle::Caption),
-                        VexoPrimaryButton(vexoText("Add", "Ekle"), "plus", add)}),
-            });
+        return Row(8, {
+                          TextField("Label", form.newPortLabel, {.onSubmit = add}).width(110),
+                          portField("Host Port", form.newHostPort),
+                          Text("→").foreground(VexoGlassTokens::textSecondary),
+                          portField("Guest Port", form.newGuestPort),
+                          Toggle("LAN 0.0.0.0", form.bindAll).with(ToggleStyle::CheckBox).font(TextStyle::Caption),
+                          VexoPrimaryButton(vexoText("Add", "Ekle"), "plus", add),
+                      });
     });
 }
 

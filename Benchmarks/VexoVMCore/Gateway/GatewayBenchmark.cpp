@@ -30,6 +30,10 @@ public:
                                                 .signalWhenApplicationEnds = SIGTERM});
         if (!eventually([&] { return bool(connectTo(port)); })) qFatal("%s doesn't listen.", qPrintable(program));
     }
+    ~Peer() {
+        m_process->stop();
+        m_process->exit().waitForFinished(); // before its folder goes
+    }
     const QTemporaryDir folder;
     const quint16 port = Listener().port;
 

@@ -3,6 +3,8 @@
 
 using namespace Qt::StringLiterals;
 
+static const QString gatewayCannotBind = u"Local .vexovm.localhost gateway could not bind port "_s;
+
 VMStudioGateway::VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     on(studio.events.launched, [this] {
         m_routing.emplace([this] { refreshLocalGatewayRoutes(); });
@@ -22,17 +24,21 @@ VMStudioGateway::VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability
 
 void VMStudioGateway::configureLocalDomainGateway() {
     m_localGateway.stop();
-    problem = std::nullopt;
+    m_bindFailure = std::nullopt;
     const quint16 wanted = studio.settings->localDomainGatewayPort;
     try {
         if (studio.settings->enableLocalDomainGateway) m_localGateway.start(wanted);
     } catch (const Platform::Error& error) {
-        const QString reason = u"%1: %2"_s.arg(wanted).arg(error.text());
-        const QString text = "Local .vexovm.localhost gateway could not bind port " + reason;
-        studio.logger.error(text, u"network"_s);
-        problem = vexoText(text, "Yerel .vexovm.localhost ağ geçidi şu portu açamadı: " + reason);
+        m_bindFailure = u"%1: %2"_s.arg(wanted).arg(error.text());
+        studio.logger.error(gatewayCannotBind + **m_bindFailure, u"network"_s);
     }
     isLocalGatewayListening = m_localGateway.isListening();
+}
+
+std::optional<QString> VMStudioGateway::problem() const {
+    const auto& failure = *m_bindFailure;
+    if (!failure) return {};
+    return vexoText(gatewayCannotBind + *failure, "Yerel .vexovm.localhost ağ geçidi şu portu açamadı: " + *failure);
 }
 
 // The first of the usual ports of web servers that is forwarded.
@@ -74,7 +80,7 @@ Operation VMStudioGateway::openIndex() {
         studio.updateSettings([](VexoVMSettings& settings) { settings.enableLocalDomainGateway = true; });
     else if (!*isLocalGatewayListening)
         configureLocalDomainGateway();
-    if (*problem) throw Platform::Error(**problem); // the browser would show another program's page
+    if (problem()) throw Platform::Error(*problem()); // the browser would show another program's page
     co_return browse(u"http://localhost:%1/"_s.arg(port()));
 }
 

@@ -8,7 +8,7 @@ public:
     explicit VMStudioGateway(VMStudioViewModel& studio);
 
     Platform::Published<bool> isLocalGatewayListening;
-    Platform::Published<std::optional<QString>> problem; // why it doesn't listen, though it is switched on
+    std::optional<QString> problem() const; // why it doesn't listen, though it is switched on
 
     quint16 port() const;
     QString address(const VMMachineSpec& machine, std::optional<quint16> guestPort = {}) const;
@@ -24,5 +24,6 @@ private:
     Outcome browse(const QString& address);
 
     LocalDomainGatewayEngine m_localGateway{Platform::GuestNetwork::reach};
+    Platform::Published<std::optional<QString>> m_bindFailure;
     std::optional<Platform::Observation> m_routing;
 };
