@@ -1,5 +1,5 @@
 #include "Tests/Platform/Network/Sockets.h"
-#include "Tests/Support/Command.h"
+#include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 
@@ -20,7 +20,7 @@ TEST(StudioGateway, FollowsTheSettingAndOpensOnlyAPortOfItsOwn) {
 
     stranger.reset();
     EXPECT_TRUE(studio.request(gateway.openIndex()));
-    EXPECT_FALSE(*gateway.problem);
+    EXPECT_FALSE(gateway.problem());
     EXPECT_TRUE(fetch(studio.desktop.opened.value(0).toString()).contains("No running VMs"));
 
     studio->updateSettings([](auto& settings) { settings.enableLocalDomainGateway = false; });
@@ -42,6 +42,40 @@ TEST(StudioGateway, OpensOnlyAMachineThatHasAnAddress) {
     studio.request(gateway.openLocalGatewayOrGuide(studio.id(), 3000));
     EXPECT_EQ(studio.desktop.opened,
               QList{QUrl("http://3000.web-box.vexovm.localhost:" + QString::number(gateway.port()))});
+}
+
+TEST(StudioGateway, LeadsToRealGuestsByNameAndPort) {
+    TestStudio studio({"arm", "intel"}, [](auto& state) {
+        SshGuest::arm64().installLight(state.machines[0]);
+        SshGuest::amd64().installLight(state.machines[1]);
+        for (auto& machine : state.machines) machine.headlessByDefault = true;
+    });
+    const auto page = [&](int i, std::optional<quint16> port) {
+        return fetch(studio->gateway().address(studio.machine(i), port) + "/name");
+    };
+    for (const int i : {0, 1})
+        ASSERT_TRUE(studio.request(studio->startMachine(studio.id(i)))) << qPrintable(studio.error());
+    for (const int i : {0, 1}) {
+        const QString name = studio.machine(i).name;
+        const auto address = [&] { return studio->status(studio.id(i)).guestIPAddress; };
+        ASSERT_TRUE(eventually(address, 240) && SshGuest::arm64().answers(*address()));
+        EXPECT_EQ(page(i, {}), "VexoVM Gateway: Could not reach " + name + " at " + *address() + ":80");
+        SshGuest::arm64().run(*address(),
+                              "cd /tmp; echo " + name + " >name; setsid -f python3 -m http.server >log 2>&1");
+        EXPECT_TRUE(eventually([&] { return page(i, 8000) == name || (QThread::msleep(300), false); }, 240));
+
+        // A forward is live at once, and makes its port the one that the bare name leads to.
+        const quint16 hostPort = Sockets::Listener().port;
+        studio->addPortForward({.hostPort = hostPort, .guestPort = 8000}, studio.id(i));
+        EXPECT_TRUE(
+            studio->portForwardMetrics.value(studio.id(i)).value(studio.machine(i).portForwards.last().id).isListening);
+        EXPECT_EQ(fetch("http://127.0.0.1:" + QString::number(hostPort) + "/name"), name);
+        studio.request(studio->renameMachine(studio.id(i), "New " + name));
+        EXPECT_EQ(page(i, {}), name);
+
+        studio.request(studio->forceStop(studio.id(i)));
+        EXPECT_TRUE(eventually([&] { return page(i, {}).contains("VexoVM Local Web Gateway"); }));
+    }
 }
 
 } // namespace
