@@ -119,7 +119,7 @@ View mountHint(bool isLive) {
 }
 
 View sharedFoldersCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
-    const bool isLive = machine.architecture != VMArchitecture::x86_64QEMU;
+    const bool isLive = studio.engine(machine.id).abilities().liveShares;
     const View add = VexoButton(vexoText("Add Folder…", "Klasör Ekle…"), "folder.badge.plus",
                                 [&studio, id = machine.id] { studio.request(studio.addSharedFolder(id)); });
     return VexoTitledCard({.title = isLive ? vexoText("VirtioFS Shared Folders (`VexoShare`)",
