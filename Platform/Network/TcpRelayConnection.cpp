@@ -53,8 +53,10 @@ void TcpRelayConnection::cut() {
 }
 
 void TcpRelayConnection::finish() {
-    m_client.socket.close();
-    m_target.socket.close();
+    for (Side* side : {&m_client, &m_target}) {
+        if (side->socket) loop.unwatch(side->socket.get());
+        side->socket.close();
+    }
     const std::lock_guard lock(m_state->lock);
     if (auto mine = m_state->connections.extract(shared_from_this())) loop.retire(std::move(mine.value()));
 }

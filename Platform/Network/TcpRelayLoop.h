@@ -26,7 +26,7 @@ public:
     void post(std::function<void()> work);
     // Tells of changes only: whoever is told goes on until the socket has no more.
     bool watch(int socket, Watcher& watcher);
-    void unwatch(int socket);
+    void unwatch(int socket); // closing isn't enough: a child that is being started holds the socket too
     using Timer = std::multimap<Clock::time_point, std::function<void()>>::iterator;
     Timer at(Clock::time_point time, std::function<void()> work);
     void cancel(Timer timer) { m_timers.erase(timer); } // one that hasn't rung

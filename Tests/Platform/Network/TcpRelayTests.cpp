@@ -1,7 +1,9 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Network/TcpRelay.h"
 #include "Tests/Platform/Network/Sockets.h"
+#include <csignal>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 using namespace Platform;
 using namespace Sockets;
@@ -158,6 +160,22 @@ TEST(TcpRelay, AClientIsTurnedAwayWhenTheGuestCantBeReached) {
         EXPECT_EQ(result(got).error, ECONNRESET);
         EXPECT_TRUE(eventually([&] { return relay.activeConnections() == 0; }));
     }
+}
+
+// Only the sanitizer can tell.
+TEST(TcpRelay, HearsNothingOfAnEndedConnectionThatAChildStillHolds) {
+    const Guest guest;
+    std::optional<TcpRelay> relay(std::in_place, 0, Accept::thisHost, guest.reach(), TcpRelay::Link());
+    const Descriptor client = connectTo(relay->port());
+    sendAll(client, "a");
+    Descriptor served;
+    ASSERT_EQ(result(inBackground([&] { return receive(served = guest.accept(), 1); })), "a");
+    const pid_t child = ::fork();
+    if (child == 0) ::_exit(int(::sleep(60)));
+    relay.reset();
+    eventually([&] { return !sendAll(client, "b"); }, 1);
+    ::kill(child, SIGKILL);
+    ::waitpid(child, nullptr, 0);
 }
 
 } // namespace
