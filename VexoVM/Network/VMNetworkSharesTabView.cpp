@@ -119,7 +119,7 @@ View mountHint(bool isLive) {
 }
 
 View sharedFoldersCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
-    const bool isLive = studio.engine(machine.id).abilities().liveShares;
+    const bool isLive = studio.abilities(machine).liveShares;
     const View add = VexoButton(vexoText("Add Folder…", "Klasör Ekle…"), "folder.badge.plus",
                                 [&studio, id = machine.id] { studio.request(studio.addSharedFolder(id)); });
     return VexoTitledCard({.title = isLive ? vexoText("VirtioFS Shared Folders (`VexoShare`)",

@@ -48,7 +48,10 @@ TEST(StudioGateway, LeadsToRealGuestsByNameAndPort) {
     TestStudio studio({"arm", "intel"}, [](auto& state) {
         SshGuest::arm64().installLight(state.machines[0]);
         SshGuest::amd64().installLight(state.machines[1]);
-        for (auto& machine : state.machines) machine.headlessByDefault = true;
+        for (auto& machine : state.machines) {
+            machine.headlessByDefault = true;
+            machine.autoReclaimSSDOnShutdown = false;
+        }
     });
     const auto page = [&](int i, std::optional<quint16> port) {
         return fetch(studio->gateway().address(studio.machine(i), port) + "/name");
@@ -76,6 +79,7 @@ TEST(StudioGateway, LeadsToRealGuestsByNameAndPort) {
         studio.request(studio->forceStop(studio.id(i)));
         EXPECT_TRUE(eventually([&] { return page(i, {}).contains("VexoVM Local Web Gateway"); }));
     }
+    eventually([] { return false; }, 2); // a task that still sleeps when the program ends counts as a leak
 }
 
 } // namespace
