@@ -74,7 +74,10 @@ View pageTitle(const VexoPageTitle& title) {
 
 } // namespace
 
-View VexoPage(const Views& cards) { return Scroll(Column(14, Leading, cards).fillWidth(Leading).padding(16)); }
+View VexoPage(const Views& cards) {
+    constexpr double belowLastCard = 60; // so that it can be scrolled clear of the window's banner
+    return Scroll(Column(14, Leading, cards).fillWidth(Leading).padding({16, 16, 16, belowLastCard}));
+}
 
 View VexoPageHeading(const VexoPageTitle& title) {
     return VexoSpread(Row(12, {pageTile(title, 44), Column(3, Leading, {pageTitle(title)})}), title.trailing);

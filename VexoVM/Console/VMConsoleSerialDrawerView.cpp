@@ -10,8 +10,8 @@ using namespace UI;
 using namespace Qt::StringLiterals;
 
 static void sendLine(VMConsole& console) {
-    console.actions.sendSerialLine(console.session.vmID, *console.ui.serialInput);
-    console.ui.serialInput = QString();
+    if (console.actions.sendSerialLine(console.session.vmID, *console.ui.serialInput))
+        console.ui.serialInput = QString();
 }
 
 static View header(VMConsole& console) {

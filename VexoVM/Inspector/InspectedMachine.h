@@ -10,7 +10,8 @@ struct InspectedMachine {
     VMRuntimeStatus status;
 
     bool isHardwareLocked() const { return facts(status.state).locksHardwareMutations; }
-    // An x86-64 machine is an ordinary PC with a window of its own: its buses, display and boot loader are given.
+    VMAbilities abilities() const { return studio.abilities(machine); }
+    // An x86-64 machine is an ordinary PC: its buses and its firmware's keys are given.
     bool hasChosenDevices() const { return machine.architecture == VMArchitecture::arm64Native; }
 
     template<class T> UI::Binding<T> field(T VMMachineSpec::*member) const {

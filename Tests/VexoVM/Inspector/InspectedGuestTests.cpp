@@ -1,31 +1,9 @@
 // What is chosen in the inspector, as a real guest finds it.
+#include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/Inspector/Inspector.h"
-#include <QTcpServer>
 
 using enum VMInspectorTab;
-
-namespace {
-
-// An export of 24 MiB on a free port.
-struct NetworkDisk {
-    explicit NetworkDisk(const QString& image) {
-        runCommand("truncate", {"-s", "24M", image});
-        QTcpServer finder;
-        finder.listen(QHostAddress::LocalHost);
-        const QString port = QString::number(finder.serverPort());
-        finder.close();
-        address = "nbd://127.0.0.1:" + port + "/far";
-        server.start("qemu-nbd", {"-t", "-f", "raw", "-b", "127.0.0.1", "-p", port, "-x", "far", image});
-        eventually([&] { return runCommand("qemu-img", {"info", address}).ok; });
-    }
-    ~NetworkDisk() {
-        server.kill();
-        server.waitForFinished();
-    }
-    QProcess server;
-    QString address;
-};
 
 TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     const SshGuest& guest = SshGuest::arm64();
@@ -56,8 +34,8 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     ASSERT_TRUE(inspector.answers("+16 GB", "to 20 GB"));
     inspector->pendingAutoGrowPartitionVMIDs.remove(id); // its command would stand among those below
     ASSERT_TRUE(inspector.answers("Add Disk", "(32 GB)"));
-    const NetworkDisk far(inspector.studio.folder.filePath("far.img"));
-    screen.type("nbd://host:10809/export", far.address);
+    const NetworkDisk far;
+    screen.type("nbd://host:10809/export", far.url);
     ASSERT_TRUE(inspector.answers("Attach", "Attached remote"));
 
     desktop.buttons = {"Boot Anyway"}; // on a host that is short of space
@@ -73,7 +51,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     EXPECT_EQ(inGuest("nproc"), "2");
     EXPECT_GT(availableMB(), 1500);
     EXPECT_TRUE(inGuest("cat /proc/cmdline").contains("mine=1"));
-    EXPECT_EQ(inGuest("lsblk -dno SIZE /dev/vd?"), "20G 32G 24M");
+    EXPECT_EQ(inGuest("lsblk -dno SIZE /dev/vd?"), "20G 32G 1M");
 
     // A headless start leads to the serial tab.
     screen.settle();
@@ -105,5 +83,3 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     EXPECT_TRUE(inspector.studio.status().contains("live into")) << inspector.studio.status().toStdString();
     EXPECT_TRUE(inspector.studio.request(inspector->forceStop(id)));
 }
-
-} // namespace

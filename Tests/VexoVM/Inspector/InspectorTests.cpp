@@ -87,6 +87,10 @@ TEST(Inspector, AControlChangesItsOwnFieldOfTheCurrentRecord) {
 TEST(Inspector, ARunningMachineLocksItsHardwareAndKeepsWhatIsBeingTyped) {
     Inspector inspector({"web"});
     inspector.screen.click("Edit Name / Notes");
+    const auto widgets = [&] {
+        const auto all = inspector.screen.root.findChildren<QWidget*>();
+        return QSet(all.begin(), all.end());
+    };
     inspector.screen.type("Display Name", "wb");
     inspector.screen.key(Qt::Key_Left);
     inspector.studio.report(VMRunState::starting);
@@ -96,6 +100,10 @@ TEST(Inspector, ARunningMachineLocksItsHardwareAndKeepsWhatIsBeingTyped) {
     EXPECT_TRUE(inspector.screen.widget("Headless Server Mode by Default")->isEnabled());
     inspector.studio.report(VMRunState::running);
     inspector.screen.settle();
+    const QSet<QWidget*> before = widgets();
+    inspector->runtimeStatuses.set(inspector.studio.id(), {.state = VMRunState::running, .balloonTargetMB = 512});
+    inspector.screen.settle();
+    EXPECT_EQ(widgets(), before);
     inspector.screen.type("e");
     EXPECT_EQ(inspector.screen.widget<QLineEdit>("Display Name")->text(), "web");
 }
@@ -244,8 +252,11 @@ TEST(Inspector, SerialTextBuildsNoViewAndALineThatNothingTookIsKept) {
     inspector.screen.type(field, "root");
     inspector.screen.key(Qt::Key_Return);
     inspector->selectedMachineID = inspector.studio.id(1);
+    inspector->serialBuffers.set(inspector.studio.id(1), "Power down");
     inspector.screen.settle();
     EXPECT_EQ(inspector.screen.widget<QLineEdit>(field)->text(), "root");
+    EXPECT_EQ(log(), "Power down");
+    inspector.screen.click("Clear");
     EXPECT_EQ(log(), "");
 }
 

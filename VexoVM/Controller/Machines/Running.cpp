@@ -111,4 +111,7 @@ bool VMStudioViewModel::sendSerialLine(const QUuid& id, const QString& line) {
     return engine(id).sendSerialLine(id, line);
 }
 void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) { engine(id).sendSerialCtrlC(id); }
-void VMStudioViewModel::clearSerialOutput(const QUuid& id) { engine(id).clearSerialOutput(id); }
+void VMStudioViewModel::clearSerialOutput(const QUuid& id) {
+    engine(id).clearSerialOutput(id);
+    serialBuffers.remove(id); // no engine has what a stopped machine left
+}

@@ -34,7 +34,7 @@ View computeDisplayCard(const InspectedMachine& shown) {
                                                  {host.minAllowedCPUCount, host.maxAllowedCPUCount}),
                                   VexoStepperRow("Unified RAM", shown.field(&VMMachineSpec::memoryGB),
                                                  {1, host.recommendedMaxMemoryGB()}, " GB"),
-                                  when(shown.hasChosenDevices(),
+                                  when(shown.abilities().consoleWindow,
                                        [&] {
                                            return Group({resolutionRow(shown), retinaRow(shown)});
                                        })})
@@ -54,7 +54,7 @@ static View deviceSwitches(const InspectedMachine& shown) {
              "VirtIO Ses (Hoparlör & Mikrofon)"),
          row(true, &VMMachineSpec::enableSerialConsole, "Interactive VirtIO Serial Console (TTY)",
              "Etkileşimli VirtIO Seri Konsol (TTY)"),
-         row(shown.hasChosenDevices(), &VMMachineSpec::enableUSBController,
+         row(shown.abilities().hotPlug, &VMMachineSpec::enableUSBController,
              "XHCI USB Controller (Runtime ISO Hot-Plug)", "XHCI USB Denetleyici (Çalışırken ISO Tak)"),
          row(guestOS != VMGuestOS::macOS, &VMMachineSpec::enableClipboardSync, "Spice Bidirectional Clipboard",
              "Spice Çift Yönlü Pano"),
@@ -95,11 +95,15 @@ static View secureBootRow(const InspectedMachine& shown) {
     const auto disable = [&] {
         return VexoButton(vexoText("Disable", "Kapat"), {}, shown.request(&VMStudioViewModel::disableSecureBoot));
     };
-    return VexoLabelledRow("UEFI Secure Boot",
-                           Group({enrolled ? VexoBadge("ENROLLED", success) : VexoBadge("OFF", textSecondary),
-                                  VexoButton(vexoText("Enroll MS + UEFI CA", "MS + UEFI CA Yükle"), {},
-                                             shown.request(&VMStudioViewModel::enrollDefaultSecureBoot)),
-                                  when(enrolled, disable)}));
+    return VexoLabelledRow(
+        "UEFI Secure Boot",
+        Group({enrolled ? VexoBadge("ENROLLED", success) : VexoBadge("OFF", textSecondary),
+               VexoButton(vexoText("Enroll MS + UEFI CA", "MS + UEFI CA Yükle"), {},
+                          shown.request(&VMStudioViewModel::enrollDefaultSecureBoot)),
+               when(enrolled, disable)}),
+        enrolled && shown.machine.bootMode == VMBootMode::directLinuxKernel
+            ? vexoText("A kernel that is booted directly isn't checked.", "Doğrudan başlatılan çekirdek denetlenmez.")
+            : QString());
 }
 
 View hypervisorHardwareCard(const InspectedMachine& shown) {

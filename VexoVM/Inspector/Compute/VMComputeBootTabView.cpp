@@ -12,9 +12,9 @@ View VMComputeBootTabView(const InspectedMachine& shown) {
         const bool isLinux = shown.machine.guestOS == VMGuestOS::linux;
         return VexoPage({performanceAdvisorCard(shown), VMIdentityAndNotesCardView(shown),
                          VexoCardGrid({computeDisplayCard(shown), hypervisorHardwareCard(shown)}, 360),
-                         when(shown.status.state == VMRunState::running && shown.hasChosenDevices(),
+                         when(shown.status.state == VMRunState::running && shown.abilities().balloon,
                               [&] { return liveRuntimeHotControlsCard(shown); }),
-                         when(isLinux && shown.hasChosenDevices(), [&] { return linuxBootloaderCard(shown); }),
-                         proSecurityAndAutomationCard(shown), actionsFooterCard(shown)});
+                         when(isLinux, [&] { return linuxBootloaderCard(shown); }), proSecurityAndAutomationCard(shown),
+                         actionsFooterCard(shown)});
     });
 }
