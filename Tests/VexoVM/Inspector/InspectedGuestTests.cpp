@@ -74,6 +74,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     screen.settle();
     EXPECT_TRUE(screen.shows(guest.run(address, inspector->guests().guestExecLogs.value(id).first().command).output));
 
+    guest.run(address, "sudo modprobe virtio_balloon"); // the light guest loads no driver by itself
     inspector.open(computeAndBoot);
     ASSERT_TRUE(inspector.answers("Reclaim 50% RAM to Mac", "1024 MB"));
     EXPECT_TRUE(screen.shows("Balloon RAM: 1024 / 2048 MB"));
