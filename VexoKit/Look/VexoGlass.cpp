@@ -11,8 +11,8 @@ using namespace UI;
 using namespace VexoGlassTokens;
 
 void installVexoLook(VexoProductPalette palette) {
-    Font::families = {QStringLiteral("Inter")};
-    Font::fixedFamilies = {QStringLiteral("JetBrains Mono")};
+    Font::families = {"Inter"};
+    Font::fixedFamilies = {"JetBrains Mono"};
     auto& base = Environment::base();
     base.foreground = textPrimary;
     base.tint = accentColor(palette);
@@ -104,8 +104,7 @@ View VexoFlowLayout(double spacing, double lineSpacing, const Views& views) {
 }
 
 View VexoToastBanner(const QString& message, bool isError) {
-    const QString symbol =
-        isError ? QStringLiteral("exclamationmark.triangle.fill") : QStringLiteral("checkmark.circle.fill");
+    const QString symbol = isError ? "exclamationmark.triangle.fill" : "checkmark.circle.fill";
     return Row(8, {Symbol(symbol).foreground(isError ? warning : success),
                    Text(message).font(TextStyle::Callout, QFont::Medium).foreground(Qt::white)})
         .padding(16, 10)

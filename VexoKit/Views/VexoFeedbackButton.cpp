@@ -8,9 +8,9 @@ using namespace UI;
 
 View VexoFeedbackButton(const VexoFeedbackButtonOptions& options) {
     const auto say = [&](const QString& en, const QString& tr) { return vexoText(en, tr, {}, options.language); };
-    const QString hint = say(QStringLiteral("Listening to you — Report a bug or share an idea"),
-                             QStringLiteral("Sizi dinliyoruz — Hata bildir veya fikir paylaş"));
-    const QString symbol = QStringLiteral("bubble.left.and.exclamationmark.bubble.right");
+    const QString hint =
+        say("Listening to you — Report a bug or share an idea", "Sizi dinliyoruz — Hata bildir veya fikir paylaş");
+    const QString symbol = "bubble.left.and.exclamationmark.bubble.right";
     const auto open = [options] {
         const QUrl form = VexoFeedbackService::webFeedbackURL(options.appName, options.version, options.kind,
                                                               options.language, options.baseURL);
@@ -18,8 +18,7 @@ View VexoFeedbackButton(const VexoFeedbackButtonOptions& options) {
     };
 
     if (options.style == VexoFeedbackButtonStyle::labeledPill) {
-        const QString title =
-            say(QStringLiteral("Send Feedback & Ideas"), QStringLiteral("Geri Bildirim & Fikir Gönder"));
+        const QString title = say("Send Feedback & Ideas", "Geri Bildirim & Fikir Gönder");
         return Button(Label(title, symbol).font(TextStyle::Caption, QFont::Medium), open)
             .with(VexoGlassButtonStyle())
             .tooltip(hint);

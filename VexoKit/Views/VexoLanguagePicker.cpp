@@ -29,13 +29,10 @@ struct PickerState {
     }
 };
 
-QString languageText(VexoLanguage language) {
-    return vexoText(QStringLiteral("Language"), QStringLiteral("Dil"), {}, language);
-}
+QString languageText(VexoLanguage language) { return vexoText("Language", "Dil", {}, language); }
 QString systemText(VexoLanguage language) {
-    return QStringLiteral("%1 (%2)").arg(
-        vexoText(QStringLiteral("System Language"), QStringLiteral("Sistem Dili"), {}, language),
-        VexoLanguage::systemResolved().nativeName());
+    return QStringLiteral("%1 (%2)").arg(vexoText("System Language", "Sistem Dili", {}, language),
+                                         VexoLanguage::systemResolved().nativeName());
 }
 
 } // namespace
@@ -67,7 +64,7 @@ View VexoLanguageMenuButton(const Binding<VexoLanguage>& language) {
             return items;
         };
         const View label =
-            Row(4, {Symbol(QStringLiteral("globe")), Text(language.value.shortCode())})
+            Row(4, {Symbol("globe"), Text(language.value.shortCode())})
                 .font(11, QFont::DemiBold)
                 .foreground(VexoGlassTokens::textPrimary)
                 .padding(8, 4)

@@ -5,7 +5,6 @@
 #include <QFileInfo>
 
 using namespace UI;
-using namespace Qt::StringLiterals;
 
 static MenuItems addressMenu(VMConsole& console, const QString& address) {
     const auto connect = [&console](const QString& title, const QString& symbol, VMMachineAction::Kind kind) {
@@ -15,15 +14,14 @@ static MenuItems addressMenu(VMConsole& console, const QString& address) {
     };
     const QString terminal = VexoSuiteApp(VexoSuiteApp::vexoTerminal).rawValue();
     const QString transfer = VexoSuiteApp(VexoSuiteApp::vexoTransfer).rawValue();
-    MenuItems items{connect(vexoText("Open SSH in " + terminal, terminal + " içinde SSH Aç"), u"terminal.fill"_s,
+    MenuItems items{connect(vexoText("Open SSH in " + terminal, terminal + " içinde SSH Aç"), "terminal.fill",
                             VMMachineAction::openSSH),
                     connect(vexoText("Open SFTP in " + transfer, transfer + " içinde SFTP Aç"),
-                            u"arrow.up.arrow.down.circle"_s, VMMachineAction::openSFTP)};
+                            "arrow.up.arrow.down.circle", VMMachineAction::openSFTP)};
     if (console.action(VMMachineAction::openVSCode).isAvailable())
         items << MenuDivider()
-              << connect(u"VS Code Remote-SSH"_s, u"chevron.left.forwardslash.chevron.right"_s,
-                         VMMachineAction::openVSCode)
-              << connect(u"Cursor Remote-SSH"_s, u"sparkles"_s, VMMachineAction::openCursor);
+              << connect("VS Code Remote-SSH", "chevron.left.forwardslash.chevron.right", VMMachineAction::openVSCode)
+              << connect("Cursor Remote-SSH", "sparkles", VMMachineAction::openCursor);
     items << MenuDivider()
           << MenuItem{.title = vexoText("Copy IP Address (" + address + ")", "IP Adresini Kopyala (" + address + ")"),
                       .action =
@@ -31,7 +29,7 @@ static MenuItems addressMenu(VMConsole& console, const QString& address) {
                               console.actions.desktop.setClipboardText(address);
                               console.tell(vexoText("Copied " + address, address + " kopyalandı"));
                           },
-                      .symbol = u"doc.on.doc"_s};
+                      .symbol = "doc.on.doc"};
     return items;
 }
 
@@ -69,7 +67,7 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                      }),
                 when(!received.isEmpty(),
                      [&] {
-                         return Button(Label(QFileInfo(received).fileName(), u"arrow.down.doc.fill"_s)
+                         return Button(Label(QFileInfo(received).fileName(), "arrow.down.doc.fill")
                                            .font(10, QFont::DemiBold)
                                            .monospaced()
                                            .lineLimit(1)
@@ -83,7 +81,7 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                 when(status.hotPluggedISOName.has_value(),
                      [&] {
                          return Button(
-                                    Label(*status.hotPluggedISOName, u"eject.fill"_s)
+                                    Label(*status.hotPluggedISOName, "eject.fill")
                                         .font(10)
                                         .monospaced()
                                         .lineLimit(1)

@@ -7,7 +7,6 @@
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
-using namespace Qt::StringLiterals;
 
 static void sendLine(VMConsole& console) {
     if (console.actions.sendSerialLine(console.session.vmID, *console.ui.serialInput))
@@ -18,16 +17,16 @@ static View header(VMConsole& console) {
     const QUuid id = console.session.vmID;
     return Row(8,
                {
-                   Label(vexoText("Live Serial TTY (`hvc0`)", "Canlı Seri TTY (`hvc0`)"), u"terminal.fill"_s)
+                   Label(vexoText("Live Serial TTY (`hvc0`)", "Canlı Seri TTY (`hvc0`)"), "terminal.fill")
                        .font(11, QFont::DemiBold)
                        .foreground(VMVisualStyle::accent())
                        .lineLimit(1),
                    Spacer(),
-                   Button(u"Ctrl+C"_s, [&console, id] { console.actions.sendSerialCtrlC(id); }),
+                   Button("Ctrl+C", [&console, id] { console.actions.sendSerialCtrlC(id); }),
                    Button(vexoText("Copy", "Kopyala"),
                           [&console] { console.actions.desktop.setClipboardText(console.session.serialLog()); }),
                    Button(vexoText("Clear", "Temizle"), [&console, id] { console.actions.clearSerialOutput(id); }),
-                   Button(Symbol(u"xmark"_s), [&console] { console.ui.isSerialDrawerOpen = false; })
+                   Button(Symbol("xmark"), [&console] { console.ui.isSerialDrawerOpen = false; })
                        .with(borderlessButton())
                        .tooltip(vexoText("Hide Serial Console Drawer", "Seri Konsol Çekmecesini Gizle")),
                })

@@ -8,7 +8,6 @@
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
-using namespace Qt::StringLiterals;
 
 static QString dropText(const VMConsole& console) {
     const VMMachineSpec& machine = console.session.spec.get();
@@ -28,7 +27,7 @@ static QString dropText(const VMConsole& console) {
 
 static View dropOverlay(const VMConsole& console) {
     const QColor accent = VMVisualStyle::accent();
-    return Column(8, {Symbol(u"tray.and.arrow.down.fill"_s).font(38).foreground(accent),
+    return Column(8, {Symbol("tray.and.arrow.down.fill").font(38).foreground(accent),
                       Text(dropText(console)).font(TextStyle::Headline).foreground(Qt::white).lineLimit(1)})
         .fillBoth()
         .background(Canvas([accent](QPainter& painter, QSizeF size) {

@@ -2,7 +2,6 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Look/SerialLogView.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
-#include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
 #include <QRegularExpression>
 
@@ -17,7 +16,7 @@ struct VMGuestExecUIState {
 
 View sshAliasCard(const InspectedMachine& shown) {
     VMStudioViewModel& studio = shown.studio;
-    const QString command = "ssh " + VMSSHConfigSyncEngine::sshAlias(shown.machine.id, *studio.machines);
+    const QString command = "ssh " + studio.guests().sshAlias(shown.machine.id);
     const auto copy = [&studio, command] {
         studio.desktop.setClipboardText(command);
         studio.tell(vexoText("Copied: " + command, "Kopyalandı: " + command));
@@ -28,13 +27,11 @@ View sshAliasCard(const InspectedMachine& shown) {
                               "IP'siz SSH Takma Adı (`~/.ssh/config` Oto-Senkron)"))
                     .font(TextStyle::Headline),
                 VexoCode(command + "   ·   VS Code Remote-SSH / Cursor Ready").foreground(VMVisualStyle::accent())});
-    return VexoCard({VexoSpread(Row(12, {VexoTile("key.horizontal.fill", success, 40), words}),
-                                Group({VexoButton(vexoText("Copy", "Kopyala"), "doc.on.doc", copy),
-                                       VexoPrimaryButton(vexoText("Sync ~/.ssh/config", "SSH Config Senkronla"),
-                                                         "arrow.triangle.2.circlepath", [&studio] {
-                                                             studio.request(studio.handleURLCommand(
-                                                                 {.action = VMURLCommand::Action::syncSSHConfig}));
-                                                         })}))});
+    return VexoCard({VexoSpread(
+        Row(12, {VexoTile("key.horizontal.fill", success, 40), words}),
+        Group({VexoButton(vexoText("Copy", "Kopyala"), "doc.on.doc", copy),
+               VexoPrimaryButton(vexoText("Sync ~/.ssh/config", "SSH Config Senkronla"), "arrow.triangle.2.circlepath",
+                                 [&studio] { studio.request(studio.guests().syncSSHConfig()); })}))});
 }
 
 View sshTargetText(const InspectedMachine& shown) {
@@ -84,16 +81,21 @@ View commandRunnerCard(const InspectedMachine& shown) {
 // Pages of text, or a word that is longer than a line, get a window of their own: it lays out only the lines in sight,
 // and breaks them anywhere.
 View commandOutput(const QString& text) {
-    constexpr qsizetype shortLine = 90, manyLines = 300;
+    constexpr qsizetype shortLine = 90, manyLines = 300, mostLines = 10000;
     static const QRegularExpression longWord(QString("\\S{%1}").arg(shortLine));
     const qsizetype lines = text.count(u'\n') + text.size() / shortLine + 1;
     if (lines <= manyLines && !text.contains(longWord))
         return VexoWell(VexoCode(text).foreground("#C8F5E0").mirrored(false), {.dark = true});
-    const auto cap = [kept = QString::number(VMGuestSSHExecEngine::keptOutput / 1024)] {
-        return VexoCaption(vexoText("At most the last " + kept + " KB of an output are kept.",
-                                    "Bir çıktının en fazla son " + kept + " KB'ı saklanır."));
+    const auto cap = [] {
+        const QString size = QString::number(VMGuestSSHExecEngine::keptOutput / 1024),
+                      count = QString::number(mostLines);
+        return VexoCaption(vexoText("At most the last " + size + " KB and " + count + " lines of an output are shown.",
+                                    "Bir çıktının en fazla son " + size + " KB'ı ve " + count + " satırı gösterilir."));
     };
-    return Group({SerialLogWell([text] { return text; }, [] { return QString(); }).height(qMin(360, 28 + 15 * lines)),
+    qsizetype start = text.size();
+    for (qsizetype line = 0; line < mostLines && start > 0; ++line) start = text.lastIndexOf(u'\n', start - 1);
+    return Group({SerialLogWell([end = text.mid(start + 1)] { return end; }, [] { return QString(); })
+                      .height(qMin(360, 28 + 15 * lines)),
                   when(lines > manyLines, cap)});
 }
 

@@ -57,11 +57,11 @@ View header(VMStudioViewModel& viewModel, State& state) {
     });
     const QString key = QKeySequence(Qt::CTRL | Qt::Key_K).toString(QKeySequence::NativeText);
     const View chip = VexoBadge(key, textSecondary, {.size = 10});
-    const View close = Button(Symbol(QStringLiteral("xmark.circle.fill")).foreground(textMuted),
+    const View close = Button(Symbol("xmark.circle.fill").foreground(textMuted),
                               [&viewModel] { viewModel.isCommandPalettePresented = false; },
                               {.name = vexoText("Close", "Kapat"), .focusable = false})
                            .with(plainButton());
-    return Row(10, {Symbol(QStringLiteral("magnifyingglass")).font(TextStyle::Title3).foreground(accent()),
+    return Row(10, {Symbol("magnifyingglass").font(TextStyle::Title3).foreground(accent()),
                     TextField(vexoText("Jump to VM, Plugin, or Power Action…", "VM, Eklenti veya Hızlı Aksiyon ara…"),
                               query, {.onSubmit = [&viewModel, &state] { runSelected(viewModel, state); }})
                         .with(TextFieldStyle::Plain)

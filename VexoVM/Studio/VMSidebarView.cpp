@@ -60,7 +60,7 @@ static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section) {
 
 static View filterField(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        return Row(6, {Symbol(QStringLiteral("magnifyingglass")).font(11).foreground(textMuted),
+        return Row(6, {Symbol("magnifyingglass").font(11).foreground(textMuted),
                        TextField(vexoText("Filter VMs…", "VM Ara…"), viewModel.searchQuery)
                            .with(TextFieldStyle::Plain)
                            .font(12)})
