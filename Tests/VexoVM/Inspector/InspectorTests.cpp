@@ -268,3 +268,16 @@ TEST(Inspector, AUSBDriveIsLiveOnlyInAMachineThatTookIt) {
     EXPECT_FALSE(studio.request(studio->shareUSBVolumeLive(drive, studio.id())));
     EXPECT_EQ(studio.machine().sharedFolders.size(), 1);
 }
+
+TEST(Inspector, OfAnEndlessOutputTheEndIsShown) {
+    Inspector inspector({"web"});
+    inspector.open(guestExec);
+    const QString output = QString("y\n").repeated(100'000) + "last";
+    inspector->guests().guestExecLogs.set(inspector.studio.id(), {{QUuid::createUuid(), "yes", 0, output}});
+    inspector.screen.settle();
+    const auto* shown = inspector.screen.root.findChild<QPlainTextEdit*>();
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->blockCount(), 10'000);
+    EXPECT_TRUE(shown->toPlainText().endsWith("y\nlast"));
+    EXPECT_TRUE(inspector.screen.text().contains("256 KB and 10000 lines"));
+}
