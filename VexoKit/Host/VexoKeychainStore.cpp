@@ -1,21 +1,19 @@
 #include "VexoKit/Host/VexoKeychainStore.h"
+#include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <libsecret/secret.h>
 
 namespace VexoKeychainStore {
 namespace {
 
-const SecretSchema schema{"com.vexovm.Secret",
-                          SECRET_SCHEMA_NONE,
-                          {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}},
-                          0,
-                          nullptr,
-                          nullptr,
-                          nullptr,
-                          nullptr,
-                          nullptr,
-                          nullptr,
-                          nullptr};
+SecretSchema schemaNamed(const char* name, SecretSchemaFlags flags) {
+    return {name, flags, {{"service", SECRET_SCHEMA_ATTRIBUTE_STRING}, {"account", SECRET_SCHEMA_ATTRIBUTE_STRING}}};
+}
+
+// Secrets that were saved under the former name are found all the same, and leave it when they are saved again.
+const QByteArray schemaName = vexoIdentifier(QStringLiteral("Secret")).toUtf8();
+const SecretSchema schema = schemaNamed(schemaName.constData(), SECRET_SCHEMA_DONT_MATCH_NAME);
+const SecretSchema formerSchema = schemaNamed("com.vexovm.Secret", SECRET_SCHEMA_NONE);
 
 class Attributes {
 public:
@@ -37,8 +35,10 @@ void save(const QString& secret, const QString& service, const QString& account)
     GError* error = nullptr;
     const QByteArray label = (service + QStringLiteral(": ") + account).toUtf8();
     if (secret_password_storev_sync(&schema, Attributes(service, account), SECRET_COLLECTION_DEFAULT, label.constData(),
-                                    secret.toUtf8().constData(), nullptr, &error))
+                                    secret.toUtf8().constData(), nullptr, &error)) {
+        secret_password_clearv_sync(&formerSchema, Attributes(service, account), nullptr, nullptr);
         return;
+    }
     const QString reason = error ? QString::fromUtf8(error->message) : QString();
     g_clear_error(&error);
     throw VexoKeychainError(vexoText(QStringLiteral("The desktop's keyring did not save the secret. %1").arg(reason),

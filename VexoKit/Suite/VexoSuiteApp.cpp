@@ -77,12 +77,13 @@ std::optional<QString> VexoSuiteApp::cliExecutablePath(const QStringList& extraS
 
 bool VexoSuiteApp::isRunning() const { return runningPath(rawValue()).has_value(); }
 
-bool VexoSuiteApp::launch() const {
+bool VexoSuiteApp::launch(Start start) const {
     auto path = installedPath();
     if (!path) path = runningPath(rawValue());
     if (!path) return false;
     try {
-        Platform::ChildProcess::startDetached(*path);
+        Platform::ChildProcess::startDetached(
+            *path, start == Start::inBackground ? QStringList{QStringLiteral("--background")} : QStringList());
         return true;
     } catch (const Platform::ChildProcess::Error& error) {
         qWarning("An application can't be started: %s", error.what());

@@ -27,7 +27,8 @@ public:
     std::optional<QString> cliExecutablePath(const QStringList& extraSearchDirectories = {}) const;
     bool isCLIAvailable() const { return cliExecutablePath().has_value(); }
     // Starts the application. One that runs already comes to the front: a second start hands over to the first.
-    bool launch() const;
+    enum class Start { inFront, inBackground };
+    bool launch(Start start = Start::inFront) const;
 
 private:
     Case m_case;

@@ -103,13 +103,15 @@ bool VexoSuiteCommandBus::hand(const Envelope& envelope) const {
 std::optional<Transport> VexoSuiteCommandBus::show(const Envelope& envelope,
                                                    const VexoSuiteCommandOptions& options) const {
     const VexoSuiteApp app = envelope.targetApp;
+    const bool activates =
+        options.bringToFront && executionStyle(envelope.kind) == VexoSuiteCommandExecutionStyle::openUI;
     if (app.isRunning()) {
         if (!hand(envelope)) return {};
-        if (options.bringToFront && executionStyle(envelope.kind) == VexoSuiteCommandExecutionStyle::openUI)
-            app.launch();
+        if (activates) app.launch();
         return Transport{Transport::liveDaemonSilentIPC};
     }
-    if (!options.launchIfNeeded || !app.isInstalled() || !enqueue(envelope) || !app.launch()) return {};
+    if (!options.launchIfNeeded || !app.isInstalled() || !enqueue(envelope)) return {};
+    if (!app.launch(activates ? VexoSuiteApp::Start::inFront : VexoSuiteApp::Start::inBackground)) return {};
     return Transport{Transport::guiLaunch};
 }
 

@@ -12,7 +12,7 @@ namespace {
 constexpr int shownEntries = 120, copiedEntries = 250;
 
 // What is on screen. The files are read off the main thread; an answer that a newer question has overtaken is dropped.
-class VersionLogsState {
+class VersionLogsState : public Platform::TaskOwner {
 public:
     Published<VexoLogLevel> selectedMinLevel{VexoLogLevel::debug};
     Published<QList<VexoLogEntry>> entries;
@@ -20,44 +20,38 @@ public:
     Published<bool> isCopied;
 
     void reloadAll(const VexoVersionAndLogsOptions& options) {
-        Platform::spawn(readReleases(this, options.appName, options.fallbackReleases));
+        Platform::spawn(readReleases(options.appName, options.fallbackReleases));
         reloadEntries(options.logger);
     }
-    void reloadEntries(VexoAppLogger& logger) { Platform::spawn(readEntries(this, &logger, false)); }
-    void clear(VexoAppLogger& logger) { Platform::spawn(readEntries(this, &logger, true)); }
-    void copy(VexoAppLogger& logger, Platform::Desktop& desktop) {
-        Platform::spawn(copyEntries(this, &logger, &desktop));
-    }
+    void reloadEntries(VexoAppLogger& logger) { Platform::spawn(readEntries(&logger, false)); }
+    void clear(VexoAppLogger& logger) { Platform::spawn(readEntries(&logger, true)); }
+    void copy(VexoAppLogger& logger, Platform::Desktop& desktop) { Platform::spawn(copyEntries(&logger, &desktop)); }
 
 private:
-    static QCoro::Task<> readReleases(VersionLogsState* state, QString app, QList<VexoReleaseLogRecord> fallback) {
-        const auto alive = state->m_lifetime.token();
+    QCoro::Task<> readReleases(QString app, QList<VexoReleaseLogRecord> fallback) {
         const auto load = [app] { return VexoReleaseLogReader::loadBundled(app); };
-        const auto releases = co_await Platform::inBackground(load);
-        if (alive) state->releases = releases.isEmpty() ? fallback : releases;
+        const auto found = co_await Platform::inBackground(load);
+        releases = found.isEmpty() ? fallback : found;
     }
-    static QCoro::Task<> readEntries(VersionLogsState* state, VexoAppLogger* logger, bool clearFirst) {
-        const auto alive = state->m_lifetime.token();
-        const int question = ++state->m_questions;
-        const auto level = state->selectedMinLevel.get();
+    QCoro::Task<> readEntries(VexoAppLogger* logger, bool clearFirst) {
+        const int question = ++m_questions;
+        const auto level = selectedMinLevel.get();
         const auto read = [=] {
             if (clearFirst) logger->clear();
             return logger->recentEntries(shownEntries, level);
         };
-        const auto entries = co_await Platform::inBackground(read);
-        if (alive && question == state->m_questions) state->entries = entries;
+        const auto found = co_await Platform::inBackground(read);
+        if (question == m_questions) entries = found;
     }
-    static QCoro::Task<> copyEntries(VersionLogsState* state, VexoAppLogger* logger, Platform::Desktop* desktop) {
-        const auto alive = state->m_lifetime.token();
-        const auto level = state->selectedMinLevel.get();
+    QCoro::Task<> copyEntries(VexoAppLogger* logger, Platform::Desktop* desktop) {
+        const auto level = selectedMinLevel.get();
         const auto read = [=] { return logger->exportPlainText(copiedEntries, level); };
         const auto text = co_await Platform::inBackground(read);
         desktop->setClipboardText(text);
-        if (alive) state->isCopied = true;
+        isCopied = true;
     }
 
     int m_questions = 0;
-    Platform::Lifetime m_lifetime;
 };
 
 // The texts of one language, as the view was given it.

@@ -19,4 +19,8 @@ static void fullProbe(benchmark::State& state) {
 }
 BENCHMARK(fullProbe)->Unit(benchmark::kMicrosecond);
 
-BENCHMARK_MAIN();
+int main(int argc, char** argv) {
+    const QCoreApplication application(argc, argv); // the probe looks for tools beside the program
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}

@@ -16,6 +16,14 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_FALSE(load(service, account));
     remove(service, account);
 
+    // As an earlier version has left it.
+    ASSERT_EQ(QProcess::execute(
+                  "sh", {"-c",
+                         "printf old | LC_ALL=C.UTF-8 secret-tool store --label=old service \"$1\" account \"$2\" "
+                         "xdg:schema com.vexovm.Secret",
+                         "sh", service, account}),
+              0);
+    EXPECT_EQ(load(service, account), QStringLiteral("old"));
     save(QStringLiteral("first"), service, account);
     save(QStringLiteral("geheim-ß"), service, account);
     save({}, service, other);

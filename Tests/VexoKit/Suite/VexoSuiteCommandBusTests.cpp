@@ -124,13 +124,18 @@ TEST_F(VexoSuiteCommandBusTest, ToolsWorkInsteadOfWindows) {
 }
 
 TEST_F(VexoSuiteCommandBusTest, AnApplicationThatMustStartFindsItsCommand) {
-    install("VexoNotes", "touch '" + bin.toUtf8() + "started'");
-    const auto result = QCoro::waitFor(
-        bus.execute(Kind::notesOpen, App::vexoTerminal, App::vexoNotes, {.targetName = "a", .launchIfNeeded = true}));
+    install("VexoNotes", "touch '" + bin.toUtf8() + "started'\"$1\"");
+    const auto result = QCoro::waitFor(bus.execute(Kind::notesOpen, App::vexoTerminal, App::vexoNotes,
+                                                   {.targetName = "a", .launchIfNeeded = true, .bringToFront = true}));
     EXPECT_EQ(result.transport, Transport{Transport::guiLaunch});
     EXPECT_EQ(result.summary, "Dispatched notesOpen to VexoNotes.");
     EXPECT_EQ(bus.peekPendingCommand(App::vexoNotes, QDateTime::currentDateTimeUtc(), 25)->targetName, "a");
     EXPECT_TRUE(eventually([&] { return QFile::exists(bin + "started"); }));
+
+    ASSERT_TRUE(eventually([] { return !App(App::vexoNotes).isRunning(); }));
+    EXPECT_TRUE(
+        bus.send(Kind::notesOpen, App::vexoTerminal, App::vexoNotes, {.launchIfNeeded = true, .bringToFront = false}));
+    EXPECT_TRUE(eventually([&] { return QFile::exists(bin + "started--background"); }));
 }
 
 TEST(VexoSuiteCLIBridge, CommandsBecomeArguments) {
