@@ -26,6 +26,8 @@ VMRuntimeStatus VMStudioViewModel::status(const QUuid& id) const {
     // Off, or hibernated: its files decide, which also change without a run.
     if (status.state == VMRunState::stopped || status.state == VMRunState::hibernated)
         status.state = hibernatedVMIDs.contains(id) ? VMRunState::hibernated : VMRunState::stopped;
+    if (status.state == VMRunState::hibernated && !status.consoleStatusMessage)
+        status.consoleStatusMessage = QStringLiteral("Hibernated RAM state ready");
     return status;
 }
 

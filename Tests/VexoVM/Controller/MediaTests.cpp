@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 
 TEST(Media, AnInstallerIsStoredInTheCurrentRecordOfAMachineAtRest) {
@@ -11,6 +12,22 @@ TEST(Media, AnInstallerIsStoredInTheCurrentRecordOfAMachineAtRest) {
     studio.request(studio->ejectISO(studio.id()));
     EXPECT_EQ(studio->machine(studio.id())->isoInstallerPath, "/images/disk.img");
     EXPECT_EQ(studio.desktop.choices.size(), 1) << "no panel for a running machine";
+}
+
+TEST(Media, SavedMemoryGoesOnlyForAnInstallerThatWasChosen) {
+    TestStudio studio({"web"},
+                      [](auto& state) { Platform::Files::replace(state.machines[0].savedStatePath(), "memory"); });
+    studio.desktop.buttons = {"Discard Saved RAM & Continue"};
+    EXPECT_THROW(await(studio->pickISOForMachine(studio.id())), Declined); // the panel is dismissed
+    EXPECT_TRUE(studio.desktop.alerts.isEmpty());
+    EXPECT_TRUE(studio.machine().hasHibernatedState());
+
+    studio.desktop.choices = {{"/images/disk.img"}};
+    await(studio->pickISOForMachine(studio.id()));
+    EXPECT_FALSE(studio.machine().hasHibernatedState());
+    ASSERT_EQ(studio.desktop.alerts.size(), 1);
+    const auto cancel = studio.desktop.alerts[0].buttons.last();
+    EXPECT_TRUE(cancel.cancels && cancel.isDefault);
 }
 
 TEST(Media, AFolderIsSharedOnce) {

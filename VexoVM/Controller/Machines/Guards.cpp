@@ -67,7 +67,8 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     alert.message = vexoText("'" + name + "' Has a Saved RAM State", "'" + name + "' Hazırda Bekliyor (RAM Kayıtlı)");
     const SavedMemoryQuestion words = guard.savedMemory.value_or(usualSavedMemoryQuestion(name, detail));
     alert.information = words.question;
-    alert.buttons = {{.title = words.discard}, {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
+    alert.buttons = {{.title = words.discard, .destructive = true},
+                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}};
     studio.desktop.activate();
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
     if (answer.button != 0) throw Declined(words.declined);

@@ -9,11 +9,13 @@ Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
         .actionTitleTR = QStringLiteral("Boot ISO Bağlamak"),
         .detailEN = QStringLiteral("'%1' must be shut down before changing its boot ISO media.").arg(current.name),
         .detailTR = QStringLiteral("Boot ISO medyasını değiştirmeden önce '%1' kapatılmalıdır.").arg(current.name)};
+    // Saved memory goes only for an image that was really chosen.
+    guard.blockHibernated = false;
     co_await guardMutationAllowed(id, guard);
     Platform::OpenPanel panel{.extensions = {QStringLiteral("iso"), QStringLiteral("img"), QStringLiteral("dmg")}};
     const QStringList chosen = co_await desktop.chooseFiles(panel);
     if (chosen.isEmpty()) throw Declined();
-    // It may have been started while the panel was open.
+    guard.blockHibernated = true;
     co_await guardMutationAllowed(id, guard);
     updateMachine(id, [&](VMMachineSpec& machine) { machine.isoInstallerPath = chosen.first(); });
     const QString name = QFileInfo(chosen.first()).fileName();
