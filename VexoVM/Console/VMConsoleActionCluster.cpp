@@ -1,6 +1,7 @@
 #include "VexoVM/Console/VMConsoleActionCluster.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Menu.h"
+#include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -117,7 +118,8 @@ MenuItems keyboardMenu(VMConsole& console) {
     return {{.title = vexoText("Capture macOS System Keys (Alt+Tab / Super)",
                                "macOS Sistem Tuşlarını Yakala (Alt+Tab / Super)"),
              .action = [&console, captures] { console.ui.captureKeys = !captures; },
-             .checked = captures},
+             .checked = captures,
+             .enabled = !UI::isUnderWayland()},
             {.title = vexoText("Release Keyboard", "Klavyeyi Bırak"),
              .action =
                  [&console] {
@@ -131,6 +133,7 @@ MenuItems keyboardMenu(VMConsole& console) {
             MenuDivider(),
             chord(u"Ctrl + Alt + Delete"_s, {KEY_LEFTCTRL, KEY_LEFTALT, KEY_DELETE}),
             chord(u"Alt + F4"_s, {KEY_LEFTALT, KEY_F4}),
+            chord(u"F11"_s, {KEY_F11}), // pressed, it is the window's
             chord(u"Cmd + Opt + Esc"_s, {KEY_LEFTMETA, KEY_LEFTALT, KEY_ESC}),
             MenuDivider(),
             chord(u"Ctrl + Alt + F1 (TTY1)"_s, {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F1}),

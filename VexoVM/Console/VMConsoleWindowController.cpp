@@ -1,11 +1,11 @@
 #include "VexoVM/Console/VMConsoleWindowController.h"
+#include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/VMConsoleWindowView.h"
+#include <QApplication>
 #include <QCloseEvent>
-#include <QGuiApplication>
 #include <QMenuBar>
-#include <QScreen>
 #include <QShortcut>
 #include <QVBoxLayout>
 
@@ -32,21 +32,11 @@ public:
         layout->setMenuBar(owner.m_menus.makeMenuBar(this));
         m_root = std::make_unique<UI::Root>([this] { return VMConsoleWindowView(m_console); }, this);
         layout->addWidget(m_root.get());
-        m_console.ui.captureKeys = owner.m_viewModel.settings->captureSystemKeysByDefault;
-        // Reaches it only while the guest's display hasn't the keyboard.
+        m_console.ui.captureKeys = !UI::isUnderWayland() && owner.m_viewModel.settings->captureSystemKeysByDefault;
         new QShortcut(Qt::Key_F11, this, [this] { setWindowState(windowState() ^ Qt::WindowFullScreen); });
-        resize(1280, 820);
-        if (const auto* screen = QGuiApplication::primaryScreen())
-            move(screen->availableGeometry().center() - rect().center());
+        UI::placeOnScreen(this, {1280, 820});
         if (const auto virtualMachine = owner.m_viewModel.runtimeController.virtualMachine(machine.id))
             Platform::spawn(showDisplay(m_console, virtualMachine));
-    }
-
-    void front() {
-        setWindowState(windowState() & ~Qt::WindowMinimized);
-        show();
-        raise();
-        activateWindow();
     }
 
     VMConsole& console() { return m_console; }
@@ -84,7 +74,7 @@ void VMConsoleWindowController::showConsole(const QUuid& vmID) {
         }
         window = std::make_unique<Window>(*this, *machine);
     }
-    window->front();
+    UI::bringToFront(window.get());
 }
 
 void VMConsoleWindowController::closeConsole(const QUuid& vmID) {
@@ -93,6 +83,12 @@ void VMConsoleWindowController::closeConsole(const QUuid& vmID) {
     // This may be one of the window's own events.
     node.mapped()->hide();
     node.mapped().release()->deleteLater();
+}
+
+std::optional<QUuid> VMConsoleWindowController::machineOfWindowInUse() {
+    for (QWidget* widget = QApplication::activeWindow(); widget; widget = widget->parentWidget())
+        if (auto* window = dynamic_cast<Window*>(widget)) return window->console().session.vmID;
+    return {};
 }
 
 void VMConsoleWindowController::updateWindowTitle(const VMMachineSpec& machine) {

@@ -13,6 +13,7 @@ public:
     void showConsole(const QUuid& vmID); // opens the window, or brings it to the front
     void closeConsole(const QUuid& vmID);
     void updateWindowTitle(const VMMachineSpec& machine);
+    static std::optional<QUuid> machineOfWindowInUse(); // none unless that window is a console
 
     // For a phone that looks on and joins in: on machines whose console is open.
     std::optional<MobileScreenFrame> captureDisplayFrame(const QUuid& vmID, int maxWidth, double quality) const;

@@ -57,8 +57,8 @@ public:
 protected:
     bool event(QEvent* event) override {
         switch (event->type()) {
-        case QEvent::ShortcutOverride: // no menu's, no window's: the guest's
-            event->accept();
+        case QEvent::ShortcutOverride: // no menu's, no window's: the guest's, but for the way out of the full screen
+            event->setAccepted(static_cast<QKeyEvent*>(event)->keyCombination() != QKeyCombination(Qt::Key_F11));
             return true;
         case QEvent::KeyPress:
         case QEvent::KeyRelease: // before Qt looks for the Tab key

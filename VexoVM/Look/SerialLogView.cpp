@@ -4,6 +4,7 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include <QContextMenuEvent>
 #include <QMenu>
+#include <QRegularExpression>
 #include <QScrollBar>
 #include <QTextBlock>
 
@@ -55,9 +56,30 @@ static qsizetype lostBefore(const QString& old, const QString& text) {
     return old.size();
 }
 
+// What a terminal would obey and a text can't show: a backspace takes its character along, a return to the start of
+// a line begins a new one, and the rest goes.
+static QString withoutControls(const QString& text) {
+    const auto isControl = [](QChar c) {
+        return (c < u' ' && c != u'\n' && c != u'\t') || (c >= u'\x7f' && c < u'\xa0');
+    };
+    if (std::none_of(text.begin(), text.end(), isControl)) return text;
+    static const QRegularExpression sequence(QStringLiteral(R"(\x1b(?:\[[0-?]*[ -/]*[@-~]|[ -/]*[0-~]))"));
+    QString plain;
+    bool hasReturned = false;
+    for (const QChar c : QString(text).remove(sequence)) {
+        const bool isInLine = !plain.isEmpty() && plain.back() != u'\n';
+        if (c == u'\r') hasReturned = true;
+        if (c == u'\b' && isInLine) plain.chop(plain.back().isLowSurrogate() ? 2 : 1);
+        if (isControl(c)) continue;
+        if (std::exchange(hasReturned, false) && isInLine && c != u'\n') plain += u'\n';
+        plain += c;
+    }
+    return plain;
+}
+
 void SerialLogView::show(const QString& latest) {
-    // The last line's end would take a line's room for nothing.
-    const QString text = latest.endsWith(u'\n') ? latest.chopped(1) : latest;
+    QString text = withoutControls(latest);
+    if (text.endsWith(u'\n')) text.chop(1); // the last line's end would take a line's room for nothing
     if (text == m_text) return;
     const qsizetype lost = lostBefore(m_text, text);
     QScrollBar* bar = verticalScrollBar();

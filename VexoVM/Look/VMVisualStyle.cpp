@@ -13,15 +13,15 @@ const QColor& VMVisualStyle::accent() {
 
 QColor VMVisualStyle::color(VMRunState state) {
     switch (state) {
-    case VMRunState::stopped: return VexoGlassTokens::textMuted;
-    case VMRunState::hibernated: return colorFromHex(0xB894FF, 1);
+    case VMRunState::stopped: return colorFromHex(0xC3CDDF, 1);
+    case VMRunState::hibernated: return colorFromHex(0xD0B8FF, 1);
     case VMRunState::running: return VexoGlassTokens::success;
     case VMRunState::paused: return colorFromHex(0x7CC5FF, 1);
     case VMRunState::starting:
     case VMRunState::savingState:
     case VMRunState::stopping:
     case VMRunState::installing: return VexoGlassTokens::warning;
-    case VMRunState::error: return VexoGlassTokens::danger;
+    case VMRunState::error: return colorFromHex(0xFF9AAA, 1);
     }
     Q_UNREACHABLE();
 }

@@ -4,7 +4,7 @@
 using Item = VexoMenuElement::Item;
 using Divider = VexoMenuElement::Divider;
 
-QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, std::function<void()> openStudio) {
+QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, MeantMachine meant, std::function<void()> openStudio) {
     // A file of one of the given kinds, which then takes the road of all opened files.
     const auto import = [&viewModel, openStudio](std::function<QString()> title, const QStringList& extensions) {
         return VexoMenuElement(Item{title, [&viewModel, openStudio, title, extensions] {
@@ -21,11 +21,10 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, std::function<void
              Qt::CTRL | Qt::Key_N},
         Divider{},
         Item{[] { return vexoText("Mount ISO Installer…", "ISO Kurulum Diski Tak…"); },
-             [&viewModel] {
-                 if (const auto machine = viewModel.selectedMachine())
-                     viewModel.action(VMMachineAction::mountISO, machine->id)();
+             [&viewModel, meant] {
+                 if (const auto id = meant()) viewModel.action(VMMachineAction::mountISO, *id)();
              },
-             Qt::CTRL | Qt::Key_O, [&viewModel] { return viewModel.selectedMachine().has_value(); }},
+             Qt::CTRL | Qt::Key_O, [meant] { return meant().has_value(); }},
         import(
             [] {
                 return vexoText("Import Portable Archive (.vexovm.tar.gz)…",
@@ -54,13 +53,13 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, std::function<void
     };
 }
 
-QList<VexoMenuElement> machineMenu(VMStudioViewModel& viewModel) {
+QList<VexoMenuElement> machineMenu(VMStudioViewModel& viewModel, MeantMachine meant) {
     using enum VMMachineAction::Kind;
     enum Offered { whenAvailable, always }; // always: asked at the wrong time, it leads to the console or says why not
-    const auto item = [&viewModel](std::function<QString()> title, QKeySequence key, VMMachineAction::Kind kind,
-                                   Offered offered) {
-        const auto action = [&viewModel, kind]() -> std::optional<VMMachineAction> {
-            if (const auto machine = viewModel.selectedMachine()) return viewModel.action(kind, machine->id);
+    const auto item = [&viewModel, meant](std::function<QString()> title, QKeySequence key, VMMachineAction::Kind kind,
+                                          Offered offered) {
+        const auto action = [&viewModel, meant, kind]() -> std::optional<VMMachineAction> {
+            if (const auto id = meant()) return viewModel.action(kind, *id);
             return {};
         };
         return VexoMenuElement(

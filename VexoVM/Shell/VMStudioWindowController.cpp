@@ -5,9 +5,7 @@
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include <QCloseEvent>
-#include <QGuiApplication>
 #include <QMenuBar>
-#include <QScreen>
 #include <QVBoxLayout>
 
 class VMStudioWindowController::Window : public QWidget {
@@ -22,11 +20,7 @@ public:
         content->setMinimumSize(1060, 680);
         layout->addWidget(content);
         const auto saved = Platform::Preferences::get<QByteArray>(frameKey());
-        if (!saved || !restoreGeometry(*saved)) {
-            const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
-            resize(QSize(1320, 820).boundedTo(room.size()));
-            move(room.center() - rect().center());
-        }
+        if (!saved || !restoreGeometry(*saved)) UI::placeOnScreen(this, {1320, 820});
     }
     ~Window() override { Platform::Preferences::set(frameKey(), saveGeometry()); }
 
@@ -49,6 +43,8 @@ VMStudioWindowController::~VMStudioWindowController() = default;
 
 void VMStudioWindowController::show() {
     if (!m_window) m_window = std::make_unique<Window>(*this);
+    // It may be minimised, as closing it leaves it where there is no tray: only a new window is sure to be seen.
+    if (UI::isUnderWayland() && !m_viewModel.desktop.isActive()) m_window->hide();
     UI::bringToFront(m_window.get());
 }
 

@@ -29,8 +29,10 @@ VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
                           openStudio();
                           m_viewModel.selectedSection = VMStudioSection::settings;
                       },
-                  .fileMenuItems = fileMenu(m_viewModel, [this] { openStudio(); }),
-                  .customMenus = {{[] { return vexoText("Machine", "Makine"); }, machineMenu(m_viewModel)},
+                  .fileMenuItems = fileMenu(
+                      m_viewModel, [this] { return meantMachine(); }, [this] { openStudio(); }),
+                  .customMenus = {{[] { return vexoText("Machine", "Makine"); },
+                                   machineMenu(m_viewModel, [this] { return meantMachine(); })},
                                   {[] { return vexoText("Navigate", "Git"); },
                                    navigateMenu(m_viewModel, [this] { openStudio(); })}},
                   .closeWindowKey = Qt::CTRL | Qt::Key_W,
@@ -45,6 +47,13 @@ VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
     , m_taskbar([this] { return m_viewModel.settings->hideDockIcon && m_trayItem.isInSight(); }) {
     m_studio.hasOtherWayIn = [this] { return m_trayItem.isInSight(); };
     installHooks();
+}
+
+// A console's menus mean its own machine, the studio's the selected one.
+std::optional<QUuid> VexoVMAppDelegate::meantMachine() const {
+    if (const auto own = VMConsoleWindowController::machineOfWindowInUse()) return own;
+    if (const auto selected = m_viewModel.selectedMachine()) return selected->id;
+    return {};
 }
 
 void VexoVMAppDelegate::installHooks() {

@@ -27,6 +27,7 @@ public:
 
 private:
     void installHooks();
+    std::optional<QUuid> meantMachine() const;
     void openStudio() { m_studio.show(); }
     void open(const QUrl& address);
     QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running);

@@ -95,8 +95,8 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
              }},
         {.id = "act-host-inspector",
          .title = vexoText("Open Host Hardware & USB Inspector", "Host Donanım & USB İnceleyiciyi Aç"),
-         .subtitle = vexoText("Apple Silicon topology, Rosetta 2, USB bus & Bridged NICs",
-                              "Apple Silicon topolojisi, Rosetta 2, USB aygıtları & Köprü ağları"),
+         .subtitle =
+             vexoText("CPU topology, USB bus & Bridged NICs", "İşlemci topolojisi, USB aygıtları & Köprü ağları"),
          .badge = keys(Qt::CTRL | Qt::Key_9),
          .symbolName = "cpu.fill",
          .tint = accent(),

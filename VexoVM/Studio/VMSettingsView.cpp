@@ -1,4 +1,5 @@
 #include "VexoVM/Studio/VMSettingsView.h"
+#include "Platform/UI/Desktop/Activation.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
@@ -85,7 +86,8 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                     &S::autoReclaimRAMUnderPressure),
              travelRow(viewModel), closingPickers(viewModel),
              toggle("Capture macOS system keys inside VM display by default",
-                    "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault),
+                    "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault)
+                 .disabled(isUnderWayland()),
              toggle("Auto APFS snapshot before every regular VM boot",
                     "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot),
              toggle("Auto-sync VM host aliases (*.vexovm) to ~/.ssh/config",

@@ -1,5 +1,6 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include <QApplication>
+#include <QScreen>
 #include <QWidget>
 #include <QWindow>
 #include <qpa/qplatformnativeinterface.h>
@@ -14,6 +15,13 @@ QList<QWidget*> openWindows() {
     return open;
 }
 
+void placeOnScreen(QWidget* window, QSize wishedSize) {
+    constexpr QMargins frame(4, 40, 4, 8); // the desktop tells its real size only once the window is shown
+    const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
+    window->resize(wishedSize.boundedTo(room.size().shrunkBy(frame)));
+    window->move(room.center() - QRect({}, window->size().grownBy(frame)).center());
+}
+
 void bringToFront(QWidget* window) {
     window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
     window->show();
@@ -25,6 +33,8 @@ void bringToFront(QWidget* window) {
     const bool blocked = modal && (under || modal->windowModality() == Qt::ApplicationModal);
     (blocked ? modal : window)->activateWindow();
 }
+
+bool isUnderWayland() { return QGuiApplication::platformName().startsWith(QLatin1StringView("wayland")); }
 
 QString activationToken() {
     const QString token = qEnvironmentVariable("XDG_ACTIVATION_TOKEN");

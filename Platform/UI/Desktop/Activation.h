@@ -1,5 +1,6 @@
 #pragma once
 #include <QList>
+#include <QSize>
 #include <QString>
 class QWidget;
 
@@ -8,8 +9,14 @@ namespace UI {
 // The program's ordinary windows, minimised ones included, the oldest first.
 QList<QWidget*> openWindows();
 
+// In the middle of the screen, and smaller than wished where the screen is.
+void placeOnScreen(QWidget* window, QSize wishedSize);
+
 // Shows the window, no longer minimised, in front of all others and with the focus.
 void bringToFront(QWidget* window);
+
+// There a program can't hold the keyboard against the desktop's shortcuts, nor tell or undo that it was minimised.
+bool isUnderWayland();
 
 // Desktops let a program take the focus only if its user has just asked for it. A start of the program comes with a
 // token that tells so, which the program that runs already can use in its place. It is there until the application

@@ -15,9 +15,12 @@
 #include <QDesktopServices>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QLibraryInfo>
 #include <QMimeData>
 #include <QPromise>
+#include <QPushButton>
 #include <QScreen>
+#include <QWindow>
 
 namespace UI {
 
@@ -38,6 +41,20 @@ QWidget* windowInFront() {
     return open.isEmpty() ? nullptr : open.first();
 }
 
+// The button that Return presses while no other has the focus.
+int defaultButtonOf(const Alert& alert) {
+    const auto marked =
+        std::find_if(alert.buttons.begin(), alert.buttons.end(), std::mem_fn(&Alert::Button::isDefault));
+    return marked == alert.buttons.end() ? 0 : int(marked - alert.buttons.begin());
+}
+
+int buttonForReturn(const Alert& alert) {
+    if (const auto* focused = qobject_cast<QPushButton*>(QApplication::focusWidget()))
+        for (int i = 0; i < alert.buttons.size(); ++i)
+            if (alert.buttons[i].title == focused->accessibleName()) return i;
+    return defaultButtonOf(alert);
+}
+
 // A window of its own in front of all others, with one answer.
 class AlertWindow : public Root {
 public:
@@ -52,6 +69,18 @@ public:
         followContent();
     }
     ~AlertWindow() override { finish(dismissed()); }
+
+    void showOver(QWidget* behind) {
+        settle();
+        // Not its child, which would end with it. Under Wayland nothing else keeps it in front and in its middle.
+        create();
+        if (behind) windowHandle()->setTransientParent(behind->windowHandle());
+        show();
+        if (behind) move(behind->frameGeometry().center() - rect().center());
+        if (!m_alert->field) focusDefaultButton();
+        raise();
+        activateWindow();
+    }
 
 protected:
     void closeEvent(QCloseEvent* event) override {
@@ -70,10 +99,10 @@ private:
                 answer(
                     {.button = button, .suppressed = suppressed.get(), .text = text(), .confirmation = *confirmation});
             };
-            const bool chosenDefault = std::ranges::any_of(alert->buttons, &Alert::Button::isDefault);
+            const int defaultButton = defaultButtonOf(*alert);
             const auto isDefault = [&](int i) {
                 const auto& button = alert->buttons[i];
-                return chosenDefault ? button.isDefault : i == 0 && !button.cancels;
+                return i == defaultButton && (button.isDefault || !button.cancels);
             };
             const auto buttonFor = [&](int i, const View& title) {
                 const View view = Button(title, [press, i] { press(i); },
@@ -81,11 +110,9 @@ private:
                 return isDefault(i) ? view.with(prominentButton()) : view;
             };
             // The first button stands where the eye ends; long rows stack up instead of being cut.
-            int defaultButton = 0;
             std::optional<int> cancelButton;
             Views row, stack;
             for (int i = 0; i < alert->buttons.size(); ++i) {
-                if (isDefault(i)) defaultButton = i;
                 if (alert->buttons[i].cancels) cancelButton = i;
                 const View title = Text(alert->buttons[i].title);
                 row.insert(row.begin(), buttonFor(i, title));
@@ -93,7 +120,7 @@ private:
             }
             View buttons = FirstThatFits({Row(8, row), Column(8, stack)}).fillWidth(Trailing);
             for (const auto key : {Qt::Key_Return, Qt::Key_Enter})
-                buttons = buttons.shortcut(key, [press, defaultButton] { press(defaultButton); });
+                buttons = buttons.shortcut(key, [press, alert] { press(buttonForReturn(*alert)); });
             if (cancelButton)
                 buttons = buttons.shortcut(Qt::Key_Escape, [press, cancelButton] { press(*cancelButton); });
             const auto field = [&](const QString& placeholder, const Binding<QString>& value) {
@@ -138,6 +165,11 @@ private:
                 .padding(20)
                 .background(Ground());
         });
+    }
+    void focusDefaultButton() {
+        const QString title = m_alert->buttons.value(defaultButtonOf(*m_alert)).title;
+        for (auto* button : findChildren<QPushButton*>())
+            if (button->isVisible() && button->accessibleName() == title) button->setFocus();
     }
     AlertAnswer dismissed() const {
         for (int i = 0; i < m_alert->buttons.size(); ++i)
@@ -185,8 +217,21 @@ QStringList patterns(const QStringList& extensions) {
 
 } // namespace
 
-WidgetDesktop::WidgetDesktop() {
+WidgetDesktop::WidgetDesktop() : m_followLanguage([this] { translateStandardTexts(language().get()); }) {
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] { ++m_clipboardChanges; });
+}
+
+// The words in Qt's own file panels and text menus.
+void WidgetDesktop::translateStandardTexts(const QLocale& locale) {
+    QCoreApplication::removeTranslator(&m_translator);
+    if (m_translator.load(locale, QStringLiteral("qtbase"), QStringLiteral("_"),
+                          QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(&m_translator);
+}
+
+void WidgetDesktop::openAtLastChoice(QFileDialog* dialog) {
+    dialog->setDirectory(m_lastFolder);
+    connect(dialog, &QDialog::accepted, this, [this, dialog] { m_lastFolder = dialog->directory().path(); });
 }
 
 QCoro::Task<AlertAnswer> WidgetDesktop::ask(Alert alert) {
@@ -195,11 +240,7 @@ QCoro::Task<AlertAnswer> WidgetDesktop::ask(Alert alert) {
     QFuture<AlertAnswer> answer = promise->future();
     QWidget* behind = windowInFront();
     auto* window = new AlertWindow(std::make_shared<const Alert>(std::move(alert)), promise);
-    window->settle();
-    window->show();
-    if (behind) window->move(behind->frameGeometry().center() - window->rect().center());
-    window->raise();
-    window->activateWindow();
+    window->showOver(behind);
     co_return co_await answer;
 }
 
@@ -223,6 +264,7 @@ public:
 QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
     QFileDialog* dialog = panel.files && panel.folders ? new FileOrFolderDialog(panelOwner(), panel)
                                                        : new QFileDialog(panelOwner(), panel.title, panel.folder);
+    if (panel.folder.isEmpty()) openAtLastChoice(dialog);
     const bool onlyFolders = panel.folders && !panel.files;
     dialog->setFileMode(onlyFolders      ? QFileDialog::Directory
                         : panel.multiple ? QFileDialog::ExistingFiles
@@ -236,6 +278,7 @@ QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
 
 QCoro::Task<std::optional<QString>> WidgetDesktop::chooseTarget(SavePanel panel) {
     auto* dialog = new QFileDialog(panelOwner(), panel.title, panel.folder);
+    if (panel.folder.isEmpty()) openAtLastChoice(dialog);
     dialog->setAcceptMode(QFileDialog::AcceptSave); // asks before it replaces a file
     if (!panel.extensions.isEmpty()) {
         dialog->setNameFilter(QStringLiteral("(%1)").arg(patterns(panel.extensions).join(u' ')));

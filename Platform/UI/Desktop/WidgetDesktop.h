@@ -1,6 +1,10 @@
 #pragma once
 #include "Platform/Desktop/Desktop.h"
-#include <QObject>
+#include "Platform/Foundation/Published.h"
+#include <QDir>
+#include <QTranslator>
+
+class QFileDialog;
 
 namespace UI {
 
@@ -26,7 +30,13 @@ public:
     void notify(const QString& title, const QString& text) override;
 
 private:
+    void translateStandardTexts(const QLocale& locale);
+    void openAtLastChoice(QFileDialog* dialog);
+
     int m_clipboardChanges = 0;
+    QString m_lastFolder = QDir::homePath();
+    QTranslator m_translator;
+    Platform::Observation m_followLanguage;
 };
 
 } // namespace UI

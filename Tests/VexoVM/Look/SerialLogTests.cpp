@@ -77,3 +77,30 @@ TEST(SerialLog, followsALineWithoutEnd) {
     EXPECT_EQ(shown.remove(u'\n'), endless.mid(5600, 7000));
     EXPECT_LE(view.document()->blockCount(), 6);
 }
+
+TEST(SerialLog, drawsNoControlCharacters) {
+    SerialLogView view;
+    view.show(u"\x1b(B\x1b[=3h\x1b"
+              "7# lx\b \bs\a\r\r\n\r10%\r20%\x0f\tdone\r"_s);
+    EXPECT_EQ(view.toPlainText(), u"# ls\n10%\n20%\tdone"_s);
+}
+
+TEST(SerialLog, showsAllOfItsLastLine) {
+    for (const int width : {820, 1280}) {
+        SerialLogView view;
+        view.resize(width, 112);
+        view.show();
+        QString text;
+        QRandomGenerator random(1);
+        for (int round = 0; round < 60; ++round) {
+            for (int i = random.bounded(1, 9); i > 0; --i)
+                text += u'\n' + QString(random.bounded(3) ? random.bounded(60) : random.bounded(900), u'x');
+            view.show(text += u"# "_s);
+            view.grab(); // lines are laid out when they are drawn
+            QCoreApplication::processEvents();
+            QTextCursor end(view.document());
+            end.movePosition(QTextCursor::End);
+            ASSERT_TRUE(view.viewport()->rect().contains(view.cursorRect(end))) << width << ", round " << round;
+        }
+    }
+}

@@ -15,8 +15,7 @@ QStringList enabled(const QList<VexoMenuElement>& menu) {
 
 TEST(ApplicationMenus, MachineItemsFollowTheSelectedMachinesState) {
     TestApplication application({"web", "db"});
-    application.model().selectedMachineID = (*application.model().machines)[1].id;
-    const auto menu = machineMenu(application.model());
+    const auto menu = machineMenu(application.model(), [&] { return (*application.model().machines)[1].id; });
     for (const VMRunState state : Platform::allCases<VMRunState>()) {
         SCOPED_TRACE(qPrintable(facts(state).labelEN));
         application.report(state, 1);
@@ -29,10 +28,32 @@ TEST(ApplicationMenus, MachineItemsFollowTheSelectedMachinesState) {
     }
 }
 
+TEST(ApplicationMenus, AConsolesMenusMeanItsOwnMachine) {
+    TestApplication application({"web", "db"});
+    const auto machines = *application.model().machines;
+    application.model().selectedMachineID = machines[0].id;
+    const auto mountIn = [&](const QString& windowTitle, const QString& image) {
+        ASSERT_TRUE(eventually([&] {
+            return QApplication::activeWindow() && QApplication::activeWindow()->windowTitle().startsWith(windowTitle);
+        }));
+        application.desktop.choices = {{image}};
+        for (QAction* action : QApplication::activeWindow()->findChildren<QAction*>())
+            if (action->text() == "Mount ISO Installer…") action->trigger();
+        EXPECT_TRUE(eventually([&] { return application.model().statusBanner->value_or("").endsWith(image); }));
+    };
+    application.app->launch({});
+    mountIn("VexoVM", "selected.iso");
+    application.model().onOpenConsoleWindow(machines[1].id);
+    mountIn("db", "own.iso");
+    EXPECT_EQ(application.model().machine(machines[0].id)->isoInstallerPath, "selected.iso");
+    EXPECT_EQ(application.model().machine(machines[1].id)->isoInstallerPath, "own.iso");
+}
+
 TEST(ApplicationMenus, WithoutAMachineOnlyItsItemsAreDisabled) {
     TestApplication application;
-    EXPECT_EQ(enabled(machineMenu(application.model())), QStringList());
-    const auto file = fileMenu(application.model(), [] {});
+    const MeantMachine none = [] { return std::nullopt; };
+    EXPECT_EQ(enabled(machineMenu(application.model(), none)), QStringList());
+    const auto file = fileMenu(application.model(), none, [] {});
     EXPECT_FALSE(enabled(file).contains("Mount ISO Installer…"));
     EXPECT_EQ(enabled(file).size(), 6);
 }

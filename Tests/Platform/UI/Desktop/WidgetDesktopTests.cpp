@@ -87,4 +87,36 @@ TEST(WidgetDesktop, ConcealedTextsAreMarked) {
     EXPECT_FALSE(desktop.clipboardIsConcealed());
 }
 
+TEST(WidgetDesktop, ReturnPressesTheButtonThatHasTheFocus) {
+    Alert alert{.buttons = {{.title = "Hibernate"}, {.title = "Shut Down"}, {.title = "Cancel", .cancels = true}}};
+    const auto answerAfter = [&](int tabs) {
+        Question question(alert);
+        EXPECT_TRUE(eventually([&] { return question.window->isActiveWindow(); }));
+        for (int i = 0; i < tabs; ++i) question.type(QApplication::focusWidget(), {}, Qt::Key_Tab);
+        const QString focused = QApplication::focusWidget()->accessibleName();
+        question.type(QApplication::focusWidget(), {}, Qt::Key_Return);
+        EXPECT_TRUE(eventually([&] { return question.answer && !QApplication::activeModalWidget(); }));
+        EXPECT_EQ(alert.buttons[question.answer->button].title, focused);
+        return focused;
+    };
+    EXPECT_EQ(answerAfter(0), "Hibernate");
+    EXPECT_EQ((QSet{answerAfter(1), answerAfter(2)}), (QSet<QString>{"Shut Down", "Cancel"}));
+    alert.buttons[1].isDefault = true;
+    EXPECT_EQ(answerAfter(0), "Shut Down");
+}
+
+TEST(WidgetDesktop, FilePanelsSpeakTheLanguageAndStartAtHome) {
+    UI::WidgetDesktop desktop;
+    UI::language() = QLocale(QLocale::Turkish);
+    QCoreApplication::processEvents();
+    const auto chosen = desktop.chooseFiles({});
+    auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(panel);
+    EXPECT_EQ(panel->directory(), QDir::home());
+    EXPECT_EQ(panel->labelText(QFileDialog::Reject).remove(u'&'), "İptal");
+    panel->reject();
+    EXPECT_TRUE(eventually([&] { return chosen.isReady(); }));
+    UI::language() = QLocale(QLocale::English);
+}
+
 } // namespace
