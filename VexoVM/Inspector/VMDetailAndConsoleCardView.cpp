@@ -11,11 +11,10 @@ static View emptyWelcomeView(VMStudioViewModel& studio) {
     const View create = VexoPrimaryButton(vexoText("Create Virtual Machine", "Yeni Sanal Makine Oluştur"),
                                           "plus.circle.fill", [&] { studio.presentCreationWizard(); });
     const View templates =
-        VexoButton(vexoText("OS Templates & IPSW Downloader", "OS Şablonları & IPSW İndirici"),
-                   "arrow.down.circle.fill", [&] { studio.selectedSection = VMStudioSection::templates; });
+        VexoButton(vexoText("OS Templates & Downloader", "OS Şablonları & İndirici"), "arrow.down.circle.fill",
+                   [&] { studio.selectedSection = VMStudioSection::templates; });
     return Column(16, {VexoBrandMark(56, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
-                       Text(vexoText("VexoVM Pro — Apple Silicon Virtualization Studio",
-                                     "VexoVM Pro — Apple Silicon Sanallaştırma Stüdyosu"))
+                       Text(vexoText("VexoVM Pro — Virtualization Studio", "VexoVM Pro — Sanallaştırma Stüdyosu"))
                            .font(TextStyle::Title2, QFont::Bold)
                            .foreground(Qt::white),
                        Text(vexoText("Linux (+ Cloud-Init) & Windows 11 ARM64 with RAM Hibernation, Snapshots, TCP "
