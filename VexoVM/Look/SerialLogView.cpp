@@ -64,9 +64,10 @@ static QString withoutControls(const QString& text) {
     };
     if (std::none_of(text.begin(), text.end(), isControl)) return text;
     static const QRegularExpression sequence(QStringLiteral(R"(\x1b(?:\[[0-?]*[ -/]*[@-~]|[ -/]*[0-~]))"));
+    const QString withoutSequences = QString(text).remove(sequence);
     QString plain;
     bool hasReturned = false;
-    for (const QChar c : QString(text).remove(sequence)) {
+    for (const QChar c : withoutSequences) {
         const bool isInLine = !plain.isEmpty() && plain.back() != u'\n';
         if (c == u'\r') hasReturned = true;
         if (c == u'\b' && isInLine) plain.chop(plain.back().isLowSurrogate() ? 2 : 1);
