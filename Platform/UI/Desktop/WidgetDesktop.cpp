@@ -1,4 +1,5 @@
 #include "Platform/UI/Desktop/WidgetDesktop.h"
+#include "Platform/Desktop/Openers.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Controls/Toggle.h"
@@ -323,7 +324,7 @@ void WidgetDesktop::activate() {
     if (QWidget* window = windowInFront()) bringToFront(window);
 }
 
-bool WidgetDesktop::open(const QUrl& url) { return url.isValid() && QDesktopServices::openUrl(url); }
+bool WidgetDesktop::open(const QUrl& url) { return hasOpener(url) && QDesktopServices::openUrl(url); }
 
 void WidgetDesktop::reveal(const QString& path) {
     auto message = QDBusMessage::createMethodCall(

@@ -1,3 +1,5 @@
+#include "Platform/Desktop/Openers.h"
+#include "Platform/Foundation/Files.h"
 #include "Platform/UI/Desktop/WidgetDesktop.h"
 #include "Platform/UI/Root.h"
 #include "Tests/Support/Await.h"
@@ -117,6 +119,17 @@ TEST(WidgetDesktop, FilePanelsSpeakTheLanguageAndStartAtHome) {
     panel->reject();
     EXPECT_TRUE(eventually([&] { return chosen.isReady(); }));
     UI::language() = QLocale(QLocale::English);
+}
+
+TEST(WidgetDesktop, OpensOnlyWhatAProgramIsRegisteredFor) {
+    const QString applications = Files::applicationSupport() + "/applications";
+    Files::makeFolder(applications);
+    Files::replace(applications + "/client.desktop", "[Desktop Entry]\nType=Application\nName=C\nExec=true %u\n");
+    Files::replace(applications + "/mimeapps.list", "[Default Applications]\nx-scheme-handler/known=client.desktop\n");
+    UI::WidgetDesktop desktop;
+    EXPECT_TRUE(hasOpener(QUrl("known://host")));
+    EXPECT_FALSE(desktop.open(QUrl("unknown://host")));
+    EXPECT_FALSE(hasOpener(QUrl("unknown://host")));
 }
 
 } // namespace
