@@ -104,6 +104,12 @@ void SerialLogView::show(const QString& latest) {
         selection.setPosition(position, QTextCursor::KeepAnchor);
         setTextCursor(selection);
     }
+    // A paragraph counts as one line until it is laid out, so the scroll bar would end before a wrapped text does.
+    double height = 0;
+    for (QTextBlock block = document()->lastBlock(); block.isValid() && height <= viewport()->height();
+         block = block.previous())
+        height += blockBoundingRect(block).height();
+    Q_EMIT document()->documentLayout()->documentSizeChanged(document()->documentLayout()->documentSize());
     m_isAtEnd = wasAtEnd;
     bar->setValue(wasAtEnd ? bar->maximum() : top - lostLines);
     m_text = text;
