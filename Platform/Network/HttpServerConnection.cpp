@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Tasks.h"
 #include <QFile>
 #include <QFileInfo>
+#include <poll.h>
 
 namespace Platform::Http {
 
@@ -60,6 +61,9 @@ struct FileInTransit {
     Step receiveFrom(TcpPeer& peer) {
         if (left == 0 || hasFailed) return Step::over;
         piece.resize(TcpRelayLoop::bufferSize);
+        // A sender at full speed is back sooner than this thread would be by way of the loop.
+        pollfd socket{.fd = peer.socket.get(), .events = POLLIN};
+        ::poll(&socket, 1, 20);
         qint64 count = 0;
         const Step step = peer.receive(piece.data(), std::min<qint64>(left, piece.size()), count);
         if (count > 0) write(QByteArrayView(piece).first(count));

@@ -30,9 +30,10 @@ void TcpPeer::proceed() {
 }
 
 TcpPeer::Step TcpPeer::takeSteps() {
+    const int turn = m_transfer.touchesDisk ? 256 : 16; // a thread of the pool keeps nobody else waiting
     int count = 0;
     Step step;
-    while ((step = m_transfer.step()) == Step::moved && ++count < 16) {
+    while ((step = m_transfer.step()) == Step::moved && ++count < turn) {
     }
     if (count > 0 && m_transfer.progressRenewsPatience) m_deadline = TcpRelayLoop::Clock::now() + m_patience;
     return step;

@@ -254,6 +254,10 @@ class FileOrFolderDialog : public QFileDialog {
 public:
     FileOrFolderDialog(QWidget* parent, const OpenPanel& panel) : QFileDialog(parent, panel.title, panel.folder) {
         setOption(DontUseNativeDialog);
+        // Qt renames the button for a folder, which it would only enter.
+        const auto keepPrompt = [this, prompt = panel.prompt] { setLabelText(Accept, prompt); };
+        if (!panel.prompt.isEmpty())
+            connect(this, &QFileDialog::currentChanged, this, keepPrompt, Qt::QueuedConnection);
     }
     void accept() override {
         const auto exists = [](const QString& path) { return QFileInfo::exists(path); };

@@ -42,6 +42,25 @@ TEST_F(Consoles, areOneAMachineAndFollowItsName) {
     EXPECT_EQ(windows().first()->windowTitle(), u"🔥 Burner · <b>Shop</b> — VexoVM Pro Console"_s);
 }
 
+TEST_F(Consoles, sendAllThatIsDroppedOnThem) {
+    const QTemporaryDir share;
+    studio->updateMachine(studio.id(),
+                          [&](VMMachineSpec& machine) { machine.sharedFolders = {{.hostPath = share.path()}}; });
+    QMimeData data;
+    data.setUrls(
+        {QUrl::fromLocalFile(u"/etc/passwd"_s), QUrl(u"https://example.org"_s), QUrl::fromLocalFile(u"/etc/group"_s)});
+    QCoreApplication::processEvents();
+    QWidget* target = windows().first()->childAt(300, 300);
+    while (target && !target->acceptDrops()) target = target->parentWidget();
+    ASSERT_TRUE(target);
+    QDragEnterEvent enter({300, 300}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(target, &enter);
+    QDropEvent drop({300, 300}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+    QCoreApplication::sendEvent(target, &drop);
+    ASSERT_TRUE(eventually([&] { return studio.status().startsWith(u"Dropped 2 item(s)"); }));
+    EXPECT_EQ(QDir(share.filePath(u"VexoVM-Inbox"_s)).entryList(QDir::Files), (QStringList{u"group"_s, u"passwd"_s}));
+}
+
 TEST_F(Consoles, closeAndLeaveTheGuestRunning) {
     close(VMConsoleCloseBehavior::keepRunning);
     EXPECT_TRUE(windows().isEmpty());

@@ -166,6 +166,17 @@ TEST_F(HandOffs, RemoteDesktopNeedsAnAddressOrAForward) {
     EXPECT_TRUE(Files::read(file).startsWith("full address:s:127.0.0.1:3390\n"));
 }
 
+TEST_F(HandOffs, SSHTakesNoForwardThatItsMachineDoesNotHold) {
+    const VMPortForwardRule rule{.id = QUuid::createUuid(), .hostPort = 2222, .guestPort = 22};
+    studio->updateMachine(id, [&](VMMachineSpec& machine) { machine.portForwards = {rule}; });
+    studio->runtimeStatuses.set(id, {.state = VMRunState::running}); // without an address
+    EXPECT_FALSE(studio.request(guests.runGuestSSHCommand(id, "true")));
+    EXPECT_TRUE(studio.error().startsWith("Guest IP not discovered yet."));
+    studio->portForwardMetrics.set(id, {{rule.id, {.isListening = true}}});
+    studio.request(guests.syncSSHConfig());
+    EXPECT_TRUE(Files::read(VMSSHConfigSyncEngine::defaultSSHConfigURL()).contains("Port 2222"));
+}
+
 TEST_F(HandOffs, ARefusedADBIsNoSuccess) {
     const QString tools = Files::home() + "/Android/Sdk/platform-tools";
     Files::makeFolder(tools);

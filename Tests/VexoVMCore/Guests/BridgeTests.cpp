@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Json.h"
 #include "Platform/Security/Hash.h"
+#include "Tests/Support/Chromium.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/VexoVMCore/Guests/TestBridge.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
@@ -178,6 +179,27 @@ TEST_F(Bridge, ThePortalTakesNamesForText) {
     EXPECT_TRUE(page.contains("<strong>&lt;b&gt;&amp;amp; &#39;{{token}}&#39;</strong>"));
     EXPECT_TRUE(page.contains("(2 KB)"));
     EXPECT_TRUE(page.contains("/v1/file/" + items[0].id + "?token=" + token + "\" download=\"it&#39;s&amp;.bin\""));
+}
+
+TEST_F(Bridge, ABrowserDownloadsAndUploadsThroughThePortal) {
+    shell("mkdir browser; echo giden > 'a poem.txt'");
+    await(bridge.enqueueFiles({root.filePath("a poem.txt")}, vmID, name));
+    Chromium browser;
+    browser.open(QUrl("http://127.0.0.1:" + QString::number(bridge.listeningPort()) + "/v1/web?token=" + token));
+    ASSERT_TRUE(browser.shows("Waiting From Mac (1)"));
+    browser.call("Browser.setDownloadBehavior", {{"behavior", "allow"}, {"downloadPath", root.filePath("browser")}});
+    browser.evaluate("document.querySelector('.btn').click()");
+    ASSERT_TRUE(eventually([&] { return QFileInfo(root.filePath("browser/a poem.txt")).size() == 6; }));
+
+    const QString drop = R"({ const dataTransfer = new DataTransfer();
+        for (const name of ['a&b+ç.txt', 'son.txt']) dataTransfer.items.add(new File(['gelen'], name));
+        document.getElementById('zone').dispatchEvent(new DragEvent('drop', {dataTransfer})); })";
+    browser.evaluate(drop);
+    ASSERT_TRUE(browser.shows("Sent son.txt to Mac Downloads!"));
+    EXPECT_EQ(Platform::Files::read(inbox + "/a&b+ç.txt"), "gelen");
+    bridge.stop();
+    browser.evaluate(drop);
+    EXPECT_TRUE(browser.shows("Upload failed"));
 }
 
 } // namespace

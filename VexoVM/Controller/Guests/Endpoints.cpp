@@ -10,26 +10,33 @@ std::optional<Endpoint> VMStudioGuests::byAddress(const QUuid& id, quint16 guest
     return address.isEmpty() ? std::nullopt : std::optional(Endpoint{address, guestPort});
 }
 
+static std::optional<VMPortForwardRule> ruleFor(const VMMachineSpec& machine, quint16 guestPort) {
+    for (const VMPortForwardRule& rule : machine.portForwards)
+        if (rule.enabled && rule.guestPort == guestPort) return rule;
+    return {};
+}
+
+// Machines of one template have the same rules: the port leads to whichever of them has it now.
+static std::optional<QUuid> holderOf(const VMStudioViewModel& studio, quint16 hostPort) {
+    for (const VMMachineSpec& machine : studio.activeMachines())
+        for (const VMPortForwardRule& rule : machine.portForwards)
+            if (rule.hostPort == hostPort && studio.portForwardMetrics.value(machine.id).value(rule.id).isListening)
+                return machine.id;
+    return {};
+}
+
 std::optional<Endpoint> VMStudioGuests::byForward(const VMMachineSpec& machine, quint16 guestPort) const {
-    const auto rule = std::ranges::find_if(machine.portForwards, [&](const VMPortForwardRule& rule) {
-        return rule.enabled && rule.guestPort == guestPort;
-    });
-    if (rule == machine.portForwards.end()) return {};
-    // Machines of one template have the same rules: the port leads to whichever of them has it now.
-    const auto& metrics = studio.portForwardMetrics.all();
-    for (auto forwards = metrics.begin(); forwards != metrics.end(); ++forwards) {
-        const auto other = forwards.key() == machine.id ? std::nullopt : studio.machine(forwards.key());
-        if (other && std::ranges::any_of(other->portForwards, [&](const VMPortForwardRule& theirs) {
-                return theirs.hostPort == rule->hostPort && forwards->value(theirs.id).isListening;
-            }))
-            return {};
-    }
+    const auto rule = ruleFor(machine, guestPort);
+    if (!rule || holderOf(studio, rule->hostPort).value_or(machine.id) != machine.id) return {};
     return Endpoint{QStringLiteral("127.0.0.1"), rule->hostPort};
 }
 
+// Host keys aren't checked: a port that this machine doesn't hold could take commands and secrets for anybody.
 std::optional<Endpoint> VMStudioGuests::sshEndpoint(const VMMachineSpec& machine) const {
-    const auto direct = byAddress(machine.id, VMGuestSSHExecEngine::sshPort);
-    return direct ? direct : byForward(machine, VMGuestSSHExecEngine::sshPort);
+    if (const auto direct = byAddress(machine.id, VMGuestSSHExecEngine::sshPort)) return direct;
+    if (!facts(studio.status(machine.id).state).isActive) return {};
+    const auto forward = byForward(machine, VMGuestSSHExecEngine::sshPort);
+    return forward && holderOf(studio, forward->port) ? forward : std::nullopt;
 }
 
 Endpoint VMStudioGuests::requireSSHEndpoint(const VMMachineSpec& machine) const {

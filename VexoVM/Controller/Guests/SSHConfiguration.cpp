@@ -14,7 +14,7 @@ void VMStudioGuests::followMachinesInSSHConfig() {
     on(studio.events.launched, sync); // after a run that was killed
     on(studio.events.guestHasAddress, sync);
     on(studio.events.machineCameToRest, sync);
-    on(studio.events.machineAdded, sync);
+    on(studio.events.machineAdded, sync); // an alias may pass to another machine
     on(studio.events.machineRemoved, sync);
     on(studio.events.machineChanged, [sync](const VMMachineSpec& before, const VMMachineSpec& now) {
         if (before.name != now.name || before.sshUsername != now.sshUsername || before.portForwards != now.portForwards)
@@ -26,11 +26,8 @@ void VMStudioGuests::followMachinesInSSHConfig() {
     // Quitting waits for nothing in the background.
     on(studio.events.quitting, [this] {
         if (!studio.settings->autoSyncSSHConfig) return;
-        VMSSHConfigSyncEngine::Endpoints forwards;
-        for (const VMMachineSpec& machine : *studio.machines)
-            if (const auto endpoint = sshEndpoint(machine)) forwards.insert(machine.id, *endpoint);
         try {
-            VMSSHConfigSyncEngine::syncToDisk(*studio.machines, forwards, VMSSHConfigSyncEngine::defaultSSHConfigURL());
+            VMSSHConfigSyncEngine::syncToDisk({}, {}, VMSSHConfigSyncEngine::defaultSSHConfigURL());
         } catch (const Platform::Error& error) {
             studio.logger.error(error.text(), QStringLiteral("general"));
         }

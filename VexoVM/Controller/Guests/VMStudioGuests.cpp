@@ -25,7 +25,9 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
             guestDropBridge.token(now.id, now.name);
     });
     on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) {
-        if (this->studio.pendingAutoGrowPartitionVMIDs.contains(id)) Platform::spawn(growPartitionOnceReachable(id));
+        // What a burner grows is thrown away with it.
+        if (this->studio.pendingAutoGrowPartitionVMIDs.contains(id) && !this->studio.status(id).isBurnerSession)
+            Platform::spawn(growPartitionOnceReachable(id));
     });
     on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) {
         guestDropBridge.forgetAgent(id);
