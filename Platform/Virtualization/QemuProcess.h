@@ -40,6 +40,11 @@ public:
     // Plugs disks in the network into the buses named, and returns those that didn't answer: they are left out.
     QCoro::Task<QStringList> addRemoteDisks(QList<MachineDisk> disks, std::function<QString(qsizetype disk)> bus);
 
+    // Fills `target`, a file of the same size, with one of the guest's disks as it is at one instant. The guest goes on
+    // meanwhile, and holes stay holes. One copy at a time.
+    QCoro::Task<> copyDisk(QString disk, QString target);
+    QCoro::Task<> cancelDiskCopy(); // returns once there is none
+
     // Also when nobody asked for it: a window of QEMU's can pause the guest, and a full disk does.
     std::function<void(bool paused)> onPause;
     bool isHaltedByFullDisk() const { return m_isDiskFull; }
@@ -50,6 +55,7 @@ protected:
 private:
     struct Complaints;
     QCoro::Task<> connect(QString socket);
+    QCoro::Task<> mirror(QString node);
     void hear(const QString& event, const QJsonObject& data);
 
     QList<int> m_descriptors;
@@ -57,7 +63,7 @@ private:
     std::unique_ptr<ChildProcess> m_process;
     std::unique_ptr<MonitorConnection> m_monitor;
     std::unique_ptr<NetworkLink> m_network;
-    bool m_isDiskFull = false;
+    bool m_isDiskFull = false, m_isCopying = false, m_isCopyCancelled = false;
 };
 
 } // namespace Platform

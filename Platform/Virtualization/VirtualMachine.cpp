@@ -160,6 +160,11 @@ QCoro::Task<> VirtualMachine::detachImage(QString name) {
     m_images.remove(name);
 }
 
+QCoro::Task<> VirtualMachine::copyDisk(QString disk, QString target) {
+    const Process process = running();
+    co_await process->copyDisk(disk, target);
+}
+
 QCoro::Task<> VirtualMachine::setMemoryTarget(qint64 bytes) {
     const Process process = running();
     co_await process->command(u"balloon"_s, {{"value", bytes}});

@@ -60,7 +60,8 @@ public:
     QCoro::Task<QString> attachImage(QString path); // returns its name for detaching
     QCoro::Task<> detachImage(QString name);
 
-    QCoro::Task<> setMemoryTarget(qint64 bytes); // the guest's balloon gives the rest back to the host
+    QCoro::Task<> copyDisk(QString disk, QString target); // at one instant, while it runs; saving gives that up
+    QCoro::Task<> setMemoryTarget(qint64 bytes);          // the guest's balloon gives the rest back to the host
     // Asks the guest's driver for another resolution, and returns what the guest shows then.
     QCoro::Task<QSize> resizeDisplay(QSize pixels);
     QCoro::Task<> setSharedFolders(QList<SharedFolder> folders); // their device comes with the first one

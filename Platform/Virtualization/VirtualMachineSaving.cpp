@@ -22,6 +22,7 @@ QCoro::Task<> VirtualMachine::saveState(QString file) {
 }
 
 QCoro::Task<> VirtualMachine::write(Process process, QString file) {
+    co_await process->cancelDiskCopy();
     SavedState saved = *m_description;
     saved.hadSharesMounted = m_hasShare && m_files->isMounted();
     if (process->network()) saved.guestAddress = process->network()->guestsOwnAddress();

@@ -1,6 +1,7 @@
 // Links, files and the suite's commands, which become operations here.
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 
 std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameOrID) const {
@@ -31,7 +32,12 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case syncSSHConfig: co_return co_await guests().syncSSHConfig();
 
-    case bootStack: co_return co_await notAvailableYet("starting stacks", "yığınları başlatma");
+    case bootStack: {
+        const auto stack = stackManager().findStack(command.nameOrID);
+        if (!stack) throw Declined();
+        show(VMStudioSection::stacks);
+        co_return co_await stackManager().startStack(stack->id, {});
+    }
 
     case pullOCI:
         show(VMStudioSection::templates);
@@ -63,7 +69,12 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case compactDisk: inspect(); co_return co_await compactPrimaryDisk(id);
     case renameMachine: inspect(); co_return co_await this->renameMachine(id, command.newName.value_or(QString()));
 
-    case branchSnapshot: co_return co_await notAvailableYet("branches of snapshots", "anlık görüntü dalları");
+    case branchSnapshot:
+        for (const VMSnapshot& point : machine->snapshots)
+            if (point.name.contains(command.snapshot, Qt::CaseInsensitive) ||
+                point.id == QUuid::fromString(command.snapshot))
+                co_return co_await branchNewVMFromSnapshot(point.id, id, command.newName.value_or(QString()));
+        throw Declined();
 
     case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id);
 
@@ -116,7 +127,7 @@ void VMStudioViewModel::openFiles(const QStringList& paths) {
         case OpenedFile::plugin: request(notAvailableYet("plug-ins", "eklentiler")); break;
         case OpenedFile::vault: request(importEncryptedVaultArchive(path)); break;
         case OpenedFile::archive: request(importPortableArchive(path)); break;
-        case OpenedFile::blueprint: request(notAvailableYet("blueprints", "şablon dosyaları")); break;
+        case OpenedFile::blueprint: request(stackManager().importBlueprintYAML(path)); break;
         case OpenedFile::image: presentCreationWizard({}, path); break;
         }
 }

@@ -172,6 +172,7 @@ public:
     Operation createSnapshot(QUuid id, QString name, QString notes);
     Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
     Operation restoreSnapshot(QUuid snapshotID, QUuid id);
+    Operation branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName);
     Operation deleteSnapshot(QUuid snapshotID, QUuid id);
     Operation discardHibernatedState(QUuid id);
 
@@ -184,7 +185,7 @@ public:
     Operation addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly);
     Operation removeNBDDisk(QUuid diskID, QUuid id);
     Operation exportPortableArchive(QUuid id);
-    Operation exportEncryptedVaultArchive(QUuid id); // asks for the password
+    Operation exportEncryptedVaultArchive(QUuid id);              // asks for the password
     void addPortForward(VMPortForwardRule rule, const QUuid& id); // with an identifier of its own
     void togglePortForward(const QUuid& ruleID, const QUuid& id);
     void removePortForward(const QUuid& ruleID, const QUuid& id);

@@ -10,6 +10,8 @@
 #include "VexoVM/Look/NotAvailableYetView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
+#include "VexoVM/Snapshots/VMSnapshotsAndBurnerView.h"
+#include "VexoVM/Stacks/VMStacksAndBlueprintsView.h"
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
 #include "VexoVM/Studio/VMSettingsView.h"
 #include "VexoVM/Studio/VMSidebarView.h"
@@ -69,6 +71,8 @@ static View activeSection(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto section = *viewModel.selectedSection;
         if (section == VMStudioSection::machines) return VMDetailAndConsoleCardView(viewModel);
+        if (section == VMStudioSection::stacks) return VMStacksAndBlueprintsView(viewModel);
+        if (section == VMStudioSection::snapshots) return VMSnapshotsAndBurnerView(viewModel);
         if (section == VMStudioSection::cloudInitAndDiskLab) return VMCloudInitAndISOLabView(viewModel);
         if (section == VMStudioSection::templates) return VMTemplatesCatalogView(viewModel);
         if (section == VMStudioSection::portForwards) return VMPortForwardStudioView(viewModel);

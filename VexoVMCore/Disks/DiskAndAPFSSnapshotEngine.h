@@ -28,6 +28,10 @@ VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec
 // Unrecorded when the record is stored; so with a new disk above.
 VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
                           const QString& notes, const VMDiskWork& work = {});
+// The same while the machine runs. Unless the copy of its disk shares its blocks, that is an empty file of the right
+// size, for the engine to fill.
+VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
+                             const QString& notes);
 // True when the machine is hibernated afterwards. The snapshot's memory comes back only if no disk that the snapshot
 // doesn't hold was written since. The disk has the size of then again: the caller stores it in the record.
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,

@@ -41,6 +41,11 @@ void NewFile::commit() {
     syncFolder(QFileInfo(m_path).absolutePath());
 }
 
+void syncFile(const QString& path) {
+    const Platform::Descriptor file(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
+    if (!file || ::fsync(file.get()) != 0) throw Error(path, qt_error_string());
+}
+
 void syncFolder(const QString& path) {
     const Platform::Descriptor folder(::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (folder) ::fsync(folder.get());

@@ -20,4 +20,5 @@ private:
     std::optional<Writeback> m_writeback;
 };
 
+void syncFile(const QString& path);   // that another program has written
 void syncFolder(const QString& path); // names live in folders

@@ -7,38 +7,71 @@
 
 namespace DiskAndAPFSSnapshotEngine {
 
+namespace {
+
+struct SnapshotInTheMaking {
+    SnapshotInTheMaking(const VMMachineSpec& machine, const QString& name, const QString& notes) : machine(machine) {
+        snapshot = {.id = QUuid::createUuid(), .parentSnapshotID = machine.activeSnapshotID, .notes = notes};
+        snapshot.name = name.trimmed().isEmpty() ? QStringLiteral("Snapshot") : name;
+        snapshot.createdAt = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
+        snapshot.diskCloneFilename = fileName("disk.img");
+        snapshot.logicalDiskBytes = actualAllocatedBytes(machine.diskImagePath());
+    }
+    QString fileName(const char* suffix) const {
+        return "snap-" + snapshot.id.toString(QUuid::WithoutBraces).left(8) + u'-' + QLatin1StringView(suffix);
+    }
+    QString diskCopy() const { return machine.snapshotFilePath(snapshot.diskCloneFilename); }
+    std::optional<QString> addIfPresent(const QString& file, const char* suffix) {
+        if (!copies.addIfPresent(file, machine.snapshotFilePath(fileName(suffix)))) return {};
+        return fileName(suffix);
+    }
+    void addFirmware() {
+        snapshot.nvramCloneFilename = addIfPresent(machine.efiVariableStorePath(), "efi.bin");
+        snapshot.auxCloneFilename = addIfPresent(machine.macAuxiliaryStoragePath(), "aux.img");
+    }
+    void commit(const VMDiskWork& work, NewFile* also = nullptr) {
+        copies.copy(work);
+        copies.sync();
+        Unrecorded::mark(snapshotFiles(snapshot, machine));
+        try {
+            copies.commit();
+            if (also) also->commit();
+        } catch (...) {
+            deleteSnapshotFiles(snapshot, machine);
+            throw;
+        }
+    }
+
+    const VMMachineSpec& machine;
+    VMSnapshot snapshot;
+    FileCopies copies;
+};
+
+} // namespace
+
 VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
                           const QString& notes, const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
-    VMSnapshot snapshot{.id = QUuid::createUuid(), .parentSnapshotID = machine.activeSnapshotID, .notes = notes};
-    snapshot.name = name.trimmed().isEmpty() ? QStringLiteral("Snapshot") : name;
-    snapshot.createdAt = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
+    SnapshotInTheMaking made(machine, name, notes);
+    made.copies.add(machine.diskImagePath(), made.diskCopy());
+    made.addFirmware();
+    made.snapshot.savedStateCloneFilename = made.addIfPresent(machine.savedStatePath(), "state.vzvmsave");
+    made.commit(work);
+    made.snapshot.usedAPFSClone = made.copies.sharesBlocks();
+    return made.snapshot;
+}
 
-    FileCopies copies;
-    const QString prefix = QStringLiteral("snap-%1-").arg(snapshot.id.toString(QUuid::WithoutBraces).left(8));
-    const auto addIfPresent = [&](const QString& file, const char* suffix) -> std::optional<QString> {
-        const QString copyName = prefix + QLatin1StringView(suffix);
-        if (!copies.addIfPresent(file, machine.snapshotFilePath(copyName))) return {};
-        return copyName;
-    };
-    snapshot.diskCloneFilename = prefix + QStringLiteral("disk.img");
-    copies.add(machine.diskImagePath(), machine.snapshotFilePath(snapshot.diskCloneFilename));
-    snapshot.nvramCloneFilename = addIfPresent(machine.efiVariableStorePath(), "efi.bin");
-    snapshot.auxCloneFilename = addIfPresent(machine.macAuxiliaryStoragePath(), "aux.img");
-    snapshot.savedStateCloneFilename = addIfPresent(machine.savedStatePath(), "state.vzvmsave");
-
-    copies.copy(work);
-    copies.sync();
-    Unrecorded::mark(snapshotFiles(snapshot, machine));
-    try {
-        copies.commit();
-    } catch (...) {
-        deleteSnapshotFiles(snapshot, machine);
-        throw;
-    }
-    snapshot.usedAPFSClone = copies.sharesBlocks();
-    snapshot.logicalDiskBytes = actualAllocatedBytes(machine.diskImagePath());
-    return snapshot;
+VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
+                             const QString& notes) {
+    claim.mustCover(machine.bundlePath);
+    SnapshotInTheMaking made(machine, name, notes);
+    QFile disk(machine.diskImagePath());
+    if (!disk.open(QFile::ReadOnly)) throw Platform::Files::Error(disk);
+    NewFile copy(made.diskCopy());
+    made.snapshot.usedAPFSClone = SparseFile::shareOrMakeRoom(disk.handle(), copy.descriptor());
+    made.addFirmware();
+    made.commit({}, &copy);
+    return made.snapshot;
 }
 
 // Guests keep parts of their file systems in memory: it may only be resumed over the disks that it left. The extra

@@ -65,18 +65,29 @@ bool write(int descriptor, const char* bytes, qint64 size, qint64 position) {
     return true;
 }
 
-bool copy(int from, int to, VMDiskMeter& meter) {
+static struct stat statusOf(int file) {
     struct stat info;
-    if (::fstat(from, &info) != 0) throw VMDiskError::cloneFailed(qt_error_string());
-    if (::ioctl(to, FICLONE, from) == 0) {
-        meter.advance(info.st_blocks * 512);
-        return true;
-    }
+    if (::fstat(file, &info) != 0) throw VMDiskError::cloneFailed(qt_error_string());
+    return info;
+}
+
+bool shareOrMakeRoom(int from, int to) {
+    if (::ioctl(to, FICLONE, from) == 0) return true;
     // A copy that can't end well would first fill the disk, on which other machines run.
+    const struct stat info = statusOf(from);
     struct statvfs host;
     if (::fstatvfs(to, &host) == 0 && qint64(host.f_bavail * host.f_frsize) < info.st_blocks * 512)
         throw VMDiskError::cloneFailed(qt_error_string(ENOSPC));
     if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(qt_error_string());
+    return false;
+}
+
+bool copy(int from, int to, VMDiskMeter& meter) {
+    const struct stat info = statusOf(from);
+    if (shareOrMakeRoom(from, to)) {
+        meter.advance(info.st_blocks * 512);
+        return true;
+    }
     ::posix_fadvise(from, 0, 0, POSIX_FADV_SEQUENTIAL);
     std::vector<char> buffer(256 * 1024);
     Writeback writeback(to);

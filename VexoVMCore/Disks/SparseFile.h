@@ -21,6 +21,9 @@ bool isZero(const char* bytes, qint64 size);
 // Into a new file: zeros become holes. False when it fails, and errno says why.
 bool write(int descriptor, const char* bytes, qint64 size, qint64 position);
 
+// Lets an empty file share the original's blocks, as they are at one instant. Where the file system can't, it only gets
+// the original's size, and the answer is false.
+bool shareOrMakeRoom(int from, int to);
 // Fills an empty file. True when it shares its blocks with the original.
 bool copy(int from, int to, VMDiskMeter& meter);
 

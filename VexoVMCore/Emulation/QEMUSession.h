@@ -10,6 +10,7 @@ public:
     QCoro::Task<> pause() override;
     QCoro::Task<> resume() override;
     QCoro::Task<> pressPowerButton() override;
+    QCoro::Task<> copyDisk(QString target) override { return m_process.copyDisk(specSnapshot.diskImagePath(), target); }
     std::optional<Platform::NetworkCard> networkCard() const override;
 
 private:

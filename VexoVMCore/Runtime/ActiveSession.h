@@ -14,6 +14,9 @@ public:
     QCoro::Task<> pause() override;
     QCoro::Task<> resume() override;
     QCoro::Task<> pressPowerButton() override;
+    QCoro::Task<> copyDisk(QString target) override {
+        return m_machine->copyDisk(specSnapshot.diskImagePath(), target);
+    }
     QCoro::Task<> hibernate(); // or waits for the one under way
 
     // What changes while it runs: LiveChanges.cpp.

@@ -1,4 +1,6 @@
 #include "VexoVMCore/Runtime/VMEngine.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/NewFile.h"
 #include "VexoVMCore/Network/DHCPLeaseParser.h"
 #include "VexoVMCore/Runtime/VMSession.h"
 
@@ -70,6 +72,28 @@ QCoro::Task<QMap<QUuid, QString>> VMEngine::stopAllForTermination(bool hibernate
     for (auto& [id, end] : ends)
         if (const Failure failure = co_await end) lost.insert(id, failure.text());
     co_return lost;
+}
+
+std::optional<VMMachineClaim> VMEngine::claim(const QUuid& vmID) const {
+    const Session guest = guestOf(vmID);
+    return guest ? guest->claim() : std::nullopt;
+}
+
+QCoro::Task<VMSnapshot> VMEngine::snapshotRunning(VMMachineSpec machine, QString name, QString notes) {
+    using namespace DiskAndAPFSSnapshotEngine;
+    const Session guest = guestOf(machine.id);
+    if (!guest || guest->options.burner) throw Error(QStringLiteral("The machine doesn't run on its own disk."));
+    const VMSnapshot snapshot = co_await inBackground(beginLiveSnapshot, *guest->claim(), machine, name, notes);
+    const auto complete = [](Session guest, VMSnapshot snapshot, VMMachineSpec machine) -> QCoro::Task<> {
+        const QString copy = machine.snapshotFilePath(snapshot.diskCloneFilename);
+        if (!snapshot.usedAPFSClone) co_await guest->copyDisk(copy);
+        co_await inBackground(syncFile, copy);
+    };
+    if (const Failure failure = co_await Failure::of(complete(guest, snapshot, machine))) {
+        co_await inBackground(deleteSnapshotFiles, snapshot, machine);
+        failure.rethrow();
+    }
+    co_return snapshot;
 }
 
 void VMEngine::syncPortForwards(const VMMachineSpec& machine) {

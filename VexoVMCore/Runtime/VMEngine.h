@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/TaskOwner.h"
+#include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Forwarding/PortForwardProxyEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
@@ -47,6 +48,12 @@ public:
     // after the grace. Returns why, for each whose memory was to be saved and is lost.
     QCoro::Task<QMap<QUuid, QString>> stopAllForTermination(bool hibernateFirst);
     std::chrono::milliseconds shutdownGrace = std::chrono::seconds(30);
+
+    // The disk of a running or paused machine as a power cut would leave it. The caller records the snapshot as it does
+    // one of a machine at rest.
+    QCoro::Task<VMSnapshot> snapshotRunning(VMMachineSpec machine, QString name, QString notes);
+    std::optional<VMMachineClaim>
+    claim(const QUuid& vmID) const; // of its run, for reading what the guest doesn't write
 
     QString serialOutput(const QUuid& vmID) const;
     bool sendSerialLine(const QUuid& vmID, const QString& line); // whether a console took it

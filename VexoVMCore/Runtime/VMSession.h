@@ -34,6 +34,8 @@ public:
     virtual QCoro::Task<> pause() = 0;
     virtual QCoro::Task<> resume() = 0;
     virtual QCoro::Task<> pressPowerButton() = 0;
+    virtual QCoro::Task<> copyDisk(QString target) = 0; // its first one, at one instant
+    const std::optional<VMMachineClaim>& claim() const { return m_claim; }
     QCoro::Task<> forceOff();
     // Returns why a memory that was to be saved is lost.
     QCoro::Task<Platform::Failure> endForTermination(bool hibernateFirst, std::chrono::milliseconds grace);

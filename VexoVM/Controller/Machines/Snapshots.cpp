@@ -5,12 +5,6 @@
 
 using Use = VMMachineClaim::Use;
 
-static QStringList filesOf(const QList<VMSnapshot>& snapshots, const VMMachineSpec& machine) {
-    QStringList files;
-    for (const VMSnapshot& snapshot : snapshots) files += DiskAndAPFSSnapshotEngine::snapshotFiles(snapshot, machine);
-    return files;
-}
-
 Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes) {
     const VMMachineSpec machine = requireMachine(id);
     if (facts(status(id).state).isActive)
@@ -23,19 +17,11 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
         id, Use::snapshot, copy,
         vexoText("Taking a snapshot of '" + machine.name + "'…", "'" + machine.name + "' snapshot'ı alınıyor…"));
 
-    VMSnapshot snapshot = copied.result;
-    QList<VMSnapshot> excess;
-    updateMachine(id, [&](VMMachineSpec& machine) {
-        snapshot.parentSnapshotID = machine.activeSnapshotID; // the one from before may have been deleted meanwhile
-        machine.snapshots.prepend(snapshot);
-        machine.activeSnapshotID = snapshot.id;
-        excess = DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(machine);
+    const VMSnapshot& snapshot = copied.result;
+    co_await work().addSnapshot(id, snapshot, [&](VMMachineSpec& record) {
+        record.activeSnapshotID = snapshot.id;
+        return DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(record);
     });
-    const QStringList made = filesOf({snapshot}, machine), old = filesOf(excess, machine);
-    co_await Platform::inBackground(Unrecorded::mark, old);
-    const auto unsaved = co_await Platform::Failure::of(work().stored(made));
-    co_await work().discard([old] { Unrecorded::remove(old); });
-    if (unsaved) unsaved.rethrow();
     const QString memory = snapshot.includesLiveRAMState() ? QStringLiteral(" + RAM State") : QString();
     co_return {vexoText("APFS snapshot '" + snapshot.name + "' captured (" +
                             (snapshot.usedAPFSClone ? "Zero-Copy CoW" : "Copy") + memory + ").",
@@ -95,6 +81,36 @@ Operation VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
     co_return {vexoText("Rolled back '" + name + "' to '" + point + "'" +
                             (isHibernated ? " (RAM State ready for instant resume)." : "."),
                         "'" + name + "' makinesi '" + point + "' snapshot'ına döndürüldü.")};
+}
+
+Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName) {
+    co_await authorizeLockedVMIfNeeded(id, QStringLiteral("Clone"), QStringLiteral("Klonla")); // a branch has no lock
+    // A guest writes to none of its snapshots, but to its data disks, which the branch gets as they are now.
+    auto claim = engine(id).claim(id);
+    if (claim && !std::ranges::all_of(requireMachine(id).extraDisks, &VMExtraDisk::readOnly))
+        throw Platform::Error(
+            vexoText("Stop or Hibernate the VM first: its data disks are copied into the branch.",
+                     "Önce VM'i durdurun veya Hazırda Beklet'e alın: veri diskleri yeni dala kopyalanır."));
+    if (!claim)
+        claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction, requireMachine(id).bundlePath,
+                                                Use::cloning);
+
+    const VMMachineSpec source = requireMachine(id);
+    const auto snapshot = find(source, snapshotID);
+    if (!snapshot) throw Declined();
+    const QString name =
+        customName.trimmed().isEmpty() ? source.name + " [" + snapshot->name + "]" : customName.trimmed();
+    const auto copy = [claim = *claim, snapshot = *snapshot, source, name](const QString& root,
+                                                                           const VMDiskWork& work) {
+        return DiskAndAPFSSnapshotEngine::branchMachineFromSnapshot(claim, snapshot, source, name, root, work);
+    };
+    const VMMachineSpec branch =
+        co_await work().importMachine(copy, vexoText("Branching '" + name + "'…", "'" + name + "' dallandırılıyor…"));
+    co_return {snapshot->usedAPFSClone
+                   ? vexoText("Branched new VM '" + name + "' instantly via zero-copy APFS CoW!",
+                              "'" + name + "' sıfır-kopya APFS CoW ile anında yeni VM olarak dallandırıldı!")
+                   : vexoText("Branched new VM '" + name + "'!", "'" + name + "' yeni VM olarak dallandırıldı!"),
+               branch.id};
 }
 
 Operation VMStudioViewModel::deleteSnapshot(QUuid snapshotID, QUuid id) {

@@ -49,6 +49,22 @@ QCoro::Task<> VMStudioWork::discard(std::function<void()> removeFiles) {
     co_await stored();
 }
 
+QCoro::Task<> VMStudioWork::addSnapshot(QUuid id, VMSnapshot snapshot,
+                                        std::function<QList<VMSnapshot>(VMMachineSpec&)> retain) {
+    using DiskAndAPFSSnapshotEngine::snapshotFiles;
+    QStringList made, old;
+    m_studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        snapshot.parentSnapshotID = machine.activeSnapshotID; // the one from before may have been deleted meanwhile
+        machine.snapshots.prepend(snapshot);
+        made = snapshotFiles(snapshot, machine);
+        for (const VMSnapshot& surplus : retain(machine)) old += snapshotFiles(surplus, machine);
+    });
+    co_await Platform::inBackground(Unrecorded::mark, old);
+    const auto unsaved = co_await Platform::Failure::of(stored(made));
+    co_await discard([old] { Unrecorded::remove(old); });
+    if (unsaved) unsaved.rethrow();
+}
+
 QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     m_studio.machines = QList{machine} + *m_studio.machines;
     m_studio.selectedMachineID = machine.id;

@@ -69,6 +69,9 @@ public:
     QCoro::Task<> stored(QStringList newFiles = {});
     // Removes what no record names any more; mark it as unrecorded before.
     QCoro::Task<> discard(std::function<void()> removeFiles);
+    // Records a snapshot that was just taken, below the active one. `retain` then takes those that are too many out of
+    // the record and returns them: their files go.
+    QCoro::Task<> addSnapshot(QUuid id, VMSnapshot snapshot, std::function<QList<VMSnapshot>(VMMachineSpec&)> retain);
     // At the front of the list, selected, and stored.
     QCoro::Task<> addMachine(VMMachineSpec machine);
     // A machine that `make` builds off the main thread below the storage folder, added and shown.

@@ -1,0 +1,91 @@
+#include "Platform/Foundation/Files.h"
+#include "Tests/Platform/UI/Screen.h"
+#include "Tests/Support/SshGuest.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
+#include "VexoVM/Stacks/VMStacksAndBlueprintsView.h"
+
+namespace {
+
+QString blueprintFile(TestStudio& studio, const QByteArray& text) {
+    Platform::Files::replace(studio.folder.filePath("lab.yaml"), text);
+    return studio.folder.filePath("lab.yaml");
+}
+
+TEST(Stacks, AreBuiltInTheOrderOfTheClicksAndCountOnlyWhatWorked) {
+    TestStudio studio({"web", "db", "gone"});
+    Screen screen(VMStacksAndBlueprintsView(*studio.studio), {900, 900});
+    screen.click("Create Stack");
+    EXPECT_EQ(studio.error(), "Pick a stack name and at least one VM.");
+    screen.type("Name", " Lab ");
+    for (const char* name : {"db", "gone", "web"}) screen.click(name);
+    screen.click("Create Stack");
+    ASSERT_TRUE(screen.waitFor([&] { return studio.status() == "Created Multi-VM Stack 'Lab' (3 VMs)."; }));
+    EXPECT_EQ(studio->stacks->first().machineIDs, (QList{studio.id(1), studio.id(2), studio.id(0)}));
+
+    studio.request(studio->deleteMachine(studio.id(2)));
+    studio.report(VMRunState::starting, 1);
+    studio.desktop.buttons = {"Take Snapshots"};
+    screen.click("Snapshot…");
+    ASSERT_TRUE(screen.waitFor([&] { return !studio.error().isEmpty(); }));
+    EXPECT_TRUE(studio.error().startsWith("Stack 'Lab': done for 1 of 2 VMs. db: Stop or Hibernate"))
+        << qPrintable(studio.error());
+    EXPECT_EQ(studio.machine(0).snapshots.value(0).name, "Stack Lab");
+
+    screen.click("Delete Stack");
+    EXPECT_EQ(studio->stacks->size(), 1);
+    studio.desktop.buttons = {"Delete Stack"};
+    screen.click("Delete Stack");
+    EXPECT_TRUE(studio->stacks->isEmpty());
+    EXPECT_EQ(studio->machines->size(), 2);
+}
+
+TEST(Stacks, AnImportThatFailsHalfWayHasSavedWhatItShows) {
+    TestStudio studio;
+    const auto first = studio->events.machineAdded.subscribe([&](const VMMachineSpec&) {
+        studio->updateSettings([](auto& settings) { settings.vmStorageRootPath = "/proc/nowhere"; });
+    });
+    EXPECT_FALSE(studio.request(
+        studio->stackManager().importBlueprintYAML(blueprintFile(studio, "vms: [{name: a}, {name: b}]"))));
+    EXPECT_EQ(studio->machines->size(), 1);
+    EXPECT_EQ(VMStore(studio.folder.filePath("App")).load().machines, *studio->machines);
+    EXPECT_TRUE(studio->stacks->isEmpty());
+}
+
+TEST(Stacks, ABlueprintOfThreeBootsInOrderHibernatesAndStops) {
+    TestStudio studio;
+    studio->openFiles(
+        {blueprintFile(studio, "stack: Lab\nstagger_seconds: 1\nvms: [{name: a}, {name: b}, {name: c}]")});
+    ASSERT_TRUE(eventually([&] { return studio.status() == "Provisioned 3 VM(s) from blueprint 'Lab'!"; }))
+        << qPrintable(studio.error());
+    const VMStackSpec stack = studio->stacks->first();
+    EXPECT_EQ(studio->selectedMachine()->name, "a");
+    for (const QUuid& id : stack.machineIDs)
+        studio->updateMachine(id, [](auto& machine) { SshGuest::arm64().installLight(machine); });
+    const auto all = [&](auto holds) {
+        return eventually(
+            [&] { return std::ranges::all_of(stack.machineIDs, [&](QUuid id) { return holds(studio->status(id)); }); },
+            300);
+    };
+
+    QStringList order;
+    const auto starts = studio->events.machineWillStart.subscribe([&](const VMMachineSpec& machine) {
+        order << machine.name;
+        // During the pause that follows, somebody edits the last one.
+        studio->updateMachine(stack.machineIDs.last(), [](auto& last) { last.name = "c, renamed"; });
+    });
+    studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl("vexovm://stack/lab"))));
+    EXPECT_EQ(studio.status(), "Stack 'Lab' boot sequence complete (3 VMs).") << qPrintable(studio.error());
+    EXPECT_EQ(order.join('|'), "a|b|c, renamed");
+    ASSERT_TRUE(all([](const auto& status) { return status.guestIPAddress.has_value(); }));
+
+    EXPECT_TRUE(studio.request(studio->stackManager().hibernateStack(stack.id))) << qPrintable(studio.error());
+    EXPECT_TRUE(all([](const auto& status) { return status.state == VMRunState::hibernated; }));
+    EXPECT_TRUE(studio.request(studio->stackManager().startStack(stack.id, {}))) << qPrintable(studio.error());
+    ASSERT_TRUE(all(
+        [](const auto& status) { return status.guestIPAddress && SshGuest::arm64().answers(*status.guestIPAddress); }));
+    EXPECT_TRUE(studio.request(studio->stackManager().stopStack(stack.id)));
+    EXPECT_TRUE(all([](const auto& status) { return status.state == VMRunState::stopped; }));
+}
+
+} // namespace

@@ -1,0 +1,60 @@
+#include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+
+static constexpr QLatin1StringView smartGuardPrefix("SmartGuard ");
+
+static QList<VMSnapshot> guardedSnapshots(const VMMachineSpec& machine) { // the newest first
+    QList<VMSnapshot> guarded = machine.snapshots;
+    guarded.removeIf([](const VMSnapshot& snapshot) { return !snapshot.name.startsWith(smartGuardPrefix); });
+    return guarded;
+}
+
+VMStudioSmartGuard::VMStudioSmartGuard(VMStudioViewModel& studio) : VMStudioCapability(studio) {
+    on(studio.events.polled,
+       [this] { Platform::spawn(evaluateSmartGuardSnapshotsIfDue(QDateTime::currentDateTime())); });
+}
+
+bool VMStudioSmartGuard::isDue(const VMMachineSpec& machine, const QDateTime& now) const {
+    if (machine.smartGuardIntervalMinutes < 1) return false;
+    // A burner run leaves the disk as it is: copies of that would only push older snapshots out.
+    if (const VMRuntimeStatus status = studio.status(machine.id); !status.isLive() || status.isBurnerSession)
+        return false;
+    QDateTime last = lastSmartGuardCheckByVM.value(machine.id);
+    for (const VMSnapshot& snapshot : guardedSnapshots(machine))
+        if (!last.isValid() || snapshot.createdAt > last) last = snapshot.createdAt;
+    if (!last.isValid()) last = machine.lastBootedAt.value_or(machine.createdAt);
+    return last.secsTo(now) >= machine.smartGuardIntervalMinutes * 60;
+}
+
+QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now) {
+    if (std::exchange(m_isEvaluating, true)) co_return;
+    const auto ended = atExit([this] { m_isEvaluating = false; });
+    for (const VMMachineSpec& machine : QList(*studio.machines)) {
+        if (!isDue(machine, now) || studio.work().quitting().stop_requested()) continue;
+        lastSmartGuardCheckByVM[machine.id] = now;
+        const QString name = smartGuardPrefix + now.toString("yyyy-MM-dd HH:mm");
+        const auto failure = co_await Platform::Failure::of(takeSnapshot(machine, name));
+        if (!failure) {
+            studio.logger.info("SmartGuard snapshot created for '" + machine.name + "': " + name, "snapshot");
+            continue;
+        }
+        const QString problem = "SmartGuard snapshot failed for '" + machine.name + "': " + failure.text();
+        studio.logger.error(problem, "snapshot");
+        // Who counts on them must know. A machine that was put to rest meanwhile needs none.
+        if (studio.status(machine.id).isLive())
+            studio.warn(
+                vexoText(problem, "'" + machine.name + "' için SmartGuard snapshot'ı alınamadı: " + failure.text()));
+    }
+}
+
+QCoro::Task<> VMStudioSmartGuard::takeSnapshot(VMMachineSpec machine, QString name) {
+    const VMSnapshot snapshot =
+        co_await studio.engine(machine.id).snapshotRunning(machine, name, "Automatic SmartGuard APFS CoW");
+    co_await studio.work().addSnapshot(machine.id, snapshot, [](VMMachineSpec& record) {
+        const QList<VMSnapshot> surplus = guardedSnapshots(record).mid(qMax(record.smartGuardMaxSnapshots, 1));
+        for (const VMSnapshot& old : surplus) DiskAndAPFSSnapshotEngine::removeSnapshotRecord(record, old.id);
+        return surplus;
+    });
+}

@@ -1,0 +1,54 @@
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
+#include "VexoVMCore/Blueprints/VMBlueprintCodec.h"
+
+static VMBlueprintCodec::BlueprintDocument readBlueprint(const QString& path) {
+    QFile file(path);
+    if (QFileInfo::exists(path) && !QFileInfo(path).isFile()) // a pipe would never end
+        throw Platform::Files::Error(path, vexoText("This is no file.", "Bu bir dosya değil."));
+    if (!file.open(QFile::ReadOnly)) throw Platform::Files::Error(file);
+    return VMBlueprintCodec::decodeYAML(file.read(VMBlueprintCodec::largestFile + 1));
+}
+
+Operation VMStudioStacks::importBlueprintYAML() {
+    const QStringList chosen = co_await studio.desktop.chooseFiles({.extensions = {"yaml", "yml"}});
+    if (chosen.isEmpty()) throw Declined();
+    co_return co_await importBlueprintYAML(chosen.first());
+}
+
+// Each machine is stored as soon as it is made: those before a failure stay.
+Operation VMStudioStacks::importBlueprintYAML(QString path) {
+    const auto busy = studio.work().beBusy();
+    const auto document = co_await Platform::inBackground(readBlueprint, path);
+    if (document.vms.isEmpty())
+        throw Platform::Error(vexoText("Blueprint YAML contained no VMs.", "YAML dosyasında VM tanımı bulunamadı."));
+    co_await studio.hostIsKnown();
+    QList<QUuid> made;
+    for (const auto& request : document.vms) {
+        if (studio.work().quitting().stop_requested()) throw Declined();
+        const VMMachineSpec machine = co_await Platform::inBackground(
+            VMManagerService::createMachine, request, studio.settings->vmStorageRootPath, *studio.hostCapabilities);
+        co_await studio.work().addMachine(machine);
+        made << machine.id;
+    }
+    if (made.size() > 1)
+        co_await createStack(document.stackName, "Imported from " + QFileInfo(path).fileName(), made,
+                             document.staggerSeconds);
+    studio.selectedMachineID = made.first();
+    const QString count = QString::number(made.size());
+    co_return {vexoText("Provisioned " + count + " VM(s) from blueprint '" + document.stackName + "'!",
+                        "'" + document.stackName + "' YAML şablonundan " + count + " VM oluşturuldu!")};
+}
+
+Operation VMStudioStacks::exportBlueprintYAML(QString stackName, qint64 staggerSeconds, QList<VMMachineSpec> targets) {
+    if (targets.isEmpty()) throw Declined();
+    const auto path = co_await studio.desktop.chooseTarget(
+        {.name = VMManagerService::sanitizeBundleSlug(stackName) + "-vexovm.yaml"});
+    if (!path) throw Declined();
+    co_await Platform::inBackground(
+        [=] { Platform::Files::replace(*path, VMBlueprintCodec::encodeYAML(stackName, staggerSeconds, targets)); });
+    const QString file = QFileInfo(*path).fileName();
+    co_return {vexoText("Exported declarative blueprint: " + file, "YAML şablonu dışa aktarıldı: " + file)};
+}

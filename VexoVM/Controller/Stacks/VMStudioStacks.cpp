@@ -1,0 +1,120 @@
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+
+QList<VMMachineSpec> VMStudioStacks::machines(const VMStackSpec& stack) const {
+    QList<VMMachineSpec> members;
+    for (const QUuid& id : stack.machineIDs)
+        if (const auto machine = studio.machine(id)) members << *machine;
+    return members;
+}
+
+std::optional<VMStackSpec> VMStudioStacks::findStack(const QString& nameOrID) const {
+    for (const VMStackSpec& stack : *studio.stacks)
+        if (stack.name.compare(nameOrID, Qt::CaseInsensitive) == 0 || stack.id == QUuid::fromString(nameOrID))
+            return stack;
+    for (const VMStackSpec& stack : *studio.stacks)
+        if (stack.name.contains(nameOrID, Qt::CaseInsensitive)) return stack;
+    return {};
+}
+
+VMStackSpec VMStudioStacks::requireStack(const QUuid& id) const {
+    const auto found = std::ranges::find(*studio.stacks, id, &VMStackSpec::id);
+    if (found == studio.stacks->end()) throw Declined();
+    return *found;
+}
+
+Operation VMStudioStacks::createStack(QString name, QString notes, QList<QUuid> machineIDs, qint64 staggerSeconds) {
+    name = name.trimmed();
+    if (name.isEmpty() || machineIDs.isEmpty())
+        throw Platform::Error(vexoText("Pick a stack name and at least one VM.", "Yığın adı ve en az bir VM seçin."));
+    const VMStackSpec stack{QUuid::createUuid(),
+                            name,
+                            notes,
+                            machineIDs,
+                            VMStackSpec::allowedStagger(staggerSeconds),
+                            QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC)};
+    studio.stacks = QList{stack} + *studio.stacks;
+    studio.persist();
+    co_await studio.work().stored();
+    const QString count = QString::number(machineIDs.size());
+    co_return {vexoText("Created Multi-VM Stack '" + name + "' (" + count + " VMs).",
+                        "'" + name + "' çoklu VM yığını oluşturuldu (" + count + " VM)."),
+               stack.id};
+}
+
+Operation VMStudioStacks::deleteStack(QUuid id) {
+    studio.stacks.change(
+        [&](QList<VMStackSpec>& list) { list.removeIf([&](const VMStackSpec& stack) { return stack.id == id; }); });
+    studio.persist();
+    co_await studio.work().stored();
+    co_return {};
+}
+
+QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::function<Operation(QUuid)> step,
+                                                   std::chrono::seconds pause) {
+    const QList<VMMachineSpec> members = machines(stack);
+    if (members.isEmpty())
+        throw Declined(vexoText("The machines of this stack no longer exist.", "Bu yığının makineleri artık yok."));
+    QStringList problems;
+    for (const VMMachineSpec& member : members) {
+        if (&member != &members.first() && pause.count() > 0) co_await QCoro::sleepFor(pause);
+        if (studio.work().quitting().stop_requested()) throw Declined();
+        if (const auto failure = co_await Platform::Failure::of(step(member.id)))
+            problems << member.name + ": " +
+                            (failure.text().isEmpty() ? vexoText("Cancelled.", "İptal edildi.") : failure.text());
+    }
+    const QString all = QString::number(members.size()), done = QString::number(members.size() - problems.size());
+    if (problems.isEmpty()) co_return all;
+    throw Platform::Error(
+        vexoText("Stack '" + stack.name + "': done for " + done + " of " + all + " VMs.",
+                 "'" + stack.name + "' yığını: " + all + " VM'den " + done + " tanesi için yapıldı.") +
+        u' ' + problems.join(u' '));
+}
+
+static Operation nothingToDo() { co_return {}; }
+
+static Operation bringUp(VMStudioViewModel& studio, QUuid id, VMStudioViewModel::StartOptions options) {
+    const VMRunState state = studio.status(id).state;
+    // One that is on its way down won't be up afterwards.
+    if (state == VMRunState::stopping || state == VMRunState::savingState)
+        throw Declined(vexoText(facts(state).labelEN, facts(state).labelTR));
+    if (!facts(state).isActive) co_await studio.startMachine(id, options);
+    co_return {};
+}
+
+Operation VMStudioStacks::startStack(QUuid id, VMStudioViewModel::StartOptions options) {
+    const VMStackSpec stack = requireStack(id);
+    const auto start = [this, options](QUuid member) { return bringUp(studio, member, options); };
+    const QString count = co_await forEachMember(stack, start, std::chrono::seconds(stack.staggerSeconds));
+    co_return {vexoText("Stack '" + stack.name + "' boot sequence complete (" + count + " VMs).",
+                        "'" + stack.name + "' yığını başlatıldı (" + count + " VM).")};
+}
+
+Operation VMStudioStacks::hibernateStack(QUuid id) {
+    const VMStackSpec stack = requireStack(id);
+    co_await forEachMember(stack, [this](QUuid member) {
+        return studio.status(member).isLive() ? studio.hibernateMachine(member) : nothingToDo();
+    });
+    co_return {vexoText("Hibernated all active VMs in '" + stack.name + "'.",
+                        "'" + stack.name + "' yığınındaki tüm çalışan VM'ler hazırda beklemeye alındı.")};
+}
+
+Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
+    const VMStackSpec stack = requireStack(id);
+    const QString name = label.trimmed().isEmpty() ? "Stack " + stack.name : label;
+    const QString count =
+        co_await forEachMember(stack, [this, name, notes = "Stack snapshot: " + stack.name](QUuid member) {
+            return studio.status(member).isLive() ? studio.captureLiveRAMAndDiskSnapshot(member, name)
+                                                  : studio.createSnapshot(member, name, notes);
+        });
+    co_return {vexoText("Captured snapshots across '" + stack.name + "' (" + count + " VMs).",
+                        "'" + stack.name + "' yığını için toplu snapshot alındı (" + count + " VM).")};
+}
+
+Operation VMStudioStacks::stopStack(QUuid id) {
+    co_await forEachMember(requireStack(id), [this](QUuid member) {
+        return studio.status(member).state == VMRunState::running ? studio.gracefulShutdown(member) : nothingToDo();
+    });
+    co_return {};
+}

@@ -1,0 +1,183 @@
+#include "VexoVM/Stacks/VMStacksAndBlueprintsView.h"
+#include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
+#include "VexoVM/Look/VMVisualStyle.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+namespace {
+
+struct StackBuilder : Platform::TaskOwner {
+    Published<QString> name, notes;
+    Published<QList<QUuid>> members; // in boot order
+    Published<qint64> staggerSeconds{2};
+
+    void toggle(const QUuid& id) {
+        members.change([&](QList<QUuid>& list) {
+            if (!list.removeOne(id)) list << id;
+        });
+    }
+    QCoro::Task<> create(VMStudioViewModel& studio) {
+        if (co_await Platform::Failure::of(
+                studio.requested(studio.stackManager().createStack(*name, *notes, *members, *staggerSeconds))))
+            co_return;
+        name = QString();
+        notes = QString();
+        members = QList<QUuid>();
+    }
+};
+
+View memberChoices(VMStudioViewModel& studio, StackBuilder& builder) {
+    return Component([&studio, &builder] {
+        if (studio.machines->isEmpty())
+            return VexoCaption(vexoText("No virtual machines yet.", "Henüz sanal makine yok."));
+        return Flow(6, 6, each(*studio.machines, &VMMachineSpec::id, [&](const VMMachineSpec& machine) {
+                        const qsizetype place = builder.members->indexOf(machine.id);
+                        return VexoSelectablePill(
+                            {.selected = place >= 0}, [&builder, id = machine.id] { builder.toggle(id); },
+                            place >= 0 ? QString::number(place + 1) + ". " + machine.name : machine.name,
+                            facts(machine.guestOS).symbolName);
+                    }));
+    });
+}
+
+View newStackCard(VMStudioViewModel& studio) {
+    return Component([&studio](StackBuilder& builder) {
+        return VexoTitledCard(
+            {vexoText("New Stack", "Yeni Yığın"), "plus.circle.fill"},
+            {Row(10, {VexoField(vexoText("Name", "Ad"), vexoText("Web Lab", "Web Laboratuvarı"), builder.name),
+                      VexoField(vexoText("Notes", "Notlar"), vexoText("Optional", "Opsiyonel"), builder.notes)}),
+             VexoField(vexoText("Members: pick them in the order in which they boot", "Üyeler: açılış sırasıyla seçin"),
+                       memberChoices(studio, builder)),
+             Row(24, {VexoStepperRow<qint64>(vexoText("Pause between boots", "Açılışlar arası bekleme"),
+                                             builder.staggerSeconds, {0, 30}, vexoText(" s", " sn"))
+                          .frame({.maxWidth = 280}),
+                      Spacer(),
+                      VexoTaskButton(vexoText("Create Stack", "Yığın Oluştur"), "square.stack.3d.up.fill",
+                                     [&] { return builder.create(studio); }, {.primary = true})
+                          .fixedSize()})});
+    });
+}
+
+Operation askAndSnapshotStack(VMStudioViewModel& studio, VMStackSpec stack) {
+    const Platform::AlertAnswer answer = co_await studio.desktop.ask(
+        {.message = vexoText("Snapshot every VM in '" + stack.name + "'",
+                             "'" + stack.name + "' yığınındaki her VM için snapshot al"),
+         .information = vexoText("Those that run are hibernated for it, one after the other.",
+                                 "Çalışanlar bunun için sırayla hazırda bekletilir."),
+         .buttons = {{.title = vexoText("Take Snapshots", "Snapshot Al"), .isDefault = true},
+                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
+         .field = Platform::Alert::Field{.placeholder = "Stack " + stack.name}});
+    if (answer.button != 0) throw Declined();
+    co_return co_await studio.stackManager().snapshotStack(stack.id, answer.text);
+}
+
+Operation askAndDeleteStack(VMStudioViewModel& studio, VMStackSpec stack) {
+    co_await studio.confirmLoss(
+        vexoText("Delete the stack '" + stack.name + "'?", "'" + stack.name + "' yığını silinsin mi?"),
+        vexoText("Its machines stay as they are.", "Makineleri olduğu gibi kalır."),
+        vexoText("Delete Stack", "Yığını Sil"));
+    co_return co_await studio.stackManager().deleteStack(stack.id);
+}
+
+View stackMember(VMStudioViewModel& studio, const VMMachineSpec& machine, qsizetype place) {
+    return VexoWell(Row(8, {Text(QString::number(place)).font(11, QFont::Bold).monospaced().foreground(textMuted),
+                            Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
+                            Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1).fillWidth(Leading),
+                            VMRunStatePill(studio.status(machine.id)).fixedSize()}));
+}
+
+// The banner has told how it went.
+QCoro::Task<> untilDone(Operation told) { co_await Platform::Failure::of(std::move(told)); }
+
+View stackButtons(VMStudioViewModel& studio, const VMStackSpec& stack, const QList<VMMachineSpec>& members) {
+    VMStudioStacks& stacks = studio.stackManager();
+    const QUuid id = stack.id;
+    const auto anyCan = [&](VMMachineAction::Kind kind) {
+        return std::ranges::any_of(
+            members, [&](const VMMachineSpec& machine) { return studio.action(kind, machine.id).isAvailable(); });
+    };
+    const auto button = [&](const QString& title, const QString& symbol, bool isOffered,
+                            std::function<Operation()> operation, bool primary = false) {
+        const auto work = [&studio, operation]() -> QCoro::Task<> { return untilDone(studio.requested(operation())); };
+        return VexoTaskButton(title, symbol, work, {.primary = primary}).disabled(!isOffered);
+    };
+    const auto start = [&stacks, id](VMStudioViewModel::StartOptions options) {
+        return [&stacks, id, options] { return stacks.startStack(id, options); };
+    };
+    const bool canStart = anyCan(VMMachineAction::start);
+    return Flow(7, 7,
+                {button(vexoText("Boot Stack", "Yığını Başlat"), "play.fill", canStart, start({}), true),
+                 button("Headless", "terminal.fill", canStart, start({.headless = true})),
+                 button("Burner", "flame.fill", canStart, start({.burner = true})),
+                 button(vexoText("Hibernate", "Hazırda Beklet"), "moon.zzz.fill", anyCan(VMMachineAction::hibernate),
+                        [&stacks, id] { return stacks.hibernateStack(id); }),
+                 button(vexoText("Snapshot…", "Snapshot…"), "camera.fill", !members.isEmpty(),
+                        [&studio, stack] { return askAndSnapshotStack(studio, stack); }),
+                 button(vexoText("Shut Down", "Kapat"), "power", anyCan(VMMachineAction::shutDown),
+                        [&stacks, id] { return stacks.stopStack(id); }),
+                 button(vexoText("Export YAML…", "YAML Dışa Aktar…"), "doc.text", !members.isEmpty(), [&stacks, stack] {
+                     return stacks.exportBlueprintYAML(stack.name, stack.staggerSeconds, stacks.machines(stack));
+                 })});
+}
+
+View stackCard(VMStudioViewModel& studio, const VMStackSpec& stack) {
+    return Component([&studio, stack] {
+        const QList<VMMachineSpec> members = studio.stackManager().machines(stack);
+        Views rows;
+        for (const VMMachineSpec& machine : members)
+            rows.push_back(stackMember(studio, machine, qsizetype(rows.size()) + 1));
+        const QString pause = QString::number(stack.staggerSeconds);
+        const View trailing =
+            Row(8, {VexoBadge(vexoText(pause + " s between boots", "açılışlar arası " + pause + " sn"), textSecondary,
+                              {.symbol = "clock.fill", .plain = true}),
+                    VexoSymbolButton("trash", vexoText("Delete Stack", "Yığını Sil"), danger,
+                                     [&studio, stack] { studio.request(askAndDeleteStack(studio, stack)); })});
+        return VexoTitledCard(
+            {.title = stack.name, .symbol = "square.stack.3d.up.fill", .subtitle = stack.notes, .trailing = trailing},
+            {members.isEmpty() ? VexoCaption(vexoText("The machines of this stack no longer exist.",
+                                                      "Bu yığının makineleri artık yok."))
+                               : Grid({.minimum = 250}, rows),
+             stackButtons(studio, stack, members)});
+    });
+}
+
+View filesCard(VMStudioViewModel& studio) {
+    return Component([&studio] {
+        const auto exportAll = [&studio] {
+            studio.request(studio.stackManager().exportBlueprintYAML("All-VexoVM-Fleet", 2, *studio.machines));
+        };
+        const auto importArchive = [&studio] {
+            return studio.chooseAndOpenFiles({}, {"vexovm.tar.gz", "tar.gz", "tgz"});
+        };
+        return VexoTitledCard(
+            {.title = vexoText("Blueprints", "YAML Şablonları"),
+             .symbol = "doc.text",
+             .subtitle = vexoText(
+                 "A blueprint describes machines in YAML. It holds no disks: importing it makes new, empty ones.",
+                 "Bir şablon makineleri YAML ile tanımlar. Disk içermez: içe aktarınca yeni, boş makineler oluşur.")},
+            {Flow(7, 7,
+                  {VexoButton(vexoText("Import YAML Blueprint…", "YAML Şablonunu İçe Aktar…"), "square.and.arrow.down",
+                              [&studio] { studio.request(studio.stackManager().importBlueprintYAML()); }),
+                   VexoButton(vexoText("Export All VMs…", "Tüm VM'leri Dışa Aktar…"), "doc.text", exportAll)
+                       .disabled(studio.machines->isEmpty()),
+                   VexoButton(vexoText("Import Portable Archive…", "Taşınabilir Arşivi İçe Aktar…"), "archivebox.fill",
+                              importArchive)})});
+    });
+}
+
+} // namespace
+
+View VMStacksAndBlueprintsView(VMStudioViewModel& studio) {
+    return Component([&studio] {
+        const auto section = VMStudioSection::stacks;
+        return VexoPage(
+            {VexoPageHeading({title(section, VexoLanguage::current()),
+                              vexoText("Boot, hibernate and snapshot a group of machines as one.",
+                                       "Bir grup makineyi birlikte başlatın, bekletin ve snapshot'ını alın."),
+                              symbolName(section)}),
+             each(*studio.stacks, &VMStackSpec::id, [&](const VMStackSpec& stack) { return stackCard(studio, stack); }),
+             newStackCard(studio).key("new"), filesCard(studio).key("files")});
+    });
+}

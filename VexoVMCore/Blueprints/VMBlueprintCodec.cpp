@@ -1,0 +1,151 @@
+#include "VexoVMCore/Blueprints/VMBlueprintCodec.h"
+#include "Platform/Foundation/Enum.h"
+#include "VexoKit/Texts/VexoText.h"
+#include <QStringDecoder>
+#include <yaml-cpp/yaml.h>
+
+namespace VMBlueprintCodec {
+namespace {
+
+[[noreturn]] void refuse(const YAML::Mark& place, const QString& problem) {
+    const QString line = QString::number(place.line + 1);
+    throw Platform::Error(
+        vexoText("Blueprint, line " + line + ": " + problem, "YAML şablonu, satır " + line + ": " + problem));
+}
+
+template<class E> QString word(E value) { return Platform::rawValue(value); }
+QString word(VMArchitecture value) { return value == VMArchitecture::x86_64QEMU ? "x86_64" : "arm64"; }
+QString word(VMStorageBusType value) { return value == VMStorageBusType::nvme ? "nvme" : "virtio"; }
+
+bool isGiven(const YAML::Node& node) { return node && !node.IsNull(); }
+QString textOf(const YAML::Node& node) { return QString::fromStdString(node.Scalar()).trimmed(); }
+
+// Each leaves the value as it is where the text has none.
+void read(const YAML::Node& node, QString& value) {
+    if (node && !textOf(node).isEmpty()) value = textOf(node);
+}
+void read(const YAML::Node& node, qint64& value) {
+    bool isNumber = false;
+    if (const qint64 number = node ? textOf(node).toLongLong(&isNumber) : 0; isNumber) value = number;
+}
+void read(const YAML::Node& node, bool& value) { value = node.as<bool>(value); }
+// A misspelt "isolated" must not give a machine the network.
+template<class E>
+    requires std::is_enum_v<E>
+void read(const YAML::Node& node, E& value) {
+    if (!isGiven(node)) return;
+    QStringList known;
+    for (const E candidate : Platform::allCases<E>()) {
+        known << word(candidate);
+        if (textOf(node).compare(known.last(), Qt::CaseInsensitive) != 0) continue;
+        value = candidate;
+        return;
+    }
+    const QString given = textOf(node).left(40), words = known.join(", ");
+    refuse(node.Mark(),
+           vexoText("'" + given + "' is none of: " + words, "'" + given + "' şunlardan biri değil: " + words));
+}
+
+YAML::Node listOf(const YAML::Node& node) {
+    if (!isGiven(node)) return YAML::Node(YAML::NodeType::Sequence);
+    if (!node.IsSequence() || node.size() > mostMachines) {
+        const QString most = QString::number(mostMachines);
+        refuse(node.Mark(), vexoText("a list of at most " + most + " entries is expected",
+                                     "en fazla " + most + " ögeli bir liste bekleniyor"));
+    }
+    return node;
+}
+
+VMPortForwardRule portRule(const YAML::Node& node) {
+    const QStringList pair = textOf(node).split(u':');
+    const auto host = VMPortForwardRule::parsePort(pair.first()), guest = VMPortForwardRule::parsePort(pair.last());
+    if (pair.size() != 2 || !host || !guest || !*host || !*guest)
+        refuse(node.Mark(), vexoText("ports are written as \"2222:22\"", "portlar \"2222:22\" biçiminde yazılır"));
+    return {
+        .id = QUuid::createUuid(), .label = "Port " + QString::number(*guest), .hostPort = *host, .guestPort = *guest};
+}
+
+// The keys of a machine beside its system and ports, for reading into a request and for writing a record.
+void machineKeys(auto& machine, auto visit) {
+    visit("arch", machine.architecture);
+    visit("cpu", machine.cpuCount);
+    visit("memory_gb", machine.memoryGB);
+    visit("disk_gb", machine.diskSizeGB);
+    visit("storage_bus", machine.storageBus);
+    visit("disk_io", machine.diskIOProfile);
+    visit("network", machine.networkMode);
+    visit("rosetta", machine.enableRosettaForLinux);
+    visit("nested_virt", machine.enableNestedVirtualization);
+    visit("headless", machine.headlessByDefault);
+    visit("ssh_user", machine.sshUsername);
+}
+
+VMManagerService::CreationRequest machineOf(const YAML::Node& node) {
+    if (!node.IsMap())
+        refuse(node.Mark(), vexoText("a machine begins with \"- name:\"", "bir makine \"- name:\" ile başlar"));
+    VMGuestOS system = VMGuestOS::linux;
+    read(node["os"], system);
+    VMManagerService::CreationRequest request(system);
+    read(node["name"], request.name);
+    machineKeys(request, [&](const char* key, auto& value) { read(node[key], value); });
+    request.defaultPortForwards.clear();
+    for (const YAML::Node& port : listOf(node["ports"])) request.defaultPortForwards << portRule(port);
+    return request;
+}
+
+// Texts are always quoted: other readers take a bare "no" for false, and 2222:22 for a number.
+template<class T> void write(YAML::Emitter& out, const T& value) {
+    if constexpr (std::is_enum_v<T>)
+        out << word(value).toStdString();
+    else if constexpr (std::same_as<T, QString>)
+        out << YAML::DoubleQuoted << value.toStdString();
+    else
+        out << value;
+}
+
+} // namespace
+
+BlueprintDocument decodeYAML(const QByteArray& text) {
+    if (text.size() > largestFile)
+        throw Platform::Error(vexoText("A blueprint has 1 MB at most.", "Bir YAML şablonu en fazla 1 MB olabilir."));
+    QStringDecoder decoder(QStringDecoder::Utf8);
+    if (const QString decoded = decoder(text); decoder.hasError())
+        throw Platform::Error(vexoText("The blueprint is no UTF-8 text.", "YAML şablonu UTF-8 metni değil."));
+    BlueprintDocument document;
+    try {
+        const YAML::Node root = YAML::Load(text.toStdString());
+        if (!root.IsMap()) return document;
+        read(root["stack"], document.stackName);
+        read(root["stagger_seconds"], document.staggerSeconds);
+        for (const YAML::Node& machine : listOf(root["vms"])) document.vms << machineOf(machine);
+    } catch (const YAML::Exception& error) {
+        refuse(error.mark, QString::fromStdString(error.msg));
+    }
+    return document;
+}
+
+QByteArray encodeYAML(const QString& stackName, qint64 staggerSeconds, const QList<VMMachineSpec>& machines) {
+    YAML::Emitter out;
+    const auto entry = [&](const char* key, const auto& value) {
+        write(out << YAML::Key << key << YAML::Value, value);
+    };
+    out << YAML::BeginMap;
+    entry("stack", stackName);
+    entry("stagger_seconds", staggerSeconds);
+    out << YAML::Key << "vms" << YAML::Value << YAML::BeginSeq;
+    for (const VMMachineSpec& machine : machines) {
+        out << YAML::BeginMap;
+        entry("name", machine.name);
+        entry("os", machine.guestOS);
+        machineKeys(machine, entry);
+        out << YAML::Key << "ports" << YAML::Value << YAML::Flow << YAML::BeginSeq;
+        for (const VMPortForwardRule& rule : machine.portForwards) // an import would switch on what is off
+            if (rule.enabled && rule.hostPort && rule.guestPort)
+                write(out, QStringLiteral("%1:%2").arg(rule.hostPort).arg(rule.guestPort));
+        out << YAML::EndSeq << YAML::EndMap;
+    }
+    out << YAML::EndSeq << YAML::EndMap;
+    return QByteArray(out.c_str()) + '\n';
+}
+
+} // namespace VMBlueprintCodec

@@ -1,0 +1,25 @@
+#pragma once
+#include "VexoVMCore/Disks/VMManagerService.h"
+
+// A stack of machines as a YAML text:
+//
+//   stack: Lab
+//   stagger_seconds: 2
+//   vms:
+//     - {name: web, os: linux, arch: x86_64, cpu: 2, memory_gb: 4, disk_gb: 32, ports: ["2222:22"]}
+namespace VMBlueprintCodec {
+
+inline constexpr qint64 largestFile = 1 << 20;
+inline constexpr int mostMachines = 500;
+
+struct BlueprintDocument {
+    QString stackName = QStringLiteral("Imported Stack");
+    qint64 staggerSeconds = 2;
+    QList<VMManagerService::CreationRequest> vms; // what the text leaves out is as usual for such a guest
+};
+
+// Throws Platform::Error, with the line, for what isn't YAML and for a word or port that it doesn't know.
+BlueprintDocument decodeYAML(const QByteArray& text);
+QByteArray encodeYAML(const QString& stackName, qint64 staggerSeconds, const QList<VMMachineSpec>& machines);
+
+} // namespace VMBlueprintCodec
