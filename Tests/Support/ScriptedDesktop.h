@@ -13,6 +13,7 @@ public:
     std::function<void()> whileAsking;       // what happens while a question stands
     QList<QStringList> choices;              // of files
     QStringList targets;
+    QStringList unhandledSchemes;      // no program is registered for them
 
     QList<Platform::Alert> alerts; // what was asked
     QString clipboard;
@@ -54,6 +55,7 @@ public:
     bool isActive() const override { return active; }
     void activate() override { active = true; }
     bool open(const QUrl& url) override {
+        if (unhandledSchemes.contains(url.scheme())) return false;
         opened.append(url);
         return true;
     }

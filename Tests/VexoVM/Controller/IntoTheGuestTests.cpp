@@ -107,12 +107,6 @@ struct HandOffs : testing::Test {
     void setUser(const QString& user) {
         studio->updateMachine(id, [&](VMMachineSpec& machine) { machine.sshUsername = user; });
     }
-    void registerHandler(const QByteArray& type) {
-        const QString applications = Files::applicationSupport() + "/applications";
-        Files::makeFolder(applications);
-        Files::replace(applications + "/client.desktop", "[Desktop Entry]\nType=Application\nName=C\nExec=true %u\n");
-        Files::replace(applications + "/mimeapps.list", "[Default Applications]\n" + type + "=client.desktop\n");
-    }
 
     TestStudio studio{{"Dev Box"}};
     VMStudioGuests& guests = studio->guests();
@@ -121,14 +115,14 @@ struct HandOffs : testing::Test {
 
 TEST_F(HandOffs, AUserNameIsOneWordOfACommandAndOneValueOfALink) {
     setUser("a&b;$(x)'");
-    registerHandler("x-scheme-handler/other");
+    studio.desktop.unhandledSchemes = {"vexoterminal"};
     studio.request(guests.openSSHInSuiteTerminal(id));
     EXPECT_EQ(runCommand("sh", {"-c", "printf '[%s]' " + studio.desktop.clipboard}).output,
               "[ssh][a&b;$(x)'@127.0.0.9]");
     EXPECT_TRUE(studio.status().startsWith("Copied SSH command: ssh "));
     EXPECT_TRUE(studio.desktop.opened.isEmpty());
 
-    registerHandler("x-scheme-handler/vexoterminal");
+    studio.desktop.unhandledSchemes.clear();
     studio.request(guests.openSSHInSuiteTerminal(id));
     ASSERT_EQ(studio.desktop.opened.size(), 1);
     EXPECT_EQ(QUrlQuery(studio.desktop.opened[0]).queryItemValue("user", QUrl::FullyDecoded), "a&b;$(x)'");
@@ -143,7 +137,7 @@ TEST_F(HandOffs, AUserNameIsOneWordOfACommandAndOneValueOfALink) {
 
 TEST_F(HandOffs, AnEditorIsSaidToOpenOnlyWhereThereIsOne) {
     setUser("root");
-    registerHandler("x-scheme-handler/vscode");
+    studio.desktop.unhandledSchemes = {"cursor"};
     studio.request(guests.openInVSCode(id, true));
     EXPECT_EQ(studio.status(), "Cursor URI not registered — copied CLI command to clipboard.");
     EXPECT_EQ(studio.desktop.clipboard, "cursor --remote ssh-remote+dev-box.vexovm /root");

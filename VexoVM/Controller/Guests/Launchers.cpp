@@ -1,5 +1,4 @@
 // Hands a guest to another program of the host, or its command line to the user where there is no such program.
-#include "Platform/Desktop/Handlers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
@@ -10,6 +9,7 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
+#include <QMimeDatabase>
 
 using namespace Qt::StringLiterals;
 using Platform::GuestNetwork::Endpoint;
@@ -46,11 +46,6 @@ std::optional<VexoProcessResult> runADB(const QString& target, std::stop_token q
 
 } // namespace
 
-QCoro::Task<bool> VMStudioGuests::openWithItsHandler(QUrl url) {
-    const bool isHandled = co_await Platform::hasHandler(url);
-    co_return isHandled&& studio.desktop.open(url);
-}
-
 QCoro::Task<Endpoint> VMStudioGuests::reachSSH(QUuid id) {
     const auto endpoint = byAddress(id, VMGuestSSHExecEngine::sshPort);
     if (!endpoint) throw Platform::Error(vexoText("Guest IP not discovered yet.", "Misafir IP henüz alınmadı."));
@@ -71,7 +66,7 @@ Operation VMStudioGuests::openSSHInSuiteTerminal(QUuid id) {
                          endpoint.port};
     const QString command = login.commandLine(u"ssh"_s, u"-p"_s);
     studio.desktop.setClipboardText(command);
-    if (co_await openWithItsHandler(login.link(VexoSuiteApp::vexoTerminal, u"connect"_s))) co_return {};
+    if (studio.desktop.open(login.link(VexoSuiteApp::vexoTerminal, u"connect"_s))) co_return {};
     co_return {vexoText("Copied SSH command: " + command, "SSH komutu panoya kopyalandı: " + command)};
 }
 
@@ -79,7 +74,7 @@ Operation VMStudioGuests::openSFTPInSuiteFileTransfer(QUuid id) {
     const Endpoint endpoint = co_await reachSSH(id);
     const SSHLogin login{
         VMGuestSSHExecEngine::validatePlainTarget(endpoint.host, studio.requireMachine(id).sshUsername), endpoint.port};
-    if (co_await openWithItsHandler(login.link(VexoSuiteApp::vexoTransfer, u"sftp"_s))) co_return {};
+    if (studio.desktop.open(login.link(VexoSuiteApp::vexoTransfer, u"sftp"_s))) co_return {};
     studio.desktop.setClipboardText(login.commandLine(u"sftp"_s, u"-P"_s));
     co_return {vexoText("Copied SFTP command to clipboard.", "SFTP komutu panoya kopyalandı.")};
 }
@@ -94,7 +89,7 @@ Operation VMStudioGuests::openInVSCode(QUuid id, bool useCursor) {
     const QString folder = user == u"root" ? u"/root"_s : u"/home/"_s + user;
     const QUrl link((useCursor ? u"cursor"_s : u"vscode"_s) + u"://vscode-remote/ssh-remote+"_s + inAddress(alias) +
                     QString::fromLatin1(QUrl::toPercentEncoding(folder, "/")));
-    if (co_await openWithItsHandler(link))
+    if (studio.desktop.open(link))
         co_return {vexoText("Opening '" + name + "' (" + alias + ") in " + app + " Remote-SSH…",
                             "'" + name + "' (" + alias + ") " + app + " Remote-SSH ile açılıyor…")};
     studio.desktop.setClipboardText((useCursor ? u"cursor"_s : u"code"_s) + u" --remote "_s +
@@ -115,7 +110,9 @@ Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
     const QString content = VMSecurityVaultEngine::buildWindowsRDPFileContent(
         {endpoint->host, endpoint->port, machine.sshUsername, machine.displayWidth, machine.displayHeight});
     co_await Platform::inBackground(Platform::Files::replace, file, content.toUtf8(), Platform::Files::sharedFile);
-    if (co_await openWithItsHandler(QUrl::fromLocalFile(file)))
+    // Until a client has registered its kind, the file is plain text and would open in an editor.
+    const bool isKnown = QMimeDatabase().mimeTypeForFile(file).name() != u"text/plain";
+    if (isKnown && studio.desktop.open(QUrl::fromLocalFile(file)))
         co_return {vexoText("Launched Remote Desktop (.rdp) for '" + name + "' at " + place + ".",
                             "'" + name + "' için Uzak Masaüstü (.rdp) " + place + " adresinde açıldı.")};
     studio.desktop.reveal(file);

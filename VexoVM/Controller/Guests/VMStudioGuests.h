@@ -90,7 +90,6 @@ private:
     // Launchers.cpp
     QCoro::Task<std::optional<Endpoint>> reachService(VMMachineSpec machine, quint16 guestPort);
     QCoro::Task<Endpoint> reachSSH(QUuid id);
-    QCoro::Task<bool> openWithItsHandler(QUrl url);
 
     void fileReceived(const QUuid& id, const QString& path);
     bool sharesClipboard(const QUuid& id) const;
