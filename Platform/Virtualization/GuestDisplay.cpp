@@ -41,6 +41,7 @@ struct GuestDisplay::Connection : std::enable_shared_from_this<GuestDisplay::Con
         });
     }
     void run();
+    bool greet(rfbClient* client);
     void serve(rfbClient* client);
     void show();
 };
@@ -64,9 +65,7 @@ void GuestDisplay::Connection::run() {
     rfbClient* client = rfbGetClient(8, 3, 4);
     rfbClientSetClientData(client, &connectionTag, this);
     client->sock = socket;
-    client->listenSpecified = TRUE; // it is connected already
     client->canHandleNewFBSize = TRUE;
-    client->appData.encodingsString = "raw"; // both ends share this host's memory
     client->appData.useRemoteCursor = TRUE;
     client->format.redShift = 16; // as QImage::Format_RGB32 has it
     client->format.blueShift = 0;
@@ -97,19 +96,28 @@ void GuestDisplay::Connection::run() {
             if (display.onClipboard) display.onClipboard(text);
         });
     };
-    if (rfbInitClient(client, nullptr, nullptr)) { // which frees it when it fails
-        // The library also asks for the longer news of sizes, and then misreads QEMU's.
-        constexpr quint32 encodings[] = {rfbEncodingRaw, rfbEncodingNewFBSize, rfbEncodingRichCursor,
-                                         rfbEncodingQemuExtendedKeyEvent};
-        send(client, rfbSetEncodings, quint8(0), quint16(std::size(encodings)), encodings[0], encodings[1],
-             encodings[2], encodings[3]);
-        serve(client);
-        client->frameBuffer = nullptr;
-        rfbClientCleanup(client);
-    }
+    if (greet(client)) serve(client);
+    client->frameBuffer = nullptr;
+    rfbClientCleanup(client);
     tell([](GuestDisplay& display) {
         if (display.onClose) display.onClose();
     });
+}
+
+// The library's own greeting asks for the longer news of sizes, and then misreads QEMU's. The first of them matters: it
+// corrects the width, which QEMU has announced rounded up to 16.
+bool GuestDisplay::Connection::greet(rfbClient* client) {
+    if (!InitialiseRFBConnection(client)) return false;
+    client->width = client->updateRect.w = client->si.framebufferWidth;
+    client->height = client->updateRect.h = client->si.framebufferHeight;
+    client->updateRect.x = client->updateRect.y = 0;
+    if (!client->MallocFrameBuffer(client)) return false;
+    // QEMU's pixels are ours already, and go as they are: both ends share this host's memory.
+    constexpr quint32 encodings[] = {rfbEncodingRaw, rfbEncodingNewFBSize, rfbEncodingRichCursor,
+                                     rfbEncodingQemuExtendedKeyEvent};
+    send(client, rfbSetEncodings, quint8(0), quint16(std::size(encodings)), encodings[0], encodings[1], encodings[2],
+         encodings[3]);
+    return SendFramebufferUpdateRequest(client, 0, 0, client->width, client->height, FALSE);
 }
 
 void GuestDisplay::Connection::serve(rfbClient* client) {

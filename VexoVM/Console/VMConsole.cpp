@@ -1,5 +1,10 @@
 #include "VexoVM/Console/VMConsole.h"
 
+std::optional<QString> VMConsoleSessionState::inputRefusal() const {
+    if (status().state != VMRunState::paused && status().state != VMRunState::savingState) return {};
+    return vexoText("The VM is paused and takes no input.", "VM duraklatıldı ve giriş almıyor.");
+}
+
 VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     : actions(actions)
     , session(machine, actions)

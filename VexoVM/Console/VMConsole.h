@@ -16,6 +16,8 @@ public:
     const QUuid vmID;
     Platform::Published<VMMachineSpec> spec; // the last one, should the machine be deleted meanwhile
     VMRuntimeStatus status() const { return m_viewModel.runtimeStatuses.value(vmID); }
+    // Why the guest wouldn't get keys and clicks now.
+    std::optional<QString> inputRefusal() const;
     bool isGuestToolsConnected() const { return m_viewModel.guests().connectedGuestToolsVMIDs.contains(vmID); }
     QString lastReceivedFile() const { return m_viewModel.guests().lastReceivedFileByVM.value(vmID); }
     QString serialLog() const { return m_viewModel.serialBuffers.value(vmID); }

@@ -97,6 +97,7 @@ MenuItems balloonMenu(VMConsole& console) {
 }
 
 QCoro::Task<> typeClipboard(VMConsole& console) {
+    if (const auto refusal = console.session.inputRefusal()) co_return console.tellError(*refusal);
     const GuestTyping::Result result = co_await console.bridge.typeClipboardAsKeystrokes();
     const int given = result.typed + result.lost();
     if (!given)
@@ -110,7 +111,9 @@ QCoro::Task<> typeClipboard(VMConsole& console) {
 MenuItems keyboardMenu(VMConsole& console) {
     const auto chord = [&console](const QString& title, const QList<int>& keys) {
         return MenuItem{.title = title, .action = [&console, keys] {
-                            if (!console.bridge.sendSpecialKeyChord(keys))
+                            if (const auto refusal = console.session.inputRefusal())
+                                console.tellError(*refusal);
+                            else if (!console.bridge.sendSpecialKeyChord(keys))
                                 console.tellError(vexoText("The display has ended.", "Ekran kapandı."));
                         }};
     };

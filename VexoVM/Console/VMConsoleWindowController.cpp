@@ -109,6 +109,8 @@ QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(
     const auto window = m_windows.find(vmID);
     if (window == m_windows.end())
         co_return MobileActionResponse{.message = u"VM display window is not active on Mac."_s};
+    if (const auto refusal = window->second->console().session.inputRefusal())
+        co_return MobileActionResponse{.message = *refusal};
     VZDisplayBridge& bridge = window->second->console().bridge;
     const auto click = [&](VZDisplayBridge::Click click, const QString& done) {
         const bool ok = bridge.injectNormalizedClick(request.x.value_or(0.5), request.y.value_or(0.5), click);

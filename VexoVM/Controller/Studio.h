@@ -56,7 +56,6 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QSet<QUuid> startingVMIDs; // from the request until their engine has started them
     QCoro::Task<> prepareDisk(QUuid id);
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
-    QCoro::Task<> offerToForceOff(QUuid id, QString name);
     void warnOfMemory(const VMMachineSpec& machine);
     // An ordinary screen would show such a machine's texts at half their size.
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }

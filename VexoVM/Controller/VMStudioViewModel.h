@@ -146,6 +146,7 @@ public:
     Operation hibernateMachine(QUuid id);
     Operation togglePause(QUuid id);
     Operation forceStop(QUuid id);
+    Operation offerToForceOff(QUuid id); // a guest that ignores its power button
     Operation gracefulShutdown(QUuid id);
     Operation requestInteractiveClose(QUuid id);
     Operation hibernateAllRunningMachines();

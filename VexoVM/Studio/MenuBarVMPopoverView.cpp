@@ -48,20 +48,23 @@ static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& ma
     if (status.state == VMRunState::hibernated)
         return symbolButton("bolt.fill", vexoText("Instant Resume from Saved RAM", "Kayıtlı RAM'den Anında Devam Et"),
                             viewModel.action(VMMachineAction::start, id), Weight::Prominent);
+    const auto console = [&] {
+        return symbolButton("macwindow", vexoText("Open Console", "Konsolu Aç"),
+                            viewModel.action(VMMachineAction::openConsole, id));
+    };
+    const View display = when(viewModel.action(VMMachineAction::openConsole, id).isAvailable(), console);
+    if (const auto giveUp = viewModel.action(VMMachineAction::giveUpShutdown, id); giveUp.isAvailable())
+        return Group({display, symbolButton("stop.fill", vexoText("Force Off…", "Zorla Kapat…"), giveUp)});
     if (!status.isLive())
         return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"),
                                    viewModel.action(VMMachineAction::start, id), Weight::Prominent),
                       symbolButton("flame.fill", QStringLiteral("Burner Sandbox"),
                                    viewModel.action(VMMachineAction::startBurner, id))});
-    const auto console = [&] {
-        return symbolButton("macwindow", vexoText("Open Console", "Konsolu Aç"),
-                            viewModel.action(VMMachineAction::openConsole, id));
-    };
     const auto hibernate = [&] {
         return symbolButton("moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
                             viewModel.action(VMMachineAction::hibernate, id));
     };
-    return Group({when(viewModel.action(VMMachineAction::openConsole, id).isAvailable(), console),
+    return Group({display,
                   symbolButton("tray.and.arrow.down.fill", vexoText("Send Files to VM…", "VM İçine Dosya Gönder…"),
                                viewModel.action(VMMachineAction::sendFiles, id)),
                   when(viewModel.action(VMMachineAction::hibernate, id).isAvailable(), hibernate),

@@ -51,12 +51,23 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     });
 }
 
-static MenuItems whileLive(VMStudioViewModel& viewModel, const QUuid& id) {
+static MenuItems toTheDisplay(VMStudioViewModel& viewModel, const QUuid& id) {
     MenuItems items;
     if (viewModel.action(VMMachineAction::openConsole, id).isAvailable())
         items << MenuItem{.title = vexoText("Open Console Display", "Ekranı Aç"),
                           .action = viewModel.action(VMMachineAction::openConsole, id),
                           .symbol = QStringLiteral("macwindow")};
+    return items;
+}
+
+static MenuItems whileStopping(VMStudioViewModel& viewModel, const QUuid& id) {
+    return toTheDisplay(viewModel, id) << MenuItem{.title = vexoText("Force Off…", "Zorla Kapat…"),
+                                                   .action = viewModel.action(VMMachineAction::giveUpShutdown, id),
+                                                   .symbol = QStringLiteral("stop.fill")};
+}
+
+static MenuItems whileLive(VMStudioViewModel& viewModel, const QUuid& id) {
+    MenuItems items = toTheDisplay(viewModel, id);
     items << MenuItem{.title = vexoText("Send Files or Folders…", "Dosya veya Klasör Gönder…"),
                       .action = viewModel.action(VMMachineAction::sendFiles, id),
                       .symbol = QStringLiteral("tray.and.arrow.down.fill")}
@@ -91,7 +102,9 @@ static MenuItems whileAtRest(VMStudioViewModel& viewModel, const QUuid& id, VMRu
 MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
     if (!viewModel.machine(id)) return {};
     const auto status = viewModel.status(id);
-    MenuItems items = status.isLive() ? whileLive(viewModel, id) : whileAtRest(viewModel, id, status.state);
+    MenuItems items = status.isLive()                        ? whileLive(viewModel, id)
+                      : status.state == VMRunState::stopping ? whileStopping(viewModel, id)
+                                                             : whileAtRest(viewModel, id, status.state);
     return items << MenuDivider()
                  << MenuItem{.title = vexoText("Rename VM…", "VM'i Yeniden Adlandır…"),
                              .action = viewModel.action(VMMachineAction::rename, id),

@@ -1,14 +1,8 @@
+#include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
-#include <QTcpServer>
 
 namespace {
-
-quint16 freePort() {
-    QTcpServer server;
-    server.listen(QHostAddress::LocalHost);
-    return server.serverPort();
-}
 
 void makeTiny(VMMachineSpec& machine) {
     const TinyGuest& guest = TinyGuest::arm64();

@@ -13,7 +13,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
             co_return co_await openConsole(id);
         if (status(id).state != VMRunState::stopping)
             throw Platform::Error(vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor."));
-        co_await m->offerToForceOff(id, name);
+        co_await offerToForceOff(id);
         throw Declined();
     }
     m->startingVMIDs.insert(id);
@@ -32,19 +32,6 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         if (!failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
     }
     throw co_await m->presentMissingQEMUAlert(false, name);
-}
-
-// A guest may ignore its power button, and it may have no console that leads to it.
-QCoro::Task<> VMStudioViewModel::Private::offerToForceOff(QUuid id, QString name) {
-    Platform::Alert alert;
-    alert.style = Platform::Alert::Style::warning;
-    alert.message = vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor");
-    alert.information = vexoText("Forcing it off is like pulling the plug: what the guest hasn't saved is lost.",
-                                 "Zorla kapatmak fişi çekmek gibidir: misafirin kaydetmediği her şey kaybolur.");
-    alert.buttons = {{.title = vexoText("Keep Waiting", "Beklemeye Devam Et"), .cancels = true, .isDefault = true},
-                     {.title = vexoText("Force Off", "Zorla Kapat"), .destructive = true}};
-    const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
-    if (answer.button == 1 && studio.status(id).state == VMRunState::stopping) co_await studio.forceStop(id);
 }
 
 // A machine that goes on from its saved memory needs its disk as it is.

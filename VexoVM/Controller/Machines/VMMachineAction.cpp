@@ -15,9 +15,10 @@ bool isActive(Machine, Status status) { return facts(status.state).isActive; }
 bool isLive(Machine, Status status) { return status.isLive(); }
 bool isHibernated(Machine, Status status) { return status.state == VMRunState::hibernated; }
 bool isRunning(Machine, Status status) { return status.state == VMRunState::running; }
+bool isStopping(Machine, Status status) { return status.state == VMRunState::stopping; }
 bool isWorthSaving(Machine, Status status) { return status.isLive() && !status.isBurnerSession; }
 // Also the way back to a guest that asks something before it shuts down.
-bool hasDisplay(Machine, Status status) { return status.isLive() || status.state == VMRunState::stopping; }
+bool hasDisplay(Machine machine, Status status) { return status.isLive() || isStopping(machine, status); }
 bool hasAddress(Machine, Status status) { return status.guestIPAddress.has_value(); }
 template<VMGuestOS... systems> bool runs(Machine machine, Status) { return ((machine.guestOS == systems) || ...); }
 bool takesEditor(Machine machine, Status status) {
@@ -87,6 +88,7 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case shutDown: return {isLive, call<&Studio::gracefulShutdown>};
     case close: return {isLive, call<&Studio::requestInteractiveClose>};
     case forceStop: return {isActive, call<&Studio::forceStop>};
+    case giveUpShutdown: return {isStopping, call<&Studio::offerToForceOff>};
     case quickSnapshot: return {isAtRest, takeQuickSnapshot};
     case liveSnapshot: return {always, takeLiveSnapshot, &VMAbilities::hibernate};
     case discardMemory: return {isHibernated, askAndDiscardMemory};

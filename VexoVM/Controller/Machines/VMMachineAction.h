@@ -20,6 +20,7 @@ public:
         shutDown,
         close, // hibernates or shuts down, as the settings or the person say
         forceStop,
+        giveUpShutdown, // asks first
         quickSnapshot,
         liveSnapshot,
         discardMemory, // asks first

@@ -138,9 +138,11 @@ static View directBootRows(const InspectedMachine& shown) {
 
 View linuxBootloaderCard(const InspectedMachine& shown) {
     const QString title = vexoText("Bootloader Mode", "Önyükleyici Modu");
+    const bool isLegacy = shown.machine.bootMode == VMBootMode::legacyBIOS;
     const View mode =
         Segments<VMBootMode>(title, shown.field(&VMMachineSpec::bootMode),
-                             {{VMBootMode::efi, "UEFI"}, {VMBootMode::directLinuxKernel, "Direct Linux Kernel"}});
+                             {{isLegacy ? VMBootMode::legacyBIOS : VMBootMode::efi, isLegacy ? "BIOS" : "UEFI"},
+                              {VMBootMode::directLinuxKernel, "Direct Linux Kernel"}});
     return VexoTitledCard(
                {.title = title, .symbol = "power.circle.fill", .trailing = mode.width(280)},
                {when(shown.machine.bootMode == VMBootMode::directLinuxKernel, [&] { return directBootRows(shown); })})

@@ -29,12 +29,16 @@ static View identity(const InspectedMachine& shown) {
                         Text(stats).font(11.5).monospaced().foreground(textSecondary).lineLimit(1)})});
 }
 
+static View displayButton(const InspectedMachine& shown) {
+    const auto display = shown.action(VMMachineAction::openConsole);
+    return when(display.isAvailable(),
+                [&] { return VexoPrimaryButton(vexoText("Display", "Ekran"), "macwindow", display); });
+}
+
 static View liveButtons(const InspectedMachine& shown) {
     const bool isPaused = shown.status.state == VMRunState::paused;
-    const auto display = shown.action(VMMachineAction::openConsole);
     const auto hibernate = shown.action(VMMachineAction::hibernate);
-    return Group({when(display.isAvailable(),
-                       [&] { return VexoPrimaryButton(vexoText("Display", "Ekran"), "macwindow", display); }),
+    return Group({displayButton(shown),
                   when(hibernate.isAvailable(),
                        [&] { return VexoButton(vexoText("Hibernate", "Hazırda Beklet"), "moon.zzz.fill", hibernate); }),
                   VexoSymbolButton(isPaused ? "play.fill" : "pause.fill",
@@ -61,6 +65,13 @@ static View idleButtons(const InspectedMachine& shown) {
          })});
 }
 
+static View runButtons(const InspectedMachine& shown) {
+    if (const auto giveUp = shown.action(VMMachineAction::giveUpShutdown); giveUp.isAvailable())
+        return Group({displayButton(shown),
+                      VexoTintedButton(vexoText("Force Off…", "Zorla Kapat…"), "stop.fill", danger, giveUp)});
+    return shown.status.isLive() ? liveButtons(shown) : idleButtons(shown);
+}
+
 static View installProgress(const VMRuntimeStatus& status) {
     if (status.state != VMRunState::installing || !status.installProgress) return {};
     return Column(4, Leading,
@@ -69,6 +80,6 @@ static View installProgress(const VMRuntimeStatus& status) {
 }
 
 View headerCard(const InspectedMachine& shown) {
-    return VexoCard({VexoSpread(identity(shown), shown.status.isLive() ? liveButtons(shown) : idleButtons(shown)),
-                     installProgress(shown.status), connectionsRow(shown)});
+    return VexoCard(
+        {VexoSpread(identity(shown), runButtons(shown)), installProgress(shown.status), connectionsRow(shown)});
 }

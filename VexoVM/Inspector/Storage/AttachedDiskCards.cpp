@@ -93,7 +93,6 @@ View isoMediaCard(const InspectedMachine& shown) {
 
 View networkDisksCard(const InspectedMachine& shown) {
     return Component([shown](NewNetworkDisk& form) -> View {
-        if (!shown.hasChosenDevices()) return {};
         VMStudioViewModel& studio = shown.studio;
         const auto row = [&](const VMNetworkBlockDisk& disk) {
             return attachedDiskRow("server.rack", disk.name, disk.nbdURL, disk.readOnly,
