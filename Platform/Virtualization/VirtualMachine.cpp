@@ -6,7 +6,6 @@
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include <QCoroTimer>
-#include <QDeadlineTimer>
 
 namespace Platform {
 
@@ -69,6 +68,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootAfresh() {
     const Process process = m_process;
     co_await plugMissing(process);
     co_await process->command(u"cont"_s);
+    m_earlyBoot.setRemainingTime(5s);
     co_return losses;
 }
 

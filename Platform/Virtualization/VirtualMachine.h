@@ -2,6 +2,7 @@
 #include "Platform/Foundation/TaskOwner.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
+#include <QDeadlineTimer>
 #include <QMap>
 #include <functional>
 #include <memory>
@@ -26,7 +27,8 @@ public:
     State state() const { return m_state; }
     bool canPause() const { return m_state == State::running; }
     bool canResume() const { return m_state == State::paused; }
-    bool isHaltedByFullDisk() const; // which is why it is paused
+    bool hasJustBooted() const { return !m_earlyBoot.hasExpired(); } // afresh: it has yet to choose its display's size
+    bool isHaltedByFullDisk() const;                                 // which is why it is paused
 
     // What a guest that has come up lacks.
     struct Losses {
@@ -88,6 +90,7 @@ private:
     MachineConfiguration m_configuration;
     State m_state = State::stopped;
     bool m_stopAsked = false;
+    QDeadlineTimer m_earlyBoot;
     Process m_process;                         // from launch until it has ended
     std::unique_ptr<SavedState> m_description; // of what it was launched with
     const std::shared_ptr<SharedFileSystem> m_files;

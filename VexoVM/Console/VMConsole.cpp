@@ -1,4 +1,5 @@
 #include "VexoVM/Console/VMConsole.h"
+#include "VexoKit/Texts/VexoText.h"
 
 std::optional<QString> VMConsoleSessionState::inputRefusal() const {
     if (status().state != VMRunState::paused && status().state != VMRunState::savingState) return {};

@@ -15,6 +15,7 @@ VZDisplayBridge::VZDisplayBridge(Desktop& desktop) : m_desktop(desktop), m_clipb
 VZDisplayBridge::~VZDisplayBridge() { m_typing.stop(); }
 
 QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
+    m_wasOpenedAtBoot = machine->hasJustBooted();
     std::unique_ptr<GuestDisplay> display = co_await machine->openDisplay();
     show(std::move(display));
 }

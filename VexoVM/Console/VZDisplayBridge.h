@@ -18,6 +18,7 @@ public:
     QCoro::Task<> open(std::shared_ptr<Platform::VirtualMachine> machine); // throws when it shows no screen
     void show(std::unique_ptr<Platform::GuestDisplay> display);
     Platform::GuestDisplay* display() const { return m_display.get(); } // null until then, and after its end
+    bool wasOpenedAtBoot() const { return m_wasOpenedAtBoot; }
 
     // For the widget that shows the screen.
     QPointer<QWidget> view;
@@ -44,6 +45,7 @@ private:
     void focusView();
     Platform::Desktop& m_desktop;
     std::unique_ptr<Platform::GuestDisplay> m_display;
+    bool m_wasOpenedAtBoot = true;
     GuestTyping m_typing;
     GuestClipboard m_clipboard;
 };

@@ -26,11 +26,17 @@ public:
         };
         m_bridge.onOpen = [this] {
             arrange();
-            if (m_resizesGuest) m_bridge.display()->requestSize(wantedSize()); // a guest that boots starts with it
+            if (!m_bridge.wasOpenedAtBoot())
+                askForSize();
+            else if (m_resizesGuest)
+                m_bridge.display()->requestSize(wantedSize()); // the guest starts with it
         };
         m_resize.setSingleShot(true);
         m_resize.setInterval(250); // a window on its way passes through many sizes
         m_resize.callOnTimeout([this] { resizeGuest(); });
+        m_answer.setSingleShot(true);
+        m_answer.setInterval(2000);
+        m_answer.callOnTimeout([this] { guestKeptSilent(); });
         m_hold.setSingleShot(true);
         m_hold.setInterval(150);
         m_hold.callOnTimeout([this] {
@@ -160,11 +166,12 @@ private:
     void resizeGuest() {
         if (!m_bridge.display()) return;
         const QSize now = m_bridge.display()->size(), wanted = wantedSize();
+        if (now.isEmpty()) return m_resize.start(); // its first picture is still to come
         const bool grows = wanted.width() > now.width() || wanted.height() > now.height();
         if (now == wanted || (!grows && !m_guestFollows)) return;
         if (m_asked.isEmpty()) m_before = now;
         m_asked.append(wanted);
-        m_answer.setRemainingTime(2000);
+        m_answer.start();
         m_bridge.display()->requestSize(wanted);
     }
     void guestResized() {
@@ -173,8 +180,14 @@ private:
         const bool answers = m_asked.contains(now);
         if (answers && now != m_asked.last()) return; // the rest follows
         m_asked.clear();
-        m_guestFollows = answers && !m_answer.hasExpired(); // a guest that boots meanwhile has shown nothing
+        m_guestFollows = answers && m_answer.isActive(); // a guest that boots meanwhile has shown nothing
         if (!answers) m_bridge.display()->requestSize(m_before);
+    }
+    // A text console that can't grow falls back on a standard size within its own. Below the smallest it goes dark.
+    void guestKeptSilent() {
+        if (m_asked.isEmpty() || (m_before.width() >= 640 && m_before.height() >= 480)) return;
+        m_asked.clear();
+        m_bridge.display()->requestSize(m_before);
     }
 
     // ---- pointer
@@ -231,7 +244,7 @@ private:
     double m_scale = 1; // the screen's pixels for one of the guest
     QTimer m_resize, m_hold;
     QList<QSize> m_asked; // what the guest hasn't answered yet
-    QDeadlineTimer m_answer;
+    QTimer m_answer;
     QSize m_before;
     bool m_guestFollows = false;
     QSet<int> m_held;

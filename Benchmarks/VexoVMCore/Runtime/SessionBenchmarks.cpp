@@ -1,8 +1,10 @@
+#include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/MonitorConnection.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/TinyGuest.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <benchmark/benchmark.h>
 #include <csignal>
 #include <sys/prctl.h>
@@ -18,8 +20,8 @@ constexpr int memoryGB = 4;
 const QString fillMemory =
     u"dd if=/dev/urandom of=/noise bs=1M count=16; for i in $(seq 96); do cat /noise; done >/big"_s;
 
-struct Ours {
-    Ours() {
+struct TinyMachine {
+    TinyMachine() {
         const TinyGuest& guest = TinyGuest::arm64();
         machine.bundlePath = folder.path();
         machine.cpuCount = 1;
@@ -31,6 +33,12 @@ struct Ours {
         QFile disk(machine.diskImagePath());
         if (!disk.open(QFile::WriteOnly) || !disk.resize(64 << 20)) qFatal("no disk");
     }
+
+    QTemporaryDir folder;
+    VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
+};
+
+struct Ours : TinyMachine {
     void start() { await(controller.start(machine, {})); }
     QString output() const { return controller.serialOutput(machine.id); }
     void type(const QString& line) { controller.sendSerialLine(machine.id, line); }
@@ -38,43 +46,23 @@ struct Ours {
     void resume() { start(); }
     void stop() { await(controller.forceStop(machine.id)); }
 
-    QTemporaryDir folder;
-    VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
     VMRuntimeController controller;
 };
 
-struct Bare {
+// The same hardware, with the plainest of what may stand behind it.
+struct Bare : TinyMachine {
     void start(const QStringList& more = {}) {
-        const TinyGuest& guest = TinyGuest::arm64();
         text.clear();
         const QString monitorPath = folder.filePath(u"monitor"_s);
-        QStringList arguments{u"-nodefaults"_s,
-                              u"-display"_s,
-                              u"none"_s,
-                              u"-M"_s,
-                              u"virt,gic-version=3"_s,
-                              u"-cpu"_s,
-                              u"cortex-a76"_s,
-                              u"-m"_s,
-                              u"%1G"_s.arg(memoryGB),
-                              u"-kernel"_s,
-                              guest.kernel,
-                              u"-initrd"_s,
-                              guest.initialRAMDisk,
-                              u"-append"_s,
-                              guest.commandLine,
-                              u"-chardev"_s,
-                              u"stdio,id=console"_s,
-                              u"-device"_s,
-                              u"virtio-serial-pci"_s,
-                              u"-device"_s,
-                              u"virtconsole,chardev=console"_s,
-                              u"-device"_s,
-                              u"virtio-net-pci,netdev=net"_s,
-                              u"-netdev"_s,
-                              u"user,id=net"_s,
-                              u"-qmp"_s,
-                              u"unix:%1,server=on,wait=off"_s.arg(monitorPath)};
+        const auto configuration =
+            VZConfigurationBuilder::buildConfiguration(machine, {.serialConsole = SerialConsole()});
+        QStringList arguments = MachineArguments(configuration, {}).hardware();
+        arguments << QProcess::splitCommand(
+                         u"-display none -chardev stdio,id=console -netdev user,id=network "
+                         u"-audiodev none,id=audio -object memory-backend-ram,id=memory,size=%1G"_s.arg(memoryGB))
+                  << u"-drive"_s << u"if=none,id=disk0,format=raw,file="_s + machine.diskImagePath() << u"-kernel"_s
+                  << *machine.linuxKernelPath << u"-initrd"_s << *machine.linuxInitrdPath << u"-append"_s
+                  << machine.linuxKernelCmdline << u"-qmp"_s << u"unix:%1,server=on,wait=off"_s.arg(monitorPath);
         process.setChildProcessModifier([] { ::prctl(PR_SET_PDEATHSIG, SIGKILL); });
         process.start(u"qemu-system-aarch64"_s, arguments + more);
         monitor = await(MonitorConnection::open(monitorPath));
@@ -88,6 +76,7 @@ struct Bare {
         command(u"migrate-set-parameters"_s, {{u"max-bandwidth"_s, qint64(1) << 40}});
         command(u"migrate"_s, {{u"uri"_s, u"exec:cat >"_s + state}});
         while (!is(u"completed"_s)) QThread::msleep(5);
+        QProcess::execute(u"sync"_s, {state}); // a memory isn't saved before it is on the disk
         stop();
     }
     void resume() {
@@ -105,7 +94,6 @@ struct Bare {
         return answer.result().toObject();
     }
 
-    QTemporaryDir folder;
     const QString state = folder.filePath(u"state"_s);
     QProcess process;
     QString text;

@@ -25,3 +25,39 @@ TEST(RunningMachine, keepsWhatWasWrittenOverSSHWhenItShutsDown) {
     const QString root = machine.diskImagePath() + QStringLiteral("?offset=%1").arg(65 << 20);
     EXPECT_EQ(runCommand("/usr/sbin/debugfs", {"-c", "-R", "cat /note", root}).output, "kept");
 }
+
+TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) {
+    const SshGuest& guest = SshGuest::arm64();
+    const QTemporaryDir folder;
+    VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
+    machine.bundlePath = folder.path();
+    guest.installLight(machine);
+    ASSERT_TRUE(QDir(folder.path()).mkdir("Letters"));
+    machine.sharedFolders = {{.hostPath = "/usr/share/doc"}};
+
+    VMRuntimeController controller;
+    QString address;
+    controller.onGuestAddress = [&](const QUuid&, const QString& found) { address = found; };
+    const auto share = [&](const QList<VMSharedFolder>& folders) {
+        machine.sharedFolders = folders;
+        await(controller.hotSyncSharedFolders(machine));
+    };
+    const QString mount = "sudo modprobe virtiofs; sudo mkdir -p /mnt; for i in $(seq 60); do "
+                          "sudo mount -t virtiofs VexoShare /mnt && break; sleep 1; done; ls /mnt";
+    auto starting = controller.start(machine, {.headless = true});
+    share({}); // while it starts
+    await(std::move(starting));
+    ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }, 240) && guest.answers(address));
+    EXPECT_EQ(guest.run(address, mount + "; sudo umount /mnt").output, "");
+
+    await(controller.hibernate(machine.id));
+    EXPECT_FALSE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);
+    share({{.hostPath = folder.filePath("Letters")}});
+    EXPECT_EQ(guest.run(address, mount).output, "Letters");
+    guest.run(address, "sudo sh -c 'exec 3>/mnt/Letters/open; sleep 1000 >/dev/null 2>&1 </dev/null &'");
+    EXPECT_THROW(await(controller.hibernate(machine.id)), Platform::VirtualMachineError);
+
+    EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty()); // the memory is worth more
+    EXPECT_TRUE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);
+    EXPECT_EQ(guest.run(address, "sudo umount -l /mnt; " + mount).output, "Letters");
+}
