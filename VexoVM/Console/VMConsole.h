@@ -65,5 +65,5 @@ private:
     void show(const VMConsoleUIState::Notice& notice);
     QCoro::Task<> follow(Operation operation, std::optional<QString> done);
     QTimer m_noticeEnds;
-    std::unique_ptr<Platform::Observation> m_clipboard;
+    std::unique_ptr<Platform::Observation> m_clipboard, m_problem;
 };

@@ -37,6 +37,10 @@ TEST(Guards, ASavedMemoryStateIsNotThrownAwayUnasked) {
     EXPECT_FALSE(studio.passes(studio->guardMutationAllowed(studio.id(), growing)));
     EXPECT_TRUE(studio.status().startsWith("Action cancelled")) << qPrintable(studio.status());
 
+    studio.report(VMRunState::error); // its start has failed, and the memory is still there
+    EXPECT_FALSE(studio.passes(studio->guardMutationAllowed(studio.id(), growing)));
+    EXPECT_TRUE(saved.exists());
+
     // The machine was started while the question stood.
     studio.desktop.buttons = {"Discard Saved RAM & Continue"};
     studio.desktop.whileAsking = [&] { studio.report(VMRunState::running); };

@@ -67,8 +67,7 @@ static View idleButtons(const InspectedMachine& shown) {
 
 static View runButtons(const InspectedMachine& shown) {
     if (const auto giveUp = shown.action(VMMachineAction::giveUpShutdown); giveUp.isAvailable())
-        return Group({displayButton(shown),
-                      VexoTintedButton(vexoText("Force Off…", "Zorla Kapat…"), "stop.fill", danger, giveUp)});
+        return Group({displayButton(shown), VexoButton(vexoText("Force Off…", "Zorla Kapat…"), "stop.fill", giveUp)});
     return shown.status.isLive() ? liveButtons(shown) : idleButtons(shown);
 }
 
