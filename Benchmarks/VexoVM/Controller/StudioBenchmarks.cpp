@@ -1,7 +1,10 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/ScriptedDesktop.h"
+#include "Tests/Support/SshGuest.h"
 #include "Tests/Support/TinyGuest.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
 #include <benchmark/benchmark.h>
 #include <future>
 #include <sys/resource.h>
@@ -133,6 +136,47 @@ void LongestStall(benchmark::State& state) {
     }
 }
 BENCHMARK(LongestStall)->Unit(benchmark::kMillisecond)->Iterations(1);
+
+// The longest stalls of the main thread, and of a guest that writes all the time, while 5 GiB are copied behind it.
+void AutomaticSnapshot(benchmark::State& state) {
+    Studio studio(1);
+    VMStudioViewModel model(studio.store, studio.desktop);
+    const QUuid id = model.machines->first().id;
+    model.updateMachine(id, [](VMMachineSpec& machine) {
+        SshGuest::arm64().installLight(machine);
+        machine.smartGuardIntervalMinutes = 60;
+    });
+    const QString disk = model.machine(id)->diskImagePath();
+    runCommand("sh", {"-c", "head -c 4600M /dev/urandom >>\"$0\"; sync \"$0\"", disk});
+    await(model.startMachine(id));
+    const auto inGuest = [&](const QString& line) {
+        return model.guests().runInGuest(id, {.text = line, .patience = std::chrono::seconds(120)});
+    };
+    const QString writeUntilTold = R"sh(rm -f stop; python3 -c "
+import os, time
+file, longest = os.open('load', os.O_WRONLY | os.O_CREAT | os.O_SYNC), 0
+while not os.path.exists('stop'):
+    before = time.time(); os.pwrite(file, b'x' * 4096, 0); longest = max(longest, time.time() - before)
+print(longest * 1000)")sh";
+    const auto measure = [&](const std::string& name, const std::function<void()>& meanwhile) {
+        auto writing = inGuest(writeUntilTold);
+        settle(std::chrono::seconds(5));
+        Stall stall;
+        meanwhile();
+        state.counters[name + "_main_ms"] = stall.longest.load();
+        await(inGuest("touch stop"));
+        state.counters[name + "_guest_ms"] = await(std::move(writing)).standardOutput.toDouble();
+    };
+    await(inGuest("true"));
+    measure("without", [] { settle(std::chrono::seconds(10)); });
+    for (auto _ : state)
+        measure("with", [&] {
+            await(model.smartGuard().evaluateSmartGuardSnapshotsIfDue(QDateTime::currentDateTime().addDays(1)));
+        });
+    if (model.machine(id)->snapshots.isEmpty())
+        state.SkipWithError(qPrintable(model.errorBanner->value_or("no snapshot")));
+}
+BENCHMARK(AutomaticSnapshot)->Unit(benchmark::kSecond)->Iterations(1);
 
 // Five guests write 20 times a second. One console is open.
 void SerialText(benchmark::State& state) {

@@ -99,6 +99,30 @@ void ShowingACommandsOutput(benchmark::State& state) {
 }
 BENCHMARK(ShowingACommandsOutput)->Unit(benchmark::kMillisecond);
 
+// One turn of the wheel, to its painted frame, among 5,000 snapshots that branch now and then.
+void ScrollingATreeOfSnapshots(benchmark::State& state) {
+    Inventory inventory;
+    Window window(inventory);
+    window.studio.updateMachine(window.studio.machines->first().id, [](VMMachineSpec& machine) {
+        for (int i = 0; i < 5000; ++i) {
+            machine.snapshots.append({.id = QUuid::createUuid(), .name = QStringLiteral("Snapshot %1").arg(i)});
+            if (i > 0) machine.snapshots[i].parentSnapshotID = machine.snapshots[i % 7 ? i - 1 : i / 2].id;
+        }
+    });
+    window.studio.selectedSection = VMStudioSection::snapshots;
+    window.paint();
+    const QPointF global = window.root.mapToGlobal(QPointF(700, 700));
+    for (auto _ : state) {
+        for (auto* target = window.root.childAt(700, 700); target; target = target->parentWidget()) {
+            QWheelEvent turn(target->mapFromGlobal(global), global, {0, -120}, {0, -240}, Qt::NoButton, Qt::NoModifier,
+                             Qt::NoScrollPhase, false);
+            if (QCoreApplication::sendEvent(target, &turn) && turn.isAccepted()) break;
+        }
+        window.paint();
+    }
+}
+BENCHMARK(ScrollingATreeOfSnapshots)->Unit(benchmark::kMillisecond)->Iterations(500);
+
 } // namespace
 
 int main(int argc, char** argv) {
