@@ -11,7 +11,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
         {"file:///tmp/Debian%2012.QCOW2", true},
         {"file:///tmp/notes.txt", false},
         {"file:///tmp/plugin.json", true, "Not available yet: plug-ins"},
-        {"file:///tmp/stack.YML", true, "Not available yet: blueprints"},
+        {"file:///tmp/stack.YML", true, "/tmp/stack.YML: No such file or directory"},
         {"vexovm://open", true},
         {"vexovm://templates", true},
         {"vexovm://stop/nobody", false},
@@ -24,7 +24,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
         application.app->openFromOtherStart({c.address});
         QCoreApplication::processEvents();
         EXPECT_EQ(application.app->studio().isShown(), c.showsStudio);
-        EXPECT_EQ(application.model().errorBanner->value_or(QString()), c.error);
+        EXPECT_TRUE(eventually([&] { return application.model().errorBanner->value_or(QString()) == c.error; }));
     }
 }
 

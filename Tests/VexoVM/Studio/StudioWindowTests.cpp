@@ -221,7 +221,7 @@ TEST(StudioWindow, TakesTheFirstFileThatIsDropped) {
         {{"https://example.org/a.iso", "file:///discs/Setup.ISO", "file:///b.iso"}, true, "/discs/Setup.ISO", {}},
         {{"file:///notes.txt", "file:///b.iso"}, true, {}, {}},
         {{"file:///backup.tar.gz"}, true, {}, {}},
-        {{"file:///stack.YAML"}, true, {}, "Not available yet: blueprints"},
+        {{"file:///stack.YAML"}, true, {}, "/stack.YAML: No such file or directory"},
     };
     for (const auto& [urls, isTaken, image, error] : cases) {
         QMimeData data;
@@ -241,7 +241,7 @@ TEST(StudioWindow, TakesTheFirstFileThatIsDropped) {
         window.screen.settle();
         EXPECT_EQ(window->pendingISOPathForCreation->value_or(QString()), image);
         EXPECT_EQ(*window->isCreationSheetPresented, !image.isEmpty());
-        EXPECT_EQ(window.studio.error(), error);
+        EXPECT_TRUE(window.screen.waitFor([&, &error = error] { return window.studio.error() == error; }));
         window->isCreationSheetPresented = false;
         window->pendingISOPathForCreation = std::nullopt;
         window.screen.settle();
