@@ -96,11 +96,11 @@ void VMConsoleWindowController::updateWindowTitle(const VMMachineSpec& machine) 
         found->second->setWindowTitle(title(machine));
 }
 
-std::optional<MobileScreenFrame> VMConsoleWindowController::captureDisplayFrame(const QUuid& vmID, int maxWidth,
-                                                                                double quality) const {
+QCoro::Task<std::optional<MobileScreenFrame>> VMConsoleWindowController::captureDisplayFrame(QUuid vmID, int maxWidth,
+                                                                                             double quality) const {
     const auto window = m_windows.find(vmID);
-    if (window == m_windows.end()) return {};
-    return window->second->console().bridge.captureJPEGFrame(maxWidth, quality);
+    if (window == m_windows.end()) co_return std::nullopt;
+    co_return co_await window->second->console().bridge.captureJPEGFrame(maxWidth, quality);
 }
 
 QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(QUuid vmID,

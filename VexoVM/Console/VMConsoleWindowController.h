@@ -16,7 +16,7 @@ public:
     static std::optional<QUuid> machineOfWindowInUse(); // none unless that window is a console
 
     // For a phone that looks on and joins in: on machines whose console is open.
-    std::optional<MobileScreenFrame> captureDisplayFrame(const QUuid& vmID, int maxWidth, double quality) const;
+    QCoro::Task<std::optional<MobileScreenFrame>> captureDisplayFrame(QUuid vmID, int maxWidth, double quality) const;
     QCoro::Task<MobileActionResponse> handleDisplayInput(QUuid vmID, MobileDisplayInputRequest request);
 
 private:

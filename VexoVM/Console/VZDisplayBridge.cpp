@@ -132,12 +132,20 @@ QCoro::Task<QString> VZDisplayBridge::captureScreenshotToDesktopAndClipboard(QSt
     co_return co_await inBackground(saveScreenshot, picture, vmName);
 }
 
-std::optional<MobileScreenFrame> VZDisplayBridge::captureJPEGFrame(int maxWidth, double quality) const {
-    QImage picture = m_display ? m_display->copy() : QImage();
+static std::optional<MobileScreenFrame> jpegFrame(QImage picture, int maxWidth, double quality) {
     if (picture.width() < 32 || picture.height() < 32) return {};
     if (maxWidth < picture.width()) picture = picture.scaledToWidth(std::max(maxWidth, 1), Qt::SmoothTransformation);
     MobileScreenFrame frame{.width = picture.width(), .height = picture.height()};
     QBuffer buffer(&frame.jpegData);
     if (!picture.save(&buffer, "JPEG", qRound(std::clamp(quality, 0.25, 0.92) * 100))) return {};
     return frame;
+}
+
+// It owns nothing of the bridge's, so the frame still comes when the console closes meanwhile.
+static QCoro::Task<std::optional<MobileScreenFrame>> encodedElsewhere(QImage picture, int maxWidth, double quality) {
+    co_return co_await inBackground(jpegFrame, picture, maxWidth, quality);
+}
+
+QCoro::Task<std::optional<MobileScreenFrame>> VZDisplayBridge::captureJPEGFrame(int maxWidth, double quality) const {
+    return encodedElsewhere(m_display ? m_display->copy() : QImage(), maxWidth, quality);
 }

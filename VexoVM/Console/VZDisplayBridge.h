@@ -39,7 +39,7 @@ public:
 
     // Puts a picture on the clipboard and into a new file, and returns the file's path. Throws when that fails.
     QCoro::Task<QString> captureScreenshotToDesktopAndClipboard(QString vmName);
-    std::optional<MobileScreenFrame> captureJPEGFrame(int maxWidth, double quality) const;
+    QCoro::Task<std::optional<MobileScreenFrame>> captureJPEGFrame(int maxWidth, double quality) const;
 
 private:
     void focusView();

@@ -139,6 +139,7 @@ public:
         bool burner = false;
         std::optional<bool> headless = {}; // absent: as the machine's record says
         bool bootToMacOSRecovery = false;
+        bool unattended = false; // nobody sits at the desktop: what would be a question there is a refusal
     };
     Operation startMachine(QUuid id, StartOptions options);
     Operation startMachine(QUuid id) { return startMachine(id, StartOptions()); }
@@ -153,7 +154,7 @@ public:
     Operation hotPlugISOPanel(QUuid id);
     Operation detachHotPlugISO(QUuid id);
     bool sendSerialLine(const QUuid& id, const QString& line); // false when there is no console to take it
-    void sendSerialCtrlC(const QUuid& id);
+    bool sendSerialCtrlC(const QUuid& id);
     void clearSerialOutput(const QUuid& id);
 
     // Creating and removing.
@@ -214,7 +215,7 @@ public:
         std::optional<SavedMemoryQuestion> savedMemory = {};
     };
     QCoro::Task<> guardMutationAllowed(QUuid id, MutationGuard guard);
-    QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id);
+    QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id, bool unattended = false);
     QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR);
     QCoro::Task<> confirmLoss(QString question, QString consequence, QString action); // Return cancels
     Operation toggleVMLock(QUuid id);

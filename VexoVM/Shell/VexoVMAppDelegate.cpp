@@ -1,5 +1,6 @@
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include <QApplication>
 #include <linux/input-event-codes.h>
@@ -61,6 +62,10 @@ void VexoVMAppDelegate::installHooks() {
     m_viewModel.onCloseConsoleWindow = [this](const QUuid& id) { m_consoles.closeConsole(id); };
     m_viewModel.onUpdateConsoleTitle = [this](const VMMachineSpec& machine) { m_consoles.updateWindowTitle(machine); };
     m_viewModel.isStudioWindowInFront = [this] { return m_studio.isInFront(); };
+    m_viewModel.phones().onCaptureDisplayFrame =
+        std::bind_front(&VMConsoleWindowController::captureDisplayFrame, &m_consoles);
+    m_viewModel.phones().onSendDisplayInput =
+        std::bind_front(&VMConsoleWindowController::handleDisplayInput, &m_consoles);
 }
 
 void VexoVMAppDelegate::launch(const QStringList& arguments) {

@@ -10,6 +10,7 @@
 #include "VexoVM/Look/NotAvailableYetView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
+#include "VexoVM/Phones/VMMobileCompanionView.h"
 #include "VexoVM/Snapshots/VMSnapshotsAndBurnerView.h"
 #include "VexoVM/Stacks/VMStacksAndBlueprintsView.h"
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
@@ -74,6 +75,7 @@ static View activeSection(VMStudioViewModel& viewModel) {
         if (section == VMStudioSection::stacks) return VMStacksAndBlueprintsView(viewModel);
         if (section == VMStudioSection::snapshots) return VMSnapshotsAndBurnerView(viewModel);
         if (section == VMStudioSection::cloudInitAndDiskLab) return VMCloudInitAndISOLabView(viewModel);
+        if (section == VMStudioSection::mobileCompanion) return VMMobileCompanionView(viewModel);
         if (section == VMStudioSection::templates) return VMTemplatesCatalogView(viewModel);
         if (section == VMStudioSection::portForwards) return VMPortForwardStudioView(viewModel);
         if (section == VMStudioSection::settings) return VMSettingsView(viewModel);

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Enum.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include <QKeySequence>
 
@@ -18,6 +19,8 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
         return [&viewModel, section] { viewModel.selectedSection = section; };
     };
     const bool isTravelling = viewModel.settings->travelModeEnabled;
+    const MobileBridgeStatus& bridge = *viewModel.phones().mobileBridgeStatus;
+    const QString bridgePort = QString::number(bridge.port);
     return {
         {.id = "act-new-vm",
          .title = vexoText("Create New Virtual Machine…", "Yeni Sanal Makine Oluştur…"),
@@ -31,9 +34,11 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
         {.id = "act-mobile-companion",
          .title = vexoText("Open Mobile Companion (Android · iPhone · iPad)",
                            "Mobil Kokpit Köprüsünü Aç (Android · iPhone · iPad)"),
-         .subtitle = vexoText("Pair Android, iPhone, or iPad via QR Code & 6-digit PIN",
-                              "QR Kod ve 6 haneli PIN ile Android, iPhone veya iPad eşleştir"),
-         .badge = "MOBILE",
+         .subtitle = bridge.isListening ? vexoText("ONLINE :" + bridgePort + " · QR Code, PIN, Live Display & VexoDrop",
+                                                   "AÇIK :" + bridgePort + " · QR Kod, PIN, Canlı Ekran & VexoDrop")
+                                        : vexoText("Pair Android, iPhone, or iPad via QR Code & 6-digit PIN",
+                                                   "QR Kod ve 6 haneli PIN ile Android, iPhone veya iPad eşleştir"),
+         .badge = bridge.isListening ? "MOBILE ON" : "MOBILE",
          .symbolName = "iphone.and.arrow.forward.outward",
          .tint = cyan,
          .keywords = "mobile phone tablet android ios ipad qr pin pair bridge remote screen",

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Enum.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
+#include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMMachineRow.h"
 
@@ -22,6 +23,7 @@ static QString sidebarBadge(const VMStudioViewModel& viewModel, VMStudioSection 
     case VMStudioSection::portForwards:
         viewModel.portForwardMetrics.all(); // they tell when forwards come and go
         return count(viewModel.runtimeController.portForwardEngine.totalActiveForwardCount());
+    case VMStudioSection::mobileCompanion: return viewModel.phones().mobileBridgeStatus->isListening ? "ON" : "";
     default: return {};
     }
 }

@@ -144,8 +144,10 @@ bool VMEngine::sendSerialLine(const QUuid& vmID, const QString& line) {
     return console != nullptr;
 }
 
-void VMEngine::sendSerialCtrlC(const QUuid& vmID) {
-    if (auto* console = consoleOf(session(vmID))) console->sendCtrlC();
+bool VMEngine::sendSerialCtrlC(const QUuid& vmID) {
+    auto* console = consoleOf(session(vmID));
+    if (console) console->sendCtrlC();
+    return console != nullptr;
 }
 
 void VMEngine::clearSerialOutput(const QUuid& vmID) {

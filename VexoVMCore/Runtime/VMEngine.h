@@ -57,7 +57,7 @@ public:
 
     QString serialOutput(const QUuid& vmID) const;
     bool sendSerialLine(const QUuid& vmID, const QString& line); // whether a console took it
-    void sendSerialCtrlC(const QUuid& vmID);
+    bool sendSerialCtrlC(const QUuid& vmID);
     void clearSerialOutput(const QUuid& vmID);
 
     void syncPortForwards(const VMMachineSpec& machine); // tell it of every changed record

@@ -69,7 +69,7 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
         for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) key(code, type);
     EXPECT_TRUE(eventually([&] { return serial().contains(u"[Ab]"_s); })) << serial().toStdString();
 
-    const auto frame = consoles.captureDisplayFrame(id, 400, 1);
+    const auto frame = await(consoles.captureDisplayFrame(id, 400, 1));
     ASSERT_TRUE(frame);
     EXPECT_EQ(QImage::fromData(frame->jpegData).size(), QSize(400, frame->height));
     EXPECT_TRUE(await(consoles.handleDisplayInput(id, {.x = 7, .y = -1})).ok);
@@ -88,5 +88,5 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     EXPECT_EQ(studio->status(id).state, VMRunState::stopping) << "a paused guest goes on, to hear the request";
 
     await(studio->forceStop(id));
-    EXPECT_FALSE(consoles.captureDisplayFrame(id, 400, 1)); // its window is gone
+    EXPECT_FALSE(await(consoles.captureDisplayFrame(id, 400, 1))); // its window is gone
 }

@@ -78,7 +78,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     if (facts(studio.status(id).state).isActive || hasSavedMemory()) throw Platform::Error(detail);
 }
 
-QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id) {
+QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool unattended) {
     // A full disk has no free bytes either; only a missing folder has no figure.
     const auto look = [folder = settings->vmStorageRootPath]() -> std::optional<qint64> {
         if (!QFileInfo::exists(folder)) return {};
@@ -102,6 +102,7 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id) {
                                           "Mac SSD Alanı Kritik Düzeyde Az (" + left + " boş)")
                                : vexoText("Low Mac SSD Space for OS Installation (" + left + " free)",
                                           "İşletim Sistemi Kurulumu İçin Mac SSD Alanı Az (" + left + " boş)");
+    if (unattended) throw Platform::Error(alert.message);
     alert.information =
         vexoText("VexoVM virtual disks grow dynamically as data is written. Installing or running '" + name +
                      "' with only " + left +

@@ -124,7 +124,7 @@ Operation VMStudioViewModel::detachHotPlugISO(QUuid id) {
 bool VMStudioViewModel::sendSerialLine(const QUuid& id, const QString& line) {
     return engine(id).sendSerialLine(id, line);
 }
-void VMStudioViewModel::sendSerialCtrlC(const QUuid& id) { engine(id).sendSerialCtrlC(id); }
+bool VMStudioViewModel::sendSerialCtrlC(const QUuid& id) { return engine(id).sendSerialCtrlC(id); }
 void VMStudioViewModel::clearSerialOutput(const QUuid& id) {
     engine(id).clearSerialOutput(id);
     serialBuffers.remove(id); // no engine has what a stopped machine left

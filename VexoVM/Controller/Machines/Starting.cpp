@@ -11,16 +11,19 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         if (!options.burner && !options.headless.value_or(false) && onOpenConsoleWindow &&
             runtimeController.virtualMachine(id))
             co_return co_await openConsole(id);
-        if (status(id).state != VMRunState::stopping)
+        if (status(id).state != VMRunState::stopping || options.unattended)
             throw Platform::Error(vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor."));
         co_await offerToForceOff(id);
         throw Declined();
     }
+    if (options.unattended && requireMachine(id).isLocked)
+        throw Platform::Error(vexoText("'" + name + "' is locked — start it on the computer, with your login password.",
+                                       "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."));
     m->startingVMIDs.insert(id);
     const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
     co_await authorizeLockedVMIfNeeded(id, QStringLiteral("Boot"), QStringLiteral("Başlat"));
-    co_await confirmHostStorageBeforeBoot(id);
+    co_await confirmHostStorageBeforeBoot(id, options.unattended);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
     try {
@@ -29,7 +32,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)),
                      QStringLiteral("vm"));
         const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
-        if (!failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
+        if (options.unattended || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
     }
     throw co_await m->presentMissingQEMUAlert(false, name);
 }

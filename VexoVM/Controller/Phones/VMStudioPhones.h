@@ -1,8 +1,39 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
+#include "VexoVMCore/Mobile/MobilePairingPayload.h"
+#include "VexoVMCore/Mobile/VMMobileBridgeServer.h"
 
 // Phones and tablets as remotes.
 class VMStudioPhones : public VMStudioCapability {
 public:
-    explicit VMStudioPhones(VMStudioViewModel& studio) : VMStudioCapability(studio) {}
+    explicit VMStudioPhones(VMStudioViewModel& studio);
+
+    VMMobileBridgeServer mobileBridge;
+    Platform::Published<MobileBridgeStatus> mobileBridgeStatus;
+    Platform::Published<QString> mobileBridgeFeedback; // begins with "✓" for a success, with "✗" for a failure
+    Platform::Published<bool> isRunningMobileSelfCheck;
+
+    // The consoles, which the application installs after its launch.
+    decltype(VMMobileBridgeHandlers::captureScreen) onCaptureDisplayFrame;
+    decltype(VMMobileBridgeHandlers::sendDisplayInput) onSendDisplayInput;
+
+    void refreshStatus() { mobileBridgeStatus = mobileBridge.currentStatus(); } // the host's addresses change unseen
+    std::optional<MobilePairingPayload> currentMobilePairingPayload() const;    // none while the bridge is off
+
+    // Where the section's requests enter: mobileBridgeFeedback tells how it went.
+    QCoro::Task<> report(Operation operation);
+
+    Operation setMobileBridgeEnabled(bool on);
+    Operation applyAddress(QString host, QString port); // as typed; a bridge that listens starts anew
+    Operation rotateMobilePairingPIN();
+    Operation copyMobilePairingURI();
+    Operation revokeMobileDevice(MobilePairedDevice device);
+    Operation revokeAllMobileDevices();
+    Operation runMobileBridgeSelfCheck();
+
+private:
+    void configureMobileBridgeOnLaunch();
+    QString resolvedMobileBridgeDisplayHost() const;
+    Operation startBridge();
+    Operation revoked(QCoro::Task<> revocation, QString text);
 };

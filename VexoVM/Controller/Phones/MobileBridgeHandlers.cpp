@@ -1,0 +1,140 @@
+#include "VexoVM/Controller/Phones/MobileBridgeHandlers.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Phones/MobileSummaries.h"
+#include "VexoVM/Controller/Phones/VMStudioPhones.h"
+
+namespace MobileCommands {
+namespace {
+
+using Studio = VMStudioViewModel;
+using Answer = VMMobileBridgeHandlers::Answer;
+
+MobileActionResponse done(const QString& message) { return {.ok = true, .message = message}; }
+MobileActionResponse refused(const QString& message) { return {.message = message}; }
+
+// The studio's banners tell of it as they do of a request at the desk. Without a message, the outcome's text is it.
+Answer carriedOut(Studio& studio, Operation operation, QString message = {}) {
+    try {
+        const Outcome outcome = co_await studio.requested(std::move(operation));
+        co_return done(message.isEmpty() ? outcome.text : message);
+    } catch (const std::exception& error) {
+        const QString reason = Platform::errorText(error);
+        co_return refused(reason.isEmpty() ? "The request was not carried out." : reason);
+    }
+}
+
+// For what takes long: the phone hears of a refusal, which comes at the outset, and doesn't wait for the end.
+Answer accepted(Studio& studio, Operation operation, QString message) {
+    try {
+        co_return co_await Platform::withTimeout(carriedOut(studio, std::move(operation), message),
+                                                 std::chrono::milliseconds(750));
+    } catch (const Platform::TimedOut&) {
+        co_return done(message);
+    }
+}
+
+Operation takeSnapshot(Studio& studio, VMMachineSpec machine, QString name) {
+    if (name.isEmpty()) name = "Mobile Snapshot " + QTime::currentTime().toString("HH:mm:ss");
+    const Outcome taken = co_await studio.createSnapshot(machine.id, name, "Created via VexoVM Mobile");
+    const bool isClone =
+        std::ranges::any_of(studio.requireMachine(machine.id).snapshots, [&](const VMSnapshot& snapshot) {
+            return snapshot.id == taken.created && snapshot.usedAPFSClone;
+        });
+    co_return {QString(isClone ? "Created zero-copy APFS snapshot '" : "Created snapshot '") + name + "' for '" +
+               machine.name + "'."};
+}
+
+Answer answered(MobileActionResponse response) { co_return response; }
+
+Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) {
+    const auto machine = studio.machine(id);
+    if (!machine) return answered(refused("VM not found on Mac."));
+    const QString name = u'\'' + machine->name + u'\'';
+    const auto boot = [&](bool burner, bool headless) {
+        return studio.startMachine(id, {.burner = burner, .headless = headless, .unattended = true});
+    };
+    const auto run = [&](VMMachineAction::Kind kind) { return studio.action(kind, id).run(); };
+    using enum MobileVMActionKind;
+    switch (request.action) {
+    case start:
+        if (studio.action(VMMachineAction::openConsole, id).isAvailable())
+            return carriedOut(studio, run(VMMachineAction::openConsole), "Opened the display of " + name + " on Mac.");
+        return accepted(studio, boot(false, false), "Booting " + name + " on Mac…");
+    case startHeadless: return accepted(studio, boot(false, true), "Booting " + name + " in Headless Serial Mode…");
+    case burner: return accepted(studio, boot(true, true), "Launching disposable Burner clone of " + name + "…");
+    case hibernate:
+        return accepted(studio, run(VMMachineAction::hibernate), "Hibernating " + name + " (saving RAM state)…");
+    case stop:
+        return carriedOut(studio, run(VMMachineAction::shutDown), "Sent graceful ACPI shutdown to " + name + ".");
+    case forceStop:
+        if (!studio.action(VMMachineAction::forceStop, id).isAvailable())
+            return answered(refused(name + " is not running."));
+        return accepted(studio, run(VMMachineAction::forceStop), "Force stopping " + name + "…");
+    case snapshot:
+        return carriedOut(studio, takeSnapshot(studio, *machine, request.snapshotName.value_or(QString()).trimmed()));
+    case reclaimRAM: {
+        const qint64 target = std::max<qint64>(machine->memoryGB * 512, 512);
+        return carriedOut(studio, studio.applyLiveMemoryBalloon(id, target),
+                          "Reclaimed 50% RAM balloon (" + QString::number(target) + " MB target) on " + name + ".");
+    }
+    }
+    Q_UNREACHABLE();
+}
+
+MobileActionResponse sendSerial(Studio& studio, QUuid id, const MobileSerialRequest& request) {
+    const auto machine = studio.machine(id);
+    if (!machine) return refused("VM not found.");
+    const auto noConsole = refused("'" + machine->name + "' has no serial console that takes input now.");
+    if (request.sendCtrlC.value_or(false))
+        return studio.sendSerialCtrlC(id) ? done("Sent Ctrl+C to '" + machine->name + "' serial TTY.") : noConsole;
+    if (!request.line) return refused("Empty serial request.");
+    return studio.sendSerialLine(id, *request.line) ? done("Sent serial input to '" + machine->name + "'.") : noConsole;
+}
+
+Answer runExec(Studio& studio, QUuid id, const QString& command) {
+    const auto machine = studio.machine(id);
+    if (!machine) return answered(refused("VM not found."));
+    if (command.trimmed().isEmpty()) return answered(refused("Command cannot be empty."));
+    return accepted(studio, studio.guests().runGuestSSHCommand(id, command),
+                    "Dispatched SSH command to '" + machine->name + "'.");
+}
+
+Answer dropFile(Studio& studio, QUuid id, const QString& stagedFile) {
+    if (!studio.machine(id)) return answered(refused("Target VM not found."));
+    return carriedOut(studio, studio.guests().transferDroppedFilesToGuest(id, {stagedFile}));
+}
+
+QCoro::Task<std::optional<MobileScreenFrame>> captureScreen(Studio& studio, QUuid id, int maxWidth, double quality) {
+    const auto& capture = studio.phones().onCaptureDisplayFrame;
+    if (!capture) co_return std::nullopt;
+    co_return co_await capture(id, maxWidth, quality);
+}
+
+Answer sendDisplayInput(Studio& studio, QUuid id, const MobileDisplayInputRequest& request) {
+    const auto& send = studio.phones().onSendDisplayInput;
+    return send ? send(id, request) : answered(refused("Display input unavailable."));
+}
+
+// The studio has no plug-ins yet.
+QList<MobilePluginSummary> listPlugins(const Studio&) { return {}; }
+Answer performPluginAction(Studio& studio, const QString&, const MobilePluginActionRequest&) {
+    return carriedOut(studio, notAvailableYet("plug-ins", "eklentiler"));
+}
+
+} // namespace
+} // namespace MobileCommands
+
+VMMobileBridgeHandlers makeMobileBridgeHandlers(VMStudioViewModel& studio) {
+    const auto ofStudio = [&studio](auto handler) { return std::bind_front(handler, std::ref(studio)); };
+    return {.hostSnapshot = ofStudio(MobileSummaries::hostSnapshot),
+            .listVMs = ofStudio(MobileSummaries::listVMs),
+            .performVMAction = ofStudio(MobileCommands::performVMAction),
+            .consoleSnapshot = ofStudio(MobileSummaries::consoleSnapshot),
+            .sendSerial = ofStudio(MobileCommands::sendSerial),
+            .runExec = ofStudio(MobileCommands::runExec),
+            .dropFile = ofStudio(MobileCommands::dropFile),
+            .captureScreen = ofStudio(MobileCommands::captureScreen),
+            .sendDisplayInput = ofStudio(MobileCommands::sendDisplayInput),
+            .listPlugins = ofStudio(MobileCommands::listPlugins),
+            .performPluginAction = ofStudio(MobileCommands::performPluginAction)};
+}

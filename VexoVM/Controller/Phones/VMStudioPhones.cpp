@@ -1,0 +1,155 @@
+#include "VexoVM/Controller/Phones/VMStudioPhones.h"
+#include "Platform/Network/Http.h"
+#include "VexoKit/Log/VexoAppVersion.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Phones/MobileBridgeHandlers.h"
+#include <QCoroTimer>
+
+using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
+
+static QString timeOfDay() { return QTime::currentTime().toString(u"HH:mm:ss"_s); }
+
+VMStudioPhones::VMStudioPhones(VMStudioViewModel& studio)
+    : VMStudioCapability(studio)
+    , mobileBridge(QSysInfo::machineHostName(), VexoAppVersion::current().shortVersion, VMStore::defaultDirectory()) {
+    on(studio.events.launched, [this] { configureMobileBridgeOnLaunch(); });
+    on(studio.events.quitting, [this] { mobileBridge.stop(); });
+}
+
+void VMStudioPhones::configureMobileBridgeOnLaunch() {
+    mobileBridge.handlers = makeMobileBridgeHandlers(studio);
+    mobileBridge.onStatusChanged = [this](const MobileBridgeStatus& status) { mobileBridgeStatus = status; };
+    if (studio.settings->enableMobileBridge)
+        Platform::onMainThread([this, alive = lifetime()] { // the first window doesn't wait for it
+            if (alive) mobileBridge.start(studio.settings->mobileBridgePort, true);
+        });
+}
+
+QCoro::Task<> VMStudioPhones::report(Operation operation) {
+    try {
+        const Outcome outcome = co_await operation;
+        mobileBridgeFeedback = outcome.text;
+    } catch (const Declined&) { // a later request has overtaken it
+    } catch (const std::exception& error) {
+        mobileBridgeFeedback = "✗ " + Platform::errorText(error);
+    }
+}
+
+Operation VMStudioPhones::setMobileBridgeEnabled(bool on) {
+    studio.updateSettings([on](VexoVMSettings& settings) { settings.enableMobileBridge = on; });
+    if (on) co_return co_await startBridge();
+    mobileBridge.stop();
+    co_return {vexoText("✓ Mobile Bridge stopped (0.0% idle CPU, zero open LAN ports).",
+                        "✓ Mobil Köprü kapatıldı (%0.0 boşta CPU, açık LAN portu yok).")};
+}
+
+Operation VMStudioPhones::startBridge() {
+    const quint16 wanted = studio.settings->mobileBridgePort;
+    if (mobileBridge.start(wanted, true) == 0)
+        throw Platform::Error(mobileBridgeStatus->lastError.value_or(
+            vexoText("Could not start Mobile Bridge listener on port " + QString::number(wanted) + ".",
+                     QString::number(wanted) + " portunda Mobil Köprü başlatılamadı.")));
+    for (const QDeadlineTimer patience(5s); mobileBridge.isAnnouncementPending() && !patience.hasExpired();)
+        co_await QCoro::sleepFor(50ms);
+
+    const MobileBridgeStatus& status = *mobileBridgeStatus;
+    if (!status.isListening) throw Declined();
+    const QString address = resolvedMobileBridgeDisplayHost() + u':' + QString::number(status.port);
+    const QString announcement =
+        status.isAnnounced ? vexoText("Bonjour _vexovm-mobile._tcp active", "Bonjour _vexovm-mobile._tcp açık")
+                           : vexoText("not announced by Avahi: pair by QR code or address",
+                                      "Avahi ile duyurulmuyor: QR kod veya adresle eşleştirin");
+    co_return {vexoText("✓ Mobile Bridge online on " + address + " (" + announcement + ")",
+                        "✓ Mobil Köprü aktif: " + address + " (" + announcement + ")")};
+}
+
+Operation VMStudioPhones::applyAddress(QString host, QString port) {
+    constexpr quint16 firstUnprivileged = 1024;
+    studio.updateSettings([&](VexoVMSettings& settings) {
+        settings.mobileBridgeExternalHost = host.trimmed();
+        const quint16 typed = VMPortForwardRule::parsePort(port.trimmed()).value_or(0);
+        if (typed >= firstUnprivileged) settings.mobileBridgePort = typed;
+    });
+    if (!mobileBridgeStatus->isListening)
+        co_return {vexoText("✓ Saved Mobile Bridge address settings.", "✓ Mobil Köprü adres ayarları kaydedildi.")};
+    mobileBridge.stop();
+    co_return co_await studio.requested(startBridge());
+}
+
+QString VMStudioPhones::resolvedMobileBridgeDisplayHost() const {
+    const QString custom = studio.settings->mobileBridgeExternalHost.trimmed();
+    return custom.isEmpty() ? mobileBridgeStatus->lanAddresses.value(0, u"127.0.0.1"_s) : custom;
+}
+
+std::optional<MobilePairingPayload> VMStudioPhones::currentMobilePairingPayload() const {
+    const MobileBridgeStatus& status = *mobileBridgeStatus;
+    if (!status.isListening || status.pairingPIN.isEmpty()) return {};
+    return MobilePairingPayload{mobileProtocolVersion, mobileBridge.hostName, resolvedMobileBridgeDisplayHost(),
+                                status.port, status.pairingPIN};
+}
+
+Operation VMStudioPhones::rotateMobilePairingPIN() {
+    const QString pin = mobileBridge.rotatePairingPIN();
+    studio.logger.info(u"Rotated Mobile Bridge pairing PIN (len=%1)"_s.arg(pin.size()), u"mobile"_s);
+    co_return {vexoText("✓ Generated fresh 6-digit pairing PIN (valid 10 min) at " + timeOfDay() + ".",
+                        "✓ Yeni 6 haneli eşleştirme PIN'i üretildi (10 dk geçerli) · " + timeOfDay() + ".")};
+}
+
+Operation VMStudioPhones::copyMobilePairingURI() {
+    refreshStatus();
+    const auto payload = currentMobilePairingPayload();
+    if (!payload)
+        throw Platform::Error(vexoText("Turn on Mobile Bridge first to generate a pairing link.",
+                                       "Eşleştirme bağlantısı oluşturmak için önce Mobil Köprüyü açın."));
+    studio.desktop.setClipboardText(payload->pairingURI(), true);
+    const QString address = payload->hostAddress + u':' + QString::number(payload->port);
+    co_return {vexoText("✓ Copied concealed-clipboard pairing URI for " + address + ".",
+                        "✓ " + address + " için eşleştirme bağlantısı korumalı panoya kopyalandı.")};
+}
+
+Operation VMStudioPhones::revoked(QCoro::Task<> revocation, QString text) {
+    const Platform::Failure unsaved = co_await Platform::Failure::of(std::move(revocation));
+    if (!unsaved) co_return {text};
+    throw Platform::Error(
+        vexoText("Revoked only until VexoVM quits, since the list of devices could not be saved: ",
+                 "Cihaz listesi kaydedilemediği için iptal yalnızca VexoVM kapanana kadar geçerli: ") +
+        unsaved.text());
+}
+
+Operation VMStudioPhones::revokeMobileDevice(MobilePairedDevice device) {
+    return revoked(mobileBridge.revokeDevice(device.id),
+                   vexoText("✓ Revoked '" + device.name + "' — token invalidated immediately.",
+                            "✓ '" + device.name + "' cihazının erişimi anında iptal edildi."));
+}
+
+Operation VMStudioPhones::revokeAllMobileDevices() {
+    const QString count = QString::number(mobileBridge.currentStatus().pairedDevices.size());
+    return revoked(mobileBridge.revokeAllDevices(),
+                   vexoText("✓ Revoked " + count + " paired mobile device(s).",
+                            "✓ " + count + " eşleştirilmiş mobil cihazın tamamı iptal edildi."));
+}
+
+Operation VMStudioPhones::runMobileBridgeSelfCheck() {
+    if (!mobileBridgeStatus->isListening)
+        throw Platform::Error(vexoText("Mobile Bridge is OFF — enable it first to run a live health check.",
+                                       "Mobil Köprü kapalı — canlı sağlık testi için önce açın."));
+    const QString route = u":%1/api/v1/health"_s.arg(mobileBridgeStatus->port);
+    isRunningMobileSelfCheck = true;
+    const auto ended = atExit([this] { isRunningMobileSelfCheck = false; });
+    mobileBridgeFeedback = vexoText("1/2 Probing localhost" + route + "…", "1/2 localhost" + route + " test ediliyor…");
+    QElapsedTimer clock;
+    clock.start();
+    try {
+        const Platform::Http::Request request{.url = QUrl("http://127.0.0.1" + route), .timeout = 3s};
+        const auto response = co_await Platform::Http::send(request);
+        const auto health = Json::read<MobileHealthResponse>(response.body);
+        const QString figures =
+            u"HTTP %1 · %2 ms · v%3 · %4"_s.arg(QString::number(response.status), QString::number(clock.elapsed()),
+                                                health.appVersion, QString::number(studio.machines->size()));
+        co_return {vexoText("✓ Healthy (" + figures + " VMs ready) · " + timeOfDay(),
+                            "✓ Sağlıklı (" + figures + " VM hazır) · " + timeOfDay())};
+    } catch (const Platform::Error& error) {
+        throw Platform::Error(vexoText("Health check failed: ", "Sağlık testi başarısız: ") + error.text());
+    }
+}

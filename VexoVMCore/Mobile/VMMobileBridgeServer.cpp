@@ -1,0 +1,98 @@
+#include "VexoVMCore/Mobile/VMMobileBridgeServer.h"
+#include "VexoVMCore/Mobile/LanAddresses.h"
+
+using namespace Qt::StringLiterals;
+
+VMMobileBridgeServer::VMMobileBridgeServer(QString hostName, QString appVersion, const QString& storageDirectory)
+    : hostName(std::move(hostName))
+    , appVersion(std::move(appVersion))
+    , m_dropStagingDirectory(storageDirectory + u"/MobileDropStaging"_s)
+    , m_devices(storageDirectory + u"/mobile-paired-devices.json"_s) {}
+
+quint16 VMMobileBridgeServer::start(quint16 preferredPort, bool advertiseBonjour) {
+    if (m_listener) return m_listener->port();
+    m_lastError.reset();
+    if (!m_pin.isValid()) replacePIN();
+    if (!m_stagingSwept) // of what a program that was killed left there
+        m_stagingSwept =
+            Platform::inBackground([folder = m_dropStagingDirectory] { QDir(folder).removeRecursively(); });
+
+    for (const quint16 port : {preferredPort, quint16(0)})
+        if (!m_listener) listen(port);
+    if (!m_listener)
+        m_lastError = u"Unable to bind Mobile Bridge TCP listener."_s;
+    else if (advertiseBonjour)
+        m_announcement.emplace(Platform::ServiceAnnouncement::Service{hostName, bonjourServiceType, m_listener->port()},
+                               [this] { publishStatus(); });
+    publishStatus();
+    return m_listener ? m_listener->port() : 0;
+}
+
+void VMMobileBridgeServer::listen(quint16 port) {
+    const Platform::Http::Server::Options options{
+        .port = port, .accept = Platform::Accept::everyone, .refusal = refuse};
+    try {
+        m_listener.emplace([this](Request request) { return answer(std::move(request)); }, options);
+    } catch (const Platform::Error&) { // there is no listener then
+    }
+}
+
+void VMMobileBridgeServer::stop() {
+    m_announcement.reset();
+    m_listener.reset();
+    publishStatus();
+}
+
+bool VMMobileBridgeServer::isAnnouncementPending() const {
+    return m_announcement && m_announcement->state() == Platform::ServiceAnnouncement::State::pending;
+}
+
+MobileBridgeStatus VMMobileBridgeServer::currentStatus() const {
+    return {.isListening = m_listener.has_value(),
+            .isAnnounced = m_announcement && m_announcement->state() == Platform::ServiceAnnouncement::State::announced,
+            .port = m_listener ? m_listener->port() : quint16(0),
+            .lanAddresses = discoverLocalLANAddresses(),
+            .pairingPIN = m_pin.digits(),
+            .pairingPINExpiresAt = m_pin.expiresAt(),
+            .pairedDevices = m_devices.all(),
+            .lastActivitySummary = m_lastActivitySummary,
+            .lastError = m_lastError};
+}
+
+void VMMobileBridgeServer::publishStatus() const {
+    if (onStatusChanged) onStatusChanged(currentStatus());
+}
+
+void VMMobileBridgeServer::recordActivity(const QString& summary) {
+    m_lastActivitySummary = summary;
+    publishStatus();
+}
+
+// The old one is void even when no new one can be made.
+void VMMobileBridgeServer::replacePIN() {
+    m_pin = {};
+    try {
+        m_pin = MobilePairingPIN::make();
+    } catch (const Platform::Error& error) {
+        m_lastError = error.text();
+    }
+}
+
+QString VMMobileBridgeServer::rotatePairingPIN() {
+    replacePIN();
+    publishStatus();
+    if (!m_pin.isValid()) throw Platform::Error(*m_lastError);
+    return m_pin.digits();
+}
+
+QCoro::Task<> VMMobileBridgeServer::revokeDevice(QUuid id) {
+    m_devices.remove(id);
+    recordActivity(u"Revoked paired mobile device"_s);
+    return m_devices.save();
+}
+
+QCoro::Task<> VMMobileBridgeServer::revokeAllDevices() {
+    m_devices.clear();
+    recordActivity(u"Revoked all paired mobile devices"_s);
+    return m_devices.save();
+}
