@@ -117,6 +117,7 @@ QByteArray CloudInitSeedBuilder::userData(const VMCloudInitConfig& config) {
     check(config);
     const QJsonObject user = guestUser(config);
     QJsonObject data{{u"user"_s, user},
+                     {u"manage_etc_hosts"_s, u"localhost"_s}, // or sudo complains of the new name, every time
                      {u"disable_root"_s, config.username != "root"_L1},
                      // A short password is for the console, unless nothing else opens the guest.
                      {u"ssh_pwauth"_s, !user.contains("ssh_authorized_keys"_L1)}};

@@ -4,7 +4,11 @@
 
 TEST(SeededGuest, GetsItsUserKeyAndCommandsFromCloudInit) {
     const SshGuest& guest = SshGuest::arm64();
-    TestStudio studio({"Cloud"}, [&](VMStore::PersistedState& state) { guest.installFull(state.machines[0]); });
+    const QTemporaryDir shared;
+    TestStudio studio({"Cloud"}, [&](VMStore::PersistedState& state) {
+        guest.installFull(state.machines[0]);
+        state.machines[0].sharedFolders = {{.hostPath = shared.path()}};
+    });
     const VMCloudInitConfig config{.hostname = "seeded",
                                    .username = SshGuest::user,
                                    .password = "a password",
@@ -17,7 +21,10 @@ TEST(SeededGuest, GetsItsUserKeyAndCommandsFromCloudInit) {
     ASSERT_TRUE(eventually([&] { return await(studio->poll()), QThread::msleep(200), !address().isEmpty(); }, 400));
     ASSERT_TRUE(guest.answers(address(), 400));
 
-    const auto said = [&](const QString& line) { return guest.run(address(), line).output; };
+    const auto said = [&](const QString& line) {
+        const CommandResult result = guest.run(address(), line);
+        return QString(result.output + result.error).toStdString();
+    };
     EXPECT_EQ(said("until [ -s /said ] || [ -e /run/cloud-init/result.json ]; do sleep 1; done; cat /said"),
               R"(ş: "a" \b #c)");
     EXPECT_EQ(said("hostname; echo $SHELL; sudo -n whoami"), "seeded\n/bin/bash\nroot");

@@ -45,6 +45,11 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
     EXPECT_EQ(built.network->macAddress, spec.macAddress);
     EXPECT_EQ(buildConfiguration(spec, {}).identifier, built.identifier);
 
+    spec.cloudInitSeedISOPath = file(u"seed.iso"_s);
+    EXPECT_EQ(buildConfiguration(spec, {}).disks.last().bus, Bus::virtio);
+    spec.guestOS = VMGuestOS::windows;
+    EXPECT_EQ(buildConfiguration(spec, {}).disks.last().bus, Bus::usb);
+
     spec.networkMode = VMNetworkMode::isolated;
     const MachineConfiguration burner = buildConfiguration(spec, {.isBurnerSession = true});
     EXPECT_EQ(burner.disks[0].caching, Caching::unsafe);
