@@ -186,10 +186,10 @@ void GuestDisplay::draw(const std::function<void(const QImage&)>& painter) const
     painter(m->picture);
 }
 
+// The pixels are shared: the connection's thread copies them if it has to write while they are.
 QImage GuestDisplay::copy() const {
-    QImage copy;
-    draw([&](const QImage& picture) { copy = picture.copy(); });
-    return copy;
+    const std::lock_guard guard(m->lock);
+    return m->picture;
 }
 
 // QEMU numbers keys as the first PC keyboards did, later keys with the highest bit set.

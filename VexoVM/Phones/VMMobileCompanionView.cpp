@@ -104,7 +104,7 @@ View pairingQRCard(VMStudioViewModel& studio) {
 View lanAddresses(const QStringList& addresses) {
     const auto chip = [](const QString& address) { return VexoBadge(VexoCode(address), textSecondary); };
     return Flow(8, 6,
-                {VexoCaption(vexoText("Detected LAN IPs:", "Bulunan LAN IP'leri:")),
+                {VexoCaption(vexoText("Detected LAN IPs:", "Bulunan LAN IP'leri:")).padding(0, 2),
                  addresses.isEmpty() ? VexoCode("127.0.0.1") : each(addresses, std::identity(), chip)});
 }
 
@@ -190,8 +190,9 @@ View platformCapabilitiesCards() {
 View VMMobileCompanionView(VMStudioViewModel& studio) {
     VMStudioPhones& phones = studio.phones();
     return VexoPage({headerCard(studio),
-                     VexoCardGrid({pairingQRCard(studio),
-                                   Column(14, Leading, {networkAndAccessCard(studio), pairedDevicesCard(phones)})}),
+                     VexoCardGrid({pairingQRCard(studio), Column(14, Leading,
+                                                                 {networkAndAccessCard(studio).fixedSize(false, true),
+                                                                  pairedDevicesCard(phones)})}),
                      platformCapabilitiesCards()})
         .onAppear([&phones] { phones.refreshStatus(); });
 }
