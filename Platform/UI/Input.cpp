@@ -19,7 +19,9 @@ class DescriptionElement : public WrapperOf<DescriptionNode> {
         WrapperOf::update(before);
         describe();
     }
-    void contentChanged() override { describe(); }
+    void contentChanged() override {
+        if (!children().empty()) describe(); // a button that appears under the pointer changes before it is our child
+    }
     void describe() {
         QWidget* target = widget() ? widget() : onlyWidget(content());
         const auto& n = node();

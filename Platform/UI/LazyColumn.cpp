@@ -5,12 +5,24 @@
 namespace UI {
 
 struct LazyNode : NodeOf<class LazyColumnElement> {
+    Qt::Orientation axis = Qt::Vertical;
     double spacing = 8;
     Qt::Alignment align;
     Rows rows;
 };
 
+// A lazy row is a column on its side: all that is measured and placed passes through `turned`.
 class LazyColumnElement : public ElementOf<LazyNode>, private LazyElement {
+    bool isRow() const { return node().axis == Qt::Horizontal; }
+    Size turned(Size size) const { return isRow() ? size.transposed() : size; }
+    QPointF turned(QPointF point) const { return isRow() ? point.transposed() : point; }
+    QRectF turned(const QRectF& frame) const { return {turned(frame.topLeft()), turned(frame.size())}; }
+    Proposal turned(Proposal offer) const { return isRow() ? Proposal{offer.height, offer.width} : offer; }
+    Size sizeOf(Element& row, std::optional<double> width) const {
+        return turned(row.measure(turned(Proposal{width, {}})));
+    }
+    double width() const { return turned(frame().size()).width(); }
+
     void update(const LazyNode*) override {
         m_keys.clear();
         m_index.clear();
@@ -51,13 +63,14 @@ class LazyColumnElement : public ElementOf<LazyNode>, private LazyElement {
     // Measures what is mounted; a row not seen yet is taken to be as high as the first.
     void learnHeights(double width) {
         for (auto& child : children()) {
-            const double height = child->measure({width, {}}).height();
+            const double height = sizeOf(*child, width).height();
             if (m_usual == 0) std::fill(m_rows.begin(), m_rows.end(), m_usual = height);
             m_heights[child->node().key] = m_rows[size_t(indexOf(*child))] = height;
         }
     }
 
-    Size fit(Proposal offer) override {
+    Size fit(Proposal offer) override { return turned(fitColumn(turned(offer))); }
+    Size fitColumn(Proposal offer) {
         if (m_keys.isEmpty()) return {0, 0};
         if (children().empty()) setChildren({row(0)});
         if (offer.width && !std::isinf(*offer.width)) {
@@ -65,7 +78,7 @@ class LazyColumnElement : public ElementOf<LazyNode>, private LazyElement {
             return {*offer.width, total()};
         }
         double width = 0;
-        for (auto& child : children()) width = std::max(width, child->measure({offer.width, {}}).width());
+        for (auto& child : children()) width = std::max(width, sizeOf(*child, offer.width).width());
         if (m_usual == 0) learnHeights(width);
         return {width, total()};
     }
@@ -94,25 +107,28 @@ class LazyColumnElement : public ElementOf<LazyNode>, private LazyElement {
             if (focused >= last) rows.push_back(row(focused));
             const double before = total(), above = top(first);
             setChildren(rows);
-            learnHeights(frame().width());
+            learnHeights(width());
             if (total() == before) continue;
             // A row above that turns out higher than thought would push those in sight down: scrolling follows it.
-            if (auto* scroll = this->scroll(); scroll && top(first) != above) scroll->scrollBy({0, top(first) - above});
+            if (auto* scroll = this->scroll(); scroll && top(first) != above)
+                scroll->scrollBy(turned(QPointF(0, top(first) - above)));
             invalidate();
         }
         for (auto& child : children()) {
-            const Proposal offer{frame().width(), {}};
-            const Size size = child->measure(offer);
-            const double room = frame().width() - size.width();
+            const Size size = sizeOf(*child, width());
+            const double room = width() - size.width();
             const double x = node().align & Leading ? 0 : node().align & Trailing ? room : room / 2;
-            put(*child, {{x, top(indexOf(*child))}, size}, offer);
+            put(*child, turned(QRectF({x, top(indexOf(*child))}, size)), turned(Proposal{width(), {}}));
         }
     }
     std::pair<qsizetype, qsizetype> range() const {
         const auto* scroll = this->scroll();
         if (!scroll) return {0, m_keys.size()};
         // Half a window more on each side, so that a turn of the wheel finds its rows built.
-        const double room = scroll->frame().height(), shift = scroll->frameInWindow().top() - frameInWindow().top();
+        const QRectF window = turned(scroll->frameInWindow()), own = turned(frameInWindow());
+        const bool fromTheEnd = isRow() && environment().mirrored;
+        const double room = window.height(),
+                     shift = fromTheEnd ? own.bottom() - window.bottom() : window.top() - own.top();
         const double from = shift - room / 2, to = shift + room * 1.5;
         qsizetype first = 0;
         double at = 0;
@@ -137,8 +153,8 @@ class LazyColumnElement : public ElementOf<LazyNode>, private LazyElement {
     std::optional<QRectF> rowFrame(const QString& key) override {
         const auto index = m_index.value(key, -1);
         if (index < 0) return {};
-        const auto corner = frameInWindow().topLeft();
-        return QRectF(corner.x(), corner.y() + top(index), frame().width(), m_rows[size_t(index)]);
+        const auto corner = turned(frameInWindow().topLeft());
+        return turned(QRectF(corner.x(), corner.y() + top(index), width(), m_rows[size_t(index)]));
     }
     void left() override {
         if (auto* scroll = this->scroll()) scroll->remove(this);
@@ -153,12 +169,18 @@ class LazyColumnElement : public ElementOf<LazyNode>, private LazyElement {
     qsizetype m_first = -1, m_last = -1;
 };
 
-View LazyColumn(double spacing, Qt::Alignment align, Rows rows) {
+static View lazyList(Qt::Orientation axis, double spacing, Qt::Alignment align, Rows rows) {
     return make<LazyNode>([&](LazyNode& n) {
+        n.axis = axis;
         n.spacing = spacing;
         n.align = align;
         n.rows = std::move(rows);
     });
 }
+
+View LazyColumn(double spacing, Qt::Alignment align, Rows rows) {
+    return lazyList(Qt::Vertical, spacing, align, std::move(rows));
+}
+View LazyRow(double spacing, Rows rows) { return lazyList(Qt::Horizontal, spacing, Center, std::move(rows)); }
 
 } // namespace UI

@@ -176,11 +176,8 @@ void Root::settle() {
         // Only now: hiding one moves the focus, and the sender of the event that led here may be among them.
         for (const auto& widget : std::exchange(m_buried, {}))
             if (widget) {
-                // A field's focus would pass to the next control as if by the Tab key, ring and all.
-                QWidget* focused = focusWidget();
-                if (focused && (focused == widget || widget->isAncestorOf(focused)) &&
-                    focused->testAttribute(Qt::WA_InputMethodEnabled))
-                    focused->clearFocus();
+                // Its focus would pass to some other control as if by the Tab key, and the next key would press that.
+                if (widget->isAncestorOf(focusWidget())) focusWidget()->clearFocus();
                 widget->hide();
                 widget->deleteLater();
             }

@@ -44,16 +44,21 @@ struct Rows {
     std::function<QString(qsizetype)> key;
     std::function<View(qsizetype)> build;
 };
+template<class Items, class Key, class Build> Rows rowsOf(Items items, Key key, Build build) {
+    auto shared = std::make_shared<const Items>(std::move(items));
+    return {qsizetype(shared->size()), [=](qsizetype i) { return keyText(std::invoke(key, (*shared)[i])); },
+            [=](qsizetype i) { return View(build((*shared)[i])); }};
+}
 View LazyColumn(double spacing, Qt::Alignment align, Rows rows);
 template<class Items, class Key, class Build>
 View LazyColumn(double spacing, Qt::Alignment align, Items items, Key key, Build build) {
-    auto shared = std::make_shared<const Items>(std::move(items));
-    return LazyColumn(spacing, align,
-                      {qsizetype(shared->size()), [=](qsizetype i) { return keyText(std::invoke(key, (*shared)[i])); },
-                       [=](qsizetype i) { return View(build((*shared)[i])); }});
+    return LazyColumn(spacing, align, rowsOf(std::move(items), std::move(key), std::move(build)));
 }
 template<class Items, class Key, class Build> View LazyColumn(double spacing, Items items, Key key, Build build) {
     return LazyColumn(spacing, Center, std::move(items), std::move(key), std::move(build));
 }
+
+// The same side by side, in a Scroll that moves sideways.
+View LazyRow(double spacing, Rows rows);
 
 } // namespace UI
