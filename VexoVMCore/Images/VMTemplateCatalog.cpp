@@ -43,7 +43,7 @@ static QList<VMTemplateItem> catalogRows() {
                  .supportsRosetta = true,
                  .supportsCloudInit = true,
                  .badgeText = "LTS"},
-                "ubuntu-2404-amd64", "Ubuntu 24.04 LTS Server x86_64",
+                "ubuntu-2404-amd64", "Ubuntu 24.04 LTS Server (x86_64)",
                 "https://cloud-images.ubuntu.com/releases/noble/release/ubuntu-24.04-server-cloudimg-amd64.img");
     addWithTwin({.id = "debian-13-arm64",
                  .name = "Debian 13 ARM64",
@@ -60,7 +60,7 @@ static QList<VMTemplateItem> catalogRows() {
                  .supportsRosetta = true,
                  .supportsCloudInit = true,
                  .badgeText = "STABLE"},
-                "debian-13-amd64", "Debian 13 x86_64",
+                "debian-13-amd64", "Debian 13 (x86_64)",
                 "https://cloud.debian.org/images/cloud/trixie/latest/debian-13-generic-amd64.qcow2");
     addWithTwin(
         {.id = "alpine-321-arm64",
@@ -78,7 +78,7 @@ static QList<VMTemplateItem> catalogRows() {
          .supportsRosetta = true,
          .idealForBurner = true,
          .badgeText = "TINY"},
-        "alpine-321-amd64", "Alpine Linux 3.21 x86_64",
+        "alpine-321-amd64", "Alpine Linux 3.21 (x86_64)",
         "https://dl-cdn.alpinelinux.org/alpine/v3.21/releases/x86_64/alpine-virt-3.21.3-x86_64.iso");
     addWithTwin({.id = "kali-arm64",
                  .name = "Kali Linux ARM64",
@@ -94,7 +94,7 @@ static QList<VMTemplateItem> catalogRows() {
                  .supportsRosetta = true,
                  .idealForBurner = true,
                  .badgeText = "SECURITY"},
-                "kali-amd64", "Kali Linux x86_64");
+                "kali-amd64", "Kali Linux (x86_64)");
     add({.id = "rocky-9-arm64",
          .name = "Rocky Linux 9 ARM64",
          .guestOS = VMGuestOS::linux,
@@ -112,7 +112,7 @@ static QList<VMTemplateItem> catalogRows() {
          .supportsCloudInit = true,
          .badgeText = "SERVER"});
     add({.id = "arch-amd64",
-         .name = "Arch Linux x86_64",
+         .name = "Arch Linux (x86_64)",
          .guestOS = VMGuestOS::linux,
          .architecture = VMArchitecture::x86_64QEMU,
          .subtitleEN = "Rolling cloud image. No login without the Cloud-Init ISO.",
@@ -152,7 +152,7 @@ static QList<VMTemplateItem> catalogRows() {
          .officialDownloadURL = "https://www.microsoft.com/software-download/windows11arm64",
          .badgeText = "WIN 11"});
     add({.id = "windows-10-amd64",
-         .name = "Windows 10 x86_64",
+         .name = "Windows 10 (x86_64)",
          .guestOS = VMGuestOS::windows,
          .architecture = VMArchitecture::x86_64QEMU,
          .subtitleEN = "For programs that need an x86_64 Windows desktop.",
@@ -164,7 +164,7 @@ static QList<VMTemplateItem> catalogRows() {
          .officialDownloadURL = "https://www.microsoft.com/software-download/windows10ISO",
          .badgeText = "WIN 10"});
     add({.id = "windows-server-2025-amd64",
-         .name = "Windows Server 2025 x86_64",
+         .name = "Windows Server 2025 (x86_64)",
          .guestOS = VMGuestOS::windows,
          .architecture = VMArchitecture::x86_64QEMU,
          .subtitleEN = "The evaluation edition, for directory and server labs.",
@@ -176,7 +176,7 @@ static QList<VMTemplateItem> catalogRows() {
          .officialDownloadURL = "https://www.microsoft.com/evalcenter/evaluate-windows-server-2025",
          .badgeText = "SERVER"});
     add({.id = "windows-7-amd64",
-         .name = "Windows 7 x86_64",
+         .name = "Windows 7 (x86_64)",
          .guestOS = VMGuestOS::windows,
          .architecture = VMArchitecture::x86_64QEMU,
          .defaultBootMode = VMBootMode::legacyBIOS,
@@ -200,7 +200,7 @@ static QList<VMTemplateItem> catalogRows() {
                  .defaultSSHUser = "freebsd",
                  .officialDownloadURL = "https://www.freebsd.org/where/",
                  .badgeText = "ZFS"},
-                "freebsd-14-amd64", "FreeBSD 14 x86_64");
+                "freebsd-14-amd64", "FreeBSD 14 (x86_64)");
     add({.id = "openbsd-arm64",
          .name = "OpenBSD ARM64",
          .guestOS = VMGuestOS::bsd,
@@ -214,7 +214,7 @@ static QList<VMTemplateItem> catalogRows() {
          .officialDownloadURL = "https://www.openbsd.org/ftp.html",
          .badgeText = "PF"});
     add({.id = "opnsense-amd64",
-         .name = "OPNsense x86_64",
+         .name = "OPNsense (x86_64)",
          .guestOS = VMGuestOS::bsd,
          .architecture = VMArchitecture::x86_64QEMU,
          .defaultPortPresetLabels = QStringList{"SSH", "HTTPS"},
@@ -227,7 +227,7 @@ static QList<VMTemplateItem> catalogRows() {
          .officialDownloadURL = "https://opnsense.org/download/",
          .badgeText = "ROUTER"});
     add({.id = "bliss-os-14-amd64",
-         .name = "Bliss OS 14 x86_64",
+         .name = "Bliss OS 14 (x86_64)",
          .guestOS = VMGuestOS::android,
          .architecture = VMArchitecture::x86_64QEMU,
          .subtitleEN = "An Android desktop that ADB reaches on port 5555.",
@@ -265,7 +265,7 @@ static QList<VMTemplateItem> catalogRows() {
          .officialDownloadURL = "https://www.home-assistant.io/installation/alternative",
          .badgeText = "HAOS"});
     add({.id = "haiku-amd64",
-         .name = "Haiku x86_64",
+         .name = "Haiku (x86_64)",
          .guestOS = VMGuestOS::other,
          .architecture = VMArchitecture::x86_64QEMU,
          .subtitleEN = "A quick, simple desktop system.",

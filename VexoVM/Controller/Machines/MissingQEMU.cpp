@@ -1,8 +1,9 @@
+#include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoVM/Controller/Studio.h"
 
 QCoro::Task<Declined> VMStudioViewModel::Private::presentMissingQEMUAlert(bool forDiskConversion, QString vmName) {
-    const QString command = forDiskConversion ? QStringLiteral("sudo apt install qemu-utils")
-                                              : QStringLiteral("sudo apt install qemu-system-x86 qemu-system-gui ovmf");
+    const QString command =
+        forDiskConversion ? Platform::QEMUPackages::installDiskTool : Platform::QEMUPackages::installX86;
     Platform::Alert alert;
     alert.message =
         forDiskConversion

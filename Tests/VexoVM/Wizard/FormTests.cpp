@@ -1,0 +1,152 @@
+#include "VexoVM/Wizard/Form/VMCreationFormState.h"
+#include "VexoVM/Wizard/Form/VMResourceLimits.h"
+#include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+#include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include <gtest/gtest.h>
+
+using enum VMGuestOS;
+using enum VMArchitecture;
+
+static HostVirtualizationCapabilities hostOf(qint64 processors, qint64 fastCores, quint64 memoryGB) {
+    return {.hostCPUCount = processors,
+            .performanceCoreCount = fastCores,
+            .hostPhysicalMemoryBytes = memoryGB << 30,
+            .maxAllowedCPUCount = processors};
+}
+
+struct CreationForm : testing::Test {
+    VMCreationFormState form;
+    const HostVirtualizationCapabilities host = hostOf(10, 8, 16);
+};
+
+TEST_F(CreationForm, TiersScaleWithHostAndGuest) {
+    using enum VMWorkloadTier;
+    const struct {
+        HostVirtualizationCapabilities host;
+        VMWorkloadTier tier;
+        VMGuestOS os;
+        VMMachineSizes sizes;
+    } rows[] = {
+        {host, micro, linux, {2, 2, 16}},
+        {host, micro, macOS, {2, 4, 64}},
+        {host, balanced, windows, {4, 6, 64}},
+        {host, pro, linux, {6, 8, 64}},
+        {host, maxPCore, linux, {8, 8, 128}},
+        {hostOf(8, 4, 8), pro, linux, {4, 6, 64}},
+        {hostOf(16, 12, 64), pro, linux, {9, 21, 64}},
+        {hostOf(16, 12, 64), maxPCore, linux, {12, 32, 128}},
+        {hostOf(3, 0, 3), balanced, android, {2, 2, 32}},
+    };
+    for (const auto& row : rows) EXPECT_EQ(sizesFor(row.tier, row.os, row.host), row.sizes) << &row - rows;
+}
+
+TEST_F(CreationForm, QuickPicksStayWithinTheHost) {
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(4, 0, 8)), (QList<qint64>{2, 4}));
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(7, 0, 8)), (QList<qint64>{2, 4, 5, 6, 7}));
+    EXPECT_EQ(VMResourceLimits::ramQuickOptions(host), (QList<qint64>{2, 4, 6, 8, 12}));
+    EXPECT_EQ(VMResourceLimits::ramQuickOptions(hostOf(2, 0, 1)), QList<qint64>{2});
+    EXPECT_EQ(VMResourceLimits::mostMemoryGB(hostOf(2, 0, 3)), 2);
+}
+
+TEST_F(CreationForm, ATemplateIsCutToTheHostButForItsDisk) {
+    form.applyTemplate({.guestOS = windows, .recommendedCPU = 8, .recommendedRAMGB = 16, .recommendedDiskGB = 500},
+                       hostOf(8, 0, 8), false);
+    const auto request = form.buildCreationRequest();
+    EXPECT_EQ((VMMachineSizes{request.cpuCount, request.memoryGB, request.diskSizeGB}), (VMMachineSizes{6, 6, 500}));
+    EXPECT_EQ(request.maxAutoExpandDiskGB, 500);
+    EXPECT_EQ(request.storageBus, VMStorageBusType::nvme);
+    EXPECT_EQ(request.name, "Windows VM");
+    EXPECT_EQ(*form.selectedWorkloadTier, std::nullopt);
+}
+
+TEST_F(CreationForm, ATypedNameSurvivesAnotherSystemAndATemplatesNameDoesNot) {
+    form.selectGuestOS(bsd, host);
+    form.selectGuestOS(windows, host);
+    EXPECT_EQ(*form.name, "Windows 11 ARM64");
+    form.name = " build box ";
+    form.selectGuestOS(linux, host);
+    form.selectArchitecture(x86_64QEMU, host);
+    EXPECT_EQ(form.effectiveName(), "build box");
+    EXPECT_EQ(*form.selectedTemplateID, "ubuntu-2404-amd64");
+}
+
+TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
+    const struct {
+        QString file;
+        QStringList tags;
+        bool isImported;
+    } rows[] = {
+        {"ubuntu-24.04-live-server-amd64.iso", {"linux", "x86_64"}, false},
+        {"ubuntu-24.04-server-cloudimg-arm64.img", {"linux", "arm64"}, true},
+        {"Win7_Ultimate_x64.iso", {"windows", "x86_64", "bios"}, false},
+        {"haos_generic-aarch64-13.2.QCOW2", {"other", "arm64"}, true},
+        {"FreeBSD-14.2-RELEASE-arm64-aarch64-disc1.iso", {"bsd", "arm64"}, false},
+        {"FreeDOS-1.3.img", {"other", "x86_64", "bios"}, false},
+        {"Bliss-v14.iso", {"android", "x86_64"}, false},
+        {"Restore-x64.ipsw", {"macos", "arm64"}, false},
+        {"plain.img", {"linux", "arm64"}, false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.file.toStdString());
+        VMCreationFormState form;
+        const QString path = "/raw/windows-amd64/" + row.file; // folders say nothing
+        form.attachInstallerPath(path, host);
+        const auto request = form.buildCreationRequest();
+        EXPECT_EQ(request.tags, row.tags);
+        EXPECT_EQ(row.isImported ? form.bootDiskImportPath() : request.isoInstallerPath, path);
+        EXPECT_EQ(row.isImported ? request.isoInstallerPath : form.bootDiskImportPath(), std::nullopt);
+    }
+}
+
+TEST_F(CreationForm, ChoicesThatAreHiddenStayOutOfTheRequest) {
+    form.headlessByDefault = true;
+    form.enableNestedVirt = true;
+    form.bridgedInterfaceID = "br0";
+    form.bootMode = VMBootMode::legacyBIOS;
+    auto request = form.buildCreationRequest();
+    EXPECT_EQ(request.tags, (QStringList{"linux", "arm64", "headless"}));
+    EXPECT_TRUE(request.enableNestedVirtualization);
+    EXPECT_EQ(request.bridgedInterfaceID, std::nullopt);
+
+    form.guestOS = windows;
+    form.selectNetworkMode(VMNetworkMode::bridged, {.bridgedInterfaces = {{"virbr0"}}});
+    request = form.buildCreationRequest();
+    EXPECT_FALSE(request.headlessByDefault) << "an installer needs its window";
+    EXPECT_FALSE(request.enableNestedVirtualization || request.enableRosettaForLinux);
+    EXPECT_EQ(request.bridgedInterfaceID, "br0");
+}
+
+TEST_F(CreationForm, AnEmptiedLoginIsTheUsualOneOfTheSystem) {
+    form.selectGuestOS(bsd, host);
+    form.sshUser = "  ";
+    EXPECT_EQ(form.buildCreationRequest().sshUsername, "freebsd");
+}
+
+TEST_F(CreationForm, PortsComeInTheOrderOfTheirTable) {
+    for (const char* label : {"SSH", "Windows RDP", "unknown", "SSH"}) form.togglePortPreset(label);
+    const auto rules = form.activePortForwardRules();
+    ASSERT_EQ(rules.size(), 2);
+    EXPECT_EQ(rules[0], (VMPortForwardRule{rules[0].id, "SSH", 2222, 22, false, true}));
+    EXPECT_EQ(rules[1].guestPort, 3389);
+    EXPECT_NE(rules[0].id, rules[1].id);
+}
+
+TEST_F(CreationForm, EveryFolderIsSharedOnceUnderATagOfItsOwn) {
+    for (const char* path :
+         {"/a/My Projects", "/a/./My Projects/", "/a/Work Files", "/b/Work Files", "/VexoShare", "/"})
+        form.addSharedFolder(path);
+    QStringList tags;
+    for (const auto& folder : *form.sharedFolders) tags += folder.mountTag;
+    EXPECT_EQ(tags, (QStringList{"VexoShare", "Work_Files", "Work_Files_2", "VexoShare_2", "VexoShare_3"}));
+}
+
+TEST_F(CreationForm, OptimizingLeavesNothingToAdvise) {
+    form.cpuCount = 10;
+    form.memoryGB = 14;
+    form.storageBus = VMStorageBusType::nvme;
+    form.diskIOProfile = VMDiskIOProfile::safe;
+    EXPECT_EQ(VMPerformanceAdvisor::audit(form.previewSpec(), host).recommendations.size(), 4);
+    form.applyAutoOptimize(host);
+    EXPECT_EQ(VMPerformanceAdvisor::audit(form.previewSpec(), host).score, 100);
+    EXPECT_EQ(*form.diskSizeGB, 32);
+}

@@ -1,0 +1,194 @@
+#include "Tests/Platform/UI/Screen.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoKit/Look/VexoGlass.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Wizard/VMCreationSheetView.h"
+#include "VexoVM/Wizard/VMCreationWizard.h"
+#include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include <QAbstractSlider>
+#include <QPushButton>
+
+namespace {
+
+const QString computeStep = "2. Compute & Storage", mediaStep = "3. Media, Network & Ports";
+
+UI::View windowWithSheet(VMStudioViewModel& studio) {
+    installVexoLook(VexoProductPalette::deepCobalt);
+    return UI::Component([&studio] {
+        return UI::Spacer().sheet(studio.isCreationSheetPresented, [&studio] { return VMCreationSheetView(studio); });
+    });
+}
+
+struct CreationSheet : testing::Test {
+    CreationSheet() {
+        await(studio->hostIsKnown());
+        studio->hostCapabilities.change([](HostVirtualizationCapabilities& host) {
+            host.hostCPUCount = host.maxAllowedCPUCount = 8;
+            host.performanceCoreCount = host.efficiencyCoreCount = 0;
+            host.hostPhysicalMemoryBytes = host.maxAllowedMemoryBytes = 16ull << 30;
+        });
+    }
+    ~CreationSheet() override { screen.root.dismantle(); }
+
+    void open(const std::optional<VMTemplateItem>& item = {}, const std::optional<QString>& image = {}) {
+        studio->presentCreationWizard(item, image);
+        screen.settle();
+    }
+    // By keyboard, which also scrolls it into sight.
+    QWidget* tabTo(const QString& words) {
+        for (int presses = 0; presses < 120; ++presses) {
+            screen.key(Qt::Key_Tab);
+            auto* focused = screen.front().focusWidget();
+            if (focused && focused->accessibleName().contains(words)) return focused;
+        }
+        ADD_FAILURE() << "Tab never reaches " << words.toStdString();
+        return nullptr;
+    }
+    void press(const QString& words) {
+        if (tabTo(words)) screen.key(Qt::Key_Space);
+    }
+    VMMachineSpec created() {
+        EXPECT_TRUE(screen.waitFor([&] { return !studio->machines->isEmpty(); })) << studio.error().toStdString();
+        return studio->machines->value(0);
+    }
+
+    TestStudio studio;
+    Screen screen{windowWithSheet(*studio.studio), {1060, 700}};
+};
+
+} // namespace
+
+TEST_F(CreationSheet, MakesTheMachineThatItShowedByKeyboardAlone) {
+    open();
+    press("Debian 13 (x86_64)");
+    press("Legacy BIOS");
+    screen.type("VM Name", "builder");
+    press("Next");
+    press("Pro Developer");
+    press("Turbo IOPS");
+    press("1280×800");
+    press("Next");
+    studio.desktop.choices = {{"/images/plain.iso"}, {"/srv/code"}};
+    press("Browse…");
+    press("HTTP Web");
+    press("Add Folder…");
+    press("R/W");
+    for (const char* shown : {"builder", "4 vCPU", "8 GB", "64 GB · VirtIO", "2 TCP", "plain.iso", "1 VirtioFS"})
+        EXPECT_TRUE(screen.shows(shown)) << shown;
+
+    screen.key(Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_FALSE(*studio->isCreationSheetPresented);
+    const VMMachineSpec machine = created();
+    EXPECT_EQ(machine.name, "builder");
+    EXPECT_EQ(machine.tags, (QStringList{"linux", "x86_64", "bios"}));
+    EXPECT_EQ((VMMachineSizes{machine.cpuCount, machine.memoryGB, machine.diskSizeGB}), (VMMachineSizes{4, 8, 64}));
+    EXPECT_EQ(machine.diskIOProfile, VMDiskIOProfile::turbo);
+    EXPECT_EQ(machine.displayWidth, 1280);
+    EXPECT_EQ(machine.isoInstallerPath, "/images/plain.iso");
+    EXPECT_EQ(machine.sshUsername, "debian");
+    EXPECT_EQ(machine.portForwards.size(), 2);
+    EXPECT_TRUE(machine.sharedFolders.value(0).readOnly);
+}
+
+TEST_F(CreationSheet, StartsAfreshFromWhatItWasOpenedWith) {
+    open(VMTemplateCatalog::find(u"freebsd-14-arm64"));
+    EXPECT_EQ(screen.widget<QLineEdit>("VM Name")->text(), "FreeBSD 14 ARM64");
+    screen.type("VM Name", "forgotten");
+    screen.key(Qt::Key_Escape);
+    EXPECT_FALSE(*studio->isCreationSheetPresented);
+
+    open({}, "/images/Win10_22H2_x64.iso");
+    screen.click("Create Virtual Machine");
+    EXPECT_EQ(created().name, "Windows 10 (x86_64)");
+    EXPECT_EQ(studio->machines->size(), 1);
+}
+
+TEST_F(CreationSheet, AKeyAfterItsControlHasGoneDoesNotCloseTheSheet) {
+    open();
+    screen.click(computeStep); // the filter had the focus
+    screen.key(Qt::Key_Space);
+    EXPECT_TRUE(*studio->isCreationSheetPresented);
+}
+
+TEST_F(CreationSheet, CallsNativeWhatIsNativeOnThisHost) {
+    open();
+    const struct {
+        bool isARM, hasKVM;
+        QString arm, x86;
+    } hosts[] = {{true, true, "Apple Silicon Native (ARM64)", "Intel x86_64 (QEMU TCG)"},
+                 {false, true, "ARM64 (QEMU TCG)", "Intel x86_64 (QEMU KVM)"},
+                 {true, false, "ARM64 (QEMU TCG)", "Intel x86_64 (QEMU TCG)"}};
+    for (const auto& row : hosts) {
+        studio->hostCapabilities.change([&](HostVirtualizationCapabilities& host) {
+            host.isAppleSilicon = row.isARM;
+            host.hasVirtualizationEntitlement = row.hasKVM;
+        });
+        screen.settle();
+        EXPECT_TRUE(screen.shows(row.arm) && screen.shows(row.x86)) << screen.text().toStdString();
+        EXPECT_EQ(screen.shows("NATIVE"), row.hasKVM);
+    }
+    screen.click(computeStep);
+    screen.click("6c");
+    screen.widget<QAbstractSlider>("Virtual CPU Cores")->setFocus();
+    screen.key(Qt::Key_Right);
+    EXPECT_TRUE(screen.shows("7 vCPU"));
+    EXPECT_FALSE(screen.text().contains("E-Core"));
+    press("Auto-Optimize");
+    EXPECT_TRUE(screen.shows("6 vCPU") && screen.shows("100"));
+}
+
+TEST_F(CreationSheet, OffersTheCommandForTheEmulatorThatIsMissing) {
+    studio->hostCapabilities.change([](HostVirtualizationCapabilities& host) { host.qemuARM64Path.reset(); });
+    open();
+    press("Copy Command");
+    EXPECT_TRUE(studio.desktop.clipboard.contains("qemu-system-arm"));
+    press("Intel x86_64");
+    EXPECT_FALSE(screen.shows("Copy Command"));
+}
+
+TEST_F(CreationSheet, TheFilterFindsTemplatesByEitherLanguage) {
+    open();
+    screen.type("Filter distros…", " GÜVENLIK ");
+    EXPECT_TRUE(screen.shows("Kali Linux (x86_64)"));
+    EXPECT_FALSE(screen.shows("Debian 13 ARM64"));
+}
+
+TEST_F(CreationSheet, TheWheelOverASliderScrollsThePage) {
+    open();
+    screen.click(computeStep);
+    auto* slider = screen.widget<QAbstractSlider>("Virtual CPU Cores");
+    ASSERT_TRUE(slider);
+    const auto place = [&] { return slider->mapTo(&screen.front(), slider->rect().center()); };
+    const QPoint before = place();
+    screen.scroll(before, 60);
+    EXPECT_EQ(place().y(), before.y() - 60);
+    EXPECT_TRUE(screen.shows("4 vCPU"));
+}
+
+TEST_F(CreationSheet, ALargeLibraryBuildsOnlyTheChipsInSight) {
+    open();
+    Platform::blockingPool().waitForDone(); // its own look into the empty folder
+    screen.settle();
+    QList<CachedImageEntry> images;
+    for (int i = 0; i < 5000; ++i) images.append({QStringLiteral("/images/%1.img").arg(i), 1000});
+    studio->images().cachedImages = images;
+    screen.click(mediaStep);
+    EXPECT_LT(screen.front().findChildren<QPushButton*>().size(), 80);
+
+    const QPointF library = screen.find("0.img")->frameInWindow().center();
+    for (int pixels : {10'000'000, 1000}) screen.scroll(library, pixels); // the last chips are wider than was guessed
+    screen.click("4999.img");
+    EXPECT_TRUE(screen.shows("/images/4999.img") && screen.shows("INSTALLER MEDIA"));
+    press("Import `.img` directly");
+    EXPECT_TRUE(screen.shows("BOOT DISK IMPORT"));
+    press("Clear image");
+    EXPECT_TRUE(screen.shows("None yet"));
+}
+
+TEST(CreationDrop, TakesTheFirstLocalImage) {
+    QMimeData data;
+    data.setUrls({QUrl("https://host.example/a.iso"), QUrl::fromLocalFile("/a.dmg")});
+    EXPECT_EQ(VMCreationWizard::droppedImage(data), std::nullopt);
+    data.setUrls(data.urls() << QUrl::fromLocalFile("/my #1.QCOW2") << QUrl::fromLocalFile("/b.iso"));
+    EXPECT_EQ(VMCreationWizard::droppedImage(data), "/my #1.QCOW2");
+}

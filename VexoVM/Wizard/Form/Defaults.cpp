@@ -1,0 +1,71 @@
+// A system, an architecture, a template and an installer each bring their defaults into the form.
+#include "VexoVM/Wizard/Form/ImageNameHints.h"
+#include "VexoVM/Wizard/Form/VMCreationFormState.h"
+#include "VexoVMCore/Images/VMTemplateCatalog.h"
+
+// Windows on ARM64 has no driver of its own for a VirtIO disk.
+static VMStorageBusType usualBus(VMGuestOS os, VMArchitecture architecture) {
+    const bool needsNVMe = os == VMGuestOS::windows && architecture == VMArchitecture::arm64Native;
+    return needsNVMe ? VMStorageBusType::nvme : VMStorageBusType::virtioBlock;
+}
+
+void VMCreationFormState::setRosetta(bool on) {
+    enableRosetta = on;
+    enableRosettaCaching = on;
+}
+
+bool VMCreationFormState::hasOwnName() const {
+    const auto& templates = VMTemplateCatalog::allTemplates();
+    return !name->isEmpty() && std::ranges::find(templates, *name, &VMTemplateItem::name) == templates.end();
+}
+
+void VMCreationFormState::applyTemplate(const VMTemplateItem& item, const Host& host, bool overwriteName) {
+    selectedTemplateID = item.id;
+    guestOS = item.guestOS;
+    architecture = item.architecture;
+    bootMode = item.defaultBootMode.value_or(VMMachineSpec::forGuest(item.guestOS).bootMode);
+    distroLabel = item.name;
+    if (overwriteName) name = item.name;
+    setSizes({qMin(item.recommendedCPU, host.recommendedMaxCPUCount()),
+              qMin(item.recommendedRAMGB, host.recommendedMaxMemoryGB()), item.recommendedDiskGB});
+    storageBus = item.preferredStorageBus.value_or(usualBus(item.guestOS, item.architecture));
+    diskIOProfile = VMDiskIOProfile::balanced;
+    setRosetta(item.supportsRosetta && item.architecture == VMArchitecture::arm64Native && host.rosettaLinuxAvailable);
+    sshUser = item.defaultSSHUser;
+    const QStringList ports = item.defaultPortPresetLabels.value_or(facts(item.guestOS).defaultPortPresetLabels);
+    selectedPortPresets = QSet<QString>(ports.begin(), ports.end());
+    selectedWorkloadTier = std::nullopt;
+}
+
+void VMCreationFormState::selectGuestOS(VMGuestOS os, const Host& host) {
+    templateSearchQuery = QString();
+    if (os != VMGuestOS::linux) enableNestedVirt = false;
+    if (os == VMGuestOS::macOS) headlessByDefault = false;
+    // The catalogue has every system in its preferred architecture.
+    applyTemplate(VMTemplateCatalog::first(os, facts(os).preferredArchitecture).value(), host, !hasOwnName());
+}
+
+void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& host) {
+    if (*guestOS == VMGuestOS::macOS) {
+        architecture = VMArchitecture::arm64Native;
+        bootMode = VMBootMode::macOS;
+        return;
+    }
+    architecture = wanted;
+    if (wanted == VMArchitecture::x86_64QEMU) enableNestedVirt = false;
+    if (wanted == VMArchitecture::arm64Native && *bootMode == VMBootMode::legacyBIOS) bootMode = VMBootMode::efi;
+    if (const auto item = VMTemplateCatalog::first(*guestOS, wanted)) applyTemplate(*item, host, !hasOwnName());
+}
+
+void VMCreationFormState::attachInstallerPath(const QString& path, const Host& host) {
+    const auto hints = ImageNameHints::of(path);
+    isoPath = path;
+    importAsBootDisk = hints.isBootDisk;
+    if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS, host);
+    if (*guestOS == VMGuestOS::macOS) return;
+    if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture, host);
+    if (hints.needsLegacyBIOS) {
+        architecture = VMArchitecture::x86_64QEMU;
+        bootMode = VMBootMode::legacyBIOS;
+    }
+}

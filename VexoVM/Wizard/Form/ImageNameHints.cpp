@@ -1,0 +1,35 @@
+#include "VexoVM/Wizard/Form/ImageNameHints.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include <QFileInfo>
+
+ImageNameHints ImageNameHints::of(const QString& path) {
+    const QString name = QFileInfo(path).fileName().toLower();
+    const auto mentions = [&](const QStringList& words) {
+        return std::ranges::any_of(words, [&](const QString& word) { return name.contains(word); });
+    };
+
+    ImageNameHints hints;
+    hints.isBootDisk = DiskAndAPFSSnapshotEngine::isExternalVirtualDiskFormat(path) ||
+                       (name.endsWith(".img") && mentions({"cloudimg", "haos", "disk", "raw"}));
+    hints.needsLegacyBIOS = mentions({"freedos", "fd13", "win7"});
+
+    // Linux comes last: "arch" stands in every "aarch64".
+    if (name.endsWith(".ipsw") || mentions({"macos"}))
+        hints.guestOS = VMGuestOS::macOS;
+    else if (mentions({"freebsd", "openbsd", "netbsd", "opnsense", "pfsense"}))
+        hints.guestOS = VMGuestOS::bsd;
+    else if (mentions({"android", "bliss", "lineage"}))
+        hints.guestOS = VMGuestOS::android;
+    else if (mentions({"haos", "home-assistant", "haiku", "freedos", "fd13"}))
+        hints.guestOS = VMGuestOS::other;
+    else if (mentions({"win11", "win10", "win7", "windows"}))
+        hints.guestOS = VMGuestOS::windows;
+    else if (mentions({"ubuntu", "debian", "fedora", "arch", "kali", "alpine", "rocky", "suse", "nixos"}))
+        hints.guestOS = VMGuestOS::linux;
+
+    if (mentions({"x86_64", "amd64", "x64", "i386", "i686"}))
+        hints.architecture = VMArchitecture::x86_64QEMU;
+    else if (mentions({"arm64", "aarch64"}))
+        hints.architecture = VMArchitecture::arm64Native;
+    return hints;
+}

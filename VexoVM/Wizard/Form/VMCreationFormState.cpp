@@ -1,0 +1,113 @@
+#include "VexoVM/Wizard/Form/VMCreationFormState.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include <QDir>
+
+QString VMCreationFormState::effectiveName() const {
+    if (const QString typed = name->trimmed(); !typed.isEmpty()) return typed;
+    return distroLabel->isEmpty() ? VMManagerService::defaultName(*guestOS) : *distroLabel;
+}
+
+std::optional<VMTemplateItem> VMCreationFormState::selectedTemplate() const {
+    return VMTemplateCatalog::find(selectedTemplateID->value_or(QString()));
+}
+
+VMDisplayPreset VMCreationFormState::selectedDisplayPreset() const {
+    const auto& presets = VMDisplayPreset::allPresets();
+    const auto found = std::ranges::find(presets, *displayPresetID, &VMDisplayPreset::id);
+    return found != presets.end() ? *found : *std::ranges::find(presets, QStringLiteral("wuxga"), &VMDisplayPreset::id);
+}
+
+std::optional<QString> VMCreationFormState::bootDiskImportPath() const {
+    const bool isDisk = *importAsBootDisk || DiskAndAPFSSnapshotEngine::isExternalVirtualDiskFormat(*isoPath);
+    if (isoPath->isEmpty() || !isDisk) return {};
+    return *isoPath;
+}
+
+std::optional<QString> VMCreationFormState::effectiveInstallerISOPath() const {
+    if (isoPath->isEmpty() || bootDiskImportPath()) return {};
+    return *isoPath;
+}
+
+bool VMCreationFormState::isLinuxOnARM64() const {
+    return *guestOS == VMGuestOS::linux && *architecture == VMArchitecture::arm64Native;
+}
+
+bool VMCreationFormState::canProvision() const {
+    return *guestOS == VMGuestOS::linux || (*guestOS == VMGuestOS::windows && *bootMode == VMBootMode::efi);
+}
+
+void VMCreationFormState::togglePortPreset(const QString& label) {
+    selectedPortPresets.change([&](QSet<QString>& labels) {
+        if (!labels.remove(label)) labels.insert(label);
+    });
+}
+
+void VMCreationFormState::addSharedFolder(const QString& path) {
+    const auto isTaken = [this](QString VMSharedFolder::*field, const QString& value) {
+        return std::ranges::find(*sharedFolders, value, field) != sharedFolders->end();
+    };
+    VMSharedFolder folder{.id = QUuid::createUuid(), .hostPath = QDir::cleanPath(path)};
+    if (isTaken(&VMSharedFolder::hostPath, folder.hostPath)) return;
+
+    QString tag = folder.folderName().replace(u' ', u'_');
+    if (sharedFolders->isEmpty() || tag.isEmpty()) tag = QStringLiteral("VexoShare");
+    folder.mountTag = tag;
+    for (int number = 2; isTaken(&VMSharedFolder::mountTag, folder.mountTag); ++number)
+        folder.mountTag = tag + u'_' + QString::number(number);
+    sharedFolders.change([&](QList<VMSharedFolder>& folders) { folders += folder; });
+}
+
+void VMCreationFormState::removeSharedFolder(const QUuid& id) {
+    sharedFolders.change([&](QList<VMSharedFolder>& folders) {
+        folders.removeIf([&](const VMSharedFolder& folder) { return folder.id == id; });
+    });
+}
+
+void VMCreationFormState::toggleSharedFolderReadOnly(const QUuid& id) {
+    sharedFolders.change([&](QList<VMSharedFolder>& folders) {
+        for (VMSharedFolder& folder : folders)
+            if (folder.id == id) folder.readOnly = !folder.readOnly;
+    });
+}
+
+void VMCreationFormState::selectNetworkMode(VMNetworkMode mode, const Host& host) {
+    networkMode = mode;
+    if (mode == VMNetworkMode::bridged) preselectBridgedInterface(host);
+}
+
+void VMCreationFormState::preselectBridgedInterface(const Host& host) {
+    if (bridgedInterfaceID->isEmpty()) bridgedInterfaceID = host.bridgedInterfaces.value(0).id;
+}
+
+void VMCreationFormState::detachInstaller() {
+    isoPath = QString();
+    importAsBootDisk = false;
+}
+
+void VMCreationFormState::applyWorkloadTier(VMWorkloadTier tier, const Host& host) {
+    selectedWorkloadTier = tier;
+    setSizes(sizesFor(tier, *guestOS, host));
+}
+
+void VMCreationFormState::chooseCPUCount(qint64 count) {
+    cpuCount = count;
+    selectedWorkloadTier = std::nullopt;
+}
+
+void VMCreationFormState::chooseMemoryGB(qint64 size) {
+    memoryGB = size;
+    selectedWorkloadTier = std::nullopt;
+}
+
+void VMCreationFormState::chooseDiskSizeGB(qint64 size) {
+    diskSizeGB = size;
+    maxAutoExpandDiskGB = qMax(*maxAutoExpandDiskGB, size);
+    selectedWorkloadTier = std::nullopt;
+}
+
+void VMCreationFormState::setSizes(const VMMachineSizes& sizes) {
+    cpuCount = sizes.cpuCount;
+    memoryGB = sizes.memoryGB;
+    diskSizeGB = sizes.diskSizeGB;
+}

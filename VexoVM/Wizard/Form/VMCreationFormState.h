@@ -1,0 +1,88 @@
+#pragma once
+#include "Platform/Foundation/Published.h"
+#include "VexoVM/Wizard/Form/VMWorkloadTier.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
+#include "VexoVMCore/Machines/VMDisplayPreset.h"
+#include "VexoVMCore/Machines/VMTemplateItem.h"
+
+enum class VMCreationStep { systemAndTemplate, computeAndStorage, mediaNetworkAndFeatures };
+
+// Every choice of the new-machine wizard. Writing a field never changes another: the operations keep them consistent.
+// A choice that doesn't apply to the guest keeps its value, and the request leaves it out. Nothing here touches a file.
+class VMCreationFormState {
+    template<class T> using Field = Platform::Published<T>;
+    using Host = HostVirtualizationCapabilities;
+
+public:
+    Field<VMCreationStep> step{VMCreationStep::systemAndTemplate};
+    Field<std::optional<QString>> selectedTemplateID{"ubuntu-2404-arm64"};
+    Field<std::optional<VMWorkloadTier>> selectedWorkloadTier{VMWorkloadTier::balanced};
+    Field<QString> templateSearchQuery;
+
+    Field<QString> name;
+    Field<VMGuestOS> guestOS{VMGuestOS::linux};
+    Field<VMArchitecture> architecture{VMArchitecture::arm64Native};
+    Field<VMBootMode> bootMode{VMBootMode::efi};
+    Field<QString> distroLabel{"Ubuntu 24.04 LTS Server ARM64"}, notes;
+
+    Field<qint64> cpuCount{4}, memoryGB{4}, diskSizeGB{32};
+    Field<bool> autoExpandDisk{true};
+    Field<qint64> maxAutoExpandDiskGB{256};
+    Field<VMStorageBusType> storageBus{VMStorageBusType::virtioBlock};
+    Field<VMDiskIOProfile> diskIOProfile{VMDiskIOProfile::balanced};
+    Field<QString> displayPresetID{"wuxga"};
+    Field<bool> retinaHiDPI{true};
+
+    Field<VMNetworkMode> networkMode{VMNetworkMode::nat};
+    Field<QString> bridgedInterfaceID;
+    Field<QSet<QString>> selectedPortPresets{QSet<QString>{"SSH"}};
+    Field<QList<VMSharedFolder>> sharedFolders;
+    Field<bool> enableRosetta{true}, enableRosettaCaching{true}, enableNestedVirt;
+    Field<bool> enableAudio{true}, enableClipboardSync{true}, enableSerialConsole{true}, headlessByDefault;
+
+    Field<QString> isoPath;
+    Field<bool> importAsBootDisk, autoProvisionSeedISO;
+    Field<QString> sshUser{"ubuntu"};
+    Field<bool> startImmediately, isDropTargeted;
+
+    // What follows from the fields.
+    QString effectiveName() const;
+    std::optional<VMTemplateItem> selectedTemplate() const;
+    VMDisplayPreset selectedDisplayPreset() const;
+    std::optional<QString> bootDiskImportPath() const; // the chosen image is one of these two
+    std::optional<QString> effectiveInstallerISOPath() const;
+    bool isLinuxOnARM64() const;
+    bool canProvision() const; // whether such a guest reads a seed image at its first boot
+
+    // Single choices.
+    void togglePortPreset(const QString& label);
+    void addSharedFolder(const QString& path);
+    void removeSharedFolder(const QUuid& id);
+    void toggleSharedFolderReadOnly(const QUuid& id);
+    void selectNetworkMode(VMNetworkMode mode, const Host& host);
+    void preselectBridgedInterface(const Host& host);
+    void detachInstaller();
+
+    // Sizes: a tier stays marked until one of them is chosen by hand.
+    void applyWorkloadTier(VMWorkloadTier tier, const Host& host);
+    void chooseCPUCount(qint64 count);
+    void chooseMemoryGB(qint64 size);
+    void chooseDiskSizeGB(qint64 size);
+
+    // Choices that bring their defaults along.
+    void applyTemplate(const VMTemplateItem& item, const Host& host, bool overwriteName);
+    void selectGuestOS(VMGuestOS os, const Host& host);
+    void selectArchitecture(VMArchitecture wanted, const Host& host);
+    void attachInstallerPath(const QString& path, const Host& host);
+
+    // The machine that the form describes.
+    QList<VMPortForwardRule> activePortForwardRules() const;
+    VMManagerService::CreationRequest buildCreationRequest() const;
+    VMMachineSpec previewSpec() const;
+    void applyAutoOptimize(const Host& host);
+
+private:
+    void setSizes(const VMMachineSizes& sizes);
+    void setRosetta(bool on);
+    bool hasOwnName() const; // one that a person typed
+};

@@ -1,0 +1,98 @@
+// Which architecture is the fast one depends on the host, and the section says what is true here.
+#include "Platform/Virtualization/QEMUPackages.h"
+#include "VexoVM/Wizard/Steps/Steps.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static QString architecturesSubtitle(const HostVirtualizationCapabilities& host) {
+    if (host.runsNatively(VMArchitecture::arm64Native))
+        return vexoText(
+            "Apple Silicon Native runs at bare-metal speed; QEMU TCG runs Intel x86_64 (UEFI or Legacy BIOS).",
+            "Apple Silicon Yerel tam donanım hızında çalışır; QEMU TCG Intel x86_64 (UEFI veya Eski BIOS) çalıştırır.");
+    if (host.runsNatively(VMArchitecture::x86_64QEMU))
+        return vexoText(
+            "Intel x86_64 (UEFI or Legacy BIOS) runs at bare-metal speed; QEMU TCG runs ARM64, much slower.",
+            "Intel x86_64 (UEFI veya Eski BIOS) tam donanım hızında çalışır; QEMU TCG ARM64'ü çok daha yavaş "
+            "çalıştırır.");
+    return vexoText(
+        "KVM is not available here: QEMU TCG emulates ARM64 and Intel x86_64 (UEFI or Legacy BIOS).",
+        "Burada KVM kullanılamıyor: QEMU TCG, ARM64 ve Intel x86_64 (UEFI veya Eski BIOS) emülasyonu yapar.");
+}
+
+static WizardChoice engineWords(VMArchitecture architecture, bool isNative) {
+    const bool isARM = architecture == VMArchitecture::arm64Native;
+    if (isARM && isNative)
+        return {"bolt.shield.fill", vexoText("Apple Silicon Native (ARM64)", "Apple Silicon Yerel (ARM64)"),
+                vexoText("Apple Virtualization.framework · Near-native CPU, NVMe & RAM hibernation.",
+                         "Apple Virtualization.framework · Donanım hızı, NVMe ve RAM hazırda bekletme."),
+                success};
+    if (isARM)
+        return {"cpu", "ARM64 (QEMU TCG)",
+                vexoText("Multi-threaded ARM64 emulation · NVMe & RAM hibernation.",
+                         "Çok izlekli ARM64 emülasyonu · NVMe ve RAM hazırda bekletme."),
+                wizardLavender};
+    if (isNative)
+        return {"bolt.shield.fill", "Intel x86_64 (QEMU KVM)",
+                vexoText("Near-native CPU for Linux, Windows 10/7, Android-x86, FreeDOS & legacy ISOs.",
+                         "Linux, Windows 10/7, Android-x86, FreeDOS ve eski ISO'lar için donanım hızı."),
+                success};
+    return {"cpu", "Intel x86_64 (QEMU TCG)",
+            vexoText("Multi-threaded x86_64 emulation for Windows 10/7, Android-x86, FreeDOS & legacy ISOs.",
+                     "Windows 10/7, Android-x86, FreeDOS ve eski ISO'lar için çok izlekli x86_64 emülasyonu."),
+            wizardLavender};
+}
+
+static View engineCard(VMCreationWizard& wizard, VMArchitecture architecture) {
+    const bool isNative = wizard.host().runsNatively(architecture);
+    WizardChoice choice = engineWords(architecture, isNative);
+    choice.trailing = !wizard.host().hasQEMU(architecture)
+                          ? VexoBadge(vexoText("NEEDS QEMU", "QEMU GEREKİR"), warning, {.size = 8.5})
+                          : VexoBadge(isNative ? vexoText("NATIVE", "YEREL") : vexoText("QEMU READY", "QEMU HAZIR"),
+                                      choice.color, {.size = 8.5});
+    return choiceCard(choice, *wizard.form.architecture == architecture,
+                      [&wizard, architecture] { wizard.form.selectArchitecture(architecture, wizard.host()); });
+}
+
+static View firmwareRow(VMCreationFormState& form) {
+    const auto firmwarePill = [&form](VMBootMode mode, const QString& title, const QColor& tint) {
+        return VexoSelectablePill(
+            {.selected = *form.bootMode == mode, .color = tint}, [&form, mode] { form.bootMode = mode; }, title);
+    };
+    return VexoWell(Row(
+        10,
+        {Label(vexoText("x86_64 Firmware:", {}), "memorychip").font(11, QFont::DemiBold).foreground(textSecondary),
+         firmwarePill(VMBootMode::efi, vexoText("UEFI (OVMF Modern)", {}), VMVisualStyle::accent()),
+         firmwarePill(VMBootMode::legacyBIOS,
+                      vexoText("Legacy BIOS (SeaBIOS · DOS / Win 7)", "Eski BIOS (SeaBIOS · DOS / Win 7)"), warning)}));
+}
+
+static View missingQEMUNotice(VMCreationWizard& wizard, bool isX86) {
+    const QString program = isX86 ? "qemu-system-x86_64" : "qemu-system-aarch64";
+    const QString command = isX86 ? Platform::QEMUPackages::installX86 : Platform::QEMUPackages::installARM64;
+    return VexoNotice(
+        vexoText("You can still create the VM now — install QEMU with `" + command + "` before booting it.",
+                 "VM'i şimdi oluşturabilirsiniz — başlatmadan önce Terminal'de `" + command +
+                     "` çalıştırmanız yeterli."),
+        warning,
+        {.title =
+             vexoText(program + " was not detected on this Mac yet.", "Bu Mac'te henüz " + program + " bulunamadı."),
+         .trailing = VexoButton(vexoText("Copy Command", "Komutu Kopyala"), "doc.on.doc",
+                                [&wizard, command] { wizard.copyCommand(command); })});
+}
+
+View architectureEngineSection(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        auto& form = wizard.form;
+        if (*form.guestOS == VMGuestOS::macOS) return View();
+        const bool isX86 = *form.architecture == VMArchitecture::x86_64QEMU;
+        return wizardSection(
+            {.title = vexoText("CPU Architecture & Firmware", "CPU Mimarisi ve Önyükleyici"),
+             .subtitle = architecturesSubtitle(wizard.host())},
+            {VexoCardGrid(
+                 {engineCard(wizard, VMArchitecture::arm64Native), engineCard(wizard, VMArchitecture::x86_64QEMU)}, 240,
+                 10),
+             when(isX86, [&] { return firmwareRow(form); }),
+             when(!wizard.host().hasQEMU(*form.architecture), [&] { return missingQEMUNotice(wizard, isX86); })});
+    });
+}

@@ -1,0 +1,80 @@
+#include "Platform/Foundation/Enum.h"
+#include "VexoVM/Wizard/Steps/Steps.h"
+#include "VexoVMCore/Images/VMTemplateCatalog.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+namespace {
+
+struct FamilyWords {
+    QString title, subtitle;
+    QStringList tags;
+};
+
+FamilyWords familyWords(VMGuestOS os) {
+    switch (os) {
+    case VMGuestOS::macOS:
+        return {"macOS",
+                vexoText("Metal GPU, Apple IPSW & RAM sleep", "Metal GPU, Apple IPSW ve RAM uykusu"),
+                {"ARM64", "IPSW"}};
+    case VMGuestOS::linux:
+        return {"Linux", vexoText("Ubuntu, Debian, Arch, Kali, Rocky, NixOS", {}), {"ARM64", "x86_64"}};
+    case VMGuestOS::windows: return {"Windows", vexoText("Win 11 ARM64, Server, Win 10 & 7", {}), {"UEFI", "BIOS"}};
+    case VMGuestOS::bsd:
+        return {"BSD & Unix",
+                vexoText("FreeBSD, OpenBSD & OPNsense router", "FreeBSD, OpenBSD ve OPNsense router"),
+                {"ZFS", "PF"}};
+    case VMGuestOS::android: return {"Android", vexoText("Bliss OS 14 & Android-x86 + ADB", {}), {"x86_64", "ADB"}};
+    case VMGuestOS::other:
+        return {vexoText("Appliance & Retro", "Özel & Retro"),
+                vexoText("Home Assistant, Haiku & FreeDOS", {}),
+                {"HAOS", "DOS"}};
+    }
+    Q_UNREACHABLE();
+}
+
+View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
+    const bool selected = *wizard.form.guestOS == os;
+    const QColor tint = VMVisualStyle::color(os);
+    const FamilyWords words = familyWords(os);
+    const auto count = std::ranges::count(VMTemplateCatalog::allTemplates(), os, &VMTemplateItem::guestOS);
+    const View mark = selected ? Symbol("checkmark.circle.fill").font(15).foreground(tint)
+                               : VexoBadge(QString::number(count), textMuted);
+    const View tags = Row(4, each(words.tags, std::identity(), [&](const QString& tag) {
+                              return VexoBadge(tag, selected ? tint : textSecondary, {.size = 8.5});
+                          }));
+    const View name = Column(3, Leading, {Text(words.title).font(13, QFont::Bold).lineLimit(1), tags});
+    return VexoSelectableCard(
+        {.selected = selected, .color = tint}, [&wizard, os] { wizard.form.selectGuestOS(os, wizard.host()); },
+        Column(8, Leading,
+               {Row(9, {VexoTile(facts(os).symbolName, tint), name.fillWidth(Leading)}), VexoCaption(words.subtitle)})
+            .overlay(mark, Trailing | Top));
+}
+
+QString familiesSubtitle(qsizetype count, const HostVirtualizationCapabilities& host) {
+    const QString number = QString::number(count);
+    if (host.runsNatively(VMArchitecture::arm64Native))
+        return vexoText(
+            number + " OS families supported natively on Apple Silicon & via Hybrid QEMU x86_64 (UEFI + Legacy BIOS).",
+            "Apple Silicon yerel motoru ve Hibrit QEMU x86_64 (UEFI + Eski BIOS) ile " + number +
+                " işletim sistemi ailesi.");
+    return vexoText(number + " OS families supported on ARM64 & via Hybrid QEMU x86_64 (UEFI + Legacy BIOS).",
+                    "ARM64 motoru ve Hibrit QEMU x86_64 (UEFI + Eski BIOS) ile " + number + " işletim sistemi ailesi.");
+}
+
+} // namespace
+
+View guestOSSelectorSection(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        QList<VMGuestOS> families = Platform::allCases<VMGuestOS>();
+        if (!wizard.host().supportsMacOSGuests) families.removeOne(VMGuestOS::macOS);
+        const auto line = [&](const QList<VMGuestOS>& some) {
+            return VexoCardGrid(each(some, std::identity(), [&](VMGuestOS os) { return osHeroCard(wizard, os); }), 150,
+                                10);
+        };
+        return wizardSection({.title = vexoText("Operating System Family", "İşletim Sistemi Ailesi"),
+                              .subtitle = familiesSubtitle(families.size(), wizard.host())},
+                             {line(families.first(families.size() - 3)), line(families.last(3))});
+    });
+}

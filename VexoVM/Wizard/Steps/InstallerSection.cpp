@@ -1,0 +1,151 @@
+#include "Platform/Virtualization/QEMUPackages.h"
+#include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Wizard/Steps/Steps.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include <QFileInfo>
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static View dropInvitation() {
+    return Group({Text(vexoText("Drop ISO / IPSW / QCOW2 / VHDX / VMDK / IMG here or click Browse",
+                                "ISO / IPSW / QCOW2 / VHDX / VMDK / IMG sürükleyin veya Seç'e tıklayın"))
+                      .font(12, QFont::DemiBold),
+                  VexoCaption(vexoText(
+                      "ISOs mount as installers; QCOW2 / VHDX / VMDK / VDI / RAW import directly as bootable VM disks.",
+                      "ISO kurulum medyası olarak bağlanır; QCOW2 / VHDX / VMDK / VDI / RAW doğrudan önyüklenebilir "
+                      "disk olarak aktarılır."))});
+}
+
+static View chosenImage(const VMCreationFormState& form) {
+    const View kind =
+        form.bootDiskImportPath()
+            ? VexoBadge(vexoText("BOOT DISK IMPORT", "ÖNYÜKLENEBİLİR DİSK"), success, {.size = 8.5})
+            : VexoBadge(vexoText("INSTALLER MEDIA", "KURULUM MEDYASI"), VMVisualStyle::accent(), {.size = 8.5});
+    return Column(3, Leading,
+                  {Row(6, {Text(QFileInfo(*form.isoPath).fileName()).font(12, QFont::Bold), kind.fixedSize()}),
+                   Text(*form.isoPath).font(10).monospaced().foreground(textSecondary)})
+        .lineLimit(1)
+        .truncation(Qt::ElideMiddle);
+}
+
+static Shape dropCardGround(bool isChosen, bool isTargeted) {
+    const QColor& accent = VMVisualStyle::accent();
+    return Rounded(12)
+        .fill(isTargeted ? faded(accent, 0.18) : faded(Qt::white, 0.04))
+        .border(isTargeted ? accent
+                : isChosen ? faded(accent, 0.55)
+                           : borderSubtle,
+                Line{.width = isTargeted ? 1.8 : 1, .dashes = isChosen ? QList<double>() : QList<double>{6, 4}});
+}
+
+static View dropCard(VMCreationWizard& wizard) {
+    auto& form = wizard.form;
+    const bool isChosen = !form.isoPath->isEmpty();
+    return Row(12, {isChosen ? VexoTile("opticaldisc.fill", VMVisualStyle::accent(), 38)
+                             : VexoTile("opticaldisc", textSecondary, 38),
+                    Column(3, Leading, {isChosen ? chosenImage(form) : dropInvitation()}).fillWidth(Leading),
+                    when(isChosen,
+                         [&] {
+                             return VexoSymbolButton("xmark.circle.fill", vexoText("Clear image", "İmajı kaldır"),
+                                                     textSecondary, [&form] { form.detachInstaller(); });
+                         }),
+                    VexoButton(vexoText("Browse…", "Seç…"), "folder.fill",
+                               [&wizard] { return wizard.pickInstallerImage(); })
+                        .fixedSize()})
+        .padding(12)
+        .background(dropCardGround(isChosen, *form.isDropTargeted))
+        .onDrop([](const QMimeData& data) { return VMCreationWizard::droppedImage(data).has_value(); },
+                [&wizard](const QMimeData& data) { wizard.attachImage(VMCreationWizard::droppedImage(data).value()); },
+                [&form](bool over) { form.isDropTargeted = over; });
+}
+
+static View bootDiskSwitch(VMCreationFormState& form) {
+    return VexoWell(
+        VexoSwitchRow(vexoText("Import `.img` directly as the VM's primary bootable disk (APFS clone)",
+                               "`.img` dosyasını doğrudan önyüklenebilir ana disk olarak içe aktar (APFS klon)"),
+                      form.importAsBootDisk));
+}
+
+static View conversionWarning(VMCreationWizard& wizard) {
+    const QString& command = Platform::QEMUPackages::installDiskTool;
+    return VexoNotice(vexoText("Converting .qcow2/.vhdx/.vmdk/.vdi requires `qemu-img` (`" + command + "`).",
+                               ".qcow2/.vhdx/.vmdk/.vdi dönüştürmek için `qemu-img` gerekir (`" + command + "`)."),
+                      warning,
+                      {.trailing = VexoButton(vexoText("Copy Command", "Komutu Kopyala"), {},
+                                              [&wizard, command] { wizard.copyCommand(command); })});
+}
+
+// The sheet hides the studio's banners, so a download that was started here shows here how it goes.
+static View downloadState(VMCreationWizard& wizard, const VMTemplateItem& item) {
+    return Component([&wizard, item] {
+        const auto job = wizard.downloadOf(item);
+        if (job && job->errorMessage) return VexoNotice(*job->errorMessage, danger);
+        if (!job || !job->isInProgress()) return View();
+        return Row(10,
+                   {ProgressBar(job->fractionCompleted()),
+                    VexoCaption(VexoByteFormatter::format(job->bytesWritten)).monospacedDigits().width(64, Trailing)});
+    });
+}
+
+static View downloadOffer(VMCreationWizard& wizard, const VMTemplateItem& item) {
+    const QColor& accent = VMVisualStyle::accent();
+    const View buttons = Group({when(item.directISOURL.has_value(),
+                                     [&] {
+                                         return VexoTintedButton(vexoText("Download ISO In-App", "ISO'yu İndir"),
+                                                                 "arrow.down.circle.fill", accent,
+                                                                 [&wizard, item] { wizard.download(item); });
+                                     }),
+                                VexoTintedButton(vexoText("Official Page", "Resmi Sayfa"), "safari", accent,
+                                                 [&wizard, item] { wizard.openOfficialPage(item); })});
+    return Group({VexoNotice(vexoText("Need an image for " + item.name + "?", item.name + " için imajınız yok mu?"),
+                             accent, {.symbol = "icloud.and.arrow.down", .trailing = buttons}),
+                  downloadState(wizard, item)});
+}
+
+static View chosenMedia(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        auto& form = wizard.form;
+        const bool lacksConverter =
+            DiskAndAPFSSnapshotEngine::requiresQemuImgConversion(*form.isoPath) && !wizard.host().qemuImgPath;
+        const auto item = form.isoPath->isEmpty() ? form.selectedTemplate() : std::nullopt;
+        return Group({dropCard(wizard),
+                      when(form.isoPath->endsWith(".img", Qt::CaseInsensitive), [&] { return bootDiskSwitch(form); }),
+                      when(lacksConverter, [&] { return conversionWarning(wizard); }),
+                      when(item.has_value(), [&] { return downloadOffer(wizard, *item); })});
+    });
+}
+
+static View libraryChip(VMCreationWizard& wizard, const CachedImageEntry& image) {
+    const bool selected = *wizard.form.isoPath == image.path;
+    return VexoSelectableCard(
+        {.selected = selected, .padding = 7}, [&wizard, path = image.path] { wizard.attachImage(path); },
+        Row(6, {selected ? Symbol("checkmark.circle.fill").foreground(success)
+                         : Symbol("opticaldisc").foreground(VMVisualStyle::accent()),
+                Text(QFileInfo(image.path).fileName()).weight(QFont::DemiBold),
+                Text(VexoByteFormatter::format(image.sizeBytes)).font(9.5).monospaced().foreground(textMuted)})
+            .font(11)
+            .padding(2, 0));
+}
+
+static View imageLibrary(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        const auto& images = *wizard.studio.images().cachedImages;
+        if (images.isEmpty()) return View();
+        const View chips = LazyRow(8, rowsOf(images, &CachedImageEntry::id, [&wizard](const CachedImageEntry& image) {
+                                       return libraryChip(wizard, image);
+                                   }));
+        return VexoField(vexoText("Local Image Library (1-Click Attach)", "Yerel İmaj Kütüphanesi (Tek Tıkla Ekle)"),
+                         Scroll({.axes = Qt::Horizontal}, chips.padding({.bottom = 10})).fixedSize(false, true));
+    });
+}
+
+View installerMediaSection(VMCreationWizard& wizard) {
+    return wizardSection(
+        {.title = vexoText("Installer Image (ISO / IPSW)", "Kurulum İmajı (ISO / IPSW)"),
+         .subtitle = vexoText(
+             "Drag & drop an .iso / .img file here, pick from your local cache, or browse Finder.",
+             "Bir .iso / .img dosyasını buraya sürükleyip bırakın, yerel kütüphaneden seçin veya Finder'dan açın.")},
+        {chosenMedia(wizard), imageLibrary(wizard)});
+}

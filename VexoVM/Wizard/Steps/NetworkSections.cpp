@@ -1,0 +1,105 @@
+// How the guest is connected: its network, the ports that lead into it, and the folders that it sees.
+#include "VexoVM/Wizard/Steps/Steps.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static View networkModeCard(VMCreationWizard& wizard, VMNetworkMode mode, const QString& symbol, const QColor& tint,
+                            const QString& subtitle) {
+    return choiceCard({symbol, vexoText(facts(mode).labelEN, facts(mode).labelTR), subtitle, tint},
+                      *wizard.form.networkMode == mode,
+                      [&wizard, mode] { wizard.form.selectNetworkMode(mode, wizard.host()); });
+}
+
+static View bridgedInterfaceRow(VMCreationWizard& wizard) {
+    QList<Choice<QString>> interfaces;
+    for (const auto& interface : wizard.host().bridgedInterfaces)
+        interfaces.append({interface.id, interface.localizedDisplayName + " (" + interface.id + ")"});
+    if (interfaces.isEmpty())
+        return VexoNotice(vexoText("No active physical bridged interface detected right now — VexoVM will fall back to "
+                                   "Shared NAT until a bridge is allowed in /etc/qemu/bridge.conf.",
+                                   "Şu an fiziksel köprülenebilir ağ arayüzü tespit edilmedi — /etc/qemu/bridge.conf "
+                                   "içinde bir köprüye izin verilene kadar Paylaşımlı NAT kullanılır."),
+                          warning);
+    return VexoWell(VexoPickerRow(vexoText("Physical LAN Interface", "Fiziksel LAN Arayüzü"),
+                                  wizard.form.bridgedInterfaceID, interfaces));
+}
+
+View networkModeSection(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        const View modes = VexoCardGrid({networkModeCard(wizard, VMNetworkMode::nat, "network", VMVisualStyle::accent(),
+                                                         vexoText("Instant internet + localhost port forwards",
+                                                                  "Anında internet + localhost port yönlendirme")),
+                                         networkModeCard(wizard, VMNetworkMode::bridged, "wifi.router.fill", success,
+                                                         vexoText("Direct router IP on your local network",
+                                                                  "Yerel ağda doğrudan router IP adresi")),
+                                         networkModeCard(wizard, VMNetworkMode::isolated, "lock.shield.fill", warning,
+                                                         vexoText("Zero external network — air-gapped sandbox",
+                                                                  "Dış ağa tamamen kapalı izole ortam"))},
+                                        150, 10);
+        return wizardSection({.title = vexoText("Networking Mode", "Ağ Modu")},
+                             {modes, when(*wizard.form.networkMode == VMNetworkMode::bridged,
+                                          [&] { return bridgedInterfaceRow(wizard); })});
+    });
+}
+
+static View portPresetTile(VMCreationFormState& form, const VMPortForwardRule::Preset& preset) {
+    const bool selected = form.selectedPortPresets->contains(preset.label);
+    return choiceTile(Row(5, {VexoDot(selected ? success : faded(Qt::white, 0.2), 6), Text(preset.label)}),
+                      Text(QStringLiteral("%1 → %2").arg(preset.host).arg(preset.guest)).monospaced(), selected,
+                      [&form, label = preset.label] { form.togglePortPreset(label); });
+}
+
+static View sshUserRow(VMCreationFormState& form) {
+    return Component([&form] {
+        const QString label = vexoText("Default SSH Username", "Varsayılan SSH Kullanıcısı");
+        return Row(12, {Label(label, "person.badge.key.fill").font(11.5, QFont::DemiBold).foreground(textSecondary),
+                        TextField(facts(*form.guestOS).defaultSSHUsername, form.sshUser, {.name = label})
+                            .frame({.maxWidth = 180})});
+    });
+}
+
+View portForwardsAndSSHSection(VMCreationFormState& form) {
+    return Component([&form] {
+        const QString count = QString::number(form.selectedPortPresets->size());
+        const auto tile = [&](const VMPortForwardRule::Preset& preset) { return portPresetTile(form, preset); };
+        return wizardCard(
+            {.title = vexoText("Quick TCP Port Forwards", "Hızlı TCP Port Yönlendirmeleri"),
+             .symbol = "arrow.left.arrow.right.circle.fill",
+             .trailing = VexoBadge(vexoText(count + " active", count + " seçili"), VMVisualStyle::accent())},
+            {Grid({.count = 4}, each(VMPortForwardRule::quickPresets(), &VMPortForwardRule::Preset::label, tile)),
+             sshUserRow(form)});
+    });
+}
+
+static View sharedFolderRow(VMCreationFormState& form, const VMSharedFolder& folder) {
+    const View words = Column(1, Leading,
+                              {Text(folder.mountTag).font(11.5, QFont::Bold),
+                               Text(folder.hostPath).font(10).monospaced().foreground(textMuted)});
+    return VexoWell(Row(8, {Symbol("folder.fill").foreground(VMVisualStyle::accent()),
+                            words.lineLimit(1).truncation(Qt::ElideMiddle).fillWidth(Leading),
+                            VexoTintedButton(folder.readOnly ? "RO" : "R/W", {}, folder.readOnly ? warning : success,
+                                             [&form, id = folder.id] { form.toggleSharedFolderReadOnly(id); })
+                                .fixedSize(),
+                            VexoSymbolButton("trash", vexoText("Remove", "Kaldır"), textSecondary,
+                                             [&form, id = folder.id] { form.removeSharedFolder(id); })}));
+}
+
+View sharedFoldersSection(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        const auto& folders = *wizard.form.sharedFolders;
+        const View list =
+            folders.isEmpty()
+                ? VexoCaption(vexoText(
+                      "Share any Mac folder directly into the guest at near-native speed (mount tag: VexoShare).",
+                      "Mac'inizdeki herhangi bir klasörü misafir sisteme neredeyse yerel hızda bağlayın (bağlantı "
+                      "etiketi: VexoShare)."))
+                : Column(6, each(folders, &VMSharedFolder::id,
+                                 [&](const VMSharedFolder& folder) { return sharedFolderRow(wizard.form, folder); }));
+        return wizardCard({.title = vexoText("VirtioFS Shared Folders", "VirtioFS Paylaşılan Klasörler"),
+                           .symbol = "folder.badge.person.crop",
+                           .trailing = VexoButton(vexoText("Add Folder…", "Klasör Ekle…"), "plus",
+                                                  [&wizard] { return wizard.pickSharedFolder(); })},
+                          list);
+    });
+}

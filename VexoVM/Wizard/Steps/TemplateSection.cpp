@@ -1,0 +1,79 @@
+#include "VexoVM/Wizard/Steps/Steps.h"
+#include "VexoVMCore/Images/VMTemplateCatalog.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static bool matchesQuery(const VMTemplateItem& item, const QString& query) {
+    return std::ranges::any_of(
+        QStringList{item.name, item.badgeText, item.subtitleEN, item.subtitleTR},
+        [&](const QString& text) { return text.contains(query.trimmed(), Qt::CaseInsensitive); });
+}
+
+// Green is for what runs at the host's own speed.
+static View engineTag(const VMTemplateItem& item, const HostVirtualizationCapabilities& host) {
+    const View tag = item.defaultBootMode == VMBootMode::legacyBIOS
+                         ? Text("BIOS").foreground(warning)
+                         : Text(architectureTag(item.architecture))
+                               .foreground(host.runsNatively(item.architecture) ? success : wizardLavender);
+    return tag.font(9, QFont::ExtraBold).monospaced();
+}
+
+static View templateCard(VMCreationWizard& wizard, const VMTemplateItem& item) {
+    const bool selected = *wizard.form.selectedTemplateID == item.id;
+    const View badge =
+        VexoBadge(item.badgeText, selected ? VMVisualStyle::color(item.guestOS) : textSecondary, {.size = 8.5});
+    const auto size = [](const QString& text) { return VexoBadge(text, textSecondary, {.plain = true}); };
+    return VexoSelectableCard(
+        {.selected = selected}, [&wizard, item] { wizard.form.applyTemplate(item, wizard.host(), true); },
+        Column(7, Leading,
+               {Row(6, {Text(item.name).font(12, QFont::Bold).lineLimit(1).fillWidth(Leading), badge.fixedSize()}),
+                VexoCaption(VexoLanguage::current() == VexoLanguage::tr ? item.subtitleTR : item.subtitleEN)
+                    .frame({.minHeight = 28, .align = Top}),
+                Row(6, {size(processorsText(item.recommendedCPU)), size(gigabytesText(item.recommendedRAMGB)),
+                        size(gigabytesText(item.recommendedDiskGB)), Spacer(), engineTag(item, wizard.host())})}));
+}
+
+static View templateSearch(VMCreationFormState& form) {
+    return Row(6, {Symbol("magnifyingglass").foreground(textMuted),
+                   TextField(vexoText("Filter distros…", "Dağıtım ara…"), form.templateSearchQuery)
+                       .with(TextFieldStyle::Plain)
+                       .width(110)})
+        .font(11)
+        .padding(9, 4)
+        .background(Capsule().fill(surface1));
+}
+
+View templateQuickPickSection(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        auto& form = wizard.form;
+        QList<VMTemplateItem> items = VMTemplateCatalog::templatesFor(wizard.host());
+        items.removeIf([&](const VMTemplateItem& item) { return item.guestOS != *form.guestOS; });
+        const bool isSearchable = items.size() >= 5;
+        items.removeIf([&](const VMTemplateItem& item) { return !matchesQuery(item, *form.templateSearchQuery); });
+        return wizardSection(
+            {.title = vexoText("Quick-Start Templates", "Hızlı Başlangıç Şablonları"),
+             .subtitle =
+                 vexoText("Click any profile to pre-tune CPU, RAM, disk, firmware, SSH user & ports.",
+                          "CPU, RAM, disk, firmware, SSH kullanıcısı ve portları otomatik doldurmak için seçin."),
+             .trailing = Group({when(isSearchable, [&] { return templateSearch(form); }),
+                                VexoBadge(QString::number(items.size()), textMuted)})},
+            VexoCardGrid(each(items, &VMTemplateItem::id,
+                              [&](const VMTemplateItem& item) { return templateCard(wizard, item); }),
+                         240, 10));
+    });
+}
+
+View identitySection(VMCreationFormState& form) {
+    return Component([&form] {
+        return wizardCard(
+            {.title = vexoText("Machine Identity", "Makine Kimliği"), .symbol = "tag.fill"},
+            {Row(12, {VexoField(vexoText("VM Name", "Sanal Makine Adı"),
+                                vexoText("e.g. FreeBSD ZFS Lab", "ör. FreeBSD ZFS Laboratuvarı"), form.name),
+                      VexoField(vexoText("Distribution / Label", "Dağıtım / Etiket"),
+                                vexoText("e.g. FreeBSD 14.2 ARM64", "ör. FreeBSD 14.2 ARM64"), form.distroLabel)}),
+             VexoField(vexoText("Optional Notes", "İsteğe Bağlı Notlar"),
+                       vexoText("Purpose, credentials reminder, project name…", "Kullanım amacı, proje adı, kısa not…"),
+                       form.notes)});
+    });
+}

@@ -1,0 +1,156 @@
+#include "VexoVM/Wizard/VMCreationSummarySidebarView.h"
+#include "Platform/UI/Controls/Eased.h"
+#include "VexoVM/Wizard/Steps/Choices.h"
+#include "VexoVM/Wizard/VMCreationWizard.h"
+#include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+#include <QFileInfo>
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static View sidebarCard(const Views& rows, const QColor& color = {}) {
+    return VexoWell(Column(7, Leading, rows), {.color = color, .padding = 11});
+}
+
+static View emblemHeaderCard(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        const auto& form = wizard.form;
+        const VMGuestOS os = *form.guestOS;
+        const bool isX86 = *form.architecture == VMArchitecture::x86_64QEMU;
+        const View tags =
+            Flow(5, 4,
+                 {VMGuestOSBadge(os),
+                  VexoBadge(architectureTag(*form.architecture), isX86 ? wizardLavender : textSecondary, {.size = 10}),
+                  when(isX86 && *form.bootMode == VMBootMode::legacyBIOS,
+                       [] { return VexoBadge("BIOS", warning, {.size = 10}); })});
+        return Group(
+            {sidebarCard(
+                 Row(11, {VexoTile(facts(os).symbolName, VMVisualStyle::color(os), 44),
+                          Column(4, Leading, {Text(form.effectiveName()).font(13, QFont::Bold).lineLimit(2), tags})})),
+             // Only the name of an image can have chosen such a guest.
+             when(os == VMGuestOS::macOS && !wizard.host().supportsMacOSGuests, [] {
+                 return VexoNotice(vexoText("This computer can't run macOS guests.",
+                                            "Bu bilgisayar macOS misafirlerini çalıştıramaz."),
+                                   warning);
+             })});
+    });
+}
+
+static View scoreRing(int score, const QColor& tint) {
+    const View arc = Eased(score, 250, [tint](double now) {
+        return Arc(0, now * 3.6).stroke(tint, Line{.width = 6, .ends = Qt::RoundCap});
+    });
+    const View number = Column(
+        0, {Text(QString::number(score)).font(16, QFont::ExtraBold), Text("/100").font(8.5).foreground(textMuted)});
+    return Layers({Circle().stroke(surface2, 6), arc, number.monospaced().fixedSize()}).size(52, 52).padding(3);
+}
+
+static View performanceScoreCard(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        const VMPerformanceAudit audit = VMPerformanceAdvisor::audit(wizard.form.previewSpec(), wizard.host());
+        const auto& tips = audit.recommendations;
+        const QColor tint = audit.score >= 90 ? success : audit.score >= 70 ? warning : danger;
+        const QString count = QString::number(tips.size());
+        const View verdict =
+            tips.isEmpty()
+                ? Text(vexoText("Optimal P-Core, NVMe & RAM balance", "P-Core, NVMe ve RAM dengesi mükemmel"))
+                      .font(11)
+                      .foreground(success)
+                : VexoCaption(vexoText(count + " tuning tip(s) ready", count + " iyileştirme önerisi var"));
+        const auto tipLine = [&](const VMPerformanceRecommendation& tip) {
+            return Row(5, FirstBaseline,
+                       {Symbol("sparkle").font(9).foreground(tint), VexoCaption(vexoText(tip.titleEN, tip.titleTR))});
+        };
+        return sidebarCard(
+            {Row(10,
+                 {scoreRing(audit.score, tint),
+                  Column(3, Leading,
+                         {Text(vexoText("Apple Silicon Score", "Performans Skoru")).font(12, QFont::Bold), verdict})}),
+             each(tips.mid(0, 2), &VMPerformanceRecommendation::id, tipLine),
+             when(!tips.isEmpty(),
+                  [&] {
+                      return Button(Label(vexoText("Auto-Optimize (100)", "Oto-Optimize Et (100)"), "bolt.fill")
+                                        .fillWidth(),
+                                    [&wizard] { wizard.form.applyAutoOptimize(wizard.host()); })
+                          .with(VexoPrimaryButtonStyle());
+                  })
+                 .key("optimize")},
+            tint);
+    });
+}
+
+static View summaryRow(const QString& icon, const QString& label, const QString& value) {
+    return Row(7, {Symbol(icon).font(10.5).foreground(textMuted).width(14), VexoCaption(label).fixedSize(),
+                   Text(value)
+                       .font(10.5, QFont::DemiBold)
+                       .monospaced()
+                       .lineLimit(1)
+                       .truncation(Qt::ElideMiddle)
+                       .fillWidth(Trailing)});
+}
+
+static View mediaSummaryRow(const VMCreationFormState& form) {
+    const QString file = QFileInfo(*form.isoPath).fileName();
+    if (form.bootDiskImportPath())
+        return summaryRow("internaldrive.badge.plus", vexoText("Disk Import", "Disk İçe Aktar"), file);
+    return summaryRow("opticaldisc", vexoText("Media", "İmaj"),
+                      file.isEmpty() ? vexoText("None yet", "Henüz yok") : file);
+}
+
+static View configurationSummaryCard(const VMCreationFormState& form) {
+    return Component([&form] {
+        const bool isNVMe = *form.guestOS != VMGuestOS::macOS && *form.storageBus == VMStorageBusType::nvme;
+        const VMDisplayPreset display = form.selectedDisplayPreset();
+        const auto& network = facts(*form.networkMode);
+        const qsizetype ports = form.selectedPortPresets->size(), shares = form.sharedFolders->size();
+        return sidebarCard(
+            {Text(vexoText("Configuration Summary", "Yapılandırma Özeti")).font(12, QFont::Bold),
+             summaryRow("cpu.fill", "CPU", processorsText(*form.cpuCount)),
+             summaryRow("memorychip.fill", "RAM", gigabytesText(*form.memoryGB)),
+             summaryRow("internaldrive.fill", vexoText("Disk", "Disk"),
+                        gigabytesText(*form.diskSizeGB) + (isNVMe ? " · NVMe" : " · VirtIO")),
+             summaryRow("display", vexoText("Display", "Ekran"),
+                        QStringLiteral("%1×%2").arg(display.width).arg(display.height) +
+                            (*form.retinaHiDPI ? " 2×" : "")),
+             summaryRow("network", vexoText("Network", "Ağ"), vexoText(network.labelEN, network.labelTR)),
+             summaryRow("arrow.left.arrow.right", vexoText("Ports", "Portlar"),
+                        ports ? QString::number(ports) + " TCP" : vexoText("None", "Yok")),
+             mediaSummaryRow(form),
+             when(*form.autoProvisionSeedISO && form.canProvision(),
+                  [&] {
+                      return summaryRow("wand.and.stars", vexoText("Provision", "Otomasyon"),
+                                        *form.guestOS == VMGuestOS::windows ? "OEMDRV Unattend" : "Cloud-Init cidata");
+                  }),
+             when(shares > 0, [&] {
+                 return summaryRow("folder.fill", vexoText("Shares", "Paylaşım"),
+                                   QString::number(shares) + " VirtioFS");
+             })});
+    });
+}
+
+static View miniMeter(const QString& label, qint64 taken, qint64 all, const QColor& tint) {
+    const double share = qMin(1.0, double(taken) / qMax(all, 1));
+    return Column(
+        3, {Row(0, {Text(label).foreground(textMuted), Spacer(), Text(QString::number(qRound(share * 100)) + "%")})
+                .font(10, QFont::Bold)
+                .monospaced(),
+            headroomBar(share, tint)});
+}
+
+static View hostHeadroomCard(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        return sidebarCard(
+            {VexoCaption(vexoText("Host Allocation Impact", "Mac Kaynak Kullanım Payı")).bold(),
+             miniMeter("CPU", *wizard.form.cpuCount, wizard.host().hostCPUCount, VMVisualStyle::accent()),
+             miniMeter("RAM", *wizard.form.memoryGB, wizard.host().hostMemoryGB(), wizardSky)});
+    });
+}
+
+View VMCreationSummarySidebarView(VMCreationWizard& wizard) {
+    return Scroll(Column(10, Leading,
+                         {emblemHeaderCard(wizard), performanceScoreCard(wizard), configurationSummaryCard(wizard.form),
+                          hostHeadroomCard(wizard)})
+                      .padding(12))
+        .width(268)
+        .background(Rectangle().fill(faded(Qt::black, 0.22)));
+}
