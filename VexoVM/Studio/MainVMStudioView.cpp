@@ -4,6 +4,8 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Look/VexoUnifiedHeaderBar.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
+#include "VexoVM/Dashboard/VMDashboardOverviewView.h"
+#include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
@@ -16,6 +18,7 @@
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
 #include "VexoVM/Studio/VMSettingsView.h"
 #include "VexoVM/Studio/VMSidebarView.h"
+#include "VexoVM/Wizard/VMCreationSheetView.h"
 #include <QFileInfo>
 
 using namespace UI;
@@ -71,6 +74,8 @@ static View topBar(VMStudioViewModel& viewModel) {
 static View activeSection(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto section = *viewModel.selectedSection;
+        if (section == VMStudioSection::dashboard) return VMDashboardOverviewView(viewModel);
+        if (section == VMStudioSection::hostHardware) return VMHostInspectorView(viewModel);
         if (section == VMStudioSection::machines) return VMDetailAndConsoleCardView(viewModel);
         if (section == VMStudioSection::stacks) return VMStacksAndBlueprintsView(viewModel);
         if (section == VMStudioSection::snapshots) return VMSnapshotsAndBurnerView(viewModel);
@@ -136,16 +141,6 @@ static View dropOverlay() {
         .passThrough();
 }
 
-static View creationSheet(VMStudioViewModel& viewModel) {
-    const View close = Button(vexoText("Close", "Kapat"), [&viewModel] { viewModel.isCreationSheetPresented = false; },
-                              {.shortcut = Qt::Key_Return})
-                           .with(VexoGlassButtonStyle());
-    const QString title = vexoText("New Virtual Machine", "Yeni Sanal Makine");
-    return Column(0, {NotAvailableYetView(title, QStringLiteral("plus.circle.fill")), close})
-        .padding(20)
-        .size(420, 280);
-}
-
 View MainVMStudioView(VMStudioViewModel& viewModel) {
     return Component([&viewModel](Published<bool>& isDropTargeted) {
         const View main =
@@ -156,7 +151,7 @@ View MainVMStudioView(VMStudioViewModel& viewModel) {
             .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },
                     [&viewModel](const QMimeData& data) { take(viewModel, droppedFile(data)); },
                     [&isDropTargeted](bool over) { isDropTargeted = over; })
-            .sheet(viewModel.isCreationSheetPresented, [&viewModel] { return creationSheet(viewModel); })
+            .sheet(viewModel.isCreationSheetPresented, [&viewModel] { return VMCreationSheetView(viewModel); })
             .sheet(viewModel.isCommandPalettePresented, [&viewModel] { return VMCommandPaletteSheet(viewModel); });
     });
 }

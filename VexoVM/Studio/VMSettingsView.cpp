@@ -4,6 +4,7 @@
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Dashboard/VMCommandLineCard.h"
 #include "VexoVM/Look/Bindings.h"
 #include <QGuiApplication>
 
@@ -114,5 +115,6 @@ View VMSettingsView(VMStudioViewModel& viewModel) {
                                                   .version = VexoAppVersion::current(),
                                                   .logger = viewModel.logger,
                                                   .desktop = viewModel.desktop});
-    return Scroll(Column(0, Leading, {preferencesCard(viewModel).padding({margin, margin, margin, 0}), versions}));
+    const View cards = Column(margin, Leading, {preferencesCard(viewModel), VMCommandLineCard(viewModel)});
+    return Scroll(Column(0, Leading, {cards.padding({margin, margin, margin, 0}), versions}));
 }

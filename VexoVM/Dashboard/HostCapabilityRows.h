@@ -1,0 +1,13 @@
+#pragma once
+#include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
+
+// What the probe found on the host, in words. They are the same in every language.
+struct HostCapabilityRow {
+    QString label, value;
+    bool ok = true;
+};
+QList<HostCapabilityRow> hostCapabilityRows(const HostVirtualizationCapabilities& host,
+                                            std::optional<quint16> gatewayPort);
+
+// Memory counts in powers of two, as that of the machines does.
+QString memoryText(quint64 bytes);

@@ -1,0 +1,92 @@
+#include "VexoVM/Dashboard/VMDashboardOverviewView.h"
+#include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVM/Dashboard/VMFleetCard.h"
+#include "VexoVM/Dashboard/VMMemoryTelemetryCard.h"
+#include "VexoVM/Look/VMVisualStyle.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static View metricCard(const QString& icon, const QString& title, const QString& value, const QString& sub,
+                       const QColor& tint) {
+    return VexoCard(Column(
+        6, Leading,
+        {Row(6, {Symbol(icon).font(12).foreground(tint), VexoCaption(title).weight(QFont::DemiBold)}),
+         Text(value).font(20, QFont::Bold).monospacedDigits(), Text(sub).font(10.5).monospaced().foreground(tint)}));
+}
+
+static View metricRow(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const auto number = [](qint64 value) { return QString::number(value); };
+        const int running = viewModel.runningCount();
+        const QString hostGB = number(viewModel.hostCapabilities->hostMemoryGB()),
+                      logicalGB = number(viewModel.totalLogicalSparseDiskGB());
+        const View machines = metricCard("desktopcomputer", vexoText("Active VMs", "Aktif VM"),
+                                         number(running) + " / " + number(viewModel.machines->size()),
+                                         number(viewModel.hibernatedVMIDs.all().size()) + u' ' +
+                                             vexoText("hibernated", "hazırda bekleyen"),
+                                         running > 0 ? success : VMVisualStyle::accent());
+        const View memory = metricCard("memorychip.fill", vexoText("VM RAM Allocated", "VM RAM Tahsisi"),
+                                       number(viewModel.allocatedRunningRAMGB()) + " GB",
+                                       vexoText("of " + hostGB + " GB Unified", "/ " + hostGB + " GB Birleşik"),
+                                       VMVisualStyle::accent());
+        const View disks =
+            metricCard("internaldrive.fill", vexoText("APFS Sparse Disk", "APFS Seyrek Disk"),
+                       VexoByteFormatter::format(viewModel.totalActualAPFSDiskBytes()),
+                       vexoText("out of " + logicalGB + " GB logical", "/ " + logicalGB + " GB mantıksal"),
+                       colorFromHex(0x56F0FF, 1));
+        viewModel.portForwardMetrics.all(); // they tell when forwards come and go
+        const View forwards =
+            metricCard("arrow.left.arrow.right.circle.fill", vexoText("Port Forwards & Snaps", "Port & Snapshot"),
+                       number(viewModel.runtimeController.portForwardEngine.totalActiveForwardCount()) + " fwd",
+                       number(viewModel.totalSnapshotsCount()) + " APFS CoW snapshots", colorFromHex(0xB894FF, 1));
+        // In pairs, so that a narrow window shows two and two, never three and one.
+        return VexoCardGrid({VexoCardGrid({machines, memory}, 120, 12), VexoCardGrid({disks, forwards}, 120, 12)}, 370,
+                            12);
+    });
+}
+
+static View travelModeButton(VMStudioViewModel& viewModel) {
+    const bool isOn = viewModel.settings->travelModeEnabled;
+    const HostPowerTelemetry& power = *viewModel.hostPower;
+    const View label = Row(
+        6, {Symbol(isOn               ? "leaf.fill"
+                   : power.hasBattery ? "battery.75"
+                                      : "bolt.fill")
+                .foreground(isOn ? success : VMVisualStyle::accent()),
+            Text(isOn ? vexoText("Travel Mode: ON", "Seyahat Modu: AÇIK") : vexoText("Travel Mode", "Seyahat Modu")),
+            when(power.hasBattery, [&] {
+                return Text(QString::number(power.batteryPercent) + "%")
+                    .font(10.5, QFont::Bold)
+                    .monospaced()
+                    .foreground(power.isOnBatteryPower ? warning : success);
+            })});
+    return Button(label, [&viewModel, isOn] { viewModel.request(viewModel.setTravelMode(!isOn)); })
+        .with(VexoGlassButtonStyle())
+        .tooltip(vexoText(
+            "Battery Saver: reduces background telemetry frequency and reclaims idle guest RAM via VirtIO Balloon",
+            "Pil Tasarrufu: arka plan tarama sıklığını düşürür ve boşta VM RAM'ini Mac'e geri kazandırır"));
+}
+
+static View quickActionCard(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const QString importVault = vexoText("Import Encrypted Vault (.enc)", "Şifreli Kasa İçe Aktar (.enc)");
+        const View actions =
+            Flow(10, 8,
+                 {travelModeButton(viewModel),
+                  VexoButton(vexoText("Reclaim All SSD Space", "Tüm Diskleri Sıkıştır"), "sparkles.rectangle.stack",
+                             [&viewModel] { viewModel.request(viewModel.compactAllStoppedMachines()); })
+                      .disabled(*viewModel.isBusy),
+                  VexoButton(importVault, "lock.doc.fill", [&viewModel, importVault] {
+                      return viewModel.chooseAndOpenFiles(importVault, {"vexovm.enc"});
+                  }).disabled(*viewModel.isBusy)});
+        return VexoGlassCard(12, 14, actions.fillWidth(Leading));
+    });
+}
+
+View VMDashboardOverviewView(VMStudioViewModel& viewModel) {
+    return VexoPage(
+        {metricRow(viewModel), quickActionCard(viewModel), VMMemoryTelemetryCard(viewModel), VMFleetCard(viewModel)});
+}

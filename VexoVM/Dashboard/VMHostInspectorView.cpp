@@ -1,0 +1,84 @@
+#include "VexoVM/Dashboard/VMHostInspectorView.h"
+#include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Gateway/VMStudioGateway.h"
+#include "VexoVM/Dashboard/HostCapabilityRows.h"
+#include "VexoVM/Look/VMVisualStyle.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static View capabilityRow(const HostCapabilityRow& row) {
+    const View mark = row.ok ? Symbol("checkmark.circle.fill").foreground(success)
+                             : Symbol("exclamationmark.triangle.fill").foreground(warning);
+    return VexoSpread(Row(8, {mark, Text(row.label).weight(QFont::Medium).foreground(textSecondary)}).font(12.5),
+                      SelectableText(row.value).font(12, QFont::DemiBold).monospaced());
+}
+
+static View hostCapabilitiesCard(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const auto& gateway = viewModel.gateway();
+        const auto port = *gateway.isLocalGatewayListening ? std::optional(gateway.port()) : std::nullopt;
+        return VexoTitledCard(
+            {.title = vexoText("Apple Silicon Hypervisor & Capabilities", "Apple Silicon Hypervisor & Yetenekler"),
+             .symbol = "cpu.fill",
+             .trailing = VexoButton(vexoText("Refresh", "Yenile"), "arrow.clockwise",
+                                    [&viewModel] { viewModel.refreshHostCapabilities(); })},
+            each(hostCapabilityRows(*viewModel.hostCapabilities, port), &HostCapabilityRow::label, capabilityRow));
+    });
+}
+
+static View usbDeviceRow(VMStudioViewModel& viewModel, const HostUSBDeviceInfo& device) {
+    const bool isMounted = device.mountedVolumePath.has_value();
+    const auto machine = isMounted ? viewModel.selectedMachine() : std::nullopt;
+    const QString detail = device.vendorName + " · " + device.categoryLabel() +
+                           (device.vendorID != 0 ? " · VID:PID " + device.vidPidHex() : QString());
+    const View words = Row(
+        10, {isMounted ? Symbol("externaldrive.fill").foreground(success)
+                       : Symbol("cable.connector").foreground(VMVisualStyle::accent()),
+             Column(2, Leading, {Text(device.name).font(12.5, QFont::DemiBold), VexoCaption(detail).monospaced()})});
+    return VexoWell(
+        VexoSpread(words, when(machine.has_value(), [&] {
+                       return VexoPrimaryButton(
+                           vexoText("Hot-Mount in '" + machine->name + "'", "'" + machine->name + "' İçine Bağla"),
+                           "bolt.circle.fill", [&viewModel, device, id = machine->id] {
+                               viewModel.request(viewModel.shareUSBVolumeLive(device, id));
+                           });
+                   })));
+}
+
+static View usbDevicesCard(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const auto& devices = *viewModel.connectedUSBDevices;
+        const QString count = " (" + QString::number(devices.size()) + ")";
+        return VexoTitledCard(
+            {.title = vexoText("Connected Physical USB Devices & External Drives" + count,
+                               "Bağlı Fiziksel USB Aygıtları & Harici Diskler" + count),
+             .symbol = "cable.connector",
+             .trailing = VexoButton(vexoText("Scan USB", "USB Tara"), "arrow.clockwise",
+                                    [&viewModel] { viewModel.refreshConnectedUSBDevices(); })},
+            devices.isEmpty()
+                ? VexoCaption(vexoText("No external USB devices or removable drives detected on the USB bus.",
+                                       "USB veri yolunda harici cihaz veya çıkarılabilir disk tespit edilmedi."))
+                : each(devices, &HostUSBDeviceInfo::id,
+                       [&](const HostUSBDeviceInfo& device) { return usbDeviceRow(viewModel, device); }));
+    });
+}
+
+static View bridgedInterfacesCard(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const auto& interfaces = viewModel.hostCapabilities->bridgedInterfaces;
+        const QString count = " (" + QString::number(interfaces.size()) + ")";
+        return VexoTitledCard(
+            {.title = vexoText("Bridged Network Interfaces" + count, "Köprülenebilir Ağ Arayüzleri" + count),
+             .symbol = "network"},
+            each(interfaces, &BridgedInterfaceInfo::id, [](const BridgedInterfaceInfo& interface) {
+                return Row(8,
+                           {Text(interface.id).font(12, QFont::Bold).monospaced().foreground(VMVisualStyle::accent()),
+                            Text(interface.localizedDisplayName).font(12.5)});
+            }));
+    });
+}
+
+View VMHostInspectorView(VMStudioViewModel& viewModel) {
+    return VexoPage({hostCapabilitiesCard(viewModel), usbDevicesCard(viewModel), bridgedInterfacesCard(viewModel)});
+}
