@@ -2,11 +2,12 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Wizard/Form/VMWorkloadTier.h"
 #include "VexoVM/Wizard/VMCreationSheetView.h"
-#include "VexoVM/Wizard/VMCreationWizard.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include <QAbstractSlider>
 #include <QPushButton>
+#include <QWindow>
 
 namespace {
 
@@ -185,10 +186,25 @@ TEST_F(CreationSheet, ALargeLibraryBuildsOnlyTheChipsInSight) {
     EXPECT_TRUE(screen.shows("None yet"));
 }
 
-TEST(CreationDrop, TakesTheFirstLocalImage) {
-    QMimeData data;
-    data.setUrls({QUrl("https://host.example/a.iso"), QUrl::fromLocalFile("/a.dmg")});
-    EXPECT_EQ(VMCreationWizard::droppedImage(data), std::nullopt);
-    data.setUrls(data.urls() << QUrl::fromLocalFile("/my #1.QCOW2") << QUrl::fromLocalFile("/b.iso"));
-    EXPECT_EQ(VMCreationWizard::droppedImage(data), "/my #1.QCOW2");
+TEST_F(CreationSheet, TakesTheFirstLocalImageThatIsDropped) {
+    open();
+    screen.click(mediaStep);
+    // As the desktop does it: to the window, which finds the widget.
+    const auto drop = [&](const QList<QUrl>& urls) {
+        QMimeData data;
+        data.setUrls(urls);
+        const QPoint at = screen.find("Browse…")->frameInWindow().center().toPoint() - QPoint(200, 0);
+        QDragEnterEvent enter(at, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QCoreApplication::sendEvent(screen.front().windowHandle(), &enter);
+        QDropEvent dropped(at, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
+        QDragLeaveEvent left;
+        QCoreApplication::sendEvent(screen.front().windowHandle(),
+                                    enter.isAccepted() ? static_cast<QEvent*>(&dropped) : &left);
+        screen.settle();
+    };
+    const QList<QUrl> useless{QUrl("https://host.example/a.iso"), QUrl::fromLocalFile("/a.dmg")};
+    drop(useless);
+    EXPECT_TRUE(screen.shows("None yet"));
+    drop(useless + QList{QUrl::fromLocalFile("/my #1.QCOW2"), QUrl::fromLocalFile("/b.iso")});
+    EXPECT_TRUE(screen.shows("/my #1.QCOW2") && screen.shows("BOOT DISK IMPORT"));
 }

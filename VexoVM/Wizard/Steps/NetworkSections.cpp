@@ -12,6 +12,10 @@ static View networkModeCard(VMCreationWizard& wizard, VMNetworkMode mode, const 
 }
 
 static View bridgedInterfaceRow(VMCreationWizard& wizard) {
+    if (*wizard.form.architecture == VMArchitecture::x86_64QEMU)
+        return VexoNotice(vexoText("x86_64 machines can't be bridged — this one will use Shared NAT.",
+                                   "x86_64 makineler köprülenemez — bu makine Paylaşımlı NAT kullanır."),
+                          warning);
     QList<Choice<QString>> interfaces;
     for (const auto& interface : wizard.host().bridgedInterfaces)
         interfaces.append({interface.id, interface.localizedDisplayName + " (" + interface.id + ")"});
