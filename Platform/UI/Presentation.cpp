@@ -33,6 +33,7 @@ public:
         setMaximumSize(room().size());
         followContent();
         settle();
+        place(); // a move during show() never reaches the QWindow, and drops would miss their targets
         show();
         // Typing starts in the first field.
         for (auto* widget : findChildren<QWidget*>())
@@ -56,17 +57,7 @@ protected:
         const auto outline = Rounded(roundness(m_popover)).path(QRectF(rect()).adjusted(-0.5, -0.5, 0.5, 0.5));
         if (QGuiApplication::platformName() == QLatin1String("xcb"))
             setMask(QRegion(outline.toFillPolygon().toPolygon()));
-        const QRect room = this->room();
-        QRect frame = rect();
-        if (m_popover) {
-            frame.moveTo(m_anchor.center().x() - width() / 2, m_anchor.bottom() + 6);
-            if (frame.bottom() > room.bottom()) frame.moveBottom(m_anchor.top() - 6);
-        } else {
-            frame.moveCenter(m_anchor.center());
-        }
-        frame.moveLeft(std::clamp(frame.left(), room.left(), std::max(room.left(), room.right() - width())));
-        frame.moveTop(std::clamp(frame.top(), room.top(), std::max(room.top(), room.bottom() - height())));
-        move(frame.topLeft());
+        place();
     }
     void keyPressEvent(QKeyEvent* event) override {
         if (event->key() == Qt::Key_Escape)
@@ -80,6 +71,19 @@ protected:
     }
 
 private:
+    void place() {
+        const QRect room = this->room();
+        QRect frame = rect();
+        if (m_popover) {
+            frame.moveTo(m_anchor.center().x() - width() / 2, m_anchor.bottom() + 6);
+            if (frame.bottom() > room.bottom()) frame.moveBottom(m_anchor.top() - 6);
+        } else {
+            frame.moveCenter(m_anchor.center());
+        }
+        frame.moveLeft(std::clamp(frame.left(), room.left(), std::max(room.left(), room.right() - width())));
+        frame.moveTop(std::clamp(frame.top(), room.top(), std::max(room.top(), room.bottom() - height())));
+        move(frame.topLeft());
+    }
     QRect room() const {
         const auto* screen = parentWidget() ? parentWidget()->screen() : QGuiApplication::screenAt(m_anchor.center());
         return (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();

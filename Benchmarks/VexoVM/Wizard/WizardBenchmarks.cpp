@@ -6,6 +6,7 @@
 #include <QAbstractButton>
 #include <QAbstractSlider>
 #include <QApplication>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <benchmark/benchmark.h>
 
@@ -62,9 +63,10 @@ BENCHMARK_CAPTURE(ChoosingOneOfTwo, port, "3.", "HTTPS", "SSH")->Unit(benchmark:
 void MovingASlider(benchmark::State& state) {
     ShownWizard wizard("2.");
     auto& slider = wizard.control<QAbstractSlider>("Virtual CPU Cores");
+    bool up = false;
     for (auto _ : state) {
-        slider.triggerAction(slider.value() == slider.minimum() ? QAbstractSlider::SliderSingleStepAdd
-                                                                : QAbstractSlider::SliderToMinimum);
+        QKeyEvent key(QEvent::KeyPress, (up = !up) ? Qt::Key_Right : Qt::Key_Left, Qt::NoModifier);
+        QCoreApplication::sendEvent(&slider, &key);
         wizard.paintChanges();
     }
 }

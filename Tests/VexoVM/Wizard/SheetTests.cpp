@@ -189,6 +189,7 @@ TEST_F(CreationSheet, ALargeLibraryBuildsOnlyTheChipsInSight) {
 TEST_F(CreationSheet, TakesTheFirstLocalImageThatIsDropped) {
     open();
     screen.click(mediaStep);
+    EXPECT_EQ(screen.front().windowHandle()->position(), screen.front().geometry().topLeft()) << "drops count from it";
     // As the desktop does it: to the window, which finds the widget.
     const auto drop = [&](const QList<QUrl>& urls) {
         QMimeData data;
