@@ -8,6 +8,11 @@
 static const QStringList imageExtensions{"iso", "ipsw", "img", "qcow2", "vhdx", "vmdk", "vdi", "raw"};
 
 VMCreationWizard::VMCreationWizard(VMStudioViewModel& studio) : studio(studio) {
+    Platform::spawn(configureInitialState());
+}
+
+QCoro::Task<> VMCreationWizard::configureInitialState() {
+    co_await studio.hostIsKnown(); // not yet, when the program was started by opening an image
     form.preselectBridgedInterface(host());
     const auto& requested = *studio.creationTemplate;
     form.applyTemplate(requested.value_or(*VMTemplateCatalog::find(VMTemplateCatalog::defaultTemplateID)), host(),

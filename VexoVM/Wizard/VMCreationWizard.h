@@ -27,4 +27,7 @@ public:
 
     void submitCreation(); // the studio reports how it went
     void dismiss();
+
+private:
+    QCoro::Task<> configureInitialState();
 };

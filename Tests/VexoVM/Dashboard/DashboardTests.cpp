@@ -13,7 +13,7 @@ struct Section {
     Section(UI::View (*view)(VMStudioViewModel&), const QStringList& names)
         : studio(names)
         , screen((installVexoLook(VexoProductPalette::deepCobalt), view(*studio.studio)), {1000, 900}) {
-        await(studio->hostIsKnown());
+        eventually([this] { return studio->hostCapabilities->hostPhysicalMemoryBytes > 0; });
         screen.settle();
     }
     ~Section() { screen.root.dismantle(); }

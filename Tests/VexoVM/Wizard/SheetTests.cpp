@@ -22,7 +22,7 @@ UI::View windowWithSheet(VMStudioViewModel& studio) {
 
 struct CreationSheet : testing::Test {
     CreationSheet() {
-        await(studio->hostIsKnown());
+        eventually([this] { return studio->hostCapabilities->hostPhysicalMemoryBytes > 0; });
         studio->hostCapabilities.change([](HostVirtualizationCapabilities& host) {
             host.hostCPUCount = host.maxAllowedCPUCount = 8;
             host.performanceCoreCount = host.efficiencyCoreCount = 0;
@@ -102,6 +102,13 @@ TEST_F(CreationSheet, StartsAfreshFromWhatItWasOpenedWith) {
     screen.click("Create Virtual Machine");
     EXPECT_EQ(created().name, "Windows 10 (x86_64)");
     EXPECT_EQ(studio->machines->size(), 1);
+}
+
+TEST_F(CreationSheet, OpenedAtLaunchItWaitsForTheHostBeforeItCutsTheTemplate) {
+    studio->hostCapabilities = HostVirtualizationCapabilities();
+    open({}, "/images/plain.iso");
+    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("plain.iso"); }));
+    EXPECT_TRUE(screen.shows(QString::number(qMin(studio->hostCapabilities->recommendedMaxCPUCount(), 4)) + " vCPU"));
 }
 
 TEST_F(CreationSheet, AKeyAfterItsControlHasGoneDoesNotCloseTheSheet) {
