@@ -1,3 +1,4 @@
+#include "VexoVM/Controller/Assistant/VMStudioAssistant.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
@@ -15,6 +16,7 @@ struct VMStudioViewModel::Capabilities {
     VMStudioGuests guests{studio};
     VMStudioPlugins plugins{studio};
     VMStudioTor tor{studio};
+    VMStudioAssistant assistant{studio};
     VMStudioStacks stacks{studio};
     VMStudioSmartGuard smartGuard{studio};
     VMStudioPhones phones{studio};
@@ -27,6 +29,7 @@ VMStudioGateway& VMStudioViewModel::gateway() const { return m->capabilities->ga
 VMStudioGuests& VMStudioViewModel::guests() const { return m->capabilities->guests; }
 VMStudioPlugins& VMStudioViewModel::plugins() const { return m->capabilities->plugins; }
 VMStudioTor& VMStudioViewModel::tor() const { return m->capabilities->tor; }
+VMStudioAssistant& VMStudioViewModel::assistant() const { return m->capabilities->assistant; }
 VMStudioStacks& VMStudioViewModel::stackManager() const { return m->capabilities->stacks; }
 VMStudioSmartGuard& VMStudioViewModel::smartGuard() const { return m->capabilities->smartGuard; }
 VMStudioPhones& VMStudioViewModel::phones() const { return m->capabilities->phones; }

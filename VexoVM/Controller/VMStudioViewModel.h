@@ -22,6 +22,7 @@
 #include "VexoVMCore/Machines/VMURLCommand.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 
+class VMStudioAssistant;
 class VMStudioGateway;
 class VMStudioGuests;
 class VMStudioImages;
@@ -56,6 +57,7 @@ public:
     VMStudioTor& tor() const;
     VMStudioStacks& stackManager() const;
     VMStudioSmartGuard& smartGuard() const;
+    VMStudioAssistant& assistant() const;
     VMStudioPhones& phones() const;
     VMStudioWork& work() const; // what their operations share
 

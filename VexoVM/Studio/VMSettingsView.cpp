@@ -1,11 +1,14 @@
 #include "VexoVM/Studio/VMSettingsView.h"
 #include "Platform/UI/Desktop/Activation.h"
+#include "VexoKit/AIViews/VexoAIUnifiedSettingsCard.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
+#include "VexoVM/Controller/Assistant/VMStudioAssistant.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Dashboard/VMCommandLineCard.h"
 #include "VexoVM/Look/Bindings.h"
+#include "VexoVM/Look/VMVisualStyle.h"
 #include <QGuiApplication>
 
 using namespace UI;
@@ -109,12 +112,35 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
     });
 }
 
+static QCoro::Task<bool> isCarriedOut(VMStudioViewModel& viewModel, Operation operation) {
+    co_return !co_await Platform::Failure::of(viewModel.requested(std::move(operation)));
+}
+
+static View aiCard(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        auto& assistant = viewModel.assistant();
+        const View card = VexoAIUnifiedSettingsCard(
+            {.config = settingsField(viewModel, &VexoVMSettings::aiConfig),
+             .hasSavedAPIKey = assistant.hasSavedAPIKey(),
+             .onSaveAPIKey = [&](const QString& key) { return isCarriedOut(viewModel, assistant.saveAPIKey(key)); },
+             .onClearAPIKey = [&] { return isCarriedOut(viewModel, assistant.clearAPIKey()); },
+             .onConnectLocalAIGateway = [&] { viewModel.request(assistant.connectLocalGateway()); },
+             .credits = {VexoCreditsAccountStore::shared(), viewModel.desktop, VMVisualStyle::accent()},
+             .catalogStore = VexoAIModelCatalogStore::shared()});
+        const auto lookForKey = [&assistant] { Platform::spawn(assistant.lookForAPIKey()); };
+        return card.onAppear(lookForKey).onChange(viewModel.settings->aiConfig.provider, [lookForKey](VexoAIProvider) {
+            lookForKey();
+        });
+    });
+}
+
 View VMSettingsView(VMStudioViewModel& viewModel) {
     constexpr double margin = 18; // which the lower view has around itself already
     const View versions = VexoVersionAndLogsView({.appName = QStringLiteral("VexoVM"),
                                                   .version = VexoAppVersion::current(),
                                                   .logger = viewModel.logger,
                                                   .desktop = viewModel.desktop});
-    const View cards = Column(margin, Leading, {preferencesCard(viewModel), VMCommandLineCard(viewModel)});
+    const View cards =
+        Column(margin, Leading, {preferencesCard(viewModel), aiCard(viewModel), VMCommandLineCard(viewModel)});
     return Scroll(Column(0, Leading, {cards.padding({margin, margin, margin, 0}), versions}));
 }

@@ -1,0 +1,81 @@
+#include "Tests/Platform/UI/Screen.h"
+#include "Tests/VexoKit/AI/CannedServer.h"
+#include "Tests/VexoKit/Account/TestAccount.h"
+#include "VexoKit/AIViews/VexoAIUnifiedSettingsCard.h"
+#include "VexoKit/Look/VexoLook.h"
+
+namespace {
+
+struct AISettingsCard : TestAccount {
+    CannedServer server;
+    VexoAIModelRegistry registry{folder.path(), server.url("/models.json")};
+    VexoAIModelCatalogStore catalog{registry, {server.url(), server.url("/v1")}};
+    Platform::Published<VexoAIConfig> config{VexoAIConfig::forProvider(VexoAIProvider::pellandOnCredits)};
+    Platform::Published<QString> savedKey;
+    bool keyringWorks = false;
+
+    AISettingsCard() {
+        installVexoLook(VexoProductPalette::deepCobalt);
+        VexoLanguage::setCurrent(VexoLanguage::en);
+    }
+    QCoro::Task<bool> keep(QString key) {
+        if (keyringWorks) savedKey = key;
+        co_return keyringWorks;
+    }
+    Screen show() {
+        const auto card = [this] {
+            return VexoAIUnifiedSettingsCard({.config = config,
+                                              .hasSavedAPIKey = !savedKey->isEmpty(),
+                                              .onSaveAPIKey = [this](const QString& key) { return keep(key); },
+                                              .onClearAPIKey = [this] { return keep({}); },
+                                              .credits = {store, desktop, VexoGlassTokens::accentCyan},
+                                              .catalogStore = catalog});
+        };
+        return Screen(card, {760, 1500});
+    }
+};
+
+} // namespace
+
+TEST_F(AISettingsCard, AModelIsChosenByTileByRowOrByHand) {
+    server.says("/api/tags", R"({"models":[{"name":"mine"}]})");
+    Screen screen = show();
+    screen.click("Most Capable");
+    EXPECT_EQ(config->model, "anthropic/claude-sonnet-4-5");
+    EXPECT_TRUE(screen.shows("Active: Claude Sonnet 4.5"));
+    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Ready on Mac"); }));
+    screen.click("Free (Local)");
+    EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::ollamaLocal, {}, "mine"));
+
+    screen.click("Browse & search all models (16 models)");
+    screen.type("Search models (ChatGPT, Claude, Gemini, free…)", " HAIKU");
+    screen.click("Claude Haiku 4.5");
+    EXPECT_EQ(*config, (VexoAIConfig{VexoAIProvider::openAI, "https://api.anthropic.com/v1/chat/completions",
+                                     "claude-haiku-4-5"}));
+    screen.click("Installed");
+    EXPECT_TRUE(screen.shows("No models match this filter."));
+
+    screen.click("Advanced settings (Catalog sync & manual endpoint)");
+    screen.type("Model ID", "other");
+    EXPECT_TRUE(screen.shows("Active: other"));
+}
+
+TEST_F(AISettingsCard, AKeyIsCalledSavedOnlyWhenItIs) {
+    const QString field = "API Key (Desktop Keyring)";
+    Screen screen = show();
+    screen.click("Use my own API key / provider (Optional)");
+    screen.click("Own API Key");
+    screen.type(field, " sk-1 ");
+    screen.click("Save Key");
+    EXPECT_FALSE(screen.shows("API key saved."));
+    EXPECT_EQ(screen.widget<QLineEdit>(field)->text(), " sk-1 ");
+
+    keyringWorks = true;
+    screen.click("Save Key");
+    EXPECT_EQ(*savedKey, "sk-1");
+    EXPECT_TRUE(screen.shows("API key saved."));
+    EXPECT_EQ(screen.widget<QLineEdit>(field)->text(), "");
+    screen.click("Clear");
+    EXPECT_TRUE(screen.shows("API key removed."));
+    EXPECT_FALSE(screen.shows("Saved securely"));
+}

@@ -1,0 +1,47 @@
+#include "VexoKit/AIViews/AISettingsSections.h"
+#include "VexoKit/Look/VexoLook.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+namespace AISettingsSections {
+
+static View catalogStatus(const AICard& card) {
+    auto& store = card.catalogStore;
+    const QStringList facts{
+        store.document->catalogVersion, QString::number(card.allRows.size()) + " " + card.t("models", "model"),
+        QString::number(store.discoveredLocalModels->size()) + " " + card.t("local installed", "yerel yüklü")};
+    return VexoSpread(VexoCaption(facts.join(" · ")),
+                      VexoBusyButton(card.t("Update Model List", "Model Listesini Güncelle"),
+                                     "arrow.triangle.2.circlepath", {.busy = *store.isSyncing},
+                                     [&store] { return store.refresh({.force = true}); }));
+}
+
+static View overrideField(const AICard& card, const QString& label, const QString& placeholder,
+                          QString VexoAIConfig::*field) {
+    const Binding<QString> text(card.config.value.*field, [config = card.config, field](const QString& typed) {
+        VexoAIConfig changed = config.value;
+        changed.*field = typed;
+        config.set(changed);
+    });
+    return Row(10, {Text(label).font(11.5, QFont::Medium).foreground(textSecondary).width(84, Leading),
+                    TextField(placeholder, text, {.name = label}).font(12).monospaced()});
+}
+
+static View advancedSettings(const AICard& card) {
+    const VexoAIProvider provider = card.config.value.provider;
+    const QString heading = card.t("Manual Endpoint & Model Override", "Manuel Uç Nokta & Model Ayarı");
+    return Column(
+        10, Leading,
+        {catalogStatus(card), Divider(borderSubtle), Text(heading).font(11, QFont::DemiBold).foreground(textSecondary),
+         overrideField(card, card.t("Endpoint", "Uç Nokta"), defaultEndpoint(provider), &VexoAIConfig::endpointURL),
+         overrideField(card, card.t("Model ID", "Model Kimliği"), defaultModel(provider), &VexoAIConfig::model)});
+}
+
+View advancedSettingsDisclosure(const AICard& card) {
+    const QString title = card.t("Advanced settings (Catalog sync & manual endpoint)",
+                                 "Gelişmiş ayarlar (Katalog güncelleme ve özel uç nokta)");
+    return disclosureCard(card, title, card.state.showAdvancedSettings, advancedSettings);
+}
+
+} // namespace AISettingsSections

@@ -1,0 +1,42 @@
+#include "Platform/UI/Controls/Disclosure.h"
+#include "VexoKit/AI/Choice/VexoUnifiedCatalogBuilder.h"
+#include "VexoKit/AIViews/AISettingsSections.h"
+#include "VexoKit/AccountViews/VexoCreditsAndBudgetCard.h"
+#include "VexoKit/Look/VexoLook.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+View AISettingsSections::disclosureCard(const AICard& card, const QString& title, Published<bool>& isExpanded,
+                                        View (*content)(const AICard&)) {
+    return Component([card, title, &isExpanded, content] {
+        const View header = Text(title).font(12, QFont::DemiBold).foreground(*isExpanded ? textPrimary : textSecondary);
+        return VexoCard({Disclosure(
+            header, isExpanded, [&] { return content(card); }, 12)});
+    });
+}
+
+View AISettingsSections::chip(const QString& text, const QColor& tint) {
+    return VexoBadge(text, tint, {.size = 10, .plain = true});
+}
+
+static QCoro::Task<> bringUpToDate(VexoCreditsAccountStore& credits, VexoAIModelCatalogStore& catalog,
+                                   std::stop_token stop) {
+    co_await credits.refreshIfStale();
+    if (!stop.stop_requested()) co_await catalog.refresh({});
+}
+
+View VexoAIUnifiedSettingsCard(const VexoAISettings& settings) {
+    return Component([settings](VexoAIUnifiedSettingsUIState& state) {
+        using namespace AISettingsSections;
+        auto& catalog = settings.catalogStore;
+        const AICard card{settings, state,
+                          VexoUnifiedCatalogBuilder::buildRows(*catalog.document, *catalog.discoveredLocalModels,
+                                                               settings.credits.language())};
+        return Column(12, Leading,
+                      {VexoCreditsAndBudgetCard(settings.credits), quickPicksCard(card), allModelsDisclosure(card),
+                       ownKeyAndProviderDisclosure(card), advancedSettingsDisclosure(card)})
+            .tint(settings.credits.accentColor)
+            .task(std::bind_front(bringUpToDate, std::ref(settings.credits.store), std::ref(catalog)));
+    });
+}

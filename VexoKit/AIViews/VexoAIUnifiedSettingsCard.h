@@ -1,0 +1,21 @@
+#pragma once
+#include "Platform/UI/View.h"
+#include "VexoKit/AI/Catalog/VexoAIModelCatalogStore.h"
+#include "VexoKit/AI/VexoAIConfig.h"
+#include "VexoKit/AccountViews/VexoCreditsContext.h"
+
+// The application keeps the configuration and the key; the card only asks it to change them.
+struct VexoAISettings {
+    UI::Binding<VexoAIConfig> config;
+    bool hasSavedAPIKey = false;
+    // They answer whether it was done, and tell of a failure themselves. Without one of the last two, there is no
+    // button for it.
+    std::function<QCoro::Task<bool>(QString key)> onSaveAPIKey;
+    std::function<QCoro::Task<bool>()> onClearAPIKey = {};
+    std::function<void()> onConnectLocalAIGateway = {};
+    VexoCreditsContext credits; // with the card's accent and language
+    VexoAIModelCatalogStore& catalogStore;
+};
+
+// Everything about AI in an application's settings: the account, the model, one's own key.
+UI::View VexoAIUnifiedSettingsCard(const VexoAISettings& settings);

@@ -1,0 +1,49 @@
+#include "VexoVM/Controller/Assistant/VMStudioAssistant.h"
+#include "Platform/Network/Http.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Machines/VMStore.h"
+
+QCoro::Task<bool> VMStudioAssistant::findsKey(VexoAIProvider provider) {
+    const bool found = co_await Platform::inBackground(VMStore::hasSavedAIAPIKey, provider);
+    if (found)
+        m_providersWithKey.insert(provider);
+    else
+        m_providersWithKey.remove(provider);
+    co_return found;
+}
+
+// Asking can make the keyring ask for its password, so it is left alone where no key is shown.
+QCoro::Task<> VMStudioAssistant::lookForAPIKey() {
+    if (provider() == VexoAIProvider::openAI) co_await findsKey(provider());
+}
+
+Operation VMStudioAssistant::saveAPIKey(QString key) {
+    const VexoAIProvider chosen = provider();
+    co_await Platform::inBackground(VMStore::saveAIAPIKey, key, chosen);
+    co_await findsKey(chosen);
+    co_return Outcome{vexoText("Saved AI API key securely in the desktop's keyring.",
+                               "AI API anahtarı masaüstü anahtarlığına güvenle kaydedildi.")};
+}
+
+Operation VMStudioAssistant::clearAPIKey() {
+    const VexoAIProvider chosen = provider();
+    co_await Platform::inBackground(VMStore::deleteAIAPIKey, chosen);
+    if (co_await findsKey(chosen))
+        throw Platform::Error(vexoText("The desktop's keyring did not remove the AI API key.",
+                                       "Masaüstü anahtarlığı AI API anahtarını silmedi."));
+    co_return Outcome{vexoText("Removed AI API key from the keyring.", "AI API anahtarı anahtarlıktan silindi.")};
+}
+
+Operation VMStudioAssistant::connectLocalGateway(quint16 port) {
+    const QString place = QStringLiteral("127.0.0.1:%1").arg(port);
+    const QString base = "http://" + place + "/v1";
+    const Platform::Http::Request question{.url = QUrl(base + "/models"), .timeout = std::chrono::seconds(5)};
+    if (co_await Platform::Failure::of(Platform::Http::send(question)))
+        throw Platform::Error(vexoText("VexoAI does not answer at " + place + ". Start it and try again.",
+                                       "VexoAI " + place + " adresinde yanıt vermiyor. Başlatıp yeniden deneyin."));
+    studio.updateSettings([&](VexoVMSettings& settings) {
+        settings.aiConfig = {VexoAIProvider::ollamaLocal, base + "/chat/completions", "qwen3:8b"};
+    });
+    co_return Outcome{vexoText("The AI advisor is now connected to VexoAI at " + place + ".",
+                               "AI danışmanı artık " + place + " adresindeki VexoAI'ye bağlı.")};
+}
