@@ -83,6 +83,8 @@ Stream::Stream(const Request& request)
             Qt::QueuedConnection);
     }) {
     m_reply->setReadBufferSize(pieceSize);
+    // Qt starts a request with a body a turn later, and its reading thread never learns of a size set before that.
+    connect(m_reply, &QNetworkReply::requestSent, this, [this] { m_reply->setReadBufferSize(pieceSize); });
     m_patience.setSingleShot(true);
     m_patience.setInterval(request.timeout);
     connect(&m_patience, &QTimer::timeout, this, [this] {
