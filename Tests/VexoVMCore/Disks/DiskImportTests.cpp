@@ -134,6 +134,26 @@ TEST(DiskImport, ReferencesAreCheckedAsTheToolWouldReadThem) {
     EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
 }
 
+TEST(DiskImport, OtherFormatsThatWereCutOffAreRefused) {
+    const struct {
+        const char *format, *image, *data, *reason;
+    } rows[] = {{"vdi", "a.vdi", "a.vdi", "cut off"},
+                {"vdi -o static=on", "a.vdi", "a.vdi", "cut off"},
+                {"vmdk", "a.vmdk", "a.vmdk", "cut off"},
+                {"vmdk -o subformat=monolithicFlat", "a.vmdk", "a-flat.vmdk", "cut off"},
+                {"vmdk -o subformat=twoGbMaxExtentSparse", "a.vmdk", "a-s001.vmdk", "cut off"},
+                {"vhdx", "a.vhdx", "a.vhdx", "truncated"}};
+    for (const auto& row : rows) {
+        Importing machine;
+        machine.qemu(QStringLiteral("convert -O %1 source.raw %2").arg(row.format, row.image));
+        EXPECT_EQ(machine.take(row.image), 1) << row.format;
+        machine.truncate(row.data, QFileInfo(machine.file(row.data)).size() * 3 / 4);
+        QFile::resize(machine.spec.diskImagePath(), 8 * Machine::MiB); // a refusal compares every byte
+        machine.before = machine.contents(machine.root());
+        EXPECT_TRUE(machine.refusal(row.image).contains(QLatin1StringView(row.reason))) << row.format;
+    }
+}
+
 TEST(DiskImport, AQcow2ThatWasCutOffIsRefused) {
     for (const char* options : {"-o compat=1.1", "-c", "-o compat=0.10,cluster_size=512", "-o extended_l2=on"}) {
         const Importing machine;

@@ -35,13 +35,27 @@ public:
             describeQcow2(path, image);
         else if (format == u"vmdk")
             describeVmdk(path, image);
-        else if (format != u"raw" && format != u"vdi" && format != u"vhdx") // these name no other file
+        else if (format == u"vdi")
+            checkVdi(path);
+        else if (format != u"raw" && format != u"vhdx") // these name no other file
             throw VMDiskError::conversionFailed(u"The image builds on one of an unknown format: "_s + format);
         return image;
     }
 
 private:
     static QJsonObject plainFile(const QString& path) { return {{u"driver"_s, u"file"_s}, {u"filename"_s, path}}; }
+
+    // QEMU would read what is missing as zeros, and report success.
+    static void requireWhole(bool isWhole, const QString& path) {
+        if (!isWhole) throw VMDiskError::conversionFailed(u"The image is cut off: "_s + path);
+    }
+
+    static void checkVdi(const QString& path) {
+        constexpr quint64 dataField = 0x158, blockSizeField = 0x178, allocatedBlocksField = 0x184;
+        const ImageFile file(path);
+        const auto field = [&](quint64 position) -> quint64 { return file.littleEndian<quint32>(position); };
+        requireWhole(file.holds(field(dataField), field(blockSizeField) * field(allocatedBlocksField)), path);
+    }
 
     void enter(const QString& path) {
         if (m_seen.contains(path)) throw VMDiskError::conversionFailed(u"The image refers to itself."_s);
@@ -72,22 +86,25 @@ private:
             image[u"data-file"] = plainFile(dataPath);
         }
         image[u"backing"] = backing(file.backingFile, QString::fromUtf8(file.backingFormat));
-        if (!file.isWhole(QFileInfo(dataPath).size(), m_stop))
-            throw VMDiskError::conversionFailed(u"The image is cut off: "_s + path);
+        requireWhole(file.isWhole(QFileInfo(dataPath).size(), m_stop), path);
     }
 
     void describeVmdk(const QString& path, QJsonObject& image) {
-        const VmdkFile file(path);
-        checkExtents(file);
-        image[u"backing"] = backing(file.parent(), u"vmdk"_s);
+        checkExtents(path);
+        image[u"backing"] = backing(VmdkFile(path).parent(), u"vmdk"_s);
     }
 
-    void checkExtents(const VmdkFile& file) {
+    void checkExtents(const QString& vmdk) {
+        const VmdkFile file(vmdk);
+        requireWhole(file.holdsItsGrains(m_stop), vmdk);
         for (const VmdkFile::Extent& extent : file.extents()) {
             const QString path = beside(extent.name);
-            if (extent.isFlat) continue;
+            if (extent.isFlat) {
+                requireWhole(ImageFile(path).holds(extent.firstSector * 512, extent.sectors * 512), path);
+                continue;
+            }
             enter(path);
-            checkExtents(VmdkFile(path));
+            checkExtents(path);
         }
     }
 

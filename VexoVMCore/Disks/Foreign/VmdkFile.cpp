@@ -16,11 +16,40 @@ QList<VmdkFile::Extent> VmdkFile::extents() const {
     const QString descriptor = descriptorAt(isSparse() ? m_file.littleEndian<quint64>(descriptorField) : 0);
 
     // QEMU scans from the start of each line, across line breaks: so matches may overlap.
-    static const QRegularExpression line(QStringLiteral(R"re(RW(?=\s+[-+]?\d+\s*([A-Z]+)\s*"([^"\r\n]*)))re"));
+    static const QRegularExpression line(
+        QStringLiteral(R"re(RW(?=\s+([-+]?\d+)\s*([A-Z]+)\s*"([^"\r\n]*)(?:"[ \t]*(\d+))?))re"));
     QList<Extent> extents;
     for (const QRegularExpressionMatch& match : line.globalMatch(descriptor))
-        extents.append({match.captured(2).toLatin1(), match.captured(1) == u"FLAT" || match.captured(1) == u"VMFS"});
+        extents.append({.name = match.captured(3).toLatin1(),
+                        .isFlat = match.captured(2) == u"FLAT" || match.captured(2) == u"VMFS",
+                        .firstSector = match.captured(4).toULongLong(),
+                        .sectors = match.captured(1).toULongLong()});
     return extents;
+}
+
+bool VmdkFile::holdsItsGrains(std::stop_token stop) const {
+    constexpr quint32 compressed = 1 << 16, zeroedGrain = 1;
+    // QEMU notices by itself when a compressed grain is missing, and refuses a geometry beyond these bounds.
+    if (m_file.bytes(0, 4) != "KDMV" || m_file.littleEndian<quint32>(8) & compressed) return true;
+    const quint64 capacity = m_file.littleEndian<quint64>(12), grain = m_file.littleEndian<quint64>(20);
+    const quint64 perTable = m_file.littleEndian<quint32>(44), directory = m_file.littleEndian<quint64>(56) * 512;
+    if (capacity == 0 || grain == 0 || grain > 0x200000 || perTable == 0 || perTable > 512) return true;
+
+    const quint64 tables = (capacity - 1) / (grain * perTable) + 1;
+    for (quint64 table = 0; table < tables && !stop.stop_requested(); ++table) {
+        if (!m_file.holds(directory + table * 4, 4)) return false;
+        const quint64 position = quint64(m_file.littleEndian<quint32>(directory + table * 4)) * 512;
+        if (position == 0) continue;
+        if (!m_file.holds(position, perTable * 4)) return false;
+        const QByteArray entries = m_file.bytes(position, qsizetype(perTable * 4));
+        for (quint64 entry = 0; entry < perTable; ++entry) {
+            const quint64 inGuest = (table * perTable + entry) * grain;
+            const quint64 inFile = qFromLittleEndian<quint32>(entries.constData() + entry * 4);
+            if (inFile <= zeroedGrain || inGuest >= capacity) continue;
+            if (!m_file.holds(inFile * 512, qMin(grain, capacity - inGuest) * 512)) return false;
+        }
+    }
+    return true;
 }
 
 QByteArray VmdkFile::parent() const {

@@ -1,5 +1,6 @@
 #pragma once
 #include "VexoVMCore/Disks/Foreign/ImageFile.h"
+#include <stop_token>
 
 // The files that a VMDK names. QEMU can't be told which extents to open, so every line that it might take for one
 // counts here.
@@ -7,12 +8,14 @@ class VmdkFile {
 public:
     struct Extent {
         QByteArray name;
-        bool isFlat = false; // raw data; any other is a VMDK itself
+        bool isFlat = false;                  // raw data; any other is a VMDK itself
+        quint64 firstSector = 0, sectors = 0; // of a flat one, within its file
     };
 
     explicit VmdkFile(const QString& path) : m_file(path) {}
     QList<Extent> extents() const;
     QByteArray parent() const; // empty: none
+    bool holdsItsGrains(std::stop_token stop) const;
 
 private:
     bool isSparse() const;
