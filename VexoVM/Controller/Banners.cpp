@@ -8,6 +8,7 @@ static Operation withBanners(VMStudioViewModel& studio, Operation operation) {
         co_return outcome;
     } catch (const Declined& declined) {
         studio.tell(declined.text());
+        if (!declined.text().isEmpty()) studio.isStatusARefusal = true;
         throw;
     } catch (const std::exception& error) {
         studio.warn(Platform::errorText(error));
@@ -30,7 +31,9 @@ QCoro::Task<> VMStudioViewModel::announced(Operation operation) {
 }
 
 void VMStudioViewModel::tell(const QString& news) {
-    if (!news.isEmpty()) statusBanner = news;
+    if (news.isEmpty()) return;
+    isStatusARefusal = false;
+    statusBanner = news;
 }
 
 void VMStudioViewModel::warn(const QString& problem) {

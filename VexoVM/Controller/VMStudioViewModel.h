@@ -99,6 +99,7 @@ public:
     Platform::Published<std::optional<VMTemplateItem>> creationTemplate;
     Platform::Published<std::optional<QString>> pendingISOPathForCreation;
     Platform::Published<std::optional<QString>> statusBanner, errorBanner; // for showing and dismissing only
+    Platform::Published<bool> isStatusARefusal; // the status banner says why nothing was done
 
     // The window layer, which the application installs after its launch.
     std::function<void(const QUuid& vmID)> onOpenConsoleWindow; // opens or fronts a running machine's console

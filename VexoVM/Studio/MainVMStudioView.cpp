@@ -37,10 +37,10 @@ static View telemetry(VMStudioViewModel& viewModel) {
         const auto& host = *viewModel.hostCapabilities;
         const QString memory =
             QStringLiteral("%1 / %2 GB RAM").arg(viewModel.allocatedRunningRAMGB()).arg(host.hostMemoryGB());
-        return Row(8, {telemetryChip("cpu.fill", host.coreTopologyLabel() + QStringLiteral(" Silicon"), accent()),
-                       telemetryChip("memorychip.fill", memory, accent()), when(host.rosettaLinuxAvailable, [] {
-                           return telemetryChip("bolt.fill", QStringLiteral("Rosetta 2 Ready"), success);
-                       })});
+        const QString cores = host.coreTopologyLabel() + (host.isAppleSilicon ? " Silicon" : " x86_64");
+        return Row(8, {telemetryChip("cpu.fill", cores, accent()), telemetryChip("memorychip.fill", memory, accent()),
+                       when(host.rosettaLinuxAvailable,
+                            [] { return telemetryChip("bolt.fill", QStringLiteral("Rosetta 2 Ready"), success); })});
     });
 }
 
@@ -105,8 +105,10 @@ static View banner(Published<std::optional<QString>>& message, const char* symbo
 // Neither hides the other.
 static View banners(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        return Column(6, {banner(viewModel.errorBanner, "exclamationmark.triangle.fill", danger),
-                          banner(viewModel.statusBanner, "checkmark.circle.fill", success)})
+        return Column(6,
+                      {banner(viewModel.errorBanner, "exclamationmark.triangle.fill", danger),
+                       *viewModel.isStatusARefusal ? banner(viewModel.statusBanner, "info.circle.fill", accent())
+                                                   : banner(viewModel.statusBanner, "checkmark.circle.fill", success)})
             .padding(16)
             .fillBoth(Bottom);
     });
