@@ -29,6 +29,17 @@ private:
     GHashTable* m_table;
 };
 
+// Neither unlocks nor reads: a locked keyring tells what it holds. Nothing if no keyring answers.
+std::optional<bool> holds(const QString& service, const QString& account) {
+    GError* error = nullptr;
+    GList* found =
+        secret_password_searchv_sync(&schema, Attributes(service, account), SECRET_SEARCH_NONE, nullptr, &error);
+    const auto answer = error ? std::nullopt : std::optional(found != nullptr);
+    g_clear_error(&error);
+    g_list_free_full(found, g_object_unref);
+    return answer;
+}
+
 } // namespace
 
 void save(const QString& secret, const QString& service, const QString& account) {
@@ -53,17 +64,11 @@ std::optional<QString> load(const QString& service, const QString& account) {
     return text;
 }
 
-bool exists(const QString& service, const QString& account) {
-    // Neither unlocks nor reads: a locked keyring tells what it holds.
-    GList* found =
-        secret_password_searchv_sync(&schema, Attributes(service, account), SECRET_SEARCH_NONE, nullptr, nullptr);
-    const bool any = found;
-    g_list_free_full(found, g_object_unref);
-    return any;
-}
+bool exists(const QString& service, const QString& account) { return holds(service, account) == true; }
 
-void remove(const QString& service, const QString& account) {
+bool remove(const QString& service, const QString& account) {
     secret_password_clearv_sync(&schema, Attributes(service, account), nullptr, nullptr);
+    return holds(service, account) == false; // clearing passes over what is locked without a word
 }
 
 } // namespace VexoKeychainStore

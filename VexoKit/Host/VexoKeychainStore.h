@@ -16,6 +16,7 @@ namespace VexoKeychainStore {
 void save(const QString& secret, const QString& service, const QString& account);
 std::optional<QString> load(const QString& service, const QString& account);
 bool exists(const QString& service, const QString& account); // never asks the user anything
-void remove(const QString& service, const QString& account);
+// True if the keyring holds no such secret afterwards; false if it does, or can't be asked.
+bool remove(const QString& service, const QString& account);
 
 } // namespace VexoKeychainStore

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
+#include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 
 using namespace Platform;
@@ -139,7 +140,9 @@ std::optional<QString> VMStore::loadAIAPIKey(VexoAIProvider provider) {
 }
 
 void VMStore::deleteAIAPIKey(VexoAIProvider provider) {
-    VexoKeychainStore::remove(keychainService(), account(provider));
+    if (!VexoKeychainStore::remove(keychainService(), account(provider)))
+        throw VexoKeychainError(vexoText("The desktop's keyring did not remove the AI API key.",
+                                         "Masaüstü anahtarlığı AI API anahtarını silmedi."));
 }
 
 bool VMStore::hasSavedAIAPIKey(VexoAIProvider provider) { return loadAIAPIKey(provider).has_value(); }

@@ -11,10 +11,11 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     Keyring keyring;
     EXPECT_THROW(save(QStringLiteral("lost"), service, account), VexoKeychainError);
     EXPECT_FALSE(exists(service, account));
+    EXPECT_FALSE(remove(service, account));
     keyring.start();
     EXPECT_FALSE(exists(service, account));
     EXPECT_FALSE(load(service, account));
-    remove(service, account);
+    EXPECT_TRUE(remove(service, account));
 
     // As an earlier version has left it.
     ASSERT_EQ(QProcess::execute(
@@ -42,7 +43,7 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_EQ(tool(QStringLiteral("lookup")), QStringLiteral("geheim-ß"));
     EXPECT_EQ(tool(QStringLiteral("search")).count(QStringLiteral("secret = ")), 1);
 
-    remove(service, account);
+    EXPECT_TRUE(remove(service, account));
     EXPECT_FALSE(exists(service, account));
     EXPECT_TRUE(exists(service, other));
 
@@ -53,6 +54,7 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_FALSE(exists(service, account));
     EXPECT_FALSE(load(service, other));
     EXPECT_THROW(save(QStringLiteral("new"), service, other), VexoKeychainError);
+    EXPECT_FALSE(remove(service, other));
     EXPECT_TRUE(exists(service, other));
 }
 

@@ -117,6 +117,7 @@ TEST_F(Store, KeepsAPIKeysInTheKeyring) {
     using enum VexoAIProvider;
     Keyring keyring;
     EXPECT_THROW(VMStore::saveAIAPIKey(u"lost"_s, openAI), VexoKeychainError);
+    EXPECT_THROW(VMStore::deleteAIAPIKey(openAI), VexoKeychainError);
     keyring.start();
     VMStore::saveAIAPIKey(u" sk-1\n"_s, openAI);
     VMStore::saveAIAPIKey(u"other"_s, ollamaLocal);

@@ -28,9 +28,7 @@ Operation VMStudioAssistant::saveAPIKey(QString key) {
 Operation VMStudioAssistant::clearAPIKey() {
     const VexoAIProvider chosen = provider();
     co_await Platform::inBackground(VMStore::deleteAIAPIKey, chosen);
-    if (co_await findsKey(chosen))
-        throw Platform::Error(vexoText("The desktop's keyring did not remove the AI API key.",
-                                       "Masaüstü anahtarlığı AI API anahtarını silmedi."));
+    m_providersWithKey.remove(chosen);
     co_return Outcome{vexoText("Removed AI API key from the keyring.", "AI API anahtarı anahtarlıktan silindi.")};
 }
 
