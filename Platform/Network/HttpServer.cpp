@@ -32,9 +32,12 @@ struct Server::Owner {
     }
 
     static TcpListener::Welcome welcoming(const std::shared_ptr<Owner>& owner) {
-        return [weak = std::weak_ptr(owner), limit = owner->options.headLimit,
-                patience = owner->options.patience](Descriptor socket) {
+        return [weak = std::weak_ptr(owner), limit = owner->options.headLimit, patience = owner->options.patience,
+                quota = std::make_shared<ConnectionQuota>(owner->options.connections)](Descriptor socket) {
+            auto admission = quota->admit(socket);
+            if (!admission) return;
             const auto peer = std::make_shared<TcpPeer>(TcpRelayLoop::next(), std::move(socket), patience);
+            peer->admission = std::move(admission);
             const auto handOver = [weak, peer](TcpPeer::Head head) {
                 onMainThread([weak, peer, head] {
                     if (const auto owner = weak.lock(); owner && owner->isServing) spawn(serve(owner, peer, head));

@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Network/ConnectionQuota.h"
 #include "Platform/Network/HttpServerRequest.h"
 #include "Platform/Network/TcpListener.h"
 #include <chrono>
@@ -39,6 +40,7 @@ public:
         qsizetype headLimit = 32 << 10;
         // For the whole of a head, and for each silence within a body or a reply.
         std::chrono::milliseconds patience = std::chrono::seconds(30);
+        ConnectionQuota::Limits connections = {}; // one more is closed without a word
     };
 
     Server(Handler handler, Options options); // throws Platform::Error when the port can't be had

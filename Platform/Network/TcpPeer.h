@@ -36,6 +36,7 @@ public:
     TcpRelayLoop& loop;
     Descriptor socket;
     QByteArray received;
+    std::shared_ptr<void> admission; // its place in a ConnectionQuota
 
 private:
     void ready(quint32 events) override;

@@ -156,6 +156,29 @@ TEST_F(HttpServer, LosesPatience) {
     }))) << "a head that trickles is dropped too";
 }
 
+TEST_F(HttpServer, NobodyTakesAllConnections) {
+    start({.patience = 10min, .connections = {.inAll = 3, .ofOneAddress = 2}});
+    const auto connectFrom = [port = server->port()](quint32 neighbour) {
+        Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        sockaddr_in from = local(0), to = local(port);
+        from.sin_addr.s_addr = htonl(INADDR_LOOPBACK + neighbour);
+        EXPECT_EQ(::bind(socket.get(), reinterpret_cast<sockaddr*>(&from), sizeof from), 0);
+        EXPECT_EQ(::connect(socket.get(), reinterpret_cast<sockaddr*>(&to), sizeof to), 0);
+        return socket;
+    };
+    const auto isServed = [](const Descriptor& socket) {
+        sendAll(socket, "GET /\r\n\r\n");
+        return statusOf(result(inBackground([&] { return receiveAll(socket).bytes; }))) == 200;
+    };
+    Descriptor first = connectFrom(1), second = connectFrom(1);
+    EXPECT_FALSE(isServed(connectFrom(1)));
+    const Descriptor third = connectFrom(2);
+    EXPECT_FALSE(isServed(connectFrom(3)));
+    EXPECT_TRUE(isServed(third));
+    first.close();
+    EXPECT_TRUE(eventually([&] { return isServed(connectFrom(1)); }));
+}
+
 TEST_F(HttpServer, TheOwnerWordsRefusals) {
     start({.refusal = [](const Http::Refusal& refusal) -> std::optional<Reply> {
         if (refusal.kind == Http::Refusal::Kind::badRequestLine) return {};

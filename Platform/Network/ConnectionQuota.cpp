@@ -1,0 +1,21 @@
+#include "Platform/Network/ConnectionQuota.h"
+#include <sys/socket.h>
+
+namespace Platform {
+
+std::shared_ptr<void> ConnectionQuota::admit(const Descriptor& client) {
+    sockaddr_storage peer{};
+    socklen_t size = sizeof peer;
+    ::getpeername(client.get(), reinterpret_cast<sockaddr*>(&peer), &size);
+    const QHostAddress address(reinterpret_cast<const sockaddr*>(&peer));
+
+    const std::lock_guard guard(m_lock);
+    if (m_admitted.size() >= m_limits.inAll || m_admitted.count(address) >= m_limits.ofOneAddress) return {};
+    m_admitted.append(address);
+    return {this, [self = shared_from_this(), address](void*) {
+                const std::lock_guard guard(self->m_lock);
+                self->m_admitted.removeOne(address);
+            }};
+}
+
+} // namespace Platform

@@ -1,0 +1,29 @@
+#pragma once
+#include "Platform/Foundation/Descriptor.h"
+#include <QHostAddress>
+#include <QList>
+#include <memory>
+#include <mutex>
+
+namespace Platform {
+
+// Keeps strangers from using up the descriptors that disks and consoles need too, and one of them from taking all
+// that a server has. For any thread.
+class ConnectionQuota : public std::enable_shared_from_this<ConnectionQuota> {
+public:
+    struct Limits {
+        int inAll = 1024;
+        int ofOneAddress = 256;
+    };
+    explicit ConnectionQuota(Limits limits) : m_limits(limits) {}
+
+    // The client counts for as long as this is held. Null where there is no room for it.
+    std::shared_ptr<void> admit(const Descriptor& client);
+
+private:
+    const Limits m_limits;
+    std::mutex m_lock;
+    QList<QHostAddress> m_admitted;
+};
+
+} // namespace Platform
