@@ -1,6 +1,7 @@
 // Links, files and the suite's commands, which become operations here.
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 
@@ -23,12 +24,21 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case open: co_return show(VMStudioSection::machines);
     case openTemplates: co_return show(VMStudioSection::templates);
     case openHostInspector: refreshHostCapabilities(); co_return show(VMStudioSection::hostHardware);
-    case openPlugins: co_return show(VMStudioSection::plugins);
+    case openPlugins: plugins().reloadInstalledPlugins(); co_return show(VMStudioSection::plugins);
     case importImage: openFiles({command.path}); co_return {};
 
     case installPlugin:
-    case startPlugin:
-    case stopPlugin: co_return co_await notAvailableYet("plug-ins", "eklentiler");
+        show(VMStudioSection::plugins);
+        co_return co_await plugins().installCatalogPlugin(command.nameOrID);
+    case startPlugin: {
+        show(VMStudioSection::plugins);
+        const auto target = selectedMachine();
+        co_return co_await plugins().startHostPluginDaemon(command.nameOrID,
+                                                           target ? std::optional(target->id) : std::nullopt);
+    }
+    case stopPlugin:
+        show(VMStudioSection::plugins);
+        co_return co_await plugins().stopHostPluginDaemon(command.nameOrID);
 
     case syncSSHConfig: co_return co_await guests().syncSSHConfig();
 
@@ -124,7 +134,7 @@ bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != Op
 void VMStudioViewModel::openFiles(const QStringList& paths) {
     for (const QString& path : paths) switch (kindOf(path)) {
         case OpenedFile::none: break;
-        case OpenedFile::plugin: request(notAvailableYet("plug-ins", "eklentiler")); break;
+        case OpenedFile::plugin: request(plugins().importExternalPluginPanel(path)); break;
         case OpenedFile::vault: request(importEncryptedVaultArchive(path)); break;
         case OpenedFile::archive: request(importPortableArchive(path)); break;
         case OpenedFile::blueprint: request(stackManager().importBlueprintYAML(path)); break;

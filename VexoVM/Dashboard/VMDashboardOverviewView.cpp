@@ -1,6 +1,7 @@
 #include "VexoVM/Dashboard/VMDashboardOverviewView.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVM/Dashboard/VMFleetCard.h"
 #include "VexoVM/Dashboard/VMMemoryTelemetryCard.h"
@@ -70,6 +71,23 @@ static View travelModeButton(VMStudioViewModel& viewModel) {
             "Pil Tasarrufu: arka plan tarama sıklığını düşürür ve boşta VM RAM'ini Mac'e geri kazandırır"));
 }
 
+static View pluginsButton(VMStudioViewModel& viewModel) {
+    const qsizetype running = viewModel.plugins().runningPlugins().size();
+    const QString share = QStringLiteral("%1/%2")
+                              .arg(viewModel.plugins().installedPlugins->size())
+                              .arg(VMPluginCatalog::curatedPlugins().size());
+    const QString live = " · " + QString::number(running);
+    const QString text = running > 0
+                             ? vexoText(share + " Plugins" + live + " live", share + " Eklenti" + live + " aktif")
+                             : vexoText(share + " Plugins", share + " Eklenti");
+    return Button(
+               Row(5, {Symbol("puzzlepiece.extension.fill").foreground(running > 0 ? success : VMVisualStyle::accent()),
+                       Text(text).font(TextStyle::Caption2, QFont::DemiBold).monospaced()}),
+               [&viewModel] { viewModel.selectedSection = VMStudioSection::plugins; })
+        .with(VexoGlassButtonStyle())
+        .fixedSize();
+}
+
 static View quickActionCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const QString importVault = vexoText("Import Encrypted Vault (.enc)", "Şifreli Kasa İçe Aktar (.enc)");
@@ -82,7 +100,7 @@ static View quickActionCard(VMStudioViewModel& viewModel) {
                   VexoButton(importVault, "lock.doc.fill", [&viewModel, importVault] {
                       return viewModel.chooseAndOpenFiles(importVault, {"vexovm.enc"});
                   }).disabled(*viewModel.isBusy)});
-        return VexoGlassCard(12, 14, actions.fillWidth(Leading));
+        return VexoGlassCard(12, 14, VexoSpread(actions, pluginsButton(viewModel)));
     });
 }
 

@@ -4,15 +4,17 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Look/VexoUnifiedHeaderBar.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Dashboard/VMDashboardOverviewView.h"
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
-#include "VexoVM/Look/NotAvailableYetView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
 #include "VexoVM/Phones/VMMobileCompanionView.h"
+#include "VexoVM/Plugins/VMPluginEditorSheet.h"
+#include "VexoVM/Plugins/VMPluginsStudioView.h"
 #include "VexoVM/Snapshots/VMSnapshotsAndBurnerView.h"
 #include "VexoVM/Stacks/VMStacksAndBlueprintsView.h"
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
@@ -73,18 +75,20 @@ static View topBar(VMStudioViewModel& viewModel) {
 // ------------------------------------------------------------------------------------------------ sections
 static View activeSection(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        const auto section = *viewModel.selectedSection;
-        if (section == VMStudioSection::dashboard) return VMDashboardOverviewView(viewModel);
-        if (section == VMStudioSection::hostHardware) return VMHostInspectorView(viewModel);
-        if (section == VMStudioSection::machines) return VMDetailAndConsoleCardView(viewModel);
-        if (section == VMStudioSection::stacks) return VMStacksAndBlueprintsView(viewModel);
-        if (section == VMStudioSection::snapshots) return VMSnapshotsAndBurnerView(viewModel);
-        if (section == VMStudioSection::cloudInitAndDiskLab) return VMCloudInitAndISOLabView(viewModel);
-        if (section == VMStudioSection::mobileCompanion) return VMMobileCompanionView(viewModel);
-        if (section == VMStudioSection::templates) return VMTemplatesCatalogView(viewModel);
-        if (section == VMStudioSection::portForwards) return VMPortForwardStudioView(viewModel);
-        if (section == VMStudioSection::settings) return VMSettingsView(viewModel);
-        return NotAvailableYetView(title(section, VexoLanguage::current()), symbolName(section));
+        switch (*viewModel.selectedSection) {
+        case VMStudioSection::dashboard: return VMDashboardOverviewView(viewModel);
+        case VMStudioSection::hostHardware: return VMHostInspectorView(viewModel);
+        case VMStudioSection::machines: return VMDetailAndConsoleCardView(viewModel);
+        case VMStudioSection::stacks: return VMStacksAndBlueprintsView(viewModel);
+        case VMStudioSection::snapshots: return VMSnapshotsAndBurnerView(viewModel);
+        case VMStudioSection::cloudInitAndDiskLab: return VMCloudInitAndISOLabView(viewModel);
+        case VMStudioSection::mobileCompanion: return VMMobileCompanionView(viewModel);
+        case VMStudioSection::templates: return VMTemplatesCatalogView(viewModel);
+        case VMStudioSection::portForwards: return VMPortForwardStudioView(viewModel);
+        case VMStudioSection::plugins: return VMPluginsStudioView(viewModel);
+        case VMStudioSection::settings: break;
+        }
+        return VMSettingsView(viewModel);
     });
 }
 
@@ -154,6 +158,7 @@ View MainVMStudioView(VMStudioViewModel& viewModel) {
                     [&viewModel](const QMimeData& data) { take(viewModel, droppedFile(data)); },
                     [&isDropTargeted](bool over) { isDropTargeted = over; })
             .sheet(viewModel.isCreationSheetPresented, [&viewModel] { return VMCreationSheetView(viewModel); })
+            .sheet(viewModel.plugins().isPluginEditorPresented, [&viewModel] { return VMPluginEditorSheet(viewModel); })
             .sheet(viewModel.isCommandPalettePresented, [&viewModel] { return VMCommandPaletteSheet(viewModel); });
     });
 }

@@ -1,6 +1,7 @@
 #include "VexoVM/Studio/MenuBarVMPopoverView.h"
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
@@ -104,6 +105,29 @@ static View machines(VMStudioViewModel& viewModel) {
     });
 }
 
+// ------------------------------------------------------------------------------------------------ plug-ins
+static View pluginDaemons(VMStudioViewModel& viewModel) {
+    return Component([&viewModel] {
+        const QList<VMInstalledPlugin> running = viewModel.plugins().runningPlugins();
+        if (running.isEmpty()) return View();
+        const QString count = QString::number(running.size());
+        Views rows{Text(vexoText("Active Plugin Daemons (" + count + ")", "Çalışan Eklenti Servisleri (" + count + ")"))
+                       .font(10, QFont::Bold)
+                       .foreground(textSecondary)};
+        for (const VMInstalledPlugin& plugin : running.mid(0, 4)) {
+            const auto stop = [&viewModel, id = plugin.manifest.id] {
+                viewModel.request(viewModel.plugins().stopHostPluginDaemon(id));
+            };
+            rows.push_back(
+                Row(6, {VexoDot(success, 6), Text(plugin.manifest.name).font(11, QFont::Medium).lineLimit(1), Spacer(),
+                        symbolButton("stop.fill", vexoText("Stop Plugin Daemon", "Eklenti Servisini Durdur"), stop,
+                                     Weight::Plain, ControlSize::Mini)})
+                    .key(plugin.manifest.id));
+        }
+        return Group({Column(5, Leading, rows), Divider(borderSubtle)});
+    });
+}
+
 // ------------------------------------------------------------------------------------------------ footer
 static View footer(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& actions) {
     return Component([&viewModel, actions] {
@@ -130,7 +154,7 @@ static View footer(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& 
 View MenuBarVMPopoverView(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& actions) {
     return Column(10, Leading,
                   {header(viewModel), Divider(borderSubtle), machines(viewModel), Divider(borderSubtle),
-                   footer(viewModel, actions)})
+                   pluginDaemons(viewModel), footer(viewModel, actions)})
         .padding(12)
         .width(310);
 }

@@ -3,6 +3,7 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include <QKeySequence>
 
@@ -52,6 +53,20 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .tint = purple,
          .keywords = "plugin store tor vpn postgres mariadb docker n8n ollama",
          .run = show(VMStudioSection::plugins)},
+        {.id = "act-new-plugin",
+         .title = vexoText("Visual Plugin Builder (Create Custom plugin.json)",
+                           "Görsel Eklenti Oluşturucu (Yeni plugin.json)"),
+         .subtitle = vexoText("Design a custom VPN, database or automation plugin visually",
+                              "Görsel arayüzle özel VPN, veritabanı veya otomasyon eklentisi oluştur"),
+         .badge = "BUILD",
+         .symbolName = "wand.and.stars",
+         .tint = VexoGlassTokens::success,
+         .keywords = "custom plugin json builder create new",
+         .run =
+             [&viewModel] {
+                 viewModel.selectedSection = VMStudioSection::plugins;
+                 viewModel.plugins().presentVisualPluginEditor();
+             }},
         {.id = "act-travel-mode",
          .title = isTravelling ? vexoText("Disable Travel Mode (Battery Saver)", "Seyahat Modunu Kapat (Pil Tasarrufu)")
                                : vexoText("Enable Travel Mode (Battery Saver)", "Seyahat Modunu Aç (Pil Tasarrufu)"),
@@ -245,9 +260,51 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
     return entries;
 }
 
+static Entry pluginEntry(VMStudioViewModel& viewModel, const VMPluginManifest& manifest) {
+    VMStudioPlugins& plugins = viewModel.plugins();
+    const QString id = manifest.id, name = manifest.name;
+    const QString keywords = id + u' ' + name + u' ' + Platform::rawValue(manifest.category);
+    if (!plugins.find(id))
+        return {.id = "plug-cat-" + id,
+                .title = vexoText("Plug In: " + name, "Eklentiyi Tak: " + name),
+                .subtitle = manifest.summary(),
+                .badge = "CATALOG",
+                .symbolName = manifest.symbolName,
+                .tint = accent(),
+                .keywords = keywords + " install plugin",
+                .run = [&viewModel, id] {
+                    viewModel.selectedSection = VMStudioSection::plugins;
+                    viewModel.request(viewModel.plugins().installCatalogPlugin(id));
+                }};
+    const bool isRunning = plugins.pluginRuntimeStatuses.value(id).isRunning;
+    const auto run = [&viewModel, &plugins, manifest, isRunning] {
+        const auto target = viewModel.selectedMachine();
+        if (manifest.webUIURL)
+            viewModel.request(plugins.openWebUI(manifest.id));
+        else if (isRunning)
+            viewModel.request(plugins.stopHostPluginDaemon(manifest.id));
+        else if (manifest.hostCommand)
+            viewModel.request(
+                plugins.startHostPluginDaemon(manifest.id, target ? std::optional(target->id) : std::nullopt));
+        else
+            viewModel.selectedSection = VMStudioSection::plugins;
+    };
+    return {.id = "plug-inst-" + id,
+            .title = manifest.webUIURL ? vexoText("Open Web UI: " + name, "Web UI Aç: " + name)
+                     : isRunning       ? vexoText("Stop Daemon: " + name, "Servisi Durdur: " + name)
+                                       : vexoText("Manage Plugin: " + name, "Eklentiyi Yönet: " + name),
+            .subtitle = manifest.summary(),
+            .badge = isRunning ? "LIVE" : "PLUGGED",
+            .symbolName = manifest.symbolName,
+            .tint = VexoGlassTokens::success,
+            .keywords = keywords + " plugin",
+            .run = run};
+}
+
 QList<Entry> VMCommandPaletteEntry::all(VMStudioViewModel& viewModel) {
     QList<Entry> entries = studioEntries(viewModel);
     for (const auto& machine : *viewModel.machines) entries << machineEntries(viewModel, machine);
+    for (const auto& manifest : VMPluginCatalog::curatedPlugins()) entries << pluginEntry(viewModel, manifest);
     return entries;
 }
 

@@ -3,6 +3,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMMachineRow.h"
 
@@ -19,6 +20,10 @@ static QString sidebarBadge(const VMStudioViewModel& viewModel, VMStudioSection 
     }
     case VMStudioSection::machines: return QString::number(viewModel.machines->size());
     case VMStudioSection::stacks: return count(viewModel.stacks->size());
+    case VMStudioSection::plugins: {
+        const qsizetype running = viewModel.plugins().runningPlugins().size();
+        return running > 0 ? QStringLiteral("%1 ON").arg(running) : count(viewModel.plugins().installedPlugins->size());
+    }
     case VMStudioSection::snapshots: return count(viewModel.totalSnapshotsCount());
     case VMStudioSection::portForwards:
         viewModel.portForwardMetrics.all(); // they tell when forwards come and go

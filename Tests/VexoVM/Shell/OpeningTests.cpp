@@ -10,7 +10,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
     } cases[] = {
         {"file:///tmp/Debian%2012.QCOW2", true},
         {"file:///tmp/notes.txt", false},
-        {"file:///tmp/plugin.json", true, "Not available yet: plug-ins"},
+        {"file:///tmp/plugin.json", true, "/tmp/plugin.json: No plugin.json was found."},
         {"file:///tmp/stack.YML", true, "/tmp/stack.YML: No such file or directory"},
         {"vexovm://open", true},
         {"vexovm://templates", true},

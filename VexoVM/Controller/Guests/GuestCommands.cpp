@@ -1,6 +1,7 @@
 // What is done inside running guests, over SSH.
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/MaskSecrets.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
@@ -57,5 +58,6 @@ Operation VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QString t
 Operation VMStudioGuests::runGuestSSHCommand(QUuid id, QString command) {
     if (command.trimmed().isEmpty()) throw Declined();
     co_await runInGuest(id, {command});
+    studio.plugins().refreshPluginPortHealth();
     co_return {};
 }

@@ -49,6 +49,8 @@ public:
     Operation revealGuestDownloadsFolder(QUuid id);
 
     // Other programs.
+    QCoro::Task<bool> answersWithin(QUuid id, std::chrono::seconds patience); // over SSH
+    QCoro::Task<Platform::GuestNetwork::Endpoint> reachSSH(QUuid id);
     QString sshAlias(const QUuid& id) const;
     Operation syncSSHConfig();
     Operation openSSHInSuiteTerminal(QUuid id);
@@ -69,7 +71,6 @@ private:
 
     // GuestCommands.cpp
     QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, QString command, QByteArray input = {});
-    QCoro::Task<bool> answersWithin(QUuid id, std::chrono::seconds patience);
 
     // DiskUpkeep.cpp
     QCoro::Task<> growPartitionOnceReachable(QUuid id);
@@ -89,7 +90,6 @@ private:
 
     // Launchers.cpp
     QCoro::Task<std::optional<Endpoint>> reachService(VMMachineSpec machine, quint16 guestPort);
-    QCoro::Task<Endpoint> reachSSH(QUuid id);
 
     void fileReceived(const QUuid& id, const QString& path);
     bool sharesClipboard(const QUuid& id) const;

@@ -2,6 +2,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Phones/MobileSummaries.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 
 namespace MobileCommands {
 namespace {
@@ -115,10 +116,46 @@ Answer sendDisplayInput(Studio& studio, QUuid id, const MobileDisplayInputReques
     return send ? send(id, request) : answered(refused("Display input unavailable."));
 }
 
-// The studio has no plug-ins yet.
-QList<MobilePluginSummary> listPlugins(const Studio&) { return {}; }
-Answer performPluginAction(Studio& studio, const QString&, const MobilePluginActionRequest&) {
-    return carriedOut(studio, notAvailableYet("plug-ins", "eklentiler"));
+QList<MobilePluginSummary> listPlugins(const Studio& studio) {
+    const VMStudioPlugins& plugins = studio.plugins();
+    QList<MobilePluginSummary> summaries;
+    for (const auto& [manifest, state, folder] : *plugins.installedPlugins) {
+        MobilePluginSummary summary{.id = manifest.id,
+                                    .name = manifest.name,
+                                    .category = Platform::rawValue(manifest.category),
+                                    .executionMode = Platform::rawValue(manifest.executionMode),
+                                    .summaryEN = manifest.summaryEN,
+                                    .summaryTR = manifest.summaryTR,
+                                    .isEnabled = state.isEnabled,
+                                    .isRunning = plugins.pluginRuntimeStatuses.value(manifest.id).isRunning,
+                                    .webUIURL = manifest.webUIURL,
+                                    .attachedVMIDs = state.attachedVMIDs};
+        for (const VMPluginPortSpec& port : manifest.portForwards) {
+            summary.hostPorts << port.hostPort;
+            if (plugins.pluginOnlinePorts.contains(port.hostPort)) summary.onlinePorts << port.hostPort;
+        }
+        summaries << summary;
+    }
+    return summaries;
+}
+
+Answer performPluginAction(Studio& studio, const QString& id, const MobilePluginActionRequest& request) {
+    VMStudioPlugins& plugins = studio.plugins();
+    if (request.action == u"probe") {
+        plugins.refreshPluginPortHealth();
+        return answered(done("Probed live plugin TCP ports."));
+    }
+    const auto plugin = plugins.find(id);
+    if (!plugin || plugin->manifest.id != id) return answered(refused("Plugin '" + id + "' not installed."));
+    const QString name = plugin->manifest.name;
+    if (request.action == u"stop")
+        return carriedOut(studio, plugins.stopHostPluginDaemon(id), "Stopped '" + name + "'.");
+    if (request.action != u"start") return answered(refused("Unsupported plugin action '" + request.action + "'."));
+    auto target = studio.machine(QUuid::fromString(request.targetVMID.value_or(QString())));
+    if (!target) target = studio.selectedMachine();
+    return carriedOut(studio,
+                      plugins.startHostPluginDaemon(id, target ? std::optional(target->id) : std::nullopt, true),
+                      "Started '" + name + "'.");
 }
 
 } // namespace

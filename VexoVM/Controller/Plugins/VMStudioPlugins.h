@@ -1,8 +1,73 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
+#include "VexoVMCore/Plugins/VMPluginFolderWatcher.h"
+#include "VexoVMCore/Plugins/VMPluginManagerEngine.h"
+#include "VexoVMCore/Plugins/VMPluginPlaceholders.h"
 
-// Services that are installed into guests or run beside them.
+// Services that are installed into guests or run beside them. Installing and importing run nothing; nothing of a
+// plug-in runs before it is trusted.
 class VMStudioPlugins : public VMStudioCapability {
 public:
-    explicit VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability(studio) {}
+    explicit VMStudioPlugins(VMStudioViewModel& studio);
+
+    VMPluginManagerEngine pluginEngine{VMPluginManagerEngine::defaultPluginsRootURL()};
+    Platform::Published<QList<VMInstalledPlugin>> installedPlugins;
+    Platform::PublishedMap<QString, VMPluginRuntimeStatus> pluginRuntimeStatuses;
+    Platform::PublishedSet<quint16> pluginOnlinePorts;
+    Platform::Published<bool> isProbingPluginPorts, isPluginEditorPresented;
+    Platform::Published<std::optional<VMPluginManifest>> editingPluginManifest; // none: a new one
+
+    std::optional<VMInstalledPlugin> find(const QString& id) const; // in any letter case
+    QList<VMInstalledPlugin> runningPlugins() const;
+    void reloadInstalledPlugins();
+    void refreshPluginPortHealth(); // returns at once
+
+    // What is installed. Replacing a plug-in asks first.
+    Operation installCatalogPlugin(QString id);
+    Operation installStarterPack(VMPluginStarterPack pack);
+    Operation importExternalPluginPanel(std::optional<QString> path = {});
+    void presentVisualPluginEditor(std::optional<VMPluginManifest> existing = {});
+    Operation saveEditedPlugin(VMPluginManifest manifest);
+    Operation removePlugin(QString id); // asks
+
+    // Its settings.
+    Operation setEnabled(QString id, bool enabled);
+    Operation setAutoStart(QString id, bool autoStart);
+    Operation attach(QString id, QUuid vmID);
+    Operation detach(QString id, QUuid vmID);
+    Operation configure(QString id, VMPluginConfigField field, QString value);
+    Operation copySecret(QString id, VMPluginConfigField field);
+
+    // Running. A disabled or untrusted plug-in asks first; unattended, that is a refusal.
+    Operation startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, bool unattended = false);
+    Operation stopHostPluginDaemon(QString id);
+    Operation runGuestAction(QString id, VMPluginGuestAction action, QUuid vmID);
+    Operation openWebUI(QString id);
+
+private:
+    struct Filling {
+        VMPluginPlaceholders::Values values;
+        QStringList secrets;
+    };
+
+    VMInstalledPlugin require(const QString& id) const;
+    void updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change);
+    QCoro::Task<> install(VMPluginManifest manifest);
+    QCoro::Task<> probePorts();
+
+    // PluginSettings.cpp
+    void dropMachine(const VMInstalledPlugin& plugin, const QUuid& vmID);
+    QCoro::Task<QString> secretOf(QString id, VMPluginConfigField field); // empty when there is none
+    QCoro::Task<> forgetSecrets(VMPluginManifest manifest);
+
+    // RunningPlugins.cpp
+    QCoro::Task<VMInstalledPlugin> allowedToRun(QString id, bool unattended);
+    QCoro::Task<Filling> fillingFor(VMInstalledPlugin plugin, QStringList names, std::optional<QUuid> vmID);
+    void startAutoStartPluginsForVM(const QUuid& vmID);
+    void stopAutoStartPluginsForVM(const QUuid& vmID);
+    Operation autoStart(QString id, QUuid vmID);
+
+    VMPluginFolderWatcher m_watcher{pluginEngine.pluginsRootURL, [this] { reloadInstalledPlugins(); }};
+    QHash<QString, QUuid> m_autoStartedFor;
+    bool m_probesAgain = false;
 };

@@ -1,8 +1,22 @@
 #include "VexoVM/Inspector/Header/HeaderCard.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Inspector/Header/ConnectionsRow.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
+
+static View pluginChips(VMStudioViewModel& studio, const QUuid& vmID) {
+    Views chips;
+    for (const auto& [manifest, state, folder] : *studio.plugins().installedPlugins)
+        if (chips.size() < 2 && state.isEnabled && state.attachedVMIDs.contains(vmID))
+            chips.push_back(Button(VexoBadge(manifest.name.section(u' ', 0, 0), VMVisualStyle::accent(),
+                                             {.symbol = manifest.symbolName, .plain = true}),
+                                   [&studio] { studio.selectedSection = VMStudioSection::plugins; })
+                                .with(plainButton())
+                                .tooltip(manifest.name)
+                                .key(manifest.id));
+    return Group(chips);
+}
 
 static Views identityBadges(const InspectedMachine& shown) {
     const VMMachineSpec& machine = shown.machine;
@@ -11,7 +25,8 @@ static Views identityBadges(const InspectedMachine& shown) {
             when(machine.isLocked,
                  [] { return VexoBadge(vexoText("Locked", "Kilitli"), warning, {.symbol = "lock.fill"}); }),
             when(profile != VMNetworkConditionProfile::unlimited,
-                 [&] { return VexoBadge(facts(profile).shortBadge, colorFromHex(0xB894FF, 1)); })};
+                 [&] { return VexoBadge(facts(profile).shortBadge, colorFromHex(0xB894FF, 1)); }),
+            pluginChips(shown.studio, machine.id)};
 }
 
 static View identity(const InspectedMachine& shown) {

@@ -1,0 +1,216 @@
+#include "Platform/Foundation/Files.h"
+#include "Tests/Support/Keyring.h"
+#include "Tests/Support/SshGuest.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Phones/MobileBridgeHandlers.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVMCore/Plugins/VMPluginPackage.h"
+#include <QTcpServer>
+
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+namespace Files = Platform::Files;
+
+class Plugins : public testing::Test {
+protected:
+    Plugins() { QDir(root).removeRecursively(); }
+    ~Plugins() override { QDir(root).removeRecursively(); }
+
+    static VMPluginManifest daemon(const QString& script, const QStringList& arguments = {}) {
+        return {.id = "mine",
+                .name = "Mine",
+                .hostCommand = VMPluginHostCommand{"sh", QStringList{"-c", script} + arguments}};
+    }
+    QString package(const VMPluginManifest& manifest) const {
+        Files::replace(outside.filePath("plugin.json"), Json::write(manifest));
+        return outside.filePath("plugin.json");
+    }
+    static quint16 unusedPort() {
+        QTcpServer server;
+        EXPECT_TRUE(server.listen(QHostAddress::LocalHost));
+        return server.serverPort();
+    }
+
+    const QString root = VMPluginManagerEngine::defaultPluginsRootURL();
+    QTemporaryDir outside;
+};
+
+TEST_F(Plugins, TheCatalogIsSoundAndItsScriptsParse) {
+    QSet<quint16> ports;
+    for (const VMPluginManifest& manifest : VMPluginCatalog::curatedPlugins()) {
+        SCOPED_TRACE(qPrintable(manifest.id));
+        EXPECT_NO_THROW(manifest.check());
+        for (const VMPluginPortSpec& port : manifest.portForwards) {
+            EXPECT_FALSE(ports.contains(port.hostPort));
+            ports << port.hostPort;
+        }
+        for (const VMPluginGuestAction& action : manifest.guestActions)
+            EXPECT_EQ(QProcess::execute("sh", {"-nc", QString::fromUtf8(VMPluginPlaceholders::script(action, {}))}), 0);
+    }
+    for (const VMPluginStarterPack& pack : VMPluginCatalog::starterPacks())
+        for (const QString& id : pack.pluginIDs) EXPECT_TRUE(VMPluginCatalog::find(id));
+}
+
+TEST_F(Plugins, UnfitPackagesAreRefused) {
+    const std::pair<QByteArray, const char*> cases[] = {
+        {R"({"id": "../up", "name": "N"})", "plain folder name"},
+        {R"({"id": "plugins-state.json", "name": "N"})", "plain folder name"},
+        {R"({"id": "a", "name": "N", "webUIURL": "file:///etc/passwd"})", "http://"},
+        {R"({"id": "a", "name": "N", "hostCommand": {"program": "{{vm.name}}"}})", "without placeholders"},
+        {R"({"id": "a", "name": "N", "hostCommand": {"program": "x", "arguments": ["{{config.k}}"]}})", "Unknown"},
+        {R"({"id": "a", "name": "N", "hostCommand": {"program": "x", "arguments": ["{{config.k}}"]},
+             "configFields": [{"key": "k", "kind": "secret"}]})",
+         "in its environment"},
+        {R"({"id": "a", "name": "N"})" + QByteArray(1 << 20, ' '), "1 MiB"},
+        {"PK nothing", "no readable plugin.json"}};
+    TestStudio studio;
+    for (const auto& [bytes, problem] : cases) {
+        Files::replace(outside.filePath("plugin.json"), bytes);
+        EXPECT_FALSE(studio.request(studio->plugins().importExternalPluginPanel(outside.path())));
+        EXPECT_THAT(qPrintable(studio.error()), HasSubstr(problem));
+    }
+    EXPECT_TRUE(QDir(root).isEmpty());
+}
+
+TEST_F(Plugins, OfAZipOnlyTheManifestIsTaken) {
+    const QString zip = outside.filePath("a.vexovmplugin");
+    runCommand("python3", {"-c",
+                           "import sys, zipfile\nwith zipfile.ZipFile(sys.argv[1], 'w', 8) as z:\n"
+                           " z.writestr('../evil', 'x'); z.write(sys.argv[2], 'a/plugin.json')",
+                           zip, package(daemon("true"))});
+    TestStudio studio;
+    studio->openFiles({zip});
+    ASSERT_TRUE(eventually([&] { return studio.status() == "Imported plugin 'Mine' (mine)."; }));
+    EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{"mine"});
+    EXPECT_EQ(QDir(root + "/mine").entryList(QDir::Files), QStringList{"plugin.json"});
+}
+
+TEST_F(Plugins, NothingRunsBeforeItIsTrustedAndAChangedManifestAsksAgain) {
+    TestStudio studio({"Box"});
+    VMStudioPlugins& plugins = studio->plugins();
+    const QString trace = outside.filePath("ran");
+    VMPluginManifest manifest = daemon("echo one >>" + trace);
+    manifest.id = "ollama"; // the catalogue's identifier earns nothing
+    ASSERT_TRUE(studio.request(plugins.importExternalPluginPanel(package(manifest))));
+    ASSERT_TRUE(studio.request(plugins.attach("ollama", studio.id())) &&
+                studio.request(plugins.setAutoStart("ollama", true)));
+    studio->events.guestHasAddress.post(studio.id(), "10.0.2.15");
+    EXPECT_FALSE(await(makeMobileBridgeHandlers(*studio.studio).performPluginAction("ollama", {"start"})).ok);
+    EXPECT_TRUE(studio.desktop.alerts.isEmpty());
+    EXPECT_FALSE(studio.request(plugins.startHostPluginDaemon("ollama", {})));
+    EXPECT_THAT(qPrintable(studio.desktop.alerts.value(0).information), HasSubstr("echo one"));
+    EXPECT_FALSE(QFile::exists(trace));
+
+    studio.desktop.buttons = {"Trust and Run"};
+    EXPECT_TRUE(studio.request(plugins.startHostPluginDaemon("ollama", {})));
+    EXPECT_TRUE(studio.request(plugins.startHostPluginDaemon("OLLAMA", {})));
+    EXPECT_EQ(Files::read(trace), "one\none\n");
+
+    manifest.hostCommand->arguments.last() = "echo two >>" + trace;
+    EXPECT_FALSE(studio.request(plugins.importExternalPluginPanel(package(manifest)))); // replacing is cancelled
+    EXPECT_TRUE(plugins.find("ollama")->isTrusted());
+    Files::replace(root + "/ollama/plugin.json", Json::write(manifest));
+    EXPECT_TRUE(eventually([&] { return !plugins.find("ollama")->isTrusted(); }));
+    EXPECT_FALSE(studio.request(plugins.startHostPluginDaemon("ollama", {})));
+    EXPECT_EQ(Files::read(trace), "one\none\n");
+}
+
+TEST_F(Plugins, StartAndStopSayWhatHappenedAndSecretsStayInTheKeyring) {
+    Keyring keyring;
+    keyring.start();
+    TestStudio studio;
+    VMStudioPlugins& plugins = studio->plugins();
+    VMPluginManifest manifest = daemon("echo bad token $TOKEN >&2; exit 7");
+    manifest.hostCommand->environment = {{"TOKEN", "{{config.token}}"}};
+    manifest.configFields = {{.key = "token", .kind = VMPluginConfigField::Kind::secret}};
+    ASSERT_TRUE(studio.request(plugins.saveEditedPlugin(manifest)));
+    const auto problem = [&](Operation operation) {
+        return studio.request(std::move(operation)) ? QString() : studio.error();
+    };
+    EXPECT_EQ(problem(plugins.startHostPluginDaemon("mine", {})), "Set 'token' first.");
+    EXPECT_EQ(problem(plugins.configure("mine", manifest.configFields[0], "hunter22")), "");
+    EXPECT_EQ(problem(plugins.startHostPluginDaemon("mine", {})), "The daemon ended with code 7. bad token ••••••••");
+    EXPECT_FALSE(Files::read(root + "/plugins-state.json").contains("hunter22"));
+    EXPECT_FALSE(studio.request(plugins.stopHostPluginDaemon("mine")));
+    EXPECT_EQ(problem(plugins.stopHostPluginDaemon("other")), "Plugin 'other' is not installed yet.");
+
+    studio.desktop.buttons = {"Remove"};
+    ASSERT_TRUE(studio.request(plugins.removePlugin("mine")) && studio.request(plugins.saveEditedPlugin(manifest)));
+    EXPECT_EQ(problem(plugins.startHostPluginDaemon("mine", {})), "Set 'token' first.");
+}
+
+TEST_F(Plugins, AttachingRefusesATakenPortAndDetachingRemovesOnlyItsOwn) {
+    TestStudio studio({"A", "B"});
+    VMStudioPlugins& plugins = studio->plugins();
+    QTcpServer squatter;
+    ASSERT_TRUE(squatter.listen(QHostAddress::LocalHost));
+    const quint16 port = squatter.serverPort();
+    ASSERT_TRUE(
+        studio.request(plugins.saveEditedPlugin({.id = "web", .name = "Web", .portForwards = {{"Web", port, 80}}})));
+    studio->addPortForward({.label = "Web", .hostPort = port, .guestPort = 80, .enabled = false}, studio.id());
+    const auto before = studio.machine().portForwards;
+    EXPECT_FALSE(studio.request(plugins.attach("web", studio.id())));
+    squatter.close();
+    ASSERT_TRUE(studio.request(plugins.attach("web", studio.id())));
+    EXPECT_EQ(studio.machine().portForwards.size(), before.size() + 1);
+    EXPECT_FALSE(studio.request(plugins.attach("web", studio.id(1))));
+    ASSERT_TRUE(studio.request(plugins.detach("web", studio.id())));
+    EXPECT_EQ(studio.machine().portForwards, before);
+}
+
+TEST_F(Plugins, ADamagedStateFileIsSetAside) {
+    Files::makeFolder(root);
+    Files::replace(root + "/plugins-state.json", "{ torn");
+    TestStudio studio;
+    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("damaged"));
+    EXPECT_EQ(Files::read(QDir(root).entryInfoList({"*.damaged-*"}).value(0).filePath()), "{ torn");
+}
+
+TEST_F(Plugins, WithARealGuestOfAHostileName) {
+    const QString name = "; touch pwned $(touch pwned) '{{vm.sshUser}}";
+    TestStudio studio({"Box"}, [&](auto& state) {
+        SshGuest::arm64().installLight(state.machines[0]);
+        state.machines[0].name = name;
+        state.machines[0].headlessByDefault = true;
+    });
+    VMStudioPlugins& plugins = studio->plugins();
+    const quint16 port = unusedPort();
+    VMPluginManifest manifest = daemon("printf %s \"$0\" >name; exec sleep 900", {"{{vm.name}}"});
+    manifest.portForwards = {{"Web", port, 8000}};
+    manifest.guestActions = {
+        {.titleEN = "Echo",
+         .commands = {"cat", "printf '%s|' {{vm.name}}", ": \"{{vm.name}}\" '{{vm.name}}'", "[ ! -e pwned ]"}},
+        {.titleEN = "Serve", .commands = {"setsid -f python3 -m http.server 8000 >/dev/null 2>&1"}},
+        {.titleEN = "Stop", .commands = {"pkill -f http.server"}}};
+    ASSERT_TRUE(
+        studio.request(plugins.saveEditedPlugin(manifest)) && studio.request(plugins.attach("mine", studio.id())) &&
+        studio.request(plugins.setAutoStart("mine", true)) && studio.request(studio->startMachine(studio.id())));
+    const auto run = [&](int action) {
+        await(plugins.runGuestAction("mine", manifest.guestActions[action], studio.id()), 400s);
+    };
+    const auto becomes = [&](bool online) {
+        return eventually(
+            [&] {
+                if (!*plugins.isProbingPluginPorts) plugins.refreshPluginPortHealth();
+                return plugins.pluginOnlinePorts.contains(port) == online;
+            },
+            120000);
+    };
+
+    run(0);
+    EXPECT_EQ(studio->guests().guestExecLogs.value(studio.id()).value(0).standardOutput, name + u'|');
+    EXPECT_EQ(plugins.runningPlugins().size(), 1);
+    EXPECT_EQ(QString::fromUtf8(Files::read(root + "/mine/name")), name);
+    EXPECT_FALSE(QFile::exists(root + "/mine/pwned"));
+    run(1);
+    EXPECT_TRUE(becomes(true));
+    run(2);
+    EXPECT_TRUE(becomes(false));
+    ASSERT_TRUE(studio.request(studio->forceStop(studio.id())));
+    EXPECT_TRUE(eventually([&] { return plugins.runningPlugins().isEmpty(); }));
+}
+
+} // namespace

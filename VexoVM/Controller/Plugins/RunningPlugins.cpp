@@ -1,0 +1,163 @@
+// Everything that runs a plug-in's commands, and the trust that it takes.
+#include "VexoKit/Host/VexoBinaryLocator.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+
+QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, bool unattended) {
+    reloadInstalledPlugins();
+    VMInstalledPlugin plugin = require(id);
+    const QString name = plugin.manifest.name;
+    const auto ask = [&](const QString& message, const QString& information, const QString& yes) {
+        if (unattended) throw Platform::Error(message);
+        return studio.desktop.ask(
+            {.message = message,
+             .information = information,
+             .style = Platform::Alert::Style::warning,
+             .buttons = {{.title = yes}, {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}}});
+    };
+    if (!plugin.state.isEnabled) {
+        const auto answer =
+            co_await ask(vexoText("The plugin '" + name + "' is disabled.", "'" + name + "' eklentisi kapalı."), {},
+                         vexoText("Enable", "Etkinleştir"));
+        if (answer.button != 0) throw Declined();
+        co_await setEnabled(id, true);
+    }
+    if (!plugin.isTrusted()) {
+        const QString commands = plugin.manifest.commandsText();
+        if (commands.size() > 2000 || commands.count(u'\n') > 24) // more than an alert can show
+            throw Platform::Error(
+                vexoText("'" + name + "' is not trusted yet. Read its commands in the editor, and save it there.",
+                         "'" + name + "' henüz güvenilir değil. Komutlarını düzenleyicide okuyup orada kaydedin."));
+        const auto answer = co_await ask(
+            vexoText("The plugin '" + name + "' is not trusted yet.", "'" + name + "' eklentisine henüz güvenilmiyor."),
+            vexoText("It can run these commands with your rights.",
+                     "Şu komutları sizin yetkilerinizle çalıştırabilir.") +
+                "\n\n" + commands,
+            vexoText("Trust and Run", "Güven ve Çalıştır"));
+        if (answer.button != 0) throw Declined();
+        // Of what was shown, whatever the folder holds by now; and that is what runs.
+        updateState(id, [&](VMInstalledPluginState& state) { state.trustedDigest = plugin.manifest.digest(); });
+    }
+    co_return plugin;
+}
+
+QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlugin plugin, QStringList names,
+                                                                  std::optional<QUuid> vmID) {
+    Filling filling;
+    for (const VMPluginConfigField& field : plugin.manifest.configFields) {
+        if (!names.contains("config." + field.key)) continue;
+        const bool isSecret = field.kind == VMPluginConfigField::Kind::secret;
+        QString value = plugin.state.configValues.value(field.key, field.defaultValue);
+        if (isSecret) value = co_await secretOf(plugin.manifest.id, field);
+        if (value.isEmpty() && field.kind != VMPluginConfigField::Kind::text) {
+            const QString label = field.labelEN.isEmpty() ? field.key : pluginText(field.labelEN, field.labelTR);
+            throw Platform::Error(vexoText("Set '" + label + "' first.", "Önce '" + label + "' ayarını girin."));
+        }
+        filling.values.insert("config." + field.key, value);
+        if (isSecret) filling.secrets << value;
+    }
+    if (names.size() == filling.values.size()) co_return filling;
+
+    if (!vmID) throw Platform::Error(vexoText("This plugin needs a machine.", "Bu eklenti bir makine gerektirir."));
+    const VMMachineSpec machine = studio.requireMachine(*vmID);
+    const auto address = studio.status(*vmID).guestIPAddress;
+    if (!address && names.contains("vm.ip"))
+        throw Platform::Error(
+            vexoText("'" + machine.name + "' has no address yet.", "'" + machine.name + "' henüz adres almadı."));
+    filling.values.insert({{"vm.name", machine.name},
+                           {"vm.ip", address.value_or(QString())},
+                           {"vm.sshUser", machine.sshUsername},
+                           {"vm.bundlePath", machine.bundlePath}});
+    if (names.contains("vm.sshHost") || names.contains("vm.sshPort")) {
+        co_await studio.guests().answersWithin(*vmID, std::chrono::seconds(180));
+        const auto endpoint = co_await studio.guests().reachSSH(*vmID);
+        filling.values.insert({{"vm.sshHost", endpoint.host}, {"vm.sshPort", QString::number(endpoint.port)}});
+    }
+    co_return filling;
+}
+
+// ------------------------------------------------------------------------------------------------ on the host
+Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, bool unattended) {
+    const VMInstalledPlugin plugin = co_await allowedToRun(id, unattended);
+    const QString name = plugin.manifest.name;
+    if (!plugin.manifest.hostCommand)
+        throw Platform::Error(vexoText("'" + name + "' runs in guests: it has no host daemon.",
+                                       "'" + name + "' misafirlerde çalışır: ana makine servisi yok."));
+    VMPluginHostCommand command = *plugin.manifest.hostCommand;
+    if (!command.program.contains(u'/')) {
+        const auto tool = VexoBinaryLocator::locate(command.program);
+        if (!tool) {
+            const QString missing =
+                vexoText("'" + name + "' needs the program " + command.program + ", which is not installed.",
+                         "'" + name + "', kurulu olmayan " + command.program + " programını gerektirir.");
+            if (!unattended) co_await studio.desktop.ask({.message = missing, .buttons = {{vexoText("OK", "Tamam")}}});
+            throw Platform::Error(missing);
+        }
+        command.program = *tool;
+    }
+    const Filling filling = co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(command), targetVM);
+    if (studio.work().quitting().stop_requested() || !require(id).state.isEnabled) throw Declined();
+    co_await pluginEngine.startHostDaemon(plugin.manifest.id, VMPluginPlaceholders::filled(command, filling.values),
+                                          filling.secrets);
+    refreshPluginPortHealth();
+    if (!pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
+        co_return {vexoText("'" + name + "' ran and has ended.", "'" + name + "' çalıştı ve sona erdi.")};
+    co_return {vexoText("Started '" + name + "'.", "'" + name + "' başlatıldı.")};
+}
+
+Operation VMStudioPlugins::stopHostPluginDaemon(QString id) {
+    const VMPluginManifest manifest = require(id).manifest;
+    if (!co_await pluginEngine.stopHostDaemon(manifest.id))
+        throw Declined(vexoText("'" + manifest.name + "' is not running.", "'" + manifest.name + "' çalışmıyor."));
+    refreshPluginPortHealth();
+    co_return {vexoText("Stopped plugin host daemon.", "Eklenti Mac servisi durduruldu.")};
+}
+
+Operation VMStudioPlugins::autoStart(QString id, QUuid vmID) {
+    const Outcome outcome = co_await startHostPluginDaemon(id, vmID, true);
+    if (pluginRuntimeStatuses.value(id).isRunning) m_autoStartedFor.insert(id, vmID);
+    if (!facts(studio.status(vmID).state).isActive) stopAutoStartPluginsForVM(vmID); // it has ended meanwhile
+    co_return outcome;
+}
+
+void VMStudioPlugins::startAutoStartPluginsForVM(const QUuid& vmID) {
+    for (const VMInstalledPlugin& plugin : QList(*installedPlugins))
+        if (plugin.state.isEnabled && plugin.state.autoStart && plugin.state.attachedVMIDs.contains(vmID) &&
+            plugin.manifest.hostCommand && plugin.isTrusted() &&
+            !pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
+            Platform::spawn(studio.announced(autoStart(plugin.manifest.id, vmID)));
+}
+
+void VMStudioPlugins::stopAutoStartPluginsForVM(const QUuid& vmID) {
+    for (const QString& id : m_autoStartedFor.keys(vmID)) pluginEngine.stopHostDaemon(id);
+}
+
+Operation VMStudioPlugins::openWebUI(QString id) {
+    const auto address = require(id).manifest.webUIURL; // http or https: no other manifest is loaded
+    if (!address) throw Declined();
+    if (!studio.desktop.open(QUrl(*address)))
+        throw Platform::Error(
+            vexoText("No program opens " + *address + ".", *address + " adresini açan bir program yok."));
+    co_return {};
+}
+
+// ------------------------------------------------------------------------------------------------ in a guest
+Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action, QUuid vmID) {
+    const VMInstalledPlugin plugin = co_await allowedToRun(id, false);
+    if (!plugin.manifest.guestActions.contains(action)) throw Declined(); // its manifest has changed since it was shown
+    const Filling filling =
+        co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(action.commands.join(u'\n')), vmID);
+    const VMMachineSpec machine = studio.requireMachine(vmID);
+    const QString shell = action.asRoot && machine.sshUsername != u"root" ? "sudo -n sh -s" : "sh -s";
+    const auto probe = atExit([this] { refreshPluginPortHealth(); });
+    const Outcome outcome = co_await studio.guests().runToSuccess(
+        vmID,
+        {.text = shell + " # " + plugin.manifest.id,
+         .input = VMPluginPlaceholders::script(action, filling.values),
+         .secretsToMask = filling.secrets,
+         .patience = std::chrono::seconds(180)},
+        plugin.manifest.name + " · " + pluginText(action.titleEN, action.titleTR) + " · " + machine.name);
+    co_return {outcome.text + vexoText(": done.", ": tamamlandı.")};
+}

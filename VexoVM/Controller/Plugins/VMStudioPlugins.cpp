@@ -1,0 +1,163 @@
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Plugins/VMPluginPackage.h"
+
+VMStudioPlugins::VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability(studio) {
+    const auto refreshIfShown = [this] {
+        if (*this->studio.selectedSection == VMStudioSection::plugins) refreshPluginPortHealth();
+    };
+    pluginEngine.onStateFileProblem = [&studio](const QString& problem) { studio.warn(problem); };
+    pluginEngine.onRuntimeStatusChanged = [this, refreshIfShown](const QString& id, const VMPluginRuntimeStatus& now) {
+        pluginRuntimeStatuses.set(id, now);
+        if (!now.isRunning) m_autoStartedFor.remove(id);
+        refreshIfShown();
+    };
+    on(studio.events.launched, [this] {
+        reloadInstalledPlugins();
+        m_watcher.start();
+    });
+    on(studio.events.polled, refreshIfShown);
+    on(studio.events.guestHasAddress, [this](QUuid vmID, QString) { startAutoStartPluginsForVM(vmID); });
+    on(studio.events.machineCameToRest, [this](QUuid vmID, VMRuntimeStatus) { stopAutoStartPluginsForVM(vmID); });
+    on(studio.events.machineRemoved, [this](VMMachineSpec machine) {
+        for (const VMInstalledPlugin& plugin : QList(*installedPlugins))
+            if (plugin.state.attachedVMIDs.contains(machine.id))
+                Platform::spawn(this->studio.announced(detach(plugin.manifest.id, machine.id)));
+    });
+    on(studio.events.quitting, [this] {
+        m_watcher.stop();
+        pluginEngine.stopAllHostDaemons();
+    });
+}
+
+std::optional<VMInstalledPlugin> VMStudioPlugins::find(const QString& id) const {
+    for (const auto sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive})
+        for (const VMInstalledPlugin& plugin : *installedPlugins)
+            if (plugin.manifest.id.compare(id, sensitivity) == 0) return plugin;
+    return {};
+}
+
+VMInstalledPlugin VMStudioPlugins::require(const QString& id) const {
+    if (const auto plugin = find(id)) return *plugin;
+    throw Platform::Error(
+        vexoText("Plugin '" + id + "' is not installed yet.", "'" + id + "' eklentisi henüz takılı değil."));
+}
+
+QList<VMInstalledPlugin> VMStudioPlugins::runningPlugins() const {
+    QList<VMInstalledPlugin> plugins = *installedPlugins;
+    plugins.removeIf([&](const auto& plugin) { return !pluginRuntimeStatuses.value(plugin.manifest.id).isRunning; });
+    return plugins;
+}
+
+void VMStudioPlugins::reloadInstalledPlugins() {
+    installedPlugins = pluginEngine.loadInstalledPlugins();
+    // No control is left for the daemon of a plug-in whose folder has gone.
+    for (const auto& [id, status] : QHash(pluginRuntimeStatuses.all()).asKeyValueRange())
+        if (status.isRunning && !find(id)) pluginEngine.stopHostDaemon(id);
+}
+
+void VMStudioPlugins::updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change) {
+    pluginEngine.updateState(require(id).manifest.id, change);
+    reloadInstalledPlugins();
+}
+
+// ------------------------------------------------------------------------------------------------ port health
+void VMStudioPlugins::refreshPluginPortHealth() {
+    m_probesAgain = true;
+    if (!*isProbingPluginPorts) Platform::spawn(probePorts());
+}
+
+QCoro::Task<> VMStudioPlugins::probePorts() {
+    isProbingPluginPorts = true;
+    while (std::exchange(m_probesAgain, false)) {
+        std::map<quint16, Platform::BackgroundWork<bool>> probes;
+        for (const VMInstalledPlugin& plugin : *installedPlugins)
+            for (const VMPluginPortSpec& port : plugin.manifest.portForwards)
+                if (!probes.contains(port.hostPort))
+                    probes.emplace(port.hostPort,
+                                   Platform::inBackground(VMPluginManagerEngine::isPortOnline, port.hostPort));
+        QSet<quint16> online;
+        for (const auto& probe : probes)
+            if (co_await probe.second) online << probe.first;
+        pluginOnlinePorts.setAll(online);
+    }
+    isProbingPluginPorts = false;
+}
+
+// ------------------------------------------------------------------------------------------------ installing
+QCoro::Task<> VMStudioPlugins::install(VMPluginManifest manifest) {
+    manifest.check();
+    const auto old = find(manifest.id);
+    if (old && old->manifest.id != manifest.id)
+        throw Platform::Error(vexoText("A plugin with the ID '" + old->manifest.id + "' is installed already.",
+                                       "'" + old->manifest.id + "' kimlikli bir eklenti zaten takılı."));
+    const bool isBeingEdited = old && *isPluginEditorPresented && *editingPluginManifest == old->manifest;
+    if (old && old->manifest != manifest && !isBeingEdited)
+        co_await studio.confirmLoss(
+            vexoText("Replace the plugin '" + old->manifest.name + "'?",
+                     "'" + old->manifest.name + "' eklentisi değiştirilsin mi?"),
+            vexoText("'" + manifest.name + "' has the same ID. It takes over the settings and machines.",
+                     "'" + manifest.name + "' aynı kimliğe sahip. Ayarları ve makineleri devralır."),
+            vexoText("Replace", "Değiştir"));
+    pluginEngine.install(manifest);
+    reloadInstalledPlugins();
+}
+
+Operation VMStudioPlugins::installCatalogPlugin(QString id) {
+    const auto manifest = VMPluginCatalog::find(id);
+    if (!manifest)
+        throw Platform::Error(
+            vexoText("Unknown catalog plugin ID '" + id + "'.", "Katalogda '" + id + "' kimlikli eklenti bulunamadı."));
+    co_await install(*manifest);
+    co_return {vexoText("Plugged in '" + manifest->name + "'.", "'" + manifest->name + "' takıldı.")};
+}
+
+Operation VMStudioPlugins::installStarterPack(VMPluginStarterPack pack) {
+    for (const QString& id : pack.pluginIDs)
+        if (!find(id)) co_await installCatalogPlugin(id);
+    co_return {
+        vexoText("The plugins of '" + pack.nameEN + "' are plugged in.", "'" + pack.nameTR + "' eklentileri takıldı.")};
+}
+
+Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path) {
+    if (!path) {
+        const QStringList chosen = co_await studio.desktop.chooseFiles(
+            {.title = vexoText("Import Plugin", "Eklentiyi İçe Aktar"), .extensions = {"vexovmplugin", "json", "zip"}});
+        if (chosen.isEmpty()) throw Declined();
+        path = chosen.first();
+    }
+    const VMPluginManifest manifest = co_await Platform::inBackground(readPluginPackage, *path);
+    co_await install(manifest);
+    studio.selectedSection = VMStudioSection::plugins;
+    const QString named = "'" + manifest.name + "' (" + manifest.id + ")";
+    co_return {vexoText("Imported plugin " + named + ".", named + " eklentisi içe aktarıldı.")};
+}
+
+void VMStudioPlugins::presentVisualPluginEditor(std::optional<VMPluginManifest> existing) {
+    editingPluginManifest = std::move(existing);
+    isPluginEditorPresented = true;
+}
+
+Operation VMStudioPlugins::saveEditedPlugin(VMPluginManifest manifest) {
+    co_await install(manifest);
+    updateState(manifest.id, [&](VMInstalledPluginState& state) { state.trustedDigest = manifest.digest(); });
+    isPluginEditorPresented = false;
+    co_return {vexoText("Saved plugin '" + manifest.name + "'.", "'" + manifest.name + "' eklentisi kaydedildi.")};
+}
+
+Operation VMStudioPlugins::removePlugin(QString id) {
+    const QString name = require(id).manifest.name;
+    co_await studio.confirmLoss(
+        vexoText("Remove the plugin '" + name + "'?", "'" + name + "' eklentisi kaldırılsın mı?"),
+        vexoText("Its folder, settings, passwords and port forwards go. What it installed in guests stays there.",
+                 "Klasörü, ayarları, parolaları ve port yönlendirmeleri silinir. Misafirlere kurdukları kalır."),
+        vexoText("Remove", "Kaldır"));
+    co_await pluginEngine.stopHostDaemon(require(id).manifest.id);
+    const VMInstalledPlugin plugin = require(id);
+    for (const QUuid& vmID : plugin.state.attachedVMIDs) dropMachine(plugin, vmID);
+    pluginEngine.remove(plugin.manifest.id);
+    pluginRuntimeStatuses.remove(plugin.manifest.id);
+    reloadInstalledPlugins();
+    co_await forgetSecrets(plugin.manifest);
+    co_return {vexoText("Removed plugin '" + name + "'.", "'" + name + "' eklentisi kaldırıldı.")};
+}

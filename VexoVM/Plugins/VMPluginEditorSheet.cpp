@@ -1,0 +1,241 @@
+#include "VexoVM/Plugins/VMPluginEditorSheet.h"
+#include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Plugins/PluginCards.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+namespace {
+
+// The manifest as it is typed: numbers and lists are texts until it is saved.
+struct PluginDraft {
+    struct Port {
+        QString label, host, guest;
+        bool operator==(const Port&) const = default;
+    };
+    struct GuestAction {
+        QString titleEN, titleTR, packages, commands;
+        bool asRoot = false;
+        bool operator==(const GuestAction&) const = default;
+    };
+    QString id, name, symbolName, summaryEN, summaryTR, webUIURL, program, arguments, environment;
+    VMPluginCategory category;
+    QList<Port> ports;
+    QList<GuestAction> actions;
+    QList<VMPluginConfigField> settings;
+    bool operator==(const PluginDraft&) const = default;
+
+    explicit PluginDraft(const VMPluginManifest& m)
+        : id(m.id)
+        , name(m.name)
+        , symbolName(m.symbolName)
+        , summaryEN(m.summaryEN)
+        , summaryTR(m.summaryTR)
+        , webUIURL(m.webUIURL.value_or(QString()))
+        , category(m.category)
+        , settings(m.configFields) {
+        if (m.hostCommand) {
+            program = m.hostCommand->program;
+            arguments = m.hostCommand->arguments.join(u'\n');
+            for (const auto& [key, value] : m.hostCommand->environment.asKeyValueRange())
+                environment += key + u'=' + value + u'\n';
+        }
+        for (const VMPluginPortSpec& port : m.portForwards)
+            ports.append({port.label, QString::number(port.hostPort),
+                          port.guestPort ? QString::number(port.guestPort) : QString()});
+        for (const VMPluginGuestAction& action : m.guestActions)
+            actions.append({action.titleEN, action.titleTR, action.aptPackages.join(u' '), action.commands.join(u'\n'),
+                            action.asRoot});
+    }
+
+    VMPluginManifest manifest() const {
+        using enum VMPluginExecutionMode;
+        VMPluginManifest m{.id = id.trimmed(),
+                           .name = name.trimmed(),
+                           .symbolName = symbolName,
+                           .category = category,
+                           .summaryEN = summaryEN,
+                           .summaryTR = summaryTR,
+                           .configFields = settings};
+        if (!webUIURL.trimmed().isEmpty()) m.webUIURL = webUIURL.trimmed();
+        if (!(program + arguments + environment).trimmed().isEmpty()) {
+            m.hostCommand = {program.trimmed(), arguments.split(u'\n', Qt::SkipEmptyParts)};
+            for (const QString& line : environment.split(u'\n', Qt::SkipEmptyParts))
+                m.hostCommand->environment.insert(line.section(u'=', 0, 0).trimmed(), line.section(u'=', 1));
+        }
+        const auto number = [](const QString& typed) {
+            if (const auto port = VMPortForwardRule::parsePort(typed.trimmed())) return *port;
+            throw Platform::Error(vexoText("'" + typed + "' is no port.", "'" + typed + "' bir port değil."));
+        };
+        for (const Port& port : ports)
+            m.portForwards.append(
+                {port.label, number(port.host), port.guest.isEmpty() ? quint16(0) : number(port.guest)});
+        for (const GuestAction& action : actions)
+            m.guestActions.append({action.titleEN, action.titleTR, action.asRoot,
+                                   action.packages.split(u' ', Qt::SkipEmptyParts),
+                                   action.commands.isEmpty() ? QStringList() : action.commands.split(u'\n')});
+        m.executionMode = !m.hostCommand ? guestSSH : m.guestActions.isEmpty() ? hostDaemon : hybrid;
+        return m;
+    }
+};
+
+struct PluginEditor : Platform::TaskOwner {
+    Published<std::optional<PluginDraft>> edited; // none: as it was opened
+    Published<QString> problem;
+
+    QCoro::Task<> save(VMStudioViewModel& studio, PluginDraft draft) {
+        try {
+            studio.tell((co_await studio.plugins().saveEditedPlugin(draft.manifest())).text);
+        } catch (const Platform::Error& error) {
+            problem = error.text();
+        }
+    }
+};
+
+// Bindings into the draft, and the lists of the form.
+struct PluginForm {
+    PluginEditor& editor;
+    PluginDraft draft;
+
+    void change(const std::function<void(PluginDraft&)>& edit) const {
+        PluginDraft now = editor.edited->value_or(draft);
+        edit(now);
+        editor.edited = now;
+    }
+    template<class T> Binding<T> field(T PluginDraft::*member) const {
+        return {draft.*member, [*this, member](T value) { change([&](PluginDraft& now) { now.*member = value; }); }};
+    }
+    // A card with a well for each item of a list. `row` gets a function that binds a member of its item.
+    template<class Item, class F>
+    View list(const VexoTitle& heading, const QString& add, QList<Item> PluginDraft::*items, F row) const {
+        Views rows;
+        for (qsizetype i = 0; i < (draft.*items).size(); ++i) {
+            const auto bind = [&]<class T>(T Item::*member) {
+                return Binding<T>((draft.*items)[i].*member, [*this, items, i, member](T value) {
+                    change([&](PluginDraft& now) {
+                        if (i < (now.*items).size()) (now.*items)[i].*member = value;
+                    });
+                });
+            };
+            const auto remove = [*this, items, i] {
+                change([&](PluginDraft& now) {
+                    if (i < (now.*items).size()) (now.*items).removeAt(i);
+                });
+            };
+            rows.push_back(
+                VexoWell(Row(8, {row(bind), VexoSymbolButton("trash", vexoText("Remove", "Kaldır"), danger, remove)})));
+        }
+        VexoTitle titled = heading;
+        titled.trailing =
+            VexoButton(add, "plus", [*this, items] { change([&](PluginDraft& now) { (now.*items).emplaceBack(); }); });
+        return VexoTitledCard(titled, rows);
+    }
+};
+
+View linesField(const QString& caption, const QString& placeholder, const Binding<QString>& text) {
+    return VexoField(caption, TextArea(placeholder, text, {2, 40}, {.name = caption}).monospaced());
+}
+
+View identityCard(const PluginForm& form) {
+    QList<Choice<VMPluginCategory>> categories;
+    for (const VMPluginCategory category : Platform::allCases<VMPluginCategory>())
+        categories.append({category, title(category)});
+    return VexoCard(
+        {Row(10, {VexoField(vexoText("Name", "Ad"), vexoText("My Service", "Servisim"), form.field(&PluginDraft::name)),
+                  VexoField(vexoText("ID", "Kimlik"), "my-service", form.field(&PluginDraft::id))}),
+         Row(10, {VexoField(vexoText("Summary in English", "İngilizce özet"), {}, form.field(&PluginDraft::summaryEN)),
+                  VexoField(vexoText("Summary in Turkish", "Türkçe özet"), {}, form.field(&PluginDraft::summaryTR))}),
+         Row(10, {VexoField(vexoText("Web address", "Web adresi"), "http://127.0.0.1:8080",
+                            form.field(&PluginDraft::webUIURL)),
+                  VexoField(vexoText("Symbol", "Simge"), {}, form.field(&PluginDraft::symbolName))}),
+         VexoPickerRow(vexoText("Category", "Kategori"), form.field(&PluginDraft::category), categories)});
+}
+
+View daemonCard(const PluginForm& form) {
+    return VexoTitledCard(
+        {.title = vexoText("Host Daemon", "Ana Makine Servisi"),
+         .symbol = "desktopcomputer",
+         .subtitle = vexoText("Started without a shell. Placeholders: ", "Kabuk olmadan başlatılır. Yer tutucular: ") +
+                     "{{" + VMPluginPlaceholders::ofMachines.join("}} {{") + "}} {{config.key}}"},
+        {VexoField("Program", vexoText("Optional", "Opsiyonel"), form.field(&PluginDraft::program)),
+         linesField(vexoText("Arguments, one on each line", "Argümanlar, her satırda bir tane"), {},
+                    form.field(&PluginDraft::arguments)),
+         linesField(vexoText("Environment", "Ortam"), "TOKEN={{config.token}}",
+                    form.field(&PluginDraft::environment))});
+}
+
+View actionsCard(const PluginForm& form) {
+    using A = PluginDraft::GuestAction;
+    return form.list(
+        {vexoText("Guest Actions", "Misafir Eylemleri"), "terminal.fill"}, vexoText("Add Action", "Eylem Ekle"),
+        &PluginDraft::actions, [](auto bind) {
+            return Column(
+                8, Leading,
+                {Row(10, {VexoField(vexoText("Title in English", "İngilizce başlık"), "Install", bind(&A::titleEN)),
+                          VexoField(vexoText("Title in Turkish", "Türkçe başlık"), "Kur", bind(&A::titleTR))}),
+                 VexoField(vexoText("Packages that apt installs first", "Önce apt ile kurulacak paketler"), {},
+                           bind(&A::packages)),
+                 linesField(vexoText("Commands", "Komutlar"), {}, bind(&A::commands)),
+                 VexoSwitchRow(vexoText("Run as root", "root olarak çalıştır"), bind(&A::asRoot))});
+        });
+}
+
+View portsCard(const PluginForm& form) {
+    using P = PluginDraft::Port;
+    return form.list({vexoText("Ports", "Portlar"), "arrow.left.arrow.right"}, vexoText("Add Port", "Port Ekle"),
+                     &PluginDraft::ports, [](auto bind) {
+                         return Row(10, {VexoField(vexoText("Label", "Etiket"), {}, bind(&P::label)),
+                                         VexoField(vexoText("Host port", "Ana makine portu"), "8080", bind(&P::host)),
+                                         VexoField(vexoText("Guest port", "Misafir portu"),
+                                                   vexoText("None for a daemon", "Servis için boş"), bind(&P::guest))});
+                     });
+}
+
+View pluginSettingsCard(const PluginForm& form) {
+    using F = VMPluginConfigField;
+    return form.list({vexoText("Settings", "Ayarlar"), "slider.horizontal.3"}, vexoText("Add Setting", "Ayar Ekle"),
+                     &PluginDraft::settings, [](auto bind) {
+                         const QList<Choice<F::Kind>> kinds{{F::Kind::text, vexoText("Text", "Metin")},
+                                                            {F::Kind::secret, vexoText("Secret", "Gizli")},
+                                                            {F::Kind::file, vexoText("File", "Dosya")}};
+                         const View last =
+                             bind(&F::kind).value == F::Kind::secret
+                                 ? VexoSwitchRow(vexoText("Generate one if none is given", "Verilmezse üret"),
+                                                 bind(&F::isGenerated))
+                                 : VexoField(vexoText("Default", "Varsayılan"), {}, bind(&F::defaultValue));
+                         return Column(8, Leading,
+                                       {Row(10, {VexoField(vexoText("Key", "Anahtar"), "token", bind(&F::key)),
+                                                 VexoField(vexoText("Label", "Etiket"), {}, bind(&F::labelEN))}),
+                                        VexoPickerRow(vexoText("Kind", "Tür"), bind(&F::kind), kinds), last});
+                     });
+}
+
+} // namespace
+
+View VMPluginEditorSheet(VMStudioViewModel& studio) {
+    return Component([&studio](PluginEditor& editor) {
+        VMStudioPlugins& plugins = studio.plugins();
+        const PluginForm form{
+            editor, editor.edited->value_or(PluginDraft(plugins.editingPluginManifest->value_or(VMPluginManifest())))};
+        const View heading =
+            VexoHeading({.title = vexoText("Visual Plugin Builder", "Görsel Eklenti Oluşturucu"),
+                         .symbol = "wand.and.stars",
+                         .subtitle = vexoText("What you save here is trusted to run.",
+                                              "Burada kaydettiğiniz, çalışması için güvenilir sayılır.")});
+        const View buttons = Row(
+            8, {Spacer(),
+                VexoButton(vexoText("Cancel", "Vazgeç"), {}, [&plugins] { plugins.isPluginEditorPresented = false; }),
+                VexoPrimaryButton(vexoText("Save Plugin", "Eklentiyi Kaydet"), "checkmark", [&studio, form] {
+                    return form.editor.save(studio, form.editor.edited->value_or(form.draft));
+                })});
+        const View problem = when(!editor.problem->isEmpty(), [&] { return VexoNotice(*editor.problem, danger); });
+        return Column(0, {heading.fillWidth(Leading).padding(18, 12), Divider(borderSubtle),
+                          VexoPage({identityCard(form), daemonCard(form), actionsCard(form), portsCard(form),
+                                    pluginSettingsCard(form)})
+                              .fillBoth(),
+                          Divider(borderSubtle), Column(8, {problem, buttons}).padding(18, 12)})
+            .width(720)
+            .height(580);
+    });
+}

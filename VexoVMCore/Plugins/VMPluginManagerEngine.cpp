@@ -1,0 +1,152 @@
+#include "VexoVMCore/Plugins/VMPluginManagerEngine.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Guests/MaskSecrets.h"
+#include "VexoVMCore/Plugins/VMPluginPackage.h"
+#include <QDir>
+#include <QMutex>
+#include <QTcpSocket>
+#include <csignal>
+
+QString VMPluginManagerEngine::defaultPluginsRootURL() {
+    return Platform::Files::applicationSupport() + "/PellandOn/VexoVM/Plugins";
+}
+
+// ------------------------------------------------------------------------------------------------ files
+VMPluginManagerEngine::States VMPluginManagerEngine::readStates() {
+    if (!QFile::exists(stateFile())) return {};
+    try {
+        return Json::read<States>(Platform::Files::read(stateFile()));
+    } catch (const Json::Error&) {
+        const QString aside = stateFile() + ".damaged-" + QString::number(QDateTime::currentMSecsSinceEpoch());
+        Platform::Files::moveOver(stateFile(), aside);
+        if (onStateFileProblem)
+            onStateFileProblem(vexoText("The plugins' settings were damaged and are kept as " + aside + ".",
+                                        "Eklenti ayarları hasarlıydı ve " + aside + " olarak saklandı."));
+        return {};
+    }
+}
+
+void VMPluginManagerEngine::writeStates(const States& states) {
+    Platform::Files::makeFolder(pluginsRootURL);
+    Platform::Files::replace(stateFile(), Json::write(states), Platform::Files::privateFile);
+}
+
+QList<VMInstalledPlugin> VMPluginManagerEngine::loadInstalledPlugins() {
+    States states;
+    try {
+        Platform::Files::makeFolder(pluginsRootURL);
+        states = readStates();
+    } catch (const Platform::Error& error) {
+        if (onStateFileProblem) onStateFileProblem(error.text());
+    }
+    QList<VMInstalledPlugin> plugins;
+    for (const QFileInfo& folder : QDir(pluginsRootURL).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) try {
+            const VMPluginManifest manifest = readPluginPackage(folder.filePath());
+            // Else two folders could claim one identifier, and with it each other's secrets.
+            if (manifest.id == folder.fileName())
+                plugins.append({manifest, states.value(manifest.id), folder.filePath()});
+        } catch (const Platform::Error&) {
+        }
+    std::ranges::stable_sort(plugins, {},
+                             [](const VMInstalledPlugin& plugin) { return plugin.manifest.name.toLower(); });
+    return plugins;
+}
+
+void VMPluginManagerEngine::install(const VMPluginManifest& manifest) {
+    manifest.check();
+    const QString folder = Platform::Files::child(pluginsRootURL, manifest.id);
+    Platform::Files::makeFolder(folder);
+    Platform::Files::replace(folder + "/plugin.json", Json::write(manifest));
+}
+
+void VMPluginManagerEngine::remove(const QString& id) {
+    const QString folder = Platform::Files::child(pluginsRootURL, id);
+    // A link may lead to the folder in which somebody develops the plug-in.
+    if (!(QFileInfo(folder).isSymLink() ? QFile::remove(folder) : QDir(folder).removeRecursively()))
+        throw Platform::Files::Error(folder, vexoText("It could not be removed.", "Kaldırılamadı."));
+    States states = readStates();
+    if (states.remove(id)) writeStates(states);
+}
+
+void VMPluginManagerEngine::updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change) {
+    States states = readStates();
+    change(states[id]);
+    writeStates(states);
+}
+
+// ------------------------------------------------------------------------------------------------ daemons
+struct VMPluginManagerEngine::Daemon {
+    QStringList secrets;
+    bool wasAskedToEnd = false;
+    QMutex mutex;
+    QByteArray output; // its end
+    std::unique_ptr<Platform::ChildProcess> process;
+
+    void heard(const QByteArray& bytes) {
+        const QMutexLocker lock(&mutex);
+        output = (output + bytes).right(1 << 16);
+    }
+    QString problem(const Platform::ChildProcess::Exit& exit) {
+        if (exit.ok() || wasAskedToEnd) return {};
+        const QMutexLocker lock(&mutex);
+        const QString code = QString::number(exit.code);
+        return vexoText("The daemon ended with code " + code + ". ", "Servis " + code + " koduyla sona erdi. ") +
+               maskSecrets(QString::fromUtf8(output), secrets).trimmed().right(300);
+    }
+};
+
+QCoro::Task<> VMPluginManagerEngine::follow(QString id, std::shared_ptr<Daemon> daemon) {
+    const auto exit = co_await daemon->process->exit();
+    m_daemons.remove(id);
+    if (onRuntimeStatusChanged) onRuntimeStatusChanged(id, {.problem = daemon->problem(exit)});
+}
+
+QCoro::Task<> VMPluginManagerEngine::startHostDaemon(QString id, VMPluginHostCommand command,
+                                                     QStringList secretsToMask) {
+    if (m_daemons.contains(id)) throw Platform::Error(vexoText("It is running already.", "Zaten çalışıyor."));
+    const auto daemon = std::make_shared<Daemon>();
+    daemon->secrets = secretsToMask;
+    const auto heard = [daemon = daemon.get()](const QByteArray& bytes) { daemon->heard(bytes); };
+    daemon->process = std::make_unique<Platform::ChildProcess>(
+        Platform::ChildProcess::Options{.program = command.program,
+                                        .arguments = command.arguments,
+                                        .workingDirectory = Platform::Files::child(pluginsRootURL, id),
+                                        .environment = command.environment,
+                                        .output = {heard},
+                                        .error = {heard},
+                                        .signalWhenApplicationEnds = SIGTERM});
+    m_daemons.insert(id, daemon);
+    if (onRuntimeStatusChanged) onRuntimeStatusChanged(id, {.isRunning = true});
+    Platform::spawn(follow(id, daemon));
+    co_await QCoro::sleepFor(std::chrono::milliseconds(600)); // a wrong argument or a taken port shows by then
+    if (daemon->process->isRunning()) co_return;
+    if (const QString problem = daemon->problem(co_await daemon->process->exit()); !problem.isEmpty())
+        throw Platform::Error(problem);
+}
+
+QCoro::Task<bool> VMPluginManagerEngine::stopHostDaemon(QString id) {
+    const auto daemon = m_daemons.value(id);
+    if (!daemon) co_return false;
+    daemon->wasAskedToEnd = true;
+    daemon->process->stop();
+    co_await daemon->process->exit();
+    while (m_daemons.value(id) == daemon) co_await QCoro::sleepFor(std::chrono::milliseconds(1)); // until it is told
+    co_return true;
+}
+
+void VMPluginManagerEngine::stopAllHostDaemons() {
+    for (const auto& daemon : std::as_const(m_daemons)) {
+        daemon->wasAskedToEnd = true;
+        daemon->process->stop(std::chrono::seconds(1));
+    }
+    for (const auto& daemon : std::as_const(m_daemons)) daemon->process->exit().waitForFinished();
+}
+
+bool VMPluginManagerEngine::isPortOnline(quint16 port) {
+    constexpr int patience = 180;
+    QTcpSocket socket;
+    socket.connectToHost(QHostAddress::LocalHost, port);
+    if (!socket.waitForConnected(patience)) return false;
+    return socket.waitForReadyRead(patience) || socket.state() == QAbstractSocket::ConnectedState;
+}

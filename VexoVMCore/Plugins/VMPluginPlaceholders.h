@@ -1,0 +1,18 @@
+#pragma once
+#include "VexoVMCore/Plugins/VMPluginManifest.h"
+
+// {{vm.name}}, {{config.port}} and the like. A value is never read again, neither for placeholders nor by a shell.
+namespace VMPluginPlaceholders {
+
+using Values = QHash<QString, QString>;
+
+// sshHost and sshPort are where the host reaches the guest's SSH server; ip is the guest's address in its own network.
+inline const QStringList ofMachines{"vm.name", "vm.ip", "vm.sshUser", "vm.bundlePath", "vm.sshHost", "vm.sshPort"};
+
+QStringList namesIn(const QString& text);
+QStringList namesIn(const VMPluginHostCommand& command);
+VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values);
+// For the standard input of `sh -s`, so that no list of processes shows it.
+QByteArray script(const VMPluginGuestAction& action, const Values& values);
+
+} // namespace VMPluginPlaceholders
