@@ -38,8 +38,3 @@ QCoro::Task<> VMConsole::follow(Operation operation, std::optional<QString> done
         tellError(Platform::errorText(error));
     }
 }
-
-void VMConsole::command(VMURLCommand command) {
-    command.nameOrID = session.vmID.toString(QUuid::WithoutBraces);
-    run(actions.handleURLCommand(command));
-}

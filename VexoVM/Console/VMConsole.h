@@ -1,6 +1,7 @@
 #pragma once
 #include "VexoVM/Console/VZDisplayBridge.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Tor/VMStudioTor.h"
 
 // The machine of one console window. Its views read it here and so depend on nothing else that changes.
 class VMConsoleSessionState {
@@ -20,6 +21,8 @@ public:
     std::optional<QString> inputRefusal() const;
     bool isGuestToolsConnected() const { return m_viewModel.guests().connectedGuestToolsVMIDs.contains(vmID); }
     QString lastReceivedFile() const { return m_viewModel.guests().lastReceivedFileByVM.value(vmID); }
+    const VMTorGatewayStatus& torStatus() const { return *m_viewModel.tor().torGatewayStatus; }
+    bool isTorRouted() const { return m_viewModel.tor().isRouted(vmID); }
     QString serialLog() const { return m_viewModel.serialBuffers.value(vmID); }
 
 private:
@@ -59,7 +62,6 @@ struct VMConsole : Platform::TaskOwner {
     void run(VMMachineAction::Kind kind, const QString& done = {}) { run(action(kind).run(), done); }
     void runAndTell(Operation operation); // in the words of its outcome
     VMMachineAction action(VMMachineAction::Kind kind) const { return actions.action(kind, session.vmID); }
-    void command(VMURLCommand command); // for this machine
 
 private:
     void show(const VMConsoleUIState::Notice& notice);

@@ -5,6 +5,7 @@
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Console/VMConsoleTor.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include <QFileInfo>
@@ -144,33 +145,6 @@ MenuItems keyboardMenu(VMConsole& console) {
             chord(u"Ctrl + Alt + F3 (TTY3)"_s, {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F3})};
 }
 
-// What the Tor gateway will do is asked of the controller, which answers for now.
-std::function<void()> ask(VMConsole& console, const VMURLCommand& command) {
-    return [&console, command] { console.command(command); };
-}
-
-MenuItems torMenu(VMConsole& console) {
-    const auto item = [&console](const QString& title, const QString& symbol, const QString& action) {
-        return MenuItem{.title = title,
-                        .action = ask(console, {.action = VMURLCommand::Action::torAction, .torAction = action}),
-                        .symbol = symbol};
-    };
-    return {
-        item(vexoText("Start Tor Gateway on Mac", "Mac'te Tor Ağ Geçidini Başlat"), u"play.circle.fill"_s, u"start"_s),
-        MenuDivider(),
-        item(vexoText("Route This VM Through Tor IP", "Bu VM'i Tor IP'si Üzerinden Yönlendir"), u"bolt.shield.fill"_s,
-             u"route"_s),
-        item(vexoText("Send Enable/Disable Scripts to VM", "VM'e Aç/Kapat Betiklerini Gönder"),
-             u"tray.and.arrow.down.fill"_s, u"scripts"_s),
-        item(vexoText("Copy 1-Line Terminal Setup", "Tek Satırlık Terminal Kurulumunu Kopyala"), u"doc.on.doc"_s,
-             u"copy"_s),
-        item(vexoText("Verify VM Outbound Tor IP", "VM'in Dışa Açılan Tor IP'sini Doğrula"), u"checkmark.shield.fill"_s,
-             u"verify"_s),
-        MenuDivider(),
-        item(vexoText("Restore Direct Internet on VM", "VM'de Doğrudan İnterneti Geri Yükle"),
-             u"arrow.uturn.backward.circle"_s, u"direct"_s)};
-}
-
 void installTools(VMConsole& console) {
     if (console.session.spec->guestOS == VMGuestOS::linux)
         console.tell(vexoText("Installing VexoTools in Linux…", "VexoTools Linux'a kuruluyor…"));
@@ -277,10 +251,11 @@ View VMConsoleActionCluster(VMConsole& console) {
                                          "Evrensel VexoTools'u Kur (Masaüstüne Sürükle-Bırak + Mac'e Eşitleme + Pano)"),
                                 [&console] { installTools(console); });
                         }),
-                   menu(u"network.badge.shield.half.filled"_s, plain,
+                   menu(u"network.badge.shield.half.filled"_s,
+                        console.session.torStatus().isRunning ? VMVisualStyle::torPurple() : QColor(Qt::white),
                         vexoText("Tor Privacy Gateway — Route VM OS Through Tor IP",
                                  "Tor Gizlilik Ağ Geçidi — VM İşletim Sistemini Tor IP'si Üzerinden Yönlendir"),
-                        [&console] { return torMenu(console); }),
+                        [&console] { return VMConsoleTorMenu(console); }),
                    menu(u"tray.and.arrow.down.fill"_s, plain,
                         vexoText("Mac ↔ VM File Transfer", "Mac ↔ VM Dosya Aktarımı"),
                         [&console] { return transferMenu(console); }),

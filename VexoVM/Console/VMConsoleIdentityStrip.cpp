@@ -1,6 +1,7 @@
 #include "VexoVM/Console/VMConsoleIdentityStrip.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
+#include "VexoVM/Console/VMConsoleTor.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include <QFileInfo>
 
@@ -65,6 +66,7 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                                  "VexoTools Aracısı etkin — dosyaları doğrudan Misafir Masaüstüne göndermek için "
                                  "bırakın"));
                      }),
+                VMConsoleTorBadge(console),
                 when(!received.isEmpty(),
                      [&] {
                          return Button(Label(QFileInfo(received).fileName(), "arrow.down.doc.fill")

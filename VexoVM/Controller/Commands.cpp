@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVM/Controller/Tor/VMStudioTor.h"
 
 std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameOrID) const {
     if (const QUuid id = QUuid::fromString(nameOrID); !id.isNull()) return machine(id);
@@ -53,7 +54,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
         show(VMStudioSection::templates);
         co_return co_await images().pullTartOCIImage(command.reference, command.newName);
 
-    case torAction: co_return co_await notAvailableYet("Tor", "Tor");
+    case torAction: co_return co_await tor().followLink(command.torAction, command.nameOrID);
     default: break;
     }
 

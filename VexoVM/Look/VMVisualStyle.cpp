@@ -11,6 +11,8 @@ const QColor& VMVisualStyle::accent() {
     return accent;
 }
 
+QColor VMVisualStyle::torPurple() { return colorFromHex(0xB894FF, 1); }
+
 QColor VMVisualStyle::color(VMRunState state) {
     switch (state) {
     case VMRunState::stopped: return colorFromHex(0xC3CDDF, 1);

@@ -6,6 +6,7 @@
 // A state and a guest system have the same colour wherever they are shown.
 namespace VMVisualStyle {
 const QColor& accent();
+QColor torPurple();
 QColor color(VMRunState state);
 QColor color(VMGuestOS os);
 } // namespace VMVisualStyle

@@ -5,6 +5,7 @@
 #include "VexoVM/Look/Bindings.h"
 #include "VexoVM/Look/VMHardwareLockedBanner.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVM/Network/VMTorGatewayCardView.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -137,5 +138,6 @@ View sharedFoldersCard(VMStudioViewModel& studio, const VMMachineSpec& machine) 
 View VMNetworkSharesTabView(VMStudioViewModel& studio, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
     return VexoPage({VMHardwareLockedBanner(studio, machine, status),
                      adapterCard(studio, machine, facts(status.state).locksHardwareMutations),
-                     conditionCard(studio, machine), sharedFoldersCard(studio, machine)});
+                     VMTorGatewayCardView(studio, machine), conditionCard(studio, machine),
+                     sharedFoldersCard(studio, machine)});
 }

@@ -4,6 +4,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include <QKeySequence>
 
@@ -15,6 +16,35 @@ static const QColor cyan = colorFromHex(0x56F0FF, 1), purple = colorFromHex(0xB8
 
 static QString keys(QKeyCombination keys) { return QKeySequence(keys).toString(QKeySequence::NativeText); }
 
+static QList<Entry> torEntries(VMStudioViewModel& viewModel) {
+    const VMTorGatewayStatus& tor = *viewModel.tor().torGatewayStatus;
+    QList<Entry> entries{
+        {.id = "act-tor-toggle",
+         .title = tor.isRunning ? vexoText("Stop VexoVM Tor Privacy Gateway", "VexoVM Tor Gizlilik Ağ Geçidini Durdur")
+                                : vexoText("Start VexoVM Tor Privacy Gateway (Zero-Sudo)",
+                                           "VexoVM Tor Gizlilik Ağ Geçidini Başlat (Sudo'suz)"),
+         .subtitle = tor.verifiedExitIP ? "Live Tor Exit IP: " + *tor.verifiedExitIP
+                                        : vexoText("Serve Tor SOCKS5 + HTTP CONNECT + Tor DNS to all VMs",
+                                                   "Tüm VM'ler için Tor SOCKS5 + HTTP + Tor DNS ağ geçidi aç"),
+         .badge = tor.isRunning ? "TOR ON" : "TOR",
+         .symbolName = "network.badge.shield.half.filled",
+         .tint = purple,
+         .keywords = "tor onion gateway privacy ip anonymous proxy dns vpn",
+         .run = [&viewModel] { viewModel.request(viewModel.tor().toggleTorGateway()); }}};
+    if (tor.isRunning)
+        entries << Entry{.id = "act-tor-newnym",
+                         .title =
+                             vexoText("Rotate Tor Exit IP (New Identity / NEWNYM)", "Yeni Tor Çıkış IP'si Al (NEWNYM)"),
+                         .subtitle = vexoText("Instantly refresh Tor exit circuit across routed VMs",
+                                              "Tor'a bağlı tüm VM'lerin çıkış IP'sini anında yenile"),
+                         .badge = "NEW IP",
+                         .symbolName = "arrow.triangle.2.circlepath",
+                         .tint = purple,
+                         .keywords = "tor new ip newnym rotate identity circuit",
+                         .run = [&viewModel] { viewModel.request(viewModel.tor().rotateTorExitIP()); }};
+    return entries;
+}
+
 static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
     const auto show = [&viewModel](VMStudioSection section) {
         return [&viewModel, section] { viewModel.selectedSection = section; };
@@ -22,7 +52,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
     const bool isTravelling = viewModel.settings->travelModeEnabled;
     const MobileBridgeStatus& bridge = *viewModel.phones().mobileBridgeStatus;
     const QString bridgePort = QString::number(bridge.port);
-    return {
+    const QList<Entry> places{
         {.id = "act-new-vm",
          .title = vexoText("Create New Virtual Machine…", "Yeni Sanal Makine Oluştur…"),
          .subtitle = vexoText("Open 3-Step Pro VM Creation Studio (25 OS Templates)",
@@ -67,6 +97,8 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
                  viewModel.selectedSection = VMStudioSection::plugins;
                  viewModel.plugins().presentVisualPluginEditor();
              }},
+    };
+    const QList<Entry> upkeep{
         {.id = "act-travel-mode",
          .title = isTravelling ? vexoText("Disable Travel Mode (Battery Saver)", "Seyahat Modunu Kapat (Pil Tasarrufu)")
                                : vexoText("Enable Travel Mode (Battery Saver)", "Seyahat Modunu Aç (Pil Tasarrufu)"),
@@ -136,6 +168,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .keywords = "settings preferences language close quit storage cli",
          .run = show(VMStudioSection::settings)},
     };
+    return places + torEntries(viewModel) + upkeep;
 }
 
 static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
@@ -192,6 +225,16 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .tint = success,
                          .keywords = "send drop file transfer usb desktop",
                          .run = viewModel.action(VMMachineAction::sendFiles, id)}
+                << Entry{.id = "vm-tor-route-",
+                         .title =
+                             vexoText("Route " + name + " Through Tor IP", name + " Makinesini Tor IP'sine Yönlendir"),
+                         .subtitle = vexoText("System-wide transparent Tor TCP + DNS routing",
+                                              "Sistem geneli şeffaf Tor TCP + DNS yönlendirmesi"),
+                         .badge = "TOR",
+                         .symbolName = "network.badge.shield.half.filled",
+                         .tint = purple,
+                         .keywords = "tor route ip privacy proxy transparent",
+                         .run = [&viewModel, id] { viewModel.request(viewModel.tor().routeVMThroughTor(id)); }}
                 << Entry{.id = "vm-tools-",
                          .title = vexoText("Install / Mount VexoTools on " + name, name + " İçin VexoTools Kur / Tak"),
                          .subtitle = vexoText("Seamless two-way drag & drop + clipboard sync",

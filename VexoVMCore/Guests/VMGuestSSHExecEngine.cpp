@@ -37,6 +37,8 @@ Target validatePlainTarget(const QString& host, const QString& username) { retur
 static QStringList unattended() {
     return {"-o", "BatchMode=yes",
             "-o", "ConnectTimeout=5",
+            "-o", "ServerAliveInterval=3",       // a guest that was reset says so only when spoken to,
+            "-o", "ServerAliveCountMax=1000000", // and a paused one may be silent for long
             "-o", "StrictHostKeyChecking=accept-new",
             "-o", "UserKnownHostsFile=/dev/null",
             "-o", "LogLevel=ERROR"};
@@ -58,8 +60,10 @@ QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint1
     const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, port);
     const QStringList arguments = unattended() + QStringList{"-p", QString::number(endpoint.port), "--",
                                                              target.user + u'@' + endpoint.host, command};
-    const VexoProcessRunner::Options run{
-        .input = options.input, .keptStdout = keptOutput, .cancellation = options.cancellation};
+    const VexoProcessRunner::Options run{.input = options.input,
+                                         .keptStdout = keptOutput,
+                                         .cancellation = options.cancellation,
+                                         .onOutput = options.onOutput};
     const auto result = co_await Platform::inBackground(VexoProcessRunner::run, u"/usr/bin/ssh"_s, arguments, run);
     co_return VMGuestExecResult{.id = QUuid::createUuid(),
                                 .command = command,

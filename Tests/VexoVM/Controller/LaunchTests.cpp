@@ -66,8 +66,8 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     EXPECT_TRUE(*studio->isCreationSheetPresented);
     EXPECT_EQ(*studio->pendingISOPathForCreation, "/tmp/Debian.ISO");
     EXPECT_EQ(studio.error(), "");
-    follow("vexovm://tor/rotate");
-    EXPECT_EQ(studio.error(), "Not available yet: Tor");
+    follow("vexovm://tor/off");
+    EXPECT_EQ(studio.status(), "VexoVM Tor Gateway stopped.");
 }
 
 } // namespace

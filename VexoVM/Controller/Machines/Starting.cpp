@@ -112,8 +112,6 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     machine.retinaHiDPI = isShownHiDPI(machine);
     const bool isHeadless = options.headless.value_or(machine.headlessByDefault);
     warnOfMemory(machine);
-    // Who wants the machine behind Tor must know that it isn't.
-    if (machine.autoRouteThroughTorOnBoot) co_await studio.announced(notAvailableYet("Tor", "Tor"));
     studio.events.machineWillStart.post(machine);
 
     const VMStartOutcome start = co_await studio.engine(id).start(

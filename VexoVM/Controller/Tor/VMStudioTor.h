@@ -1,8 +1,93 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
+#include "VexoVMCore/Machines/VMGuestExecResult.h"
+#include "VexoVMCore/Tor/TorGuestCommands.h"
+#include "VexoVMCore/Tor/VMTorGatewayEngine.h"
+
+// What is known of the way that one machine's traffic takes.
+struct TorRouting {
+    enum class State {
+        direct,  // nobody has asked for Tor in this run
+        pending, // asked for, and not in place yet
+        routed,  // the guest was seen to come out of Tor, its rules are being watched, and Tor is connected
+        cutOff,  // its rules are in place, but no Tor is known to be behind them
+        failed,  // asked for in vain
+    };
+    State state = State::direct;
+    QString problem = {};
+    bool operator==(const TorRouting&) const = default;
+};
 
 // Guests' traffic through a Tor process on the host.
 class VMStudioTor : public VMStudioCapability {
 public:
-    explicit VMStudioTor(VMStudioViewModel& studio) : VMStudioCapability(studio) {}
+    explicit VMStudioTor(VMStudioViewModel& studio);
+    ~VMStudioTor();
+
+    Platform::Published<VMTorGatewayStatus> torGatewayStatus;
+    Platform::Published<bool> isProbingTorIP;
+    TorRouting routing(const QUuid& id) const;
+    bool isRouted(const QUuid& id) const { return routing(id).state == TorRouting::State::routed; }
+
+    // The gateway. Starting one that runs restarts it, and so does a change of its settings.
+    Operation startTorGateway(std::optional<QString> overrideExitCountry = {});
+    Operation stopTorGateway();
+    Operation toggleTorGateway();
+    Operation rotateTorExitIP();
+    Operation verifyTorGatewayExitIP();
+    Operation setTorBridgeConfiguration(VMTorBridgeMode mode, QString lines);
+    Operation setTorExitCountry(QString country);
+    Operation followLink(QString action, QString targetVM);
+
+    // One machine. A routed one stays so through restarts of its guest and through hibernation, until it is shut down.
+    Operation routeVMThroughTor(QUuid id);
+    Operation disableTorRoutingOnVM(QUuid id);
+    Operation verifyGuestTorIP(QUuid id);
+    // For a person to do it by hand, after which the studio can't know that it is routed.
+    Operation dropTorScriptsToVM(QUuid id);
+    Operation copyTorEnableCommand(QUuid id);
+    Operation copyTorEndpoints(QUuid id);
+
+    // Nothing for a bridged or isolated machine, which can't reach the host's loopback.
+    static std::optional<QString> guestGatewayIP(const VMMachineSpec& machine);
+    static QString whyUnroutable(const VMMachineSpec& machine);
+    QString endpointsLine(const VMMachineSpec& machine) const; // of one that can
+
+private:
+    // VMStudioTor.cpp
+    void gatewayReported(const VMTorGatewayStatus& status);
+    QCoro::Task<TorExitCheck> probe(bool withNewIdentity);
+    Operation startTorGatewayForMachineIfNeeded(VMMachineSpec machine);
+    static TorPorts portsOf(const VexoVMSettings& settings);
+    QString effectiveTorExitCountry(const VMMachineSpec& machine) const;
+
+    // Routing.cpp. A token ends when the machine comes to rest, or something newer is asked for it.
+    std::stop_token beginAnew(const QUuid& id);
+    void forget(const QUuid& id);
+    void machineWillStart(const VMMachineSpec& machine);
+    void machineCameToRest(const QUuid& id);
+    void guestHasAddress(const QUuid& id);
+    Operation routeByScripts(VMMachineSpec machine);
+    Operation applyRouting(QUuid id, std::chrono::seconds patience);
+    QCoro::Task<VMGuestExecResult> runEnableCommand(QUuid id, std::chrono::seconds patience, std::stop_token token);
+    QCoro::Task<VMGuestExecResult> runInTurn(QUuid id, QString command, std::stop_token token);
+    QCoro::Task<bool> gatewayConnects(std::stop_token token);
+    QCoro::Task<> watchRules(QUuid id, std::stop_token token);
+    Platform::Error fail(const QUuid& id, const QString& reason);
+    bool isReachable(const QUuid& id) const;
+
+    // ByHand.cpp
+    TorGuestCommands::Route routeOf(const VMMachineSpec& machine) const; // throws for one that can't be routed
+    Operation sendScripts(VMMachineSpec machine);
+    Operation presentTorManualOrConsoleGuide(VMMachineSpec machine);
+    QCoro::Task<Declined> presentMissingProgramAlert(std::optional<VMTorBridgeMode> transportOf);
+
+    VMTorGatewayEngine m_gateway{VMTorGatewayEngine::defaultStorageRootURL()};
+    int m_probes = 0;
+    Platform::PublishedMap<QUuid, TorRouting> m_routings;
+    Platform::PublishedSet<QUuid> m_silentVMIDs; // their watch hasn't spoken lately
+    QHash<QUuid, std::stop_source> m_work;
+    QHash<QUuid, int> m_quickLosses; // of the rules, in a row
+    QSet<QUuid> m_commandedVMIDs;    // a command of ours runs in them
+    QSet<QUuid> m_pendingAutoTorRouteVMIDs, m_hibernatedBehindTor;
 };

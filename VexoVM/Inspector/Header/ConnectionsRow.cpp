@@ -1,6 +1,7 @@
 #include "VexoVM/Inspector/Header/ConnectionsRow.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Tor/VMStudioTor.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -29,6 +30,18 @@ static View remoteDesktopButton(const InspectedMachine& shown) {
                           "Mac klasör & pano paylaşımlı .rdp üretip Windows App ile bağlan"));
 }
 
+static View torButton(VMStudioViewModel& studio) {
+    const VMTorGatewayStatus& tor = *studio.tor().torGatewayStatus;
+    const QString title = !tor.isRunning ? "Tor IP" : tor.verifiedExitIP ? "Tor ● " + *tor.verifiedExitIP : "Tor ●";
+    const auto open = [&studio] {
+        studio.selectedInspectorTab = VMInspectorTab::networkAndShares;
+        if (!studio.tor().torGatewayStatus->isRunning) studio.request(studio.tor().startTorGateway());
+    };
+    return VexoButton(title, "network.badge.shield.half.filled", open)
+        .tooltip(vexoText("Open Tor Privacy Gateway & route this VM through Tor IP",
+                          "Tor Gizlilik Ağ Geçidini aç ve bu VM'i Tor IP'sine yönlendir"));
+}
+
 static View guestToolsGroup(const InspectedMachine& shown) {
     const VMGuestOS system = shown.machine.guestOS;
     if (system != VMGuestOS::macOS && system != VMGuestOS::linux && system != VMGuestOS::windows) return {};
@@ -44,7 +57,8 @@ static View guestToolsGroup(const InspectedMachine& shown) {
                    "Evrensel VexoTools Kur (Windows / macOS / Linux Masaüstü Sürükle-Bırak + Pano Senkronizasyonu)")),
          VexoButton(vexoText("Send Files…", "Dosya Gönder…"), "tray.and.arrow.down.fill", sendFiles)
              .tooltip(vexoText("Send files or folders from Mac straight into VM",
-                               "Mac'ten VM içine dosya veya klasör gönder"))});
+                               "Mac'ten VM içine dosya veya klasör gönder")),
+         torButton(shown.studio)});
 }
 
 static View diskUsageLine(const InspectedMachine& shown) {

@@ -1,0 +1,81 @@
+#include "Platform/Foundation/Files.h"
+#include "Tests/Support/Await.h"
+#include "Tests/Support/Eventually.h"
+#include "Tests/Support/TorNetwork.h"
+#include "VexoVMCore/Tor/TorControlPort.h"
+#include "VexoVMCore/Tor/VMTorGatewayEngine.h"
+#include <QUdpSocket>
+#include <csignal>
+
+namespace {
+
+namespace Files = Platform::Files;
+using testing::HasSubstr;
+
+std::string failureOf(QCoro::Task<> task) { return await(Platform::Failure::of(std::move(task))).text().toStdString(); }
+
+// One network shows it all: it takes half a minute to agree on its relays.
+TEST(VMTorGatewayEngine, WithARealTor) {
+    if (!TorNetwork::enter()) return;
+    const QTemporaryDir folder;
+    const QString root = folder.filePath("Tor #1"), cookie = root + "/control_auth_cookie";
+    VMTorGatewayEngine engine(root);
+    const VMTorGatewayStatus& status = engine.status();
+    QStringList ends;
+    engine.onUnexpectedEnd = [&](const QString& why) { ends << why; };
+    const auto reachesExit = [&] {
+        return eventually([&] { return status.isBootstrapped && await(engine.probeExitIP()).confirmsTor(); }, 300) &&
+               status.verifiedExitIP == TorNetwork::exitAddress;
+    };
+    const auto ask = [&](const QByteArray& command) { return askTorControlPort(9151, cookie, command); };
+
+    EXPECT_EQ(failureOf(engine.requestNewIdentity()), "VexoVM Tor Gateway is not running.");
+    {
+        QUdpSocket squatter;
+        ASSERT_TRUE(squatter.bind(QHostAddress::AnyIPv4, 5353, QUdpSocket::DontShareAddress));
+        EXPECT_THAT(failureOf(engine.start({})), HasSubstr("Tor exited with code 1. Tor can't listen on port 5353"));
+        EXPECT_FALSE(status.isRunning);
+    }
+
+    qputenv("no_proxy", "*"); // the check goes through Tor all the same
+    ASSERT_EQ(failureOf(engine.start({})), "");
+    ASSERT_TRUE(reachesExit());
+    EXPECT_THAT(failureOf(engine.start({.bridgeMode = VMTorBridgeMode::obfs4, .bridgeLines = "# none"})),
+                HasSubstr("Paste"));
+    EXPECT_TRUE(status.isBootstrapped);
+
+    EXPECT_EQ(failureOf(engine.requestNewIdentity()), "");
+    EXPECT_THROW(ask("SIGNAL NONSENSE"), Platform::Error); // after a login that was accepted
+    Files::replace(cookie, QByteArray(32, 'x'));
+    EXPECT_THAT(failureOf(engine.requestNewIdentity()), HasSubstr("Tor ControlPort command failed: 515"));
+
+    // Restarts on each other's heels, with a check of the old run under way.
+    auto stale = engine.probeExitIP();
+    auto replaced = engine.start({.exitCountry = "nl"});
+    ASSERT_EQ(failureOf(engine.start({.exitCountry = "DE"})), "");
+    EXPECT_EQ(failureOf(std::move(replaced)), "");
+    EXPECT_FALSE(await(std::move(stale)).confirmsTor());
+    EXPECT_FALSE(status.verifiedExitIP);
+    ASSERT_TRUE(reachesExit());
+    EXPECT_EQ(ask("GETCONF ExitNodes"), "250 ExitNodes={de}");
+
+    const QString line = QString::fromUtf8(Files::read(TorNetwork::file("bridge/pt_state/obfs4_bridgeline.txt")));
+    const QString fingerprint =
+        QString::fromUtf8(Files::read(TorNetwork::file("bridge/fingerprint")).trimmed().right(40));
+    const QString bridge = "Bridge obfs4 127.0.0.1:5005 " + fingerprint + line.sliced(line.indexOf(" cert="));
+    ASSERT_EQ(failureOf(engine.start({.bridgeMode = VMTorBridgeMode::obfs4, .bridgeLines = bridge})), "");
+    ASSERT_TRUE(reachesExit());
+    EXPECT_THAT(qPrintable(runCommand("ss", {"-Htnp", "dport = 5005"}).output), HasSubstr("obfs4proxy"));
+    EXPECT_EQ(QFile::permissions(root + "/torrc") & (QFile::ReadGroup | QFile::ReadOther), 0);
+
+    QFile::remove(TorNetwork::file("geoip"));
+    ASSERT_EQ(failureOf(engine.start({.exitCountry = "de"})), "");
+    EXPECT_TRUE(eventually([&] { return status.lastError.value_or("").contains("tor-geoipdb"); }));
+
+    EXPECT_EQ(ends, QStringList());
+    ::kill(ask("GETINFO process/pid").section(u'=', 1).toInt(), SIGKILL);
+    ASSERT_TRUE(eventually([&] { return !status.isRunning; }));
+    EXPECT_EQ(ends.size(), 1);
+}
+
+} // namespace

@@ -1,0 +1,162 @@
+// The gateway itself.
+#include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Tor/VMTorGatewayError.h"
+#include <QCoroTimer>
+
+VMStudioTor::VMStudioTor(VMStudioViewModel& studio) : VMStudioCapability(studio) {
+    m_gateway.onStatusChange = [this](const VMTorGatewayStatus& status) { gatewayReported(status); };
+    m_gateway.onUnexpectedEnd = [&studio](const QString& why) {
+        studio.warn(vexoText("VexoVM Tor Gateway has ended: ", "VexoVM Tor Ağ Geçidi sona erdi: ") + why);
+    };
+    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) { machineWillStart(machine); });
+    on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) { guestHasAddress(id); });
+    on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) { machineCameToRest(id); });
+    on(studio.events.quitting, [this] { m_gateway.stop(); });
+}
+
+VMStudioTor::~VMStudioTor() {
+    endTasks();
+    for (std::stop_source& work : m_work) work.request_stop();
+}
+
+void VMStudioTor::gatewayReported(const VMTorGatewayStatus& status) {
+    const bool hasConnected = status.isBootstrapped && !torGatewayStatus->isBootstrapped;
+    torGatewayStatus = status;
+    if (!hasConnected) return;
+    if (!status.verifiedExitIP) m_gateway.probeExitIP(); // its answer comes this way too
+    const auto routings = m_routings.all();
+    for (const auto& [id, routing] : routings.asKeyValueRange())
+        if (routing.state == TorRouting::State::cutOff && isReachable(id))
+            Platform::spawn(studio.announced(applyRouting(id, {})));
+}
+
+Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountry) {
+    using Kind = VMTorGatewayError::Kind;
+    const VexoVMSettings settings = *studio.settings;
+    const VMTorBridgeMode mode = settings.torBridgeMode;
+    std::optional<Kind> missing;
+    try {
+        co_await m_gateway.start({.ports = portsOf(settings),
+                                  .exitCountry = overrideExitCountry.value_or(settings.torExitCountry),
+                                  .bridgeMode = mode,
+                                  .bridgeLines = settings.torBridgeLines});
+    } catch (const VMTorGatewayError& error) {
+        if (error.kind != Kind::torBinaryMissing && error.kind != Kind::bridgeTransportMissing) throw;
+        missing = error.kind;
+    }
+    if (missing == Kind::torBinaryMissing) throw co_await presentMissingProgramAlert({});
+    if (missing) throw co_await presentMissingProgramAlert(mode);
+    if (!torGatewayStatus->isRunning) throw Declined(); // stopped meanwhile
+
+    const QString listeners = QString(" · HTTP :%1 · SOCKS5 :%2 · DNS :%3")
+                                  .arg(settings.torHTTPPort)
+                                  .arg(settings.torSocksPort)
+                                  .arg(settings.torDNSPort) +
+                              (mode == VMTorBridgeMode::none ? QString() : " · " + facts(mode).labelEN);
+    co_return {vexoText("VexoVM Tor Gateway starting on 127.0.0.1 (Per-VM Stream Isolation" + listeners + ")…",
+                        "VexoVM Tor Ağ Geçidi 127.0.0.1 üzerinde başlatılıyor (VM Başına Devre İzolasyonu" + listeners +
+                            ")…")};
+}
+
+TorPorts VMStudioTor::portsOf(const VexoVMSettings& settings) {
+    return {settings.torSocksPort, settings.torHTTPPort, settings.torDNSPort, settings.torControlPort};
+}
+
+Operation VMStudioTor::stopTorGateway() {
+    m_gateway.stop();
+    co_return {vexoText("VexoVM Tor Gateway stopped.", "VexoVM Tor Ağ Geçidi durduruldu.")};
+}
+
+Operation VMStudioTor::toggleTorGateway() { return torGatewayStatus->isRunning ? stopTorGateway() : startTorGateway(); }
+
+QString VMStudioTor::effectiveTorExitCountry(const VMMachineSpec& machine) const {
+    const QString own = TorConfiguration::sanitizeCountryCode(machine.torPreferredExitCountry);
+    return own.isEmpty() ? TorConfiguration::sanitizeCountryCode(studio.settings->torExitCountry) : own;
+}
+
+Operation VMStudioTor::startTorGatewayForMachineIfNeeded(VMMachineSpec machine) {
+    const QString country = effectiveTorExitCountry(machine);
+    const bool wantsOther = !machine.torPreferredExitCountry.isEmpty() && torGatewayStatus->exitCountry != country;
+    if (torGatewayStatus->isRunning && !wantsOther) co_return {};
+    co_return co_await startTorGateway(country);
+}
+
+QCoro::Task<TorExitCheck> VMStudioTor::probe(bool withNewIdentity) {
+    ++m_probes;
+    isProbingTorIP = true;
+    const auto ended = atExit([this] { isProbingTorIP = --m_probes > 0; });
+    if (withNewIdentity) {
+        co_await m_gateway.requestNewIdentity();
+        co_await QCoro::sleepFor(std::chrono::milliseconds(1200)); // for a new circuit
+    }
+    co_return co_await m_gateway.probeExitIP();
+}
+
+Operation VMStudioTor::rotateTorExitIP() {
+    if (!torGatewayStatus->isRunning) co_return co_await startTorGateway();
+    const TorExitCheck check = co_await probe(true);
+    if (check.confirmsTor())
+        co_return {vexoText("New Tor Exit IP active: ", "Yeni Tor Çıkış IP'si aktif: ") + *check.ip};
+    co_return {vexoText("New Tor circuit requested — its exit IP is not verified yet.",
+                        "Yeni Tor rotası istendi — çıkış IP'si henüz doğrulanmadı.")};
+}
+
+Operation VMStudioTor::verifyTorGatewayExitIP() {
+    const TorExitCheck check = co_await probe(false);
+    if (!torGatewayStatus->isRunning)
+        throw Platform::Error(vexoText("Start VexoVM Tor Gateway first.", "Önce VexoVM Tor Ağ Geçidini başlatın."));
+    if (check.confirmsTor())
+        co_return {vexoText("Verified Tor Exit IP: " + *check.ip + " (routed VMs may exit through other Tor IPs).",
+                            "Doğrulanan Tor Çıkış IP'si: " + *check.ip +
+                                " (Tor'a yönlendirilen VM'ler başka Tor IP'leriyle çıkabilir).")};
+    if (torGatewayStatus->isBootstrapped)
+        throw Platform::Error(vexoText("Tor is connected, but " + TorExitCheck::host + " did not confirm a Tor exit.",
+                                       "Tor bağlı, ancak " + TorExitCheck::host + " bir Tor çıkışını doğrulamadı."));
+    const QString percent = QString::number(torGatewayStatus->bootstrapPercent);
+    throw Platform::Error(
+        vexoText("Tor circuit is still bootstrapping (" + percent + "%) — try again in a few seconds.",
+                 "Tor devresi hâlâ bağlanıyor (%" + percent + ") — birkaç saniye sonra tekrar deneyin."));
+}
+
+Operation VMStudioTor::setTorBridgeConfiguration(VMTorBridgeMode mode, QString lines) {
+    studio.updateSettings([&](VexoVMSettings& settings) {
+        settings.torBridgeMode = mode;
+        settings.torBridgeLines = lines;
+    });
+    if (!torGatewayStatus->isRunning)
+        co_return {vexoText("Saved Tor Bridge configuration (" + facts(mode).labelEN + ").",
+                            "Tor Köprü yapılandırması kaydedildi (" + facts(mode).labelTR + ").")};
+    m_gateway.stop(); // who asks for bridges mustn't stay on the open relays because theirs don't start
+    co_return co_await startTorGateway();
+}
+
+Operation VMStudioTor::setTorExitCountry(QString country) {
+    studio.updateSettings(
+        [&](VexoVMSettings& settings) { settings.torExitCountry = TorConfiguration::sanitizeCountryCode(country); });
+    if (!torGatewayStatus->isRunning) co_return {};
+    co_return co_await startTorGateway();
+}
+
+Operation VMStudioTor::followLink(QString action, QString targetVM) {
+    const auto machine = targetVM.isEmpty() ? std::nullopt : studio.findMachine(targetVM);
+    const auto isOneOf = [&](const QStringList& words) { return words.contains(action); };
+    const auto showCard = [this] {
+        studio.selectedSection = VMStudioSection::machines;
+        studio.selectedInspectorTab = VMInspectorTab::networkAndShares;
+    };
+    if (isOneOf({"stop", "off"})) co_return co_await stopTorGateway();
+    if (isOneOf({"newip", "newnym", "rotate"})) co_return co_await rotateTorExitIP();
+    if (isOneOf({"restore", "direct"})) {
+        if (!machine) throw Declined();
+        co_return co_await disableTorRoutingOnVM(machine->id);
+    }
+    if (action != u"route") {
+        showCard();
+    } else if (machine) {
+        studio.selectedMachineID = machine->id;
+        showCard();
+        co_return co_await routeVMThroughTor(machine->id);
+    }
+    co_return co_await startTorGateway();
+}

@@ -1,0 +1,15 @@
+set -e
+rm -f /etc/profile.d/vexovm-tor.sh /etc/apt/apt.conf.d/99vexovm-tor
+sed -i "/^# VexoVM-Tor-Proxy/,/^# End-VexoVM-Tor-Proxy/d" /etc/environment 2>/dev/null || true
+unchain() {
+  $1 -t $2 -S $4 >/dev/null 2>&1 || return 0
+  while $1 -t $2 -D $3 -j $4 2>/dev/null; do :; done
+  $1 -t $2 -F $4
+  $1 -t $2 -X $4
+}
+unchain iptables nat OUTPUT VEXOVM_TOR
+unchain iptables filter OUTPUT VEXOVM_TOR_KS
+unchain iptables mangle FORWARD VEXOVM_TOR_KS
+unchain ip6tables filter OUTPUT VEXOVM_TOR_KS6
+unchain ip6tables mangle FORWARD VEXOVM_TOR_KS6
+systemctl stop redsocks 2>/dev/null || pkill -x redsocks 2>/dev/null || true

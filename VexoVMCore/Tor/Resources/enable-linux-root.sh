@@ -1,0 +1,57 @@
+set -e
+GW="{{gateway}}"; SP="{{socks}}"; HP="{{http}}"; DP="{{dns}}"; KS="{{killSwitch}}"; LOGIN="{{login}}"
+has() { command -v "$1" >/dev/null 2>&1; }
+has_tools() { has redsocks && has iptables && has curl; }
+if has apt-get && ! has_tools; then
+  export DEBIAN_FRONTEND=noninteractive
+  apt-get update -qq || true
+  apt-get install -y -qq -o DPkg::Lock::Timeout=120 redsocks iptables curl || echo "Installing redsocks failed." >&2
+fi
+
+# The tunnel takes only CONNECT, so plain HTTP goes by SOCKS. Many programs read no ranges in no_proxy.
+SOCKS="socks5h://$LOGIN:vexovm@$GW:$SP"; TUNNEL="http://$LOGIN:vexovm@$GW:$HP"
+DIRECT="localhost,127.0.0.1,$GW,192.168.64.0/24,10.0.2.0/24"
+variables() { printf "%s=\"%s\"\n" "$1" "$SOCKS" "$2" "$TUNNEL" "$3" "$SOCKS" "$4" "$DIRECT"; }
+{ variables http_proxy https_proxy all_proxy no_proxy; variables HTTP_PROXY HTTPS_PROXY ALL_PROXY NO_PROXY; } |
+  sed "s/^/export /" > /etc/profile.d/vexovm-tor.sh
+chmod 644 /etc/profile.d/vexovm-tor.sh
+sed -i "/^# VexoVM-Tor-Proxy/,/^# End-VexoVM-Tor-Proxy/d" /etc/environment 2>/dev/null || true
+[ -z "$(tail -c 1 /etc/environment 2>/dev/null)" ] || echo >> /etc/environment
+{ echo "# VexoVM-Tor-Proxy"; variables http_proxy https_proxy all_proxy no_proxy; echo "# End-VexoVM-Tor-Proxy"; } >> /etc/environment
+if [ -d /etc/apt/apt.conf.d ]; then
+  printf "Acquire::%s::Proxy \"%s\";\n" http "$SOCKS" https "$TUNNEL" > /etc/apt/apt.conf.d/99vexovm-tor
+fi
+if ! has_tools; then
+  echo "redsocks, iptables or curl is missing: only programs that obey proxy settings use Tor." >&2
+  exit 2
+fi
+
+# PROGRAM TABLE HOOK CHAIN RULE...: replaces the chain in one step, so that nothing slips out meanwhile.
+chain() {
+  local program=$1 table=$2 hook=$3 name=$4; shift 4
+  { echo "*$table"; echo ":$name - [0:0]"; printf -- "-A $name %s\n" "$@"; echo COMMIT; } | $program-restore --noflush
+  $program -t $table -C $hook -j $name 2>/dev/null || $program -t $table -I $hook -j $name
+}
+# PROGRAM CHAIN NETWORK...: beyond these networks no TCP gets out directly, and with the kill switch nothing does.
+# That holds for older connections too, and for the containers of this guest.
+fence() {
+  local program=$1 name=$2 what="-p tcp" rules=("-o lo -j RETURN" "-p udp --dport 53 -j DROP" "-p tcp --dport 53 -j DROP"); shift 2
+  [ "$KS" = 0 ] || what=
+  for network in "$@"; do rules+=("-d $network -j RETURN"); done
+  chain $program filter OUTPUT $name "${rules[@]}" "-p tcp -j REJECT --reject-with tcp-reset" "$what -j REJECT"
+  chain $program mangle FORWARD $name "${rules[@]}" "$what -j DROP"
+}
+fence iptables VEXOVM_TOR_KS 127.0.0.0/8 192.168.0.0/16 10.0.0.0/8 172.16.0.0/12 255.255.255.255
+[ ! -e /proc/net/if_inet6 ] || fence ip6tables VEXOVM_TOR_KS6 fe80::/10 fc00::/7 ff02::/16
+chain iptables nat OUTPUT VEXOVM_TOR "-d 127.0.0.0/8 -j RETURN" \
+  "-p udp --dport 53 -j DNAT --to-destination $GW:$DP" "-p tcp --dport 53 -j DNAT --to-destination $GW:$DP" \
+  "-d 192.168.0.0/16 -j RETURN" "-d 10.0.0.0/8 -j RETURN" "-d 172.16.0.0/12 -j RETURN" \
+  "-p tcp -j REDIRECT --to-ports 12345"
+
+cat > /etc/redsocks.conf <<EOF
+base { log_debug = off; log_info = off; log = "syslog:daemon"; daemon = on; redirector = iptables; }
+redsocks { local_ip = 127.0.0.1; local_port = 12345; ip = $GW; port = $SP; type = socks5; login = "$LOGIN"; password = "vexovm"; }
+EOF
+systemctl stop redsocks 2>/dev/null || true
+for try in 1 2 3 4 5; do pkill -x redsocks || break; sleep 1; done
+systemctl start redsocks 2>/dev/null || redsocks -c /etc/redsocks.conf

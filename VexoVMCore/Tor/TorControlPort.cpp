@@ -1,0 +1,33 @@
+#include "VexoVMCore/Tor/TorControlPort.h"
+#include "VexoVMCore/Tor/VMTorGatewayError.h"
+#include <QDeadlineTimer>
+#include <QFile>
+#include <QNetworkProxy>
+#include <QTcpSocket>
+
+QString askTorControlPort(quint16 port, const QString& cookieFile, const QByteArray& command) {
+    constexpr int patienceMs = 4000;
+    const auto failure = &VMTorGatewayError::controlAuthenticationFailed;
+    QFile file(cookieFile);
+    const QByteArray cookie = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    if (cookie.isEmpty()) throw failure("control_auth_cookie not ready yet");
+
+    QTcpSocket socket;
+    socket.setProxy(QNetworkProxy::NoProxy);
+    socket.connectToHost(QHostAddress::LocalHost, port);
+    if (!socket.waitForConnected(patienceMs)) throw failure(QString("ControlPort 127.0.0.1:%1 unreachable").arg(port));
+    socket.write("AUTHENTICATE " + cookie.toHex().toUpper() + "\r\n" + command + "\r\nQUIT\r\n");
+    if (!socket.waitForBytesWritten(patienceMs)) throw failure("Write failed");
+
+    const auto acceptance = [&] {
+        const QDeadlineTimer deadline(patienceMs);
+        while (!socket.canReadLine())
+            if (deadline.hasExpired() || !socket.waitForReadyRead(int(deadline.remainingTime())))
+                throw failure("no answer");
+        const QString line = QString::fromUtf8(socket.readLine()).trimmed();
+        if (!line.startsWith(u"250")) throw failure(line);
+        return line;
+    };
+    acceptance(); // of the login
+    return acceptance();
+}

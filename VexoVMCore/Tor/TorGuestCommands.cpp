@@ -1,0 +1,67 @@
+#include "VexoVMCore/Tor/TorGuestCommands.h"
+#include "VexoKit/Host/ShellQuoted.h"
+#include "VexoVMCore/Guests/GuestFiles.h"
+#include "VexoVMCore/Tor/TorExitCheck.h"
+
+static QString renderTorFile(const QString& name, const QHash<QString, QString>& values = {}) {
+    Q_INIT_RESOURCE(TorFiles);
+    return renderGuestFile("tor/" + name, values).trimmed();
+}
+
+namespace TorGuestCommands {
+
+using Values = QHash<QString, QString>;
+
+static Values valuesOf(const Route& route) {
+    return {{"gateway", route.gatewayIP},
+            {"socks", QString::number(route.ports.socks)},
+            {"http", QString::number(route.ports.httpTunnel)},
+            {"dns", QString::number(route.ports.dns)},
+            {"login", route.login},
+            {"killSwitch", route.killSwitch ? "1" : "0"},
+            {"exitURL", TorExitCheck::url},
+            {"unconfirmed", QString::number(unconfirmed)}};
+}
+
+// On Linux each command has a half that runs as root.
+static QString renderCommand(VMGuestOS system, const QString& verb, Values values = {}) {
+    if (system == VMGuestOS::windows) return renderTorFile(verb + "-windows.txt", values);
+    if (system == VMGuestOS::macOS) return renderTorFile(verb + "-macos.sh", values);
+    values.insert("asRoot", shellQuoted(renderTorFile(verb + "-linux-root.sh", values)));
+    return renderTorFile(verb + "-linux.sh", values);
+}
+
+QString renderEnableCommand(VMGuestOS system, const Route& route) {
+    return renderCommand(system, "enable", valuesOf(route));
+}
+
+QString renderDisableCommand(VMGuestOS system) { return renderCommand(system, "disable"); }
+
+QString renderCheckCommand(VMGuestOS system) {
+    if (system == VMGuestOS::windows) return "curl.exe -fsS --max-time 15 " + TorExitCheck::url;
+    return "curl --noproxy '*' -fsS --max-time 15 " + TorExitCheck::url + " && echo ''";
+}
+
+std::optional<QString> renderWatchCommand(VMGuestOS system) {
+    if (system == VMGuestOS::windows || system == VMGuestOS::macOS) return {};
+    return "sudo -n sh -c " +
+           shellQuoted(renderTorFile("watch-linux-root.sh",
+                                     {{"disabled", QString::number(disabledInGuest)}, {"heartbeat", heartbeat}}));
+}
+
+QList<Script> renderScripts(VMGuestOS system, const Route& route) {
+    if (system == VMGuestOS::windows) {
+        const auto batch = [&](const QString& name) {
+            return Script{name, renderTorFile(name, valuesOf(route)).append(u'\n').replace("\n", "\r\n").toUtf8()};
+        };
+        return {batch("Enable-VexoVM-Tor.bat"), batch("Disable-VexoVM-Tor.bat")};
+    }
+    const auto script = [&](const QString& name, const QString& command) {
+        return Script{name + (system == VMGuestOS::macOS ? ".command" : ".sh"),
+                      ("#!/usr/bin/env bash\n" + command + u'\n').toUtf8()};
+    };
+    return {script("Enable-VexoVM-Tor", renderEnableCommand(system, route)),
+            script("Disable-VexoVM-Tor", renderDisableCommand(system))};
+}
+
+} // namespace TorGuestCommands

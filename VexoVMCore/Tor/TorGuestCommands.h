@@ -1,0 +1,37 @@
+#pragma once
+#include "VexoVMCore/Machines/VMGuestOS.h"
+#include "VexoVMCore/Tor/VMTorGatewayStatus.h"
+
+// What is run inside a guest to send its traffic through the gateway, and to undo that.
+namespace TorGuestCommands {
+
+struct Route {
+    QString gatewayIP;
+    TorPorts ports = {};
+    // All guests arrive from the same address: only a proxy login of its own gives each its own circuits. It is a name
+    // of letters, digits and hyphens, and no secret: Tor takes any.
+    QString login;
+    bool killSwitch = true;
+};
+
+// Ends with 0 only when the exit check has seen the guest come out of Tor.
+QString renderEnableCommand(VMGuestOS system, const Route& route);
+inline constexpr qint32 unconfirmed = 3; // its exit code when the rules are in place but the check failed
+QString renderDisableCommand(VMGuestOS system);
+
+// Prints the exit check's answer to a request that uses no proxy setting.
+QString renderCheckCommand(VMGuestOS system);
+
+// Runs for as long as the rules are in place. Nothing for a system whose routing outlasts a restart.
+std::optional<QString> renderWatchCommand(VMGuestOS system);
+inline const QString heartbeat = QStringLiteral("rules-stand"); // what it prints every few seconds
+inline constexpr qint32 disabledInGuest = 4;                    // its exit code when somebody ran the disable command
+
+// The two commands as files that a person runs; the enabling one comes first.
+struct Script {
+    QString name;
+    QByteArray contents;
+};
+QList<Script> renderScripts(VMGuestOS system, const Route& route);
+
+} // namespace TorGuestCommands

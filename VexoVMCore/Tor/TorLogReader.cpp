@@ -1,0 +1,27 @@
+#include "VexoVMCore/Tor/TorLogReader.h"
+#include "VexoKit/Texts/VexoText.h"
+#include <QRegularExpression>
+
+static std::optional<TorLogReader::News> newsIn(const QString& line) {
+    static const QRegularExpression progress(R"(Bootstrapped (\d+)%)");
+    static const QRegularExpression takenPort(R"(Could not bind to \S+:(\d+): ([^.]+))");
+    // Tor gives the reasons for refusing to start or for getting nowhere as mere warnings.
+    static const QRegularExpression problem(
+        R"(\[err\]|\[warn\].*(Problem bootstrapping|no configured transport|another Tor process|Bridge line|Managed proxy))");
+    if (const auto match = progress.match(line); match.hasMatch()) return {{.percent = match.captured(1).toInt()}};
+    if (const auto match = takenPort.match(line); match.hasMatch())
+        return {{.problem = vexoText("Tor can't listen on port " + match.captured(1) + ": ",
+                                     "Tor " + match.captured(1) + " portunu dinleyemiyor: ") +
+                            match.captured(2)}};
+    if (line.contains(problem)) return {{.problem = line.trimmed()}};
+    return {};
+}
+
+QList<TorLogReader::News> TorLogReader::read(const QByteArray& piece) {
+    QByteArrayList lines = (m_unfinishedLine + piece).split('\n');
+    m_unfinishedLine = lines.takeLast();
+    QList<News> found;
+    for (const QByteArray& line : lines)
+        if (const auto news = newsIn(QString::fromUtf8(line))) found << *news;
+    return found;
+}

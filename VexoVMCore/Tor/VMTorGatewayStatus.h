@@ -1,0 +1,21 @@
+#pragma once
+#include "VexoVMCore/Machines/VMTorBridgeMode.h"
+#include <optional>
+
+// Where the gateway listens, all on the host's loopback: that is where guests arrive, and nobody else does.
+struct TorPorts {
+    quint16 socks = 9150, httpTunnel = 8118, dns = 5353, control = 9151;
+    bool operator==(const TorPorts&) const = default;
+};
+
+struct VMTorGatewayStatus {
+    bool isRunning = false;
+    bool isBootstrapped = false;
+    int bootstrapPercent = 0;
+    TorPorts ports = {};
+    QString exitCountry = {}; // empty: any
+    VMTorBridgeMode bridgeMode = VMTorBridgeMode::none;
+    std::optional<QString> verifiedExitIP = {}; // only while it runs
+    std::optional<QString> lastNotice = {}, lastError = {};
+    bool operator==(const VMTorGatewayStatus&) const = default;
+};
