@@ -16,9 +16,12 @@ public:
         m_service.write("a password");
         EXPECT_TRUE(m_service.waitForBytesWritten());
         m_service.closeWriteChannel();
-        const auto ready = [] {
-            return QDBusConnection::sessionBus().interface()->isServiceRegistered(
-                QStringLiteral("org.freedesktop.secrets"));
+        // By its address: libdbus keeps the one it found when this process first used any bus, the system's too.
+        const QString address = qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS");
+        const QDBusConnection bus = QDBusConnection::connectToBus(address, address);
+        ASSERT_TRUE(bus.isConnected());
+        const auto ready = [&] {
+            return bus.interface()->isServiceRegistered(QStringLiteral("org.freedesktop.secrets"));
         };
         EXPECT_TRUE(eventually(ready));
     }
