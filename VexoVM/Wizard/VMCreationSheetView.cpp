@@ -56,7 +56,7 @@ static View stepButton(VMCreationFormState& form, VMCreationStep step) {
     const auto& facts = stepFacts(step);
     const View badge = isDone ? VexoTile("checkmark", success, 22)
                               : VexoTile(facts.symbol, isCurrent ? VMVisualStyle::accent() : textSecondary, 22);
-    const View title = Text(VexoLanguage::current() == VexoLanguage::tr ? facts.titleTR : facts.titleEN)
+    const View title = Text(vexoText(facts.titleEN, facts.titleTR))
                            .font(12, isCurrent ? QFont::Bold : QFont::Medium)
                            .foreground(isCurrent ? textPrimary : textSecondary)
                            .lineLimit(1);

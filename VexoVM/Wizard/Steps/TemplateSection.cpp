@@ -28,8 +28,7 @@ static View templateCard(VMCreationWizard& wizard, const VMTemplateItem& item) {
         {.selected = selected}, [&wizard, item] { wizard.form.applyTemplate(item, wizard.host(), true); },
         Column(7, Leading,
                {Row(6, {Text(item.name).font(12, QFont::Bold).lineLimit(1).fillWidth(Leading), badge.fixedSize()}),
-                VexoCaption(VexoLanguage::current() == VexoLanguage::tr ? item.subtitleTR : item.subtitleEN)
-                    .frame({.minHeight = 28, .align = Top}),
+                VexoCaption(vexoText(item.subtitleEN, item.subtitleTR)).frame({.minHeight = 28, .align = Top}),
                 Row(6, {size(processorsText(item.recommendedCPU)), size(gigabytesText(item.recommendedRAMGB)),
                         size(gigabytesText(item.recommendedDiskGB)), Spacer(), engineTag(item, wizard.host())})}));
 }
