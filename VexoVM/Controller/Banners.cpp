@@ -41,8 +41,3 @@ void VMStudioViewModel::warn(const QString& problem) {
     errorBanner = problem;
     if (isStudioWindowInFront && !isStudioWindowInFront()) desktop.notify(QStringLiteral("VexoVM"), problem);
 }
-
-Operation notAvailableYet(QString en, QString tr) {
-    throw Platform::Error(vexoText("Not available yet: " + en, "Henüz kullanılamıyor: " + tr));
-    co_return {};
-}

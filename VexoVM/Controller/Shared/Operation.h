@@ -18,6 +18,3 @@ struct Declined : Platform::Error {
 // Something that is asked of the studio. It returns only when it was carried out, else it throws: Declined, or what
 // went wrong. It writes no banner about itself; VMStudioViewModel::request does that for a person.
 using Operation = QCoro::Task<Outcome>;
-
-// The answer of what waits for something that isn't built yet.
-Operation notAvailableYet(QString en, QString tr);
