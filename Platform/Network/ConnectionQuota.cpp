@@ -10,11 +10,13 @@ std::shared_ptr<void> ConnectionQuota::admit(const Descriptor& client) {
     const QHostAddress address(reinterpret_cast<const sockaddr*>(&peer));
 
     const std::lock_guard guard(m_lock);
-    if (m_admitted.size() >= m_limits.inAll || m_admitted.count(address) >= m_limits.ofOneAddress) return {};
-    m_admitted.append(address);
+    if (m_inAll >= m_limits.inAll || m_byAddress.value(address) >= m_limits.ofOneAddress) return {};
+    ++m_inAll;
+    ++m_byAddress[address];
     return {this, [self = shared_from_this(), address](void*) {
                 const std::lock_guard guard(self->m_lock);
-                self->m_admitted.removeOne(address);
+                --self->m_inAll;
+                if (--self->m_byAddress[address] == 0) self->m_byAddress.remove(address);
             }};
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 #include "Platform/Foundation/Descriptor.h"
+#include <QHash>
 #include <QHostAddress>
-#include <QList>
 #include <memory>
 #include <mutex>
 
@@ -23,7 +23,8 @@ public:
 private:
     const Limits m_limits;
     std::mutex m_lock;
-    QList<QHostAddress> m_admitted;
+    int m_inAll = 0;
+    QHash<QHostAddress, int> m_byAddress;
 };
 
 } // namespace Platform

@@ -36,8 +36,8 @@ struct Server::Owner {
                 quota = std::make_shared<ConnectionQuota>(owner->options.connections)](Descriptor socket) {
             auto admission = quota->admit(socket);
             if (!admission) return;
-            const auto peer = std::make_shared<TcpPeer>(TcpRelayLoop::next(), std::move(socket), patience);
-            peer->admission = std::move(admission);
+            const auto peer =
+                std::make_shared<TcpPeer>(TcpRelayLoop::next(), std::move(socket), patience, std::move(admission));
             const auto handOver = [weak, peer](TcpPeer::Head head) {
                 onMainThread([weak, peer, head] {
                     if (const auto owner = weak.lock(); owner && owner->isServing) spawn(serve(owner, peer, head));

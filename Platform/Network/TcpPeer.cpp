@@ -4,9 +4,11 @@
 
 namespace Platform {
 
-TcpPeer::TcpPeer(TcpRelayLoop& loop, Descriptor socket, std::chrono::milliseconds patience)
+TcpPeer::TcpPeer(TcpRelayLoop& loop, Descriptor socket, std::chrono::milliseconds patience,
+                 std::shared_ptr<void> admission)
     : loop(loop)
     , socket(std::move(socket))
+    , admission(std::move(admission))
     , m_patience(patience) {}
 
 void TcpPeer::run(Transfer transfer) {

@@ -9,7 +9,7 @@ namespace Platform {
 // one thread may hold it; letting go of it then closes the connection.
 class TcpPeer : public std::enable_shared_from_this<TcpPeer>, private TcpRelayLoop::Watcher {
 public:
-    TcpPeer(TcpRelayLoop& loop, Descriptor socket, std::chrono::milliseconds patience);
+    TcpPeer(TcpRelayLoop& loop, Descriptor socket, std::chrono::milliseconds patience, std::shared_ptr<void> admission);
 
     enum class Step { moved, blocked, over };
     struct Transfer {

@@ -1,11 +1,25 @@
 #include "Platform/Network/TcpRelay.h"
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/Network/ConnectionQuota.h"
 #include "Platform/Network/TcpPeer.h"
 #include "Platform/Network/TcpRelayConnection.h"
+#include <sys/resource.h>
 
 namespace Platform {
 
 namespace {
+
+// At two descriptors a connection, all relays together may have half of the program's.
+std::shared_ptr<void> admitToRelays(const Descriptor& client) {
+    static const auto* quota = [] {
+        rlimit limit{};
+        ::getrlimit(RLIMIT_NOFILE, &limit);
+        const int inAll = int(std::min<rlim_t>(limit.rlim_cur, 65536) / 4);
+        return new auto(std::make_shared<ConnectionQuota>(
+            ConnectionQuota::Limits{inAll, inAll / 2})); // the loops outlast static objects
+    }();
+    return (*quota)->admit(client);
+}
 
 QCoro::Task<> connectToTarget(std::shared_ptr<TcpRelayConnection> connection, std::shared_ptr<TcpRelay::Reach> reach) {
     std::optional<TcpRelay::Target> target;
@@ -23,14 +37,18 @@ void askForTarget(const std::shared_ptr<TcpRelayConnection>& connection, std::sh
 
 TcpListener::Welcome relayingTo(std::shared_ptr<TcpRelayState> state, TcpRelay::Reach reach) {
     return [state, reach = std::make_shared<TcpRelay::Reach>(std::move(reach))](Descriptor client) {
-        const auto connection = std::make_shared<TcpRelayConnection>(state, TcpRelayLoop::next(), std::move(client));
+        auto admission = admitToRelays(client);
+        if (!admission) return;
+        const auto connection =
+            std::make_shared<TcpRelayConnection>(state, TcpRelayLoop::next(), std::move(client), std::move(admission));
         if (state->admit(connection)) askForTarget(connection, reach);
     };
 }
 
 void followRoute(const std::shared_ptr<TcpRelayState>& state, TcpPeer& client, TcpRelay::Route route) {
     if (std::holds_alternative<std::monostate>(route.way)) return client.finish(route.reply);
-    const auto connection = std::make_shared<TcpRelayConnection>(state, client.loop, std::move(client.socket));
+    const auto connection =
+        std::make_shared<TcpRelayConnection>(state, client.loop, std::move(client.socket), std::move(client.admission));
     connection->beginWith(client.received, route.reply);
     if (!state->admit(connection)) return;
     if (const auto* target = std::get_if<TcpRelay::Target>(&route.way)) return connection->connect(*target);
@@ -39,7 +57,10 @@ void followRoute(const std::shared_ptr<TcpRelayState>& state, TcpPeer& client, T
 
 TcpListener::Welcome routingBy(std::shared_ptr<TcpRelayState> state, TcpRelay::Router router) {
     return [state, router = std::make_shared<TcpRelay::Router>(std::move(router))](Descriptor socket) {
-        const auto client = std::make_shared<TcpPeer>(TcpRelayLoop::next(), std::move(socket), TcpRelayState::patience);
+        auto admission = admitToRelays(socket);
+        if (!admission) return;
+        const auto client = std::make_shared<TcpPeer>(TcpRelayLoop::next(), std::move(socket), TcpRelayState::patience,
+                                                      std::move(admission));
         client->loop.post([state, router, client] {
             client->readHead(TcpRelay::headLimit, [state, router, &client = *client](TcpPeer::Head head) {
                 const qsizetype size = head == TcpPeer::Head::whole ? client.headSize() : client.received.size();

@@ -17,9 +17,11 @@ bool TcpRelayState::admit(const std::shared_ptr<TcpRelayConnection>& connection)
     return !stopped;
 }
 
-TcpRelayConnection::TcpRelayConnection(std::shared_ptr<TcpRelayState> state, TcpRelayLoop& loop, Descriptor client)
+TcpRelayConnection::TcpRelayConnection(std::shared_ptr<TcpRelayState> state, TcpRelayLoop& loop, Descriptor client,
+                                       std::shared_ptr<void> admission)
     : loop(loop)
-    , m_state(std::move(state)) {
+    , m_state(std::move(state))
+    , m_admission(std::move(admission)) {
     m_client.socket = std::move(client);
 }
 
@@ -41,7 +43,8 @@ void TcpRelayConnection::connect(const TcpRelay::Target& target) {
 void TcpRelayConnection::refuse() {
     if (m_replyIfRefused.isEmpty() || !m_client.socket) return cut();
     loop.unwatch(m_client.socket.get());
-    std::make_shared<TcpPeer>(loop, std::move(m_client.socket), TcpRelayState::patience)->finish(m_replyIfRefused);
+    std::make_shared<TcpPeer>(loop, std::move(m_client.socket), TcpRelayState::patience, std::move(m_admission))
+        ->finish(m_replyIfRefused);
     finish();
 }
 
@@ -57,6 +60,7 @@ void TcpRelayConnection::finish() {
         if (side->socket) loop.unwatch(side->socket.get());
         side->socket.close();
     }
+    m_admission.reset();
     const std::lock_guard lock(m_state->lock);
     if (auto mine = m_state->connections.extract(shared_from_this())) loop.retire(std::move(mine.value()));
 }

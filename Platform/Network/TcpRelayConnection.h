@@ -26,7 +26,8 @@ struct TcpRelayState {
 // all still gets its reply.
 class TcpRelayConnection : public std::enable_shared_from_this<TcpRelayConnection> {
 public:
-    TcpRelayConnection(std::shared_ptr<TcpRelayState> state, TcpRelayLoop& loop, Descriptor client);
+    TcpRelayConnection(std::shared_ptr<TcpRelayState> state, TcpRelayLoop& loop, Descriptor client,
+                       std::shared_ptr<void> admission);
     void beginWith(const QByteArray& alreadyRead, const QByteArray& replyIfRefused);
     void connect(const TcpRelay::Target& target);
     void refuse();
@@ -74,7 +75,8 @@ private:
     void finish();
 
     const std::shared_ptr<TcpRelayState> m_state;
-    QByteArray m_replyIfRefused; // until the target has said something
+    std::shared_ptr<void> m_admission; // its place in a ConnectionQuota
+    QByteArray m_replyIfRefused;       // until the target has said something
     Side m_client{*this}, m_target{*this};
     Direction m_up{m_client, m_target}, m_down{m_target, m_client};
     TcpRelayLoop::Clock::time_point m_wake = TcpRelayLoop::Clock::time_point::max();

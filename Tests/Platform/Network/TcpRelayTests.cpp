@@ -3,6 +3,8 @@
 #include "Tests/Platform/Network/Sockets.h"
 #include <csignal>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 using namespace Platform;
@@ -163,6 +165,24 @@ TEST(TcpRelay, AClientIsTurnedAwayWhenTheGuestCantBeReached) {
 }
 
 // Only the sanitizer can tell.
+// The main thread is busy meanwhile, so no connection that was let in can end.
+TEST(TcpRelay, AFloodLeavesTheProgramItsDescriptors) {
+    const Guest guest;
+    TcpRelay relay(0, Accept::thisHost, [] { return Guest::answer(0); }, {});
+    rlimit limit{};
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    std::vector<Descriptor> flood(std::min<rlim_t>(limit.rlim_cur, 65536) / 8 + 1);
+    for (Descriptor& client : flood) client = connectTo(relay.port());
+    pollfd last{.fd = flood.back().get(), .events = POLLIN};
+    EXPECT_EQ(::poll(&last, 1, 60'000), 1);
+    EXPECT_LT(size_t(relay.activeConnections()), flood.size());
+
+    flood.clear();
+    EXPECT_TRUE(eventually([&] { return relay.activeConnections() == 0; }));
+    TcpRelay another(0, Accept::thisHost, guest.reach(), {});
+    EXPECT_EQ(exchange(another, guest, "ping", "pong").bytes, "pong");
+}
+
 TEST(TcpRelay, HearsNothingOfAnEndedConnectionThatAChildStillHolds) {
     const Guest guest;
     std::optional<TcpRelay> relay(std::in_place, 0, Accept::thisHost, guest.reach(), TcpRelay::Link());
