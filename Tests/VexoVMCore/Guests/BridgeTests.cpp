@@ -146,6 +146,10 @@ TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
     EXPECT_EQ(curl(upload, "--data-binary @a.zip"), R"({"extracted":true,"saved":"photos"} 200)");
     EXPECT_EQ(curl(upload, "--data-binary @a.zip"), R"({"extracted":true,"saved":"photos-1"} 200)");
     EXPECT_EQ(Platform::Files::read(inbox + "/photos-1/yaz/çiçek.txt"), "gül");
+
+    makeZip("pass");
+    EXPECT_EQ(curl(upload, "--data-binary @a.zip"), R"({"extracted":true,"saved":"photos-2"} 200)");
+    EXPECT_TRUE(QFileInfo(inbox + "/photos-2").isDir());
 }
 
 TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {

@@ -54,6 +54,12 @@ void unpackFile(const Archive& zip, archive_entry* entry, const QString& path) {
     file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFile::FileModificationTime);
 }
 
+// That of an empty folder is only the record that ends every archive, which the library takes for none.
+bool hasNoEntries(const QString& archive) {
+    const QByteArray endRecord = QByteArray("PK\5\6").append(18, '\0');
+    return QFileInfo(archive).size() == endRecord.size() && Files::read(archive) == endRecord;
+}
+
 } // namespace
 
 void pack(const QString& folder, const QString& name, const QString& archive) {
@@ -81,6 +87,7 @@ void pack(const QString& folder, const QString& name, const QString& archive) {
 }
 
 void unpack(const QString& archive, const QString& folder) {
+    if (hasNoEntries(archive)) return Files::makeFolder(folder);
     const Utf8Names names;
     const Archive zip(archive_read_new(), archive_read_free);
     archive_read_support_format_zip_seekable(zip.get()); // only the directory at its end tells links from files
