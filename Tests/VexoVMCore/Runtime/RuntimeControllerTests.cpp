@@ -28,9 +28,11 @@ struct Runtime {
     explicit Runtime(const Machine& machine) : id(machine.spec.id) {
         controller.onStatusChange = [this](const QUuid&, const VMRuntimeStatus& status) { reports.append(status); };
     }
+    // Those that it went through: a report that only brings another message or address adds none.
     QList<State> states() {
         QList<State> states;
-        for (const auto& report : std::exchange(reports, {})) states.append(report.state);
+        for (const auto& report : std::exchange(reports, {}))
+            if (!states.endsWith(report.state)) states.append(report.state);
         return states;
     }
     bool shows(const QString& text) {
