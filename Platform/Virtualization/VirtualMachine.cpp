@@ -139,9 +139,12 @@ QCoro::Task<> VirtualMachine::stop() {
     while (!m_process && m_state != State::stopped) co_await QCoro::sleepFor(5ms);
     const Process process = m_process;
     if (!process) co_return;
+    const bool isBooting = m_state == State::starting || m_state == State::restoring;
     setState(State::stopping);
     process->stop();
     co_await process->exit();
+    // A boot that gave up only after the next one had begun would take that one's process with it.
+    while (isBooting && m_state == State::stopping) co_await QCoro::sleepFor(5ms);
     if (m_process == process) m_process.reset();
     if (!m_process) setState(State::stopped);
 }
