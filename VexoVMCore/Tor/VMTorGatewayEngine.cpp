@@ -99,6 +99,10 @@ QCoro::Task<QString> VMTorGatewayEngine::runToItsEnd(RunPtr run, QString program
                                                          .error = {read},
                                                          .signalWhenApplicationEnds = SIGKILL});
     const Platform::ChildProcess::Exit exit = co_await run->process->exit();
+    // Where it had ended before it was awaited, its last words are still in the main thread's queue.
+    const auto logIsRead = std::make_shared<Platform::Wakeup>();
+    Platform::onMainThread([logIsRead] { logIsRead->wake(); });
+    co_await *logIsRead;
     const QString end = exit.signal ? QString("Tor was ended by signal %1").arg(exit.signal)
                                     : QString("Tor exited with code %1").arg(exit.code);
     co_return run->firstProblem ? end + ". " + *run->firstProblem : end;
