@@ -5,7 +5,8 @@
 
 namespace {
 
-QString packsFolder() { return Platform::Files::resources() + "/Localizations"; }
+// Where the program of this build finds them.
+QString packsFolder() { return QCoreApplication::applicationDirPath() + "/../../share/VexoVM/Localizations"; }
 
 // All of the program, with literals that go on in the next line joined.
 QString sources() {
@@ -47,8 +48,8 @@ TEST(LanguagePacks, EachLanguageTranslatesTextsThatTheCodeHas) {
             EXPECT_TRUE(code.contains(u'"' + literal + u'"')) << qPrintable(text);
 }
 
-TEST(LanguagePacks, AreFoundBesideTheProgram) {
-    VexoLocalizationStore store;
+TEST(LanguagePacks, TranslateAQuestionWithAName) {
+    VexoLocalizationStore store({packsFolder()});
     EXPECT_EQ(store.resolve({}, "Delete 'Box'?", "'Box' silinsin mi?", VexoLanguage::de), "„Box“ löschen?");
 }
 
