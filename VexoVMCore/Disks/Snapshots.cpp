@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/AutomaticSnapshots.h"
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
@@ -166,12 +167,9 @@ void removeSnapshotRecord(VMMachineSpec& machine, const QUuid& snapshotID) {
 }
 
 QList<VMSnapshot> enforceAutoSnapshotRetention(VMMachineSpec& machine) {
-    const auto isAutomatic = [](const VMSnapshot& snapshot) {
-        const QString mark = QStringLiteral("Auto ");
-        return snapshot.name.startsWith(mark) || snapshot.notes.startsWith(mark);
-    };
     QList<VMSnapshot> automatic; // the newest first, like the machine's list
-    std::copy_if(machine.snapshots.begin(), machine.snapshots.end(), std::back_inserter(automatic), isAutomatic);
+    std::copy_if(machine.snapshots.begin(), machine.snapshots.end(), std::back_inserter(automatic),
+                 AutomaticSnapshots::isPreBoot);
     const QList<VMSnapshot> excess = automatic.mid(qMax(machine.maxAutoSnapshots, 1));
     for (const VMSnapshot& snapshot : excess) removeSnapshotRecord(machine, snapshot.id);
     return excess;

@@ -98,8 +98,11 @@ TEST(SeedLab, BuildsForTheChosenMachineAndKeepsThePasswords) {
     EXPECT_EQ(studio.machine(1).cloudInit->extraPackages, (QStringList{"vim", "jq", "tmux"}));
     section.takePictures("lab");
 
+    screen.click("Skip the TPM and Secure Boot checks");
     screen.click("Build & Attach Unattend ISO");
     ASSERT_TRUE(section.comesToShow("unattend-win11.iso"));
+    ASSERT_TRUE(screen.waitFor([&] { return studio.status().contains("OEMDRV"); }));
+    EXPECT_FALSE(studio.status().contains("bypassed")) << qPrintable(studio.status());
     screen.click("Detach");
     EXPECT_TRUE(section.comesToShow("No seed disc is attached."));
 }

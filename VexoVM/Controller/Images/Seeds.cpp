@@ -93,10 +93,14 @@ Operation VMStudioImages::buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUn
         machine.sshUsername = config.username;
     });
     co_await studio.work().stored();
-    co_return {vexoText("Generated & attached Windows 11 ARM64 Unattend ISO (`OEMDRV`) — TPM/SecureBoot & Microsoft "
-                        "Account checks bypassed!",
-                        "Windows 11 ARM64 Katılımsız ISO (`OEMDRV`) üretilip bağlandı — TPM/SecureBoot ve Microsoft "
-                        "Hesabı zorunluluğu atlandı!")};
+    const bool isARM64 = studio.requireMachine(id).architecture == VMArchitecture::arm64Native;
+    const QString system = isARM64 ? "Windows 11 ARM64" : "Windows";
+    const QString bypassed = config.bypassTPMAndSecureBoot && config.bypassMicrosoftAccountOOBE
+                                 ? vexoText(" — TPM/SecureBoot & Microsoft Account checks bypassed",
+                                            " — TPM/SecureBoot ve Microsoft Hesabı zorunluluğu atlandı")
+                                 : QString();
+    co_return {vexoText("Generated & attached " + system + " Unattend ISO (`OEMDRV`)" + bypassed + "!",
+                        system + " Katılımsız ISO (`OEMDRV`) üretilip bağlandı" + bypassed + "!")};
 }
 
 Operation VMStudioImages::detachCloudInitISO(QUuid id) {

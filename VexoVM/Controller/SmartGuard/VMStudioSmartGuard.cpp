@@ -1,13 +1,12 @@
 #include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/AutomaticSnapshots.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
-
-static constexpr QLatin1StringView smartGuardPrefix("SmartGuard ");
 
 static QList<VMSnapshot> guardedSnapshots(const VMMachineSpec& machine) { // the newest first
     QList<VMSnapshot> guarded = machine.snapshots;
-    guarded.removeIf([](const VMSnapshot& snapshot) { return !snapshot.name.startsWith(smartGuardPrefix); });
+    guarded.removeIf(std::not_fn(AutomaticSnapshots::isSmartGuard));
     return guarded;
 }
 
@@ -34,7 +33,7 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
     for (const VMMachineSpec& machine : QList(*studio.machines)) {
         if (!isDue(machine, now) || studio.work().quitting().stop_requested()) continue;
         lastSmartGuardCheckByVM[machine.id] = now;
-        const QString name = smartGuardPrefix + now.toString("yyyy-MM-dd HH:mm");
+        const QString name = AutomaticSnapshots::smartGuardPrefix + now.toString("yyyy-MM-dd HH:mm");
         const auto failure = co_await Platform::Failure::of(takeSnapshot(machine, name));
         if (!failure) {
             studio.logger.info("SmartGuard snapshot created for '" + machine.name + "': " + name, "snapshot");
