@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoKit/Texts/VexoText.h"
+#include <QScopeGuard>
 #include <QTimer>
 
 using namespace Platform;
@@ -70,7 +71,12 @@ QString VexoSuiteCommandBus::pendingFile(VexoSuiteApp app) const {
 bool VexoSuiteCommandBus::enqueue(const Envelope& envelope) const {
     try {
         Files::makePrivateFolder(commandsDirectory); // who can write here can start and stop machines
-        Files::replace(pendingFile(envelope.targetApp), Json::write(envelope, {.pretty = false}), Files::privateFile);
+        // Under a name of its own first: replacing looks at the old file, and fails if that is taken just then.
+        const QString pending = pendingFile(envelope.targetApp);
+        const QString written = pending + u'.' + QUuid::createUuid().toString(QUuid::Id128);
+        const auto unlessMoved = qScopeGuard([&] { QFile::remove(written); });
+        Files::replace(written, Json::write(envelope, {.pretty = false}), Files::privateFile);
+        Files::moveOver(written, pending);
         return true;
     } catch (const Platform::Error&) {
         return false;
