@@ -41,17 +41,22 @@ void VMStudioViewModel::refreshDiskAndHibernationCache() {
 // One measurement at a time. What was asked for in the meantime makes its result stale.
 QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     DiskFacts facts;
+    QList<VMMachineSpec> measured;
     for (int answered = 0; answered != diskCacheRequests;) {
         answered = diskCacheRequests;
-        facts = co_await Platform::inBackground(measure, *studio.machines);
+        measured = *studio.machines;
+        facts = co_await Platform::inBackground(measure, measured);
     }
     diskCacheRequests = 0;
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
     studio.hibernatedVMIDs.setAll(facts.hibernated);
-    // The studio may have been killed between growing a disk and storing that it did.
-    for (const auto& machine : QList(*studio.machines))
+    // The studio may have been killed between growing a disk and storing that it did. A record whose size has changed
+    // during the measurement knows better.
+    for (const auto& machine : measured)
         if (const qint64 sizeGB = facts.diskSizeGB.value(machine.id); sizeGB > 0 && sizeGB != machine.diskSizeGB)
-            studio.updateMachine(machine.id, [&](VMMachineSpec& record) { setDiskSize(record, sizeGB); });
+            studio.updateMachine(machine.id, [&](VMMachineSpec& record) {
+                if (record.diskSizeGB == machine.diskSizeGB) setDiskSize(record, sizeGB);
+            });
     studio.secureBootEnabledVMIDs.setAll(facts.secureBoot);
 }
 
