@@ -1,7 +1,8 @@
 #include "Platform/UI/View.h"
 #include <QFontMetricsF>
-#include <QLabel>
+#include <QTextEdit>
 #include <QTextLayout>
+#include <QWheelEvent>
 #include <cmath>
 
 namespace UI {
@@ -202,37 +203,58 @@ View Text(const QString& text) {
 }
 
 // ---------------------------------------------------------------------------------------------- selectable
+// Not a label, which can't break a word that is longer than its line: a path, an address, a key.
+class ReadOnlyText : public QTextEdit {
+public:
+    ReadOnlyText() {
+        setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+        setFrameShape(NoFrame);
+        setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+        setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+        viewport()->setAutoFillBackground(false);
+        document()->setDocumentMargin(0);
+    }
+    double heightWithin(double width) const {
+        const std::unique_ptr<QTextDocument> copy(document()->clone());
+        copy->setTextWidth(std::max(1.0, std::floor(width)));
+        return std::ceil(copy->size().height());
+    }
+
+protected:
+    void wheelEvent(QWheelEvent* event) override { event->ignore(); } // the page around it scrolls
+};
+
 struct SelectableTextNode : NodeOf<class SelectableTextElement> {
     QString text;
 };
 class SelectableTextElement : public ElementOf<SelectableTextNode> {
-    QLabel* label() const { return static_cast<QLabel*>(widget()); }
+    ReadOnlyText* shown() const { return static_cast<ReadOnlyText*>(widget()); }
     void update(const SelectableTextNode* before) override {
-        if (!before) {
-            auto* label = new QLabel;
-            label->setTextFormat(Qt::PlainText);
-            label->setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
-            label->setWordWrap(true);
-            setWidget(label);
-        }
+        if (!before) setWidget(new ReadOnlyText);
         const auto& e = environment();
-        if (label()->text() != node().text || label()->font() != e.font.resolved()) m_known.clear();
-        label()->setFont(e.font.resolved());
-        auto palette = label()->palette();
-        palette.setColor(QPalette::WindowText, e.foreground.color());
+        const bool isNew = !before || before->text != node().text;
+        if (isNew || shown()->font() != e.font.resolved()) m_known.clear();
+        shown()->setFont(e.font.resolved());
+        auto palette = shown()->palette();
+        palette.setColor(QPalette::Base, Qt::transparent);
         palette.setColor(QPalette::Text, e.foreground.color());
         palette.setColor(QPalette::Highlight, faded(e.tint, 0.5));
-        label()->setPalette(palette);
+        shown()->setPalette(palette);
         const Qt::Alignment side = e.textAlign & Qt::AlignHCenter                       ? Qt::AlignHCenter
                                    : e.textAlign.testFlag(Qt::AlignRight) != e.mirrored ? Qt::AlignRight
                                                                                         : Qt::AlignLeft;
-        label()->setAlignment(side | Qt::AlignAbsolute | Qt::AlignTop);
-        if (label()->text() != node().text) label()->setText(node().text); // else a selection would be lost
+        if (QTextOption option = shown()->document()->defaultTextOption();
+            option.alignment() != (side | Qt::AlignAbsolute)) {
+            option.setAlignment(side | Qt::AlignAbsolute);
+            shown()->document()->setDefaultTextOption(option);
+        }
+        if (isNew) shown()->setPlainText(node().text); // else a selection would be lost
     }
     Size fit(Proposal offer) override {
-        const auto within = [&](double width) { return Size(width, label()->heightForWidth(std::max(1, int(width)))); };
+        const auto within = [&](double width) { return Size(width, shown()->heightWithin(width)); };
         const Size ideal = m_known.at({}, [&] {
-            const QFontMetricsF metrics(label()->font());
+            const QFontMetricsF metrics(shown()->font());
             double widest = 0;
             for (const auto& line : node().text.split('\n')) widest = std::max(widest, metrics.horizontalAdvance(line));
             return within(std::ceil(widest) + 1);
@@ -240,7 +262,7 @@ class SelectableTextElement : public ElementOf<SelectableTextNode> {
         if (offer.width.value_or(Infinity) >= ideal.width()) return ideal;
         return m_known.at({offer.width, {}}, [&] { return within(*offer.width); });
     }
-    double baseline(Size) override { return QFontMetricsF(label()->font()).ascent(); }
+    double baseline(Size) override { return QFontMetricsF(shown()->font()).ascent(); }
     void paint(QPainter& painter) override { paintWidget(painter); }
     QString reads() const override { return node().text; }
     KnownSizes m_known;

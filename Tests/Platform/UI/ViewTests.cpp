@@ -4,6 +4,7 @@
 #include <QAccessible>
 #include <QCoroTimer>
 #include <QLineEdit>
+#include <QTextEdit>
 
 using namespace UI;
 
@@ -295,6 +296,18 @@ TEST(Text, BreaksCutsAndShrinks) {
         const double line = std::ceil(QFontMetricsF(Font{}.resolved()).height());
         EXPECT_EQ(std::ceil(element->frame().height() / line), c.lines) << c.name;
     }
+}
+
+TEST(Text, ASelectableWordLongerThanItsLineGoesOnBelow) {
+    const QString key(60, u'm');
+    Screen screen(SelectableText(key).width(120), {300, 300});
+    const auto* shown = screen.root.findChild<QTextEdit*>();
+    ASSERT_NE(shown, nullptr);
+    QTextCursor end(shown->document());
+    end.movePosition(QTextCursor::End);
+    EXPECT_GT(shown->cursorRect(end).top(), 0);
+    EXPECT_TRUE(shown->rect().contains(shown->cursorRect(end).center()));
+    EXPECT_EQ(shown->toPlainText(), key); // it is copied in one piece
 }
 
 // Counters don't tremble: whatever the digits, the text is as wide, and what follows stands where it stood.
