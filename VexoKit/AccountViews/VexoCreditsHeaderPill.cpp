@@ -24,16 +24,11 @@ static QString tooltipText(const VexoCreditsContext& context) {
 }
 
 static View pillCapsule(const VexoCreditsContext& context) {
-    const auto health = context.store.healthStatus();
-    const QColor color = AccountPieces::healthColor(health);
+    const QColor color = AccountPieces::healthColor(context.store.healthStatus());
     const bool warns = context.store.hasWarningOrAlert();
-    const QColor border =
-        warns ? faded(color, health == VexoCreditsHealthStatus::critical ? 0.65 : 0.55) : borderSubtle;
-    return Row(5, {VexoDot(color, 7),
-                   Text(pillLabel(context)).font(11.5, QFont::DemiBold).monospacedDigits().foreground(textPrimary),
-                   when(warns, [&] { return Symbol("exclamationmark.triangle.fill").font(10).foreground(color); })})
-        .padding(9, 4.5)
-        .background(Capsule().fill(surface2).border(border, 1));
+    return VexoBadge(Group({VexoDot(color, 7), Text(pillLabel(context)).monospacedDigits().foreground(textPrimary),
+                            when(warns, [] { return Symbol("exclamationmark.triangle.fill").font(10); })}),
+                     warns ? color : textSecondary, {.size = 11.5, .plain = true});
 }
 
 View VexoCreditsHeaderPill(const VexoCreditsContext& context) {

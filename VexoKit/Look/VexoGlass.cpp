@@ -108,7 +108,8 @@ View VexoToastBanner(const QString& message, bool isError) {
     return Row(8, {Symbol(symbol).foreground(isError ? warning : success),
                    Text(message).font(TextStyle::Callout, QFont::Medium).foreground(Qt::white)})
         .padding(16, 10)
-        .background(Capsule().fill(colorFromHex(0x000000, 0.84)).border(borderSubtle, 1))
+        .background(
+            Capsule().fill(colorFromHex(0x0B1830, 1)).border(borderSubtle, 1)) // opaque: it is read on any picture
         .shadow({.color = colorFromHex(0x000000, 0.35), .radius = 12, .y = 4});
 }
 

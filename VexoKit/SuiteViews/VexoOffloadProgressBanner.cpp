@@ -73,17 +73,8 @@ struct OffloadBanner {
         const bool isDone = progress.isCompletedSummary || index < progress.stepIndex;
         const bool isActive = progress.isRunning && index == progress.stepIndex;
         const QColor tint = isDone ? success : isActive ? accentColor() : textMuted;
-        return Row(4, {Symbol(isDone     ? "checkmark.circle.fill"
-                              : isActive ? "bolt.circle.fill"
-                                         : "circle"),
-                       Text(title).lineLimit(1)})
-            .font(9.5, isDone || isActive ? QFont::DemiBold : QFont::Normal)
-            .foreground(tint)
-            .padding(7, 3)
-            .fillWidth()
-            .background(Capsule().fill(faded(tint, isActive ? 0.22
-                                                   : isDone ? 0.14
-                                                            : 0.06)));
+        const QString symbol = isDone ? "checkmark.circle.fill" : isActive ? "bolt.circle.fill" : "circle";
+        return VexoBadge(Label(title, symbol).fillWidth(), tint, {.plain = true});
     }
 
     View steps() const {

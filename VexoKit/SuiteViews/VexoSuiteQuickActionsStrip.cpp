@@ -53,14 +53,9 @@ QList<Chip> chips(const VexoSuiteQuickActionsOptions& options) {
 
 View actionChip(const Chip& chip, const VexoSuiteQuickActionsOptions& options) {
     const SuiteCommand command{chip.kind, options.currentApp, options.language, chip.confirmation, options.onFeedback};
-    const bool isLit = chip.isEmphasized, isSmall = options.compact;
     const View label =
-        Row(5, {Symbol(chip.symbol).font(isSmall ? 9.5 : 10.5), Text(chip.title).lineLimit(1)})
-            .font(isSmall ? 10 : 11, QFont::DemiBold)
-            .foreground(isLit ? QColor(Qt::white) : chip.tint)
-            .padding(isSmall ? 8 : 10, isSmall ? 4 : 5)
-            .background(
-                Capsule().fill(faded(chip.tint, isLit ? 0.30 : 0.14)).border(faded(chip.tint, isLit ? 0.65 : 0.32), 1));
+        VexoBadge(Text(chip.title).foreground(chip.isEmphasized ? QColor(Qt::white) : chip.tint), chip.tint,
+                  {.symbol = chip.symbol, .size = options.compact ? 10.0 : 11.0, .plain = true});
     return Button(label, [command] { return fire(command); })
         .with(plainButton(Capsule()))
         .tooltip(chip.help)

@@ -1,6 +1,7 @@
 #include "VexoKit/Views/VexoFeedbackButton.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoBadge.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoText.h"
 
@@ -23,12 +24,7 @@ View VexoFeedbackButton(const VexoFeedbackButtonOptions& options) {
             .with(VexoGlassButtonStyle())
             .tooltip(hint);
     }
-    const View icon =
-        Symbol(symbol)
-            .font(10, QFont::DemiBold)
-            .foreground(VexoGlassTokens::textSecondary)
-            .padding(6.5, 3)
-            .background(Capsule().fill(VexoGlassTokens::surface2).border(VexoGlassTokens::borderSubtle, 1));
+    const View icon = VexoBadge(Symbol(symbol), VexoGlassTokens::textSecondary, {.size = 10});
     return Button(icon, open, {.name = hint, .focusable = false})
         .with(plainButton(Capsule()))
         .fixedSize()

@@ -1,7 +1,7 @@
 #include "VexoKit/Views/VexoLanguagePicker.h"
 #include "Platform/UI/Controls/Menu.h"
 #include "Platform/UI/Controls/Picker.h"
-#include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/VexoBadge.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 
@@ -63,12 +63,8 @@ View VexoLanguageMenuButton(const Binding<VexoLanguage>& language) {
             for (const auto& each : VexoLanguage::sortedCases()) items.append(item(each.displayName(), {each}));
             return items;
         };
-        const View label =
-            Row(4, {Symbol("globe"), Text(language.value.shortCode())})
-                .font(11, QFont::DemiBold)
-                .foreground(VexoGlassTokens::textPrimary)
-                .padding(8, 4)
-                .background(Capsule().fill(VexoGlassTokens::surface2).stroke(VexoGlassTokens::borderSubtle, 1));
+        const View label = VexoBadge(language.value.shortCode(), VexoGlassTokens::textPrimary,
+                                     {.symbol = "globe", .size = 11, .plain = true});
         return MenuButton(label, items)
             .with(borderlessButton())
             .fixedSize(true, false)

@@ -47,12 +47,7 @@ static View overlay(const VMConsole& console) {
                   {
                       when(console.ui.isDropTargeted.get(), [&] { return dropOverlay(console); }),
                       when(notice && notice->isError,
-                           [&] {
-                               return VexoToastBanner(notice->text, true)
-                                   .background(Capsule().fill(QColor("#0B1830"))) // readable on any picture
-                                   .frame({.maxWidth = 720})
-                                   .padding(16);
-                           }),
+                           [&] { return VexoToastBanner(notice->text, true).frame({.maxWidth = 720}).padding(16); }),
                   })
         .fillBoth(Top);
 }

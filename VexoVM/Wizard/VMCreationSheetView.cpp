@@ -90,9 +90,7 @@ static View footerActionBar(VMCreationWizard& wizard) {
         const View boot = Toggle(Label(vexoText("Boot right after creation", "Oluştur ve hemen başlat"), "play.fill")
                                      .font(11.5, QFont::DemiBold),
                                  form.startImmediately)
-                              .with(ControlSize::Small)
-                              .padding(10, 6)
-                              .background(Capsule().fill(surface1));
+                              .with(ControlSize::Small);
         const View create =
             *form.startImmediately
                 ? VexoPrimaryButton(vexoText("Create & Launch VM", "Oluştur & Başlat"), "play.circle.fill", submit)

@@ -34,13 +34,11 @@ static View templateCard(VMCreationWizard& wizard, const VMTemplateItem& item) {
 }
 
 static View templateSearch(VMCreationFormState& form) {
-    return Row(6, {Symbol("magnifyingglass").foreground(textMuted),
-                   TextField(vexoText("Filter distros…", "Dağıtım ara…"), form.templateSearchQuery)
-                       .with(TextFieldStyle::Plain)
-                       .width(110)})
-        .font(11)
-        .padding(9, 4)
-        .background(Capsule().fill(surface1));
+    return vexoGlassInputField(
+        Row(6, {Symbol("magnifyingglass").foreground(textMuted),
+                TextField(vexoText("Filter distros…", "Dağıtım ara…"), form.templateSearchQuery).width(110)})
+            .font(11),
+        8, 9, 4);
 }
 
 View templateQuickPickSection(VMCreationWizard& wizard) {
