@@ -65,15 +65,14 @@ struct Texts {
 View header(const VexoVersionAndLogsOptions& options, const Texts& say) {
     const auto identity = VexoAppIdentity::resolve(options.appName);
     const auto mark = identity ? VexoBrandMarkStyle::app(*identity) : VexoBrandMarkStyle::currentApp();
-    return Row(10,
-               {VexoBrandMark(24, mark),
-                Text(options.appName + QStringLiteral(" · ") + say("Version & Logs", "Sürüm & Loglar"))
-                    .font(16, QFont::Bold)
-                    .foreground(Qt::white),
-                Spacer(),
-                Button(Symbol(QStringLiteral("xmark.circle.fill")).font(18).foreground(textSecondary), options.onClose,
-                       {.role = Role::Cancel, .shortcut = Qt::Key_Escape, .name = say("Close", "Kapat")})
-                    .with(plainButton())});
+    return Row(10, {VexoBrandMark(24, mark),
+                    Text(options.appName + " · " + say("Version & Logs", "Sürüm & Loglar"))
+                        .font(16, QFont::Bold)
+                        .foreground(Qt::white),
+                    Spacer(),
+                    Button(Symbol("xmark.circle.fill").font(18).foreground(textSecondary), options.onClose,
+                           {.role = Role::Cancel, .shortcut = Qt::Key_Escape, .name = say("Close", "Kapat")})
+                        .with(plainButton())});
 }
 
 View infoChip(const QString& title, const QString& value) {
@@ -85,13 +84,13 @@ View versionSummaryCard(const VexoVersionAndLogsOptions& options, const Texts& s
                               "runtime logs.",
                               "Uygulama sürüm bilgileri, ilk sürümden son sürüme kadar tüm değişiklik geçmişi ve "
                               "çalışma logları.");
-    return VexoCard({Row(10, {Label(say("Version & Release Info", "Sürüm Bilgileri"), QStringLiteral("tag.fill"))
+    return VexoCard({Row(10, {Label(say("Version & Release Info", "Sürüm Bilgileri"), "tag.fill")
                                   .font(TextStyle::Headline)
                                   .foreground(accentColor(options.palette)),
                               Spacer(), VexoVersionBadge(options.version, true)}),
                      Text(about).font(TextStyle::Caption).foreground(textSecondary),
                      Row(12, {infoChip(say("Version", "Sürüm"), options.version.tag()),
-                              infoChip(QStringLiteral("Build"), u'#' + options.version.buildNumber), Spacer(),
+                              infoChip("Build", u'#' + options.version.buildNumber), Spacer(),
                               VexoFeedbackButton({.appName = options.appName,
                                                   .version = options.version,
                                                   .language = options.language,
@@ -117,15 +116,15 @@ View releaseBlock(const VexoReleaseLogRecord& record, const VexoVersionAndLogsOp
     if (!summary.isEmpty())
         lines.push_back(Text(summary).font(TextStyle::Caption, QFont::Medium).foreground(textPrimary));
     for (const auto& detail : record.localizedDetails(options.language))
-        lines.push_back(Text(QStringLiteral("• ") + detail).font(TextStyle::Caption2).foreground(textSecondary));
+        lines.push_back(Text("• " + detail).font(TextStyle::Caption2).foreground(textSecondary));
     return VexoWell(Column(5, Leading, lines));
 }
 
 View releaseHistoryCard(const QList<VexoReleaseLogRecord>& releases, const VexoVersionAndLogsOptions& options,
                         const Texts& say) {
-    const View title = Label(say("Release History (CHANGELOG)", "Sürüm Geçmişi (Değişiklik Logu)"),
-                             QStringLiteral("clock.arrow.circlepath"))
-                           .font(TextStyle::Headline);
+    const View title =
+        Label(say("Release History (CHANGELOG)", "Sürüm Geçmişi (Değişiklik Logu)"), "clock.arrow.circlepath")
+            .font(TextStyle::Headline);
     if (releases.isEmpty())
         return VexoCard({title, Text(say("No release log records found for this build.",
                                          "Bu derleme için sürüm geçmişi kaydı bulunamadı."))
@@ -164,9 +163,9 @@ View entryRow(const VexoLogEntry& entry, const QColor& accent) {
 View runtimeLogsCard(VersionLogsState& state, const VexoVersionAndLogsOptions& options, const Texts& say) {
     auto& logger = options.logger;
     const QList<Choice<VexoLogLevel>> levels{{VexoLogLevel::debug, say("All", "Tümü")},
-                                             {VexoLogLevel::info, QStringLiteral("INFO+")},
-                                             {VexoLogLevel::warn, QStringLiteral("WARN+")},
-                                             {VexoLogLevel::error, QStringLiteral("ERROR")}};
+                                             {VexoLogLevel::info, "INFO+"},
+                                             {VexoLogLevel::warn, "WARN+"},
+                                             {VexoLogLevel::error, "ERROR"}};
     const Binding<VexoLogLevel> level{state.selectedMinLevel.get(), [&](VexoLogLevel chosen) {
                                           state.selectedMinLevel = chosen;
                                           state.reloadEntries(logger);
@@ -175,14 +174,13 @@ View runtimeLogsCard(VersionLogsState& state, const VexoVersionAndLogsOptions& o
         return Button(Label(title, QString::fromLatin1(symbol)).font(TextStyle::Caption), std::move(run));
     };
     const QString refresh = say("Refresh logs", "Logları yenile");
-    const View title =
-        Label(say("Rotating Runtime Logs", "Uygulama Çalışma Logları"), QStringLiteral("doc.text.magnifyingglass"))
-            .font(TextStyle::Headline)
-            .lineLimit(1);
+    const View title = Label(say("Rotating Runtime Logs", "Uygulama Çalışma Logları"), "doc.text.magnifyingglass")
+                           .font(TextStyle::Headline)
+                           .lineLimit(1);
     const View controls =
         Row(8, {Segments(say("Log level", "Log düzeyi"), level, levels).with(ControlSize::Small).width(230),
-                Button(Symbol(QStringLiteral("arrow.clockwise")).font(TextStyle::Caption),
-                       [&] { state.reloadEntries(logger); }, {.name = refresh})
+                Button(Symbol("arrow.clockwise").font(TextStyle::Caption), [&] { state.reloadEntries(logger); },
+                       {.name = refresh})
                     .tooltip(refresh),
                 action(state.isCopied.get() ? say("Copied", "Kopyalandı") : say("Copy", "Kopyala"), "doc.on.doc",
                        [&] { state.copy(logger, options.desktop); }),

@@ -15,7 +15,7 @@
 // Files are named from where the user stands; the studio that opens them may stand elsewhere.
 static QStringList addressed(QStringList arguments) {
     for (QString& argument : arguments)
-        if (!argument.startsWith(QStringLiteral("--")))
+        if (!argument.startsWith("--"))
             argument = QUrl::fromUserInput(argument, QDir::currentPath(), QUrl::AssumeLocalFile).toString();
     return arguments;
 }
@@ -23,7 +23,7 @@ static QStringList addressed(QStringList arguments) {
 int main(int argc, char** argv) {
     Platform::SessionBus::neverLaunch();
     const QStringList arguments = addressed(QStringList(argv + 1, argv + argc));
-    const bool headless = arguments.contains(QStringLiteral("--headless"));
+    const bool headless = arguments.contains("--headless");
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
     if (!isSet("QT_QPA_PLATFORM") && !isSet("DISPLAY") && !isSet("WAYLAND_DISPLAY")) {
         if (!headless) {
@@ -35,16 +35,16 @@ int main(int argc, char** argv) {
 
     const QString activationToken = UI::activationToken();
     QApplication application(argc, argv);
-    QApplication::setApplicationName(QStringLiteral("VexoVM"));
-    QApplication::setDesktopFileName(QStringLiteral("VexoVM"));
+    QApplication::setApplicationName("VexoVM");
+    QApplication::setDesktopFileName("VexoVM");
     QApplication::setQuitOnLastWindowClosed(false);
 
-    Platform::SingleInstance instance(QStringLiteral("VexoVM"));
+    Platform::SingleInstance instance("VexoVM");
     try {
         if (!instance.claim(QStringList(activationToken) + arguments)) return 0;
     } catch (const Platform::Error& error) {
         qCritical("%s", error.what());
-        if (!headless) QMessageBox::critical(nullptr, QStringLiteral("VexoVM"), QString::fromUtf8(error.what()));
+        if (!headless) QMessageBox::critical(nullptr, "VexoVM", QString::fromUtf8(error.what()));
         return 1;
     }
 

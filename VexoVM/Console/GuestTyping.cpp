@@ -41,7 +41,7 @@ GuestTyping::GuestTyping() {
 }
 
 QFuture<GuestTyping::Result> GuestTyping::type(const QString& text) {
-    const QString lines = QString(text).replace(QStringLiteral("\r\n"), QStringLiteral("\n")).replace(u'\r', u'\n');
+    const QString lines = QString(text).replace("\r\n", "\n").replace(u'\r', u'\n');
     Run run;
     bool shift = false;
     const auto hold = [&](bool shifted) { // only where it changes

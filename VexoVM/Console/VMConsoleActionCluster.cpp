@@ -53,13 +53,13 @@ void fitToWindow(VMConsole& console) {
     if (!view || view->width() < 100 || view->height() < 100) return;
     const QSize before = displaySize(console);
     console.run(resizeOrGoBack(
-        console, before, console.actions.fitLiveDisplayToWindow(console.session.vmID, view->size()), u"Fitted → "_s));
+        console, before, console.actions.fitLiveDisplayToWindow(console.session.vmID, view->size()), "Fitted → "));
 }
 
 void applyPreset(VMConsole& console, const VMDisplayPreset& preset) {
     const QSize before = displaySize(console);
-    console.run(resizeOrGoBack(
-        console, before, console.actions.applyLiveDisplayResolution(console.session.vmID, preset), u"Resized → "_s));
+    console.run(resizeOrGoBack(console, before,
+                               console.actions.applyLiveDisplayResolution(console.session.vmID, preset), "Resized → "));
 }
 
 void toggleFullScreen(VMConsole& console) {
@@ -70,10 +70,10 @@ void toggleFullScreen(VMConsole& console) {
 MenuItems displayMenu(VMConsole& console) {
     MenuItems items{{.title = vexoText("Fit Display to Current Window", "Ekranı Pencereye Sığdır"),
                      .action = [&console] { fitToWindow(console); },
-                     .symbol = u"viewfinder"_s},
+                     .symbol = "viewfinder"},
                     {.title = vexoText("Toggle Fullscreen (F11)", "Tam Ekranı Aç/Kapat (F11)"),
                      .action = [&console] { toggleFullScreen(console); },
-                     .symbol = u"arrow.up.left.and.arrow.down.right"_s},
+                     .symbol = "arrow.up.left.and.arrow.down.right"},
                     MenuDivider()};
     for (const auto& preset : VMDisplayPreset::allPresets())
         items << MenuItem{.title = preset.label, .action = [&console, preset] { applyPreset(console, preset); }};
@@ -86,15 +86,15 @@ MenuItems balloonMenu(VMConsole& console) {
     const auto item = [&console](const QString& title, qint64 target, const QString& done) {
         return MenuItem{.title = title, .action = [&console, target, done] {
                             console.run(console.actions.applyLiveMemoryBalloon(console.session.vmID, target),
-                                        done + QString::number(target) + u" MB"_s);
+                                        done + QString::number(target) + " MB");
                         }};
     };
     const QString all = QString::number(total), three = QString::number(most), two = QString::number(half);
-    return {item(vexoText("100% Full RAM (" + all + " MB)", "%100 Tam RAM (" + all + " MB)"), total, u"RAM → "_s),
+    return {item(vexoText("100% Full RAM (" + all + " MB)", "%100 Tam RAM (" + all + " MB)"), total, "RAM → "),
             item(vexoText("75% RAM (" + three + " MB)", "%75 RAM (" + three + " MB)"), std::max<qint64>(most, 512),
-                 u"RAM Balloon → "_s),
+                 "RAM Balloon → "),
             item(vexoText("50% Reclaim to Mac (" + two + " MB)", "%50 Mac'e Geri Ver (" + two + " MB)"), half,
-                 u"RAM Balloon → "_s)};
+                 "RAM Balloon → ")};
 }
 
 QCoro::Task<> typeClipboard(VMConsole& console) {
@@ -102,7 +102,7 @@ QCoro::Task<> typeClipboard(VMConsole& console) {
     const GuestTyping::Result result = co_await console.bridge.typeClipboardAsKeystrokes();
     const int given = result.typed + result.lost();
     if (!given)
-        console.tell(u"Clipboard empty"_s);
+        console.tell("Clipboard empty");
     else if (result.typed == given)
         console.tell(u"Typed %1 clipboard chars"_s.arg(given));
     else
@@ -133,16 +133,16 @@ MenuItems keyboardMenu(VMConsole& console) {
             MenuDivider(),
             {.title = vexoText("Type Clipboard Text (BIOS/TTY/OOBE)", "Pano Metnini Yaz (BIOS/TTY/OOBE)"),
              .action = [&console] { Platform::spawn(typeClipboard(console)); },
-             .symbol = u"doc.on.clipboard"_s},
+             .symbol = "doc.on.clipboard"},
             MenuDivider(),
-            chord(u"Ctrl + Alt + Delete"_s, {KEY_LEFTCTRL, KEY_LEFTALT, KEY_DELETE}),
-            chord(u"Alt + F4"_s, {KEY_LEFTALT, KEY_F4}),
-            chord(u"F11"_s, {KEY_F11}), // pressed, it is the window's
-            chord(u"Cmd + Opt + Esc"_s, {KEY_LEFTMETA, KEY_LEFTALT, KEY_ESC}),
+            chord("Ctrl + Alt + Delete", {KEY_LEFTCTRL, KEY_LEFTALT, KEY_DELETE}),
+            chord("Alt + F4", {KEY_LEFTALT, KEY_F4}),
+            chord("F11", {KEY_F11}), // pressed, it is the window's
+            chord("Cmd + Opt + Esc", {KEY_LEFTMETA, KEY_LEFTALT, KEY_ESC}),
             MenuDivider(),
-            chord(u"Ctrl + Alt + F1 (TTY1)"_s, {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F1}),
-            chord(u"Ctrl + Alt + F2 (TTY2)"_s, {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F2}),
-            chord(u"Ctrl + Alt + F3 (TTY3)"_s, {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F3})};
+            chord("Ctrl + Alt + F1 (TTY1)", {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F1}),
+            chord("Ctrl + Alt + F2 (TTY2)", {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F2}),
+            chord("Ctrl + Alt + F3 (TTY3)", {KEY_LEFTCTRL, KEY_LEFTALT, KEY_F3})};
 }
 
 void installTools(VMConsole& console) {
@@ -156,7 +156,7 @@ MenuItems transferMenu(VMConsole& console) {
     const QUuid id = console.session.vmID;
     return {{.title = vexoText("Send Files or Folders to VM…", "VM'e Dosya veya Klasör Gönder…"),
              .action = [&console] { console.runAndTell(console.action(VMMachineAction::sendFiles).run()); },
-             .symbol = u"tray.and.arrow.down.fill"_s},
+             .symbol = "tray.and.arrow.down.fill"},
             {.title = vexoText("Copy Browser Drop Portal URL (Zero Install)",
                                "Tarayıcı Bırakma Portalı URL'sini Kopyala (Kurulumsuz)"),
              .action =
@@ -165,17 +165,17 @@ MenuItems transferMenu(VMConsole& console) {
                          guests.copyGuestDropPortalURL(id),
                          vexoText("Copied Browser Drop Portal URL", "Tarayıcı Bırakma Portalı URL'si kopyalandı"));
                  },
-             .symbol = u"globe"_s},
+             .symbol = "globe"},
             MenuDivider(),
             {.title = vexoText("Open Received Files Folder in Finder", "Alınan Dosyalar Klasörünü Finder'da Aç"),
              .action = [&console, &guests, id] { console.run(guests.revealGuestDownloadsFolder(id)); },
-             .symbol = u"folder"_s}};
+             .symbol = "folder"}};
 }
 
 QCoro::Task<> takeScreenshot(VMConsole& console) {
     try {
         const QString path = co_await console.bridge.captureScreenshotToDesktopAndClipboard(console.session.spec->name);
-        console.tell(u"Saved "_s + QFileInfo(path).fileName());
+        console.tell("Saved " + QFileInfo(path).fileName());
     } catch (const std::exception& error) {
         console.tellError(Platform::errorText(error));
     }
@@ -188,13 +188,13 @@ void togglePin(VMConsole& console) {
     const bool pinned = !*console.ui.isPinnedFloating;
     console.ui.isPinnedFloating = pinned;
     if (QWidget* view = console.bridge.view) view->window()->windowHandle()->setFlag(Qt::WindowStaysOnTopHint, pinned);
-    console.tell(pinned ? u"Pinned Always-on-Top"_s : u"Unpinned"_s);
+    console.tell(pinned ? "Pinned Always-on-Top" : "Unpinned");
 }
 
 void toggleAutoResize(VMConsole& console) {
     const bool on = !*console.ui.autoResizeDisplay;
     console.ui.autoResizeDisplay = on;
-    console.tell(on ? u"Auto-Fit Display ON"_s : u"Fixed Resolution"_s);
+    console.tell(on ? "Auto-Fit Display ON" : "Fixed Resolution");
 }
 
 } // namespace
@@ -210,78 +210,77 @@ View VMConsoleActionCluster(VMConsole& console) {
         const bool isPaused = status.state == VMRunState::paused;
         const VMGuestOS guestOS = spec.guestOS;
         return Row(
-            5, {
-                   menu(u"display"_s, plain,
-                        vexoText("Live Display Resolution, Fit-to-Window & Fullscreen",
-                                 "Canlı Ekran Çözünürlüğü, Pencereye Sığdır ve Tam Ekran"),
-                        [&console] { return displayMenu(console); }),
-                   menu(u"memorychip"_s, plain,
-                        vexoText("Live Memory Ballooning (Reclaim RAM to Mac)",
-                                 "Canlı Bellek Balonu (RAM'i Mac'e Geri Ver)"),
-                        [&console] { return balloonMenu(console); }),
-                   menu(captures ? u"keyboard.fill"_s : u"keyboard"_s, captures ? accent : plain,
-                        captures ? vexoText("Keyboard Chords, Type Clipboard & System Keys (Captured)",
-                                            "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Yakalanıyor)")
-                                 : vexoText("Keyboard Chords, Type Clipboard & System Keys (Host)",
-                                            "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Ana Sistem)"),
-                        [&console] { return keyboardMenu(console); }),
-                   when((guestOS == VMGuestOS::linux || guestOS == VMGuestOS::bsd) && spec.enableSerialConsole,
-                        [&] {
-                            return button(hasDrawer ? u"terminal.fill"_s : u"terminal"_s, hasDrawer ? accent : plain,
-                                          vexoText("Toggle Live Serial Console Drawer (hvc0)",
-                                                   "Canlı Seri Konsol Çekmecesini Aç/Kapat (hvc0)"),
-                                          [&console, hasDrawer] { console.ui.isSerialDrawerOpen = !hasDrawer; });
-                        }),
-                   when(canPin(),
-                        [&] {
-                            return button(isPinned ? u"pin.fill"_s : u"pin"_s, isPinned ? accent : plain,
-                                          vexoText("Pin Console Always-on-Top", "Konsolu Her Zaman Üstte Tut"),
-                                          [&console] { togglePin(console); });
-                        }),
-                   button(fits ? u"arrow.up.left.and.arrow.down.right"_s : u"lock.display"_s, plain,
-                          vexoText("Toggle Auto-Resize Display with Window",
-                                   "Ekranı Pencereyle Otomatik Boyutlandırmayı Aç/Kapat"),
-                          [&console] { toggleAutoResize(console); }),
-                   when(guestOS == VMGuestOS::macOS || guestOS == VMGuestOS::linux || guestOS == VMGuestOS::windows,
-                        [&] {
-                            return button(
-                                hasTools ? u"checkmark.seal.fill"_s : u"wrench.and.screwdriver.fill"_s,
-                                hasTools ? VexoGlassTokens::success : plain,
-                                vexoText("Install Universal VexoTools (Desktop Drag & Drop + To Mac Sync + Clipboard)",
-                                         "Evrensel VexoTools'u Kur (Masaüstüne Sürükle-Bırak + Mac'e Eşitleme + Pano)"),
-                                [&console] { installTools(console); });
-                        }),
-                   menu(u"network.badge.shield.half.filled"_s,
-                        console.session.torStatus().isRunning ? VMVisualStyle::torPurple() : QColor(Qt::white),
-                        vexoText("Tor Privacy Gateway — Route VM OS Through Tor IP",
-                                 "Tor Gizlilik Ağ Geçidi — VM İşletim Sistemini Tor IP'si Üzerinden Yönlendir"),
-                        [&console] { return VMConsoleTorMenu(console); }),
-                   menu(u"tray.and.arrow.down.fill"_s, plain,
-                        vexoText("Mac ↔ VM File Transfer", "Mac ↔ VM Dosya Aktarımı"),
-                        [&console] { return transferMenu(console); }),
-                   button(u"opticaldisc.fill"_s, plain,
-                          vexoText("Hot-Plug USB ISO Image…", "Çalışırken USB ISO İmajı Tak…"),
-                          [&console] { console.run(VMMachineAction::hotPlugISO); }),
-                   button(u"camera.fill"_s, plain,
-                          vexoText("Screenshot VM Display (Desktop + Clipboard)",
-                                   "VM Ekran Görüntüsü Al (Masaüstü + Pano)"),
-                          [&console] { Platform::spawn(takeScreenshot(console)); }),
-                   Divider().height(16).padding(2, 0),
-                   when(console.action(VMMachineAction::hibernate).isAvailable(),
-                        [&] {
-                            return button(u"moon.zzz.fill"_s, plain,
-                                          vexoText("Hibernate (Save RAM state to disk for <2s resume)",
-                                                   "Hazırda Beklet (RAM durumunu diske kaydet, <2 sn devam)"),
-                                          [&console] { console.run(VMMachineAction::hibernate); });
-                        }),
-                   button(isPaused ? u"play.fill"_s : u"pause.fill"_s, plain,
-                          isPaused ? vexoText("Resume VM", "VM'i Sürdür") : vexoText("Pause VM", "VM'i Duraklat"),
-                          [&console] { console.run(VMMachineAction::togglePause); }),
-                   button(u"power"_s, plain, vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
-                          [&console] { console.run(VMMachineAction::close); }),
-                   button(
-                       u"stop.fill"_s, plain, vexoText("Force Power Off", "Zorla Kapat"),
-                       [&console] { console.run(VMMachineAction::forceStop); }, Role::Destructive),
-               });
+            5,
+            {
+                menu("display", plain,
+                     vexoText("Live Display Resolution, Fit-to-Window & Fullscreen",
+                              "Canlı Ekran Çözünürlüğü, Pencereye Sığdır ve Tam Ekran"),
+                     [&console] { return displayMenu(console); }),
+                menu("memorychip", plain,
+                     vexoText("Live Memory Ballooning (Reclaim RAM to Mac)",
+                              "Canlı Bellek Balonu (RAM'i Mac'e Geri Ver)"),
+                     [&console] { return balloonMenu(console); }),
+                menu(captures ? "keyboard.fill" : "keyboard", captures ? accent : plain,
+                     captures ? vexoText("Keyboard Chords, Type Clipboard & System Keys (Captured)",
+                                         "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Yakalanıyor)")
+                              : vexoText("Keyboard Chords, Type Clipboard & System Keys (Host)",
+                                         "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Ana Sistem)"),
+                     [&console] { return keyboardMenu(console); }),
+                when((guestOS == VMGuestOS::linux || guestOS == VMGuestOS::bsd) && spec.enableSerialConsole,
+                     [&] {
+                         return button(hasDrawer ? "terminal.fill" : "terminal", hasDrawer ? accent : plain,
+                                       vexoText("Toggle Live Serial Console Drawer (hvc0)",
+                                                "Canlı Seri Konsol Çekmecesini Aç/Kapat (hvc0)"),
+                                       [&console, hasDrawer] { console.ui.isSerialDrawerOpen = !hasDrawer; });
+                     }),
+                when(canPin(),
+                     [&] {
+                         return button(isPinned ? "pin.fill" : "pin", isPinned ? accent : plain,
+                                       vexoText("Pin Console Always-on-Top", "Konsolu Her Zaman Üstte Tut"),
+                                       [&console] { togglePin(console); });
+                     }),
+                button(fits ? "arrow.up.left.and.arrow.down.right" : "lock.display", plain,
+                       vexoText("Toggle Auto-Resize Display with Window",
+                                "Ekranı Pencereyle Otomatik Boyutlandırmayı Aç/Kapat"),
+                       [&console] { toggleAutoResize(console); }),
+                when(guestOS == VMGuestOS::macOS || guestOS == VMGuestOS::linux || guestOS == VMGuestOS::windows,
+                     [&] {
+                         return button(
+                             hasTools ? "checkmark.seal.fill" : "wrench.and.screwdriver.fill",
+                             hasTools ? VexoGlassTokens::success : plain,
+                             vexoText("Install Universal VexoTools (Desktop Drag & Drop + To Mac Sync + Clipboard)",
+                                      "Evrensel VexoTools'u Kur (Masaüstüne Sürükle-Bırak + Mac'e Eşitleme + Pano)"),
+                             [&console] { installTools(console); });
+                     }),
+                menu("network.badge.shield.half.filled",
+                     console.session.torStatus().isRunning ? VMVisualStyle::torPurple() : QColor(Qt::white),
+                     vexoText("Tor Privacy Gateway — Route VM OS Through Tor IP",
+                              "Tor Gizlilik Ağ Geçidi — VM İşletim Sistemini Tor IP'si Üzerinden Yönlendir"),
+                     [&console] { return VMConsoleTorMenu(console); }),
+                menu("tray.and.arrow.down.fill", plain, vexoText("Mac ↔ VM File Transfer", "Mac ↔ VM Dosya Aktarımı"),
+                     [&console] { return transferMenu(console); }),
+                button("opticaldisc.fill", plain, vexoText("Hot-Plug USB ISO Image…", "Çalışırken USB ISO İmajı Tak…"),
+                       [&console] { console.run(VMMachineAction::hotPlugISO); }),
+                button(
+                    "camera.fill", plain,
+                    vexoText("Screenshot VM Display (Desktop + Clipboard)", "VM Ekran Görüntüsü Al (Masaüstü + Pano)"),
+                    [&console] { Platform::spawn(takeScreenshot(console)); }),
+                Divider().height(16).padding(2, 0),
+                when(console.action(VMMachineAction::hibernate).isAvailable(),
+                     [&] {
+                         return button("moon.zzz.fill", plain,
+                                       vexoText("Hibernate (Save RAM state to disk for <2s resume)",
+                                                "Hazırda Beklet (RAM durumunu diske kaydet, <2 sn devam)"),
+                                       [&console] { console.run(VMMachineAction::hibernate); });
+                     }),
+                button(isPaused ? "play.fill" : "pause.fill", plain,
+                       isPaused ? vexoText("Resume VM", "VM'i Sürdür") : vexoText("Pause VM", "VM'i Duraklat"),
+                       [&console] { console.run(VMMachineAction::togglePause); }),
+                button("power", plain, vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
+                       [&console] { console.run(VMMachineAction::close); }),
+                button(
+                    "stop.fill", plain, vexoText("Force Power Off", "Zorla Kapat"),
+                    [&console] { console.run(VMMachineAction::forceStop); }, Role::Destructive),
+            });
     });
 }

@@ -60,8 +60,7 @@ VMConsoleWindowController::~VMConsoleWindowController() = default;
 
 QString VMConsoleWindowController::title(const VMMachineSpec& machine) const {
     const bool isBurner = m_viewModel.status(machine.id).isBurnerSession;
-    return (isBurner ? QStringLiteral("🔥 Burner · ") : QString()) + machine.name +
-           QStringLiteral(" — VexoVM Pro Console");
+    return (isBurner ? "🔥 Burner · " : QString()) + machine.name + " — VexoVM Pro Console";
 }
 
 void VMConsoleWindowController::showConsole(const QUuid& vmID) {
@@ -107,31 +106,30 @@ QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(
                                                                                 MobileDisplayInputRequest request) {
     using Kind = MobileDisplayInputKind;
     const auto window = m_windows.find(vmID);
-    if (window == m_windows.end())
-        co_return MobileActionResponse{.message = u"VM display window is not active on Mac."_s};
+    if (window == m_windows.end()) co_return MobileActionResponse{.message = "VM display window is not active on Mac."};
     if (const auto refusal = window->second->console().session.inputRefusal())
         co_return MobileActionResponse{.message = *refusal};
     VZDisplayBridge& bridge = window->second->console().bridge;
     const auto click = [&](VZDisplayBridge::Click click, const QString& done) {
         const bool ok = bridge.injectNormalizedClick(request.x.value_or(0.5), request.y.value_or(0.5), click);
-        return MobileActionResponse{.ok = ok, .message = ok ? done : u"Display view unavailable"_s};
+        return MobileActionResponse{.ok = ok, .message = ok ? done : "Display view unavailable"};
     };
     switch (request.kind) {
-    case Kind::tap: co_return click(VZDisplayBridge::Click::left, u"Injected tap"_s);
-    case Kind::doubleTap: co_return click(VZDisplayBridge::Click::leftTwice, u"Injected double-tap"_s);
-    case Kind::rightClick: co_return click(VZDisplayBridge::Click::right, u"Injected right-click"_s);
+    case Kind::tap: co_return click(VZDisplayBridge::Click::left, "Injected tap");
+    case Kind::doubleTap: co_return click(VZDisplayBridge::Click::leftTwice, "Injected double-tap");
+    case Kind::rightClick: co_return click(VZDisplayBridge::Click::right, "Injected right-click");
     case Kind::typeText: {
         QFuture<GuestTyping::Result> typing = bridge.typeTextAsKeystrokes(request.text.value_or(QString()));
         const GuestTyping::Result result = co_await typing;
-        QString message = result.typed ? u"Typed %1 keystroke(s)"_s.arg(result.typed) : u"No ASCII text to type"_s;
+        QString message = result.typed ? u"Typed %1 keystroke(s)"_s.arg(result.typed) : "No ASCII text to type";
         if (result.typed && result.lost()) message += u", %1 not typed"_s.arg(result.lost());
         co_return MobileActionResponse{.ok = result.typed > 0, .message = message};
     }
     case Kind::shortcut: {
         const QString name = request.shortcut.value_or(QString());
         const bool ok = bridge.sendNamedShortcut(name);
-        co_return MobileActionResponse{
-            .ok = ok, .message = (ok ? u"Sent shortcut '%1'"_s : u"Unknown shortcut '%1'"_s).arg(name)};
+        co_return MobileActionResponse{.ok = ok,
+                                       .message = (ok ? "Sent shortcut '" : "Unknown shortcut '") + name + "'"};
     }
     }
     Q_UNREACHABLE();

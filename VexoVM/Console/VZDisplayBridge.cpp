@@ -63,21 +63,21 @@ bool VZDisplayBridge::sendSpecialKeyChord(const QList<int>& keys) {
 
 bool VZDisplayBridge::sendNamedShortcut(const QString& name) {
     static const QHash<QString, QList<int>> shortcuts{
-        {QStringLiteral("esc"), {KEY_ESC}},
-        {QStringLiteral("escape"), {KEY_ESC}},
-        {QStringLiteral("tab"), {KEY_TAB}},
-        {QStringLiteral("enter"), {KEY_ENTER}},
-        {QStringLiteral("return"), {KEY_ENTER}},
-        {QStringLiteral("backspace"), {KEY_BACKSPACE}},
-        {QStringLiteral("delete"), {KEY_BACKSPACE}},
-        {QStringLiteral("ctrl_alt_del"), {KEY_LEFTCTRL, KEY_LEFTALT, KEY_DELETE}},
-        {QStringLiteral("cmd_space"), {KEY_LEFTMETA, KEY_SPACE}},
-        {QStringLiteral("spotlight"), {KEY_LEFTMETA, KEY_SPACE}},
-        {QStringLiteral("alt_f4"), {KEY_LEFTALT, KEY_F4}},
-        {QStringLiteral("up"), {KEY_UP}},
-        {QStringLiteral("down"), {KEY_DOWN}},
-        {QStringLiteral("left"), {KEY_LEFT}},
-        {QStringLiteral("right"), {KEY_RIGHT}},
+        {"esc", {KEY_ESC}},
+        {"escape", {KEY_ESC}},
+        {"tab", {KEY_TAB}},
+        {"enter", {KEY_ENTER}},
+        {"return", {KEY_ENTER}},
+        {"backspace", {KEY_BACKSPACE}},
+        {"delete", {KEY_BACKSPACE}},
+        {"ctrl_alt_del", {KEY_LEFTCTRL, KEY_LEFTALT, KEY_DELETE}},
+        {"cmd_space", {KEY_LEFTMETA, KEY_SPACE}},
+        {"spotlight", {KEY_LEFTMETA, KEY_SPACE}},
+        {"alt_f4", {KEY_LEFTALT, KEY_F4}},
+        {"up", {KEY_UP}},
+        {"down", {KEY_DOWN}},
+        {"left", {KEY_LEFT}},
+        {"right", {KEY_RIGHT}},
     };
     const auto found = shortcuts.constFind(name.toLower());
     return found != shortcuts.cend() && sendSpecialKeyChord(*found);
@@ -104,12 +104,12 @@ static QString saveScreenshot(QImage picture, QString vmName) {
     if (!QFileInfo(folder).isDir()) folder = Files::home();
     const QString stem = QStringLiteral("%1/VexoVM-%2-%3")
                              .arg(folder, VMManagerService::sanitizeBundleSlug(vmName),
-                                  QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyy-MM-ddTHH-mm-ss")));
+                                  QDateTime::currentDateTimeUtc().toString("yyyy-MM-ddTHH-mm-ss"));
     QByteArray png;
     QBuffer buffer(&png);
-    if (!picture.save(&buffer, "PNG")) throw Files::Error(stem, QStringLiteral("no PNG"));
+    if (!picture.save(&buffer, "PNG")) throw Files::Error(stem, "no PNG");
     for (int number = 1;; ++number) {
-        QFile file(stem + (number > 1 ? QStringLiteral("-%1").arg(number) : QString()) + QStringLiteral(".png"));
+        QFile file(stem + (number > 1 ? QStringLiteral("-%1").arg(number) : QString()) + ".png");
         if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly)) {
             if (file.exists()) continue;
             throw Files::Error(file.fileName(), file.errorString());

@@ -39,5 +39,5 @@ void VMStudioViewModel::tell(const QString& news) {
 void VMStudioViewModel::warn(const QString& problem) {
     if (*errorBanner == problem) return; // an engine reports what its operation then throws
     errorBanner = problem;
-    if (isStudioWindowInFront && !isStudioWindowInFront()) desktop.notify(QStringLiteral("VexoVM"), problem);
+    if (isStudioWindowInFront && !isStudioWindowInFront()) desktop.notify("VexoVM", problem);
 }

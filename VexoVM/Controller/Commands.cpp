@@ -75,8 +75,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case launchBurner: co_return co_await selectAndRun(VMMachineAction::startBurner);
     case hibernate: co_return co_await selectAndRun(VMMachineAction::hibernate);
     case stop: co_return co_await gracefulShutdown(id);
-    case createSnapshot:
-        co_return co_await this->createSnapshot(id, command.label.value_or(QStringLiteral("Quick Snapshot")), {});
+    case createSnapshot: co_return co_await this->createSnapshot(id, command.label.value_or("Quick Snapshot"), {});
     case compactDisk: inspect(); co_return co_await compactPrimaryDisk(id);
     case renameMachine: inspect(); co_return co_await this->renameMachine(id, command.newName.value_or(QString()));
 
@@ -110,7 +109,7 @@ Operation VMStudioViewModel::handleSuiteCommand(VexoSuiteCommandEnvelope command
     case vmStartMachine: co_return co_await startMachine(machine->id);
     case vmStopMachine: co_return co_await gracefulShutdown(machine->id);
     case vmCreateSnapshot:
-        co_return co_await createSnapshot(machine->id, command.payload.value_or(QStringLiteral("Suite Snapshot")), {});
+        co_return co_await createSnapshot(machine->id, command.payload.value_or("Suite Snapshot"), {});
     default: throw Declined();
     }
 }
@@ -123,7 +122,7 @@ static OpenedFile kindOf(const QString& path) {
     static const QStringList images{"iso", "img", "dmg", "ipsw", "qcow2", "vhdx", "vmdk", "vdi", "raw"};
     const QString name = QFileInfo(path).fileName().toLower();
     const auto ends = [&](const char* ending) { return name.endsWith(QLatin1StringView(ending)); };
-    if (ends(".vexovmplugin") || name == QStringLiteral("plugin.json")) return OpenedFile::plugin;
+    if (ends(".vexovmplugin") || name == "plugin.json") return OpenedFile::plugin;
     if (ends(".vexovm.enc")) return OpenedFile::vault;
     if (ends(".tar.gz") || ends(".tgz")) return OpenedFile::archive;
     if (ends(".yaml") || ends(".yml")) return OpenedFile::blueprint;

@@ -5,7 +5,7 @@
 VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     : desktop(desktop)
     , store(store)
-    , logger(VexoAppLogger::shared(QStringLiteral("VexoVM")))
+    , logger(VexoAppLogger::shared("VexoVM"))
     , m(std::make_unique<Private>(*this)) {
     auto state = store.load();
     if (!state.machines.isEmpty()) selectedMachineID = state.machines.first().id;
@@ -42,14 +42,14 @@ VMStudioViewModel::~VMStudioViewModel() {
 
 void VMStudioViewModel::Private::listenToStore() {
     studio.store.onSaveFailed = [this](const QString& problem) {
-        studio.logger.error(QStringLiteral("Failed to persist VexoVM state: ") + problem, QStringLiteral("store"));
+        studio.logger.error("Failed to persist VexoVM state: " + problem, "store");
     };
     studio.store.onDamagedFileKept = [this](const QString& path) {
         studio.warn(
             vexoText("The damaged inventory is kept at " + path + ".", "Hasarlı envanter şurada saklanıyor: " + path));
     };
     if (const auto& problem = studio.store.loadProblem()) {
-        studio.logger.error(QStringLiteral("The inventory can't be read: ") + *problem, QStringLiteral("store"));
+        studio.logger.error("The inventory can't be read: " + *problem, "store");
         studio.warn(vexoText("Your machines can't be listed, because the inventory can't be read: " + *problem,
                              "Envanter okunamadığı için makineleriniz listelenemiyor: " + *problem));
     }

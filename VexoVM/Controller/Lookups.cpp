@@ -27,7 +27,7 @@ VMRuntimeStatus VMStudioViewModel::status(const QUuid& id) const {
     if (status.state == VMRunState::stopped || status.state == VMRunState::hibernated)
         status.state = hibernatedVMIDs.contains(id) ? VMRunState::hibernated : VMRunState::stopped;
     if (status.state == VMRunState::hibernated && !status.consoleStatusMessage)
-        status.consoleStatusMessage = QStringLiteral("Hibernated RAM state ready");
+        status.consoleStatusMessage = "Hibernated RAM state ready";
     return status;
 }
 

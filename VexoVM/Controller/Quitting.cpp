@@ -22,11 +22,11 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) 
             lost.append(QStringLiteral("%1 (%2)").arg(machine(id).value_or(VMMachineSpec()).name, reason));
     runtimeController.portForwardEngine.stopAllVMs();
     if (!lost.isEmpty()) {
-        const QString names = lost.join(QStringLiteral(", "));
-        logger.error(QStringLiteral("Shut down instead of hibernated while quitting: ") + names, QStringLiteral("vm"));
+        const QString names = lost.join(", ");
+        logger.error("Shut down instead of hibernated while quitting: " + names, "vm");
         // The window is about to close: what it says would be lost.
-        desktop.notify(QStringLiteral("VexoVM"), vexoText("Couldn't be hibernated and was shut down instead: " + names,
-                                                          "Hazırda bekletilemediği için kapatıldı: " + names));
+        desktop.notify("VexoVM", vexoText("Couldn't be hibernated and was shut down instead: " + names,
+                                          "Hazırda bekletilemediği için kapatıldı: " + names));
     }
     cleanupBackgroundServicesBeforeExit();
 }

@@ -21,17 +21,17 @@ QString title(VMStudioSection section, VexoLanguage language) {
 
 QString symbolName(VMStudioSection section) {
     switch (section) {
-    case VMStudioSection::dashboard: return QStringLiteral("gauge.with.dots.needle.67percent");
-    case VMStudioSection::machines: return QStringLiteral("desktopcomputer");
-    case VMStudioSection::stacks: return QStringLiteral("square.3.layers.3d.top.filled");
-    case VMStudioSection::snapshots: return QStringLiteral("camera.on.rectangle.fill");
-    case VMStudioSection::portForwards: return QStringLiteral("arrow.left.arrow.right.circle.fill");
-    case VMStudioSection::cloudInitAndDiskLab: return QStringLiteral("wand.and.stars.inverse");
-    case VMStudioSection::plugins: return QStringLiteral("puzzlepiece.extension.fill");
-    case VMStudioSection::mobileCompanion: return QStringLiteral("iphone.and.arrow.forward.outward");
-    case VMStudioSection::templates: return QStringLiteral("square.stack.3d.up.fill");
-    case VMStudioSection::hostHardware: return QStringLiteral("cpu.fill");
-    case VMStudioSection::settings: return QStringLiteral("gearshape.fill");
+    case VMStudioSection::dashboard: return "gauge.with.dots.needle.67percent";
+    case VMStudioSection::machines: return "desktopcomputer";
+    case VMStudioSection::stacks: return "square.3.layers.3d.top.filled";
+    case VMStudioSection::snapshots: return "camera.on.rectangle.fill";
+    case VMStudioSection::portForwards: return "arrow.left.arrow.right.circle.fill";
+    case VMStudioSection::cloudInitAndDiskLab: return "wand.and.stars.inverse";
+    case VMStudioSection::plugins: return "puzzlepiece.extension.fill";
+    case VMStudioSection::mobileCompanion: return "iphone.and.arrow.forward.outward";
+    case VMStudioSection::templates: return "square.stack.3d.up.fill";
+    case VMStudioSection::hostHardware: return "cpu.fill";
+    case VMStudioSection::settings: return "gearshape.fill";
     }
     Q_UNREACHABLE();
 }

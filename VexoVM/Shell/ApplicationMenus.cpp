@@ -30,21 +30,20 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, MeantMachine meant
                 return vexoText("Import Portable Archive (.vexovm.tar.gz)…",
                                 "Taşınabilir Arşivi İçe Aktar (.vexovm.tar.gz)…");
             },
-            {QStringLiteral("vexovm.tar.gz"), QStringLiteral("tar.gz"), QStringLiteral("tgz")}),
+            {"vexovm.tar.gz", "tar.gz", "tgz"}),
         import(
             [] {
                 return vexoText("Import Encrypted VM Vault (.vexovm.enc)…",
                                 "Şifreli VM Kasasını İçe Aktar (.vexovm.enc)…");
             },
-            {QStringLiteral("vexovm.enc")}),
+            {"vexovm.enc"}),
         import(
             [] {
                 return vexoText("Import Plugin (.vexovmplugin / plugin.json)…",
                                 "Eklentiyi İçe Aktar (.vexovmplugin / plugin.json)…");
             },
-            {QStringLiteral("vexovmplugin"), QStringLiteral("json")}),
-        import([] { return vexoText("Import YAML Blueprint…", "YAML Şablonunu İçe Aktar…"); },
-               {QStringLiteral("yaml"), QStringLiteral("yml")}),
+            {"vexovmplugin", "json"}),
+        import([] { return vexoText("Import YAML Blueprint…", "YAML Şablonunu İçe Aktar…"); }, {"yaml", "yml"}),
         Divider{},
         Item{[] { return vexoText("Sync ~/.ssh/config Aliases", "~/.ssh/config Takma Adlarını Eşitle"); },
              [&viewModel] {

@@ -22,7 +22,7 @@ static QIcon icon(int running) {
     painter.drawRoundedRect(picture.rect(), 14, 14);
     const QColor ink = running > 0 ? QColor::fromRgbF(0.36f, 0.77f, 1.0f) : QColor(Qt::white);
     const QRect symbol = running > 0 ? QRect(4, 4, 34, 34) : QRect(9, 9, 46, 46);
-    painter.drawPixmap(symbol, UI::symbolPixmap(QStringLiteral("desktopcomputer"), symbol.width(), ink, 1));
+    painter.drawPixmap(symbol, UI::symbolPixmap("desktopcomputer", symbol.width(), ink, 1));
     if (running > 0) {
         painter.setPen(ink);
         painter.setFont(UI::Font{running > 9 ? 32.0 : 42.0, QFont::Bold}.resolved());
@@ -79,7 +79,7 @@ void MenuBarVMController::render() {
     if (const int running = m_viewModel.runningCount(); running != m_shownCount) {
         m_shownCount = running;
         m_item.setIcon(icon(running));
-        m_item.setToolTip(running > 0 ? QStringLiteral("VexoVM %1").arg(running) : QStringLiteral("VexoVM"));
+        m_item.setToolTip(running > 0 ? QStringLiteral("VexoVM %1").arg(running) : "VexoVM");
     }
     if (m_menu->isEmpty()) { // and is never emptied: it may be open
         m_menu->addAction({}, m_actions.openStudio);

@@ -11,7 +11,7 @@
 class VMStudioWindowController::Window : public QWidget {
 public:
     explicit Window(VMStudioWindowController& owner) : m_owner(owner) {
-        setWindowTitle(QStringLiteral("VexoVM — by PellandOn"));
+        setWindowTitle("VexoVM — by PellandOn");
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins({});
         layout->setSpacing(0);
@@ -32,7 +32,7 @@ protected:
     }
 
 private:
-    static QString frameKey() { return vexoIdentifier(QStringLiteral("vexovm.studioWindow")); }
+    static QString frameKey() { return vexoIdentifier("vexovm.studioWindow"); }
     VMStudioWindowController& m_owner;
 };
 

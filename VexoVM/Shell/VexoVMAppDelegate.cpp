@@ -9,9 +9,9 @@
 struct Start {
     explicit Start(const QStringList& arguments) {
         for (const QString& argument : arguments)
-            if (argument == QStringLiteral("--background") || argument == QStringLiteral("--headless"))
+            if (argument == "--background" || argument == "--headless")
                 inBackground = true;
-            else if (!argument.startsWith(QStringLiteral("--")))
+            else if (!argument.startsWith("--"))
                 addresses.append(QUrl(argument));
     }
     bool onlyLinks() const { return !addresses.isEmpty() && std::ranges::none_of(addresses, &QUrl::isLocalFile); }
@@ -23,7 +23,7 @@ VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
     : m_desktop(desktop)
     , m_viewModel(store, desktop)
     , m_menus({
-                  .appName = QStringLiteral("VexoVM"),
+                  .appName = "VexoVM",
                   .settingsTitle = [] { return vexoText("Settings & Logs…", "Ayarlar ve Günlükler…"); },
                   .onOpenSettings =
                       [this] {
@@ -99,7 +99,7 @@ void VexoVMAppDelegate::open(const QUrl& address) {
 QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<VMMachineSpec> running) {
     QStringList names;
     for (const auto& machine : running) names << machine.name;
-    const QString count = QString::number(running.size()), list = names.join(QStringLiteral(", "));
+    const QString count = QString::number(running.size()), list = names.join(", ");
     Platform::Alert alert{
         .message = vexoText(count + " VM(s) running — Hibernate before quitting?",
                             count + " VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?"),

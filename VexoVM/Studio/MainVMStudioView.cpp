@@ -42,14 +42,14 @@ static View telemetry(VMStudioViewModel& viewModel) {
         const QString cores = host.coreTopologyLabel() + (host.isAppleSilicon ? " Silicon" : " x86_64");
         return Row(8, {telemetryChip("cpu.fill", cores, accent()), telemetryChip("memorychip.fill", memory, accent()),
                        when(host.rosettaLinuxAvailable,
-                            [] { return telemetryChip("bolt.fill", QStringLiteral("Rosetta 2 Ready"), success); })});
+                            [] { return telemetryChip("bolt.fill", "Rosetta 2 Ready", success); })});
     });
 }
 
 static View topBar(VMStudioViewModel& viewModel) {
     const View brand = Row(8, {VexoBrandMark(24, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
-                               Text(QStringLiteral("VexoVM")).font(15, QFont::Bold).foreground(Qt::white).fixedSize(),
-                               VexoVersionBadgeButton({.appName = QStringLiteral("VexoVM"),
+                               Text("VexoVM").font(15, QFont::Bold).foreground(Qt::white).fixedSize(),
+                               VexoVersionBadgeButton({.appName = "VexoVM",
                                                        .version = VexoAppVersion::current(),
                                                        .logger = &viewModel.logger,
                                                        .showFeedbackButton = true,
@@ -57,16 +57,15 @@ static View topBar(VMStudioViewModel& viewModel) {
                                    .fixedSize()});
     const QString key = QKeySequence(Qt::CTRL | Qt::Key_K).toString(QKeySequence::NativeText);
     const View palette =
-        Button(Row(4, {Symbol(QStringLiteral("magnifyingglass")).font(11),
-                       Text(key).font(10.5, QFont::Bold).monospaced()}),
+        Button(Row(4, {Symbol("magnifyingglass").font(11), Text(key).font(10.5, QFont::Bold).monospaced()}),
                [&viewModel] { viewModel.isCommandPalettePresented = true; })
             .with(VexoGlassButtonStyle())
             .fixedSize()
             .tooltip(vexoText("Quick Command Palette (" + key + ")", "Hızlı Komut Paleti (" + key + ")"));
-    const View create = Button(vexoText("New VM", "Yeni VM"), QStringLiteral("plus"),
-                               [&viewModel] { viewModel.presentCreationWizard(); })
-                            .with(VexoPrimaryButtonStyle())
-                            .fixedSize();
+    const View create =
+        Button(vexoText("New VM", "Yeni VM"), "plus", [&viewModel] { viewModel.presentCreationWizard(); })
+            .with(VexoPrimaryButtonStyle())
+            .fixedSize();
     const View credits = VexoCreditsHeaderPill({VexoCreditsAccountStore::shared(), viewModel.desktop, accent()});
     return vexoUnifiedHeaderBar(Row(10, {brand, Spacer(8), telemetry(viewModel), credits, palette, create}),
                                 {.backgroundColor = faded(Qt::black, 0.24)});
@@ -93,13 +92,13 @@ static View activeSection(VMStudioViewModel& viewModel) {
 }
 
 // ------------------------------------------------------------------------------------------------ banner
-static View banner(Published<std::optional<QString>>& message, const char* symbol, const QColor& tint) {
+static View banner(Published<std::optional<QString>>& message, const QString& symbol, const QColor& tint) {
     if (!*message) return View();
-    const View close = Button(Symbol(QStringLiteral("xmark")).font(TextStyle::Caption),
-                              [&message] { message = std::nullopt; }, {.name = vexoText("Close", "Kapat")})
+    const View close = Button(Symbol("xmark").font(TextStyle::Caption), [&message] { message = std::nullopt; },
+                              {.name = vexoText("Close", "Kapat")})
                            .with(plainButton())
                            .foreground(faded(Qt::white, 0.75));
-    return Row(10, {Symbol(QString::fromLatin1(symbol)).foreground(tint),
+    return Row(10, {Symbol(symbol).foreground(tint),
                     Text(**message).font(12.5, QFont::Medium).foreground(Qt::white).lineLimit(3), close})
         .padding(14, 9)
         .background(Rounded(17).fill(colorFromHex(0x141C33, 0.94)).border(borderSubtle, 1))
@@ -127,13 +126,12 @@ static QString droppedFile(const QMimeData& data) {
 
 static void take(VMStudioViewModel& viewModel, const QString& path) {
     const QString name = QFileInfo(path).fileName().toLower();
-    const bool isForeignArchive =
-        name.endsWith(QStringLiteral(".tar.gz")) && !name.endsWith(QStringLiteral(".vexovm.tar.gz"));
+    const bool isForeignArchive = name.endsWith(".tar.gz") && !name.endsWith(".vexovm.tar.gz");
     if (!isForeignArchive) viewModel.openFiles({path});
 }
 
 static View dropOverlay() {
-    return Column(8, {Symbol(QStringLiteral("opticaldisc.fill")).font(38).foreground(accent()),
+    return Column(8, {Symbol("opticaldisc.fill").font(38).foreground(accent()),
                       Text(vexoText("Drop .iso / .ipsw / .qcow2 / .yaml / .vexovmplugin / .vexovm.enc",
                                     "İçe aktarmak için .iso / .ipsw / .qcow2 / .yaml / .vexovmplugin / .vexovm.enc "
                                     "bırakın"))

@@ -9,9 +9,9 @@ using namespace VexoGlassTokens;
 
 enum class Weight { Plain, Prominent };
 
-static View symbolButton(const char* symbol, const QString& help, std::function<void()> action,
+static View symbolButton(const QString& symbol, const QString& help, std::function<void()> action,
                          Weight weight = Weight::Plain, ControlSize size = ControlSize::Mini) {
-    const View button = Button(Symbol(QString::fromLatin1(symbol)), std::move(action), {.name = help}).tooltip(help);
+    const View button = Button(Symbol(symbol), std::move(action), {.name = help}).tooltip(help);
     return button.with(weight == Weight::Prominent ? prominentButton(size) : borderedButton(size)).with(size);
 }
 
@@ -22,10 +22,10 @@ static View travelModeButton(VMStudioViewModel& viewModel) {
         return Text(QStringLiteral("%1%").arg(viewModel.hostPower->batteryPercent)).monospaced();
     };
     const QString help = vexoText("Toggle Travel Mode (Battery Saver)", "Seyahat Modu (Pil Tasarrufu) Aç/Kapat");
-    const View label = Row(3, {Symbol(isOn ? QStringLiteral("leaf.fill") : QStringLiteral("bolt.fill")),
-                               when(viewModel.hostPower->hasBattery, battery)})
-                           .font(9.5, QFont::Bold)
-                           .foreground(isOn ? success : textSecondary);
+    const View label =
+        Row(3, {Symbol(isOn ? "leaf.fill" : "bolt.fill"), when(viewModel.hostPower->hasBattery, battery)})
+            .font(9.5, QFont::Bold)
+            .foreground(isOn ? success : textSecondary);
     return Button(label, [&viewModel, isOn] { viewModel.request(viewModel.setTravelMode(!isOn)); }, {.name = help})
         .with(borderedButton(ControlSize::Mini))
         .tooltip(help);
@@ -35,7 +35,7 @@ static View header(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const QString count = QString::number(viewModel.runningCount());
         return Row(8, {VexoBrandMark(18, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
-                       Text(QStringLiteral("VexoVM")).font(13.5, QFont::Bold), Spacer(), travelModeButton(viewModel),
+                       Text("VexoVM").font(13.5, QFont::Bold), Spacer(), travelModeButton(viewModel),
                        Text(vexoText(count + " active", count + " aktif"))
                            .font(11, QFont::DemiBold)
                            .monospaced()
@@ -57,10 +57,10 @@ static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& ma
     if (const auto giveUp = viewModel.action(VMMachineAction::giveUpShutdown, id); giveUp.isAvailable())
         return Group({display, symbolButton("stop.fill", vexoText("Force Off…", "Zorla Kapat…"), giveUp)});
     if (!status.isLive())
-        return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"),
-                                   viewModel.action(VMMachineAction::start, id), Weight::Prominent),
-                      symbolButton("flame.fill", QStringLiteral("Burner Sandbox"),
-                                   viewModel.action(VMMachineAction::startBurner, id))});
+        return Group(
+            {symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"), viewModel.action(VMMachineAction::start, id),
+                          Weight::Prominent),
+             symbolButton("flame.fill", "Burner Sandbox", viewModel.action(VMMachineAction::startBurner, id))});
     const auto hibernate = [&] {
         return symbolButton("moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
                             viewModel.action(VMMachineAction::hibernate, id));

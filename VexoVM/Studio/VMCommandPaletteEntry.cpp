@@ -131,7 +131,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
              [&viewModel] {
                  const QString title =
                      vexoText("Import Encrypted VM Vault (.vexovm.enc)…", "Şifreli VM Kasası İçe Aktar (.vexovm.enc)…");
-                 Platform::spawn(viewModel.chooseAndOpenFiles(title, {QStringLiteral("vexovm.enc")}));
+                 Platform::spawn(viewModel.chooseAndOpenFiles(title, {"vexovm.enc"}));
              }},
         {.id = "act-ssh-sync",
          .title = vexoText("Sync ~/.ssh/config VM Aliases", "~/.ssh/config VM Takma Adlarını Senkronla"),
@@ -185,7 +185,7 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
                             .arg(machine.cpuCount)
                             .arg(machine.memoryGB)
                             .arg(status.guestIPAddress.value_or(Platform::rawValue(status.state))),
-            .badge = isLive ? QStringLiteral("LIVE") : guest.shortBadge.toUpper(),
+            .badge = isLive ? "LIVE" : guest.shortBadge.toUpper(),
             .symbolName = isLive ? "macwindow" : "play.fill",
             .tint = VMVisualStyle::color(machine.guestOS),
             .keywords = "boot start display console resume",

@@ -56,47 +56,47 @@ static MenuItems toTheDisplay(VMStudioViewModel& viewModel, const QUuid& id) {
     if (viewModel.action(VMMachineAction::openConsole, id).isAvailable())
         items << MenuItem{.title = vexoText("Open Console Display", "Ekranı Aç"),
                           .action = viewModel.action(VMMachineAction::openConsole, id),
-                          .symbol = QStringLiteral("macwindow")};
+                          .symbol = "macwindow"};
     return items;
 }
 
 static MenuItems whileStopping(VMStudioViewModel& viewModel, const QUuid& id) {
     return toTheDisplay(viewModel, id) << MenuItem{.title = vexoText("Force Off…", "Zorla Kapat…"),
                                                    .action = viewModel.action(VMMachineAction::giveUpShutdown, id),
-                                                   .symbol = QStringLiteral("stop.fill")};
+                                                   .symbol = "stop.fill"};
 }
 
 static MenuItems whileLive(VMStudioViewModel& viewModel, const QUuid& id) {
     MenuItems items = toTheDisplay(viewModel, id);
     items << MenuItem{.title = vexoText("Send Files or Folders…", "Dosya veya Klasör Gönder…"),
                       .action = viewModel.action(VMMachineAction::sendFiles, id),
-                      .symbol = QStringLiteral("tray.and.arrow.down.fill")}
+                      .symbol = "tray.and.arrow.down.fill"}
           << MenuItem{.title = vexoText("Install / Mount VexoTools", "VexoTools Kur / Tak"),
                       .action = viewModel.action(VMMachineAction::installGuestTools, id),
-                      .symbol = QStringLiteral("wrench.and.screwdriver.fill")};
+                      .symbol = "wrench.and.screwdriver.fill"};
     if (const auto remoteDesktop = viewModel.action(VMMachineAction::openRemoteDesktop, id);
         remoteDesktop.isAvailable())
         items << MenuItem{.title = vexoText("Open Windows RDP", "Windows RDP Bağlan"),
                           .action = remoteDesktop,
-                          .symbol = QStringLiteral("rectangle.inset.filled.and.person.filled")};
+                          .symbol = "rectangle.inset.filled.and.person.filled"};
     items << MenuDivider();
     if (viewModel.action(VMMachineAction::hibernate, id).isAvailable())
         items << MenuItem{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
                           .action = viewModel.action(VMMachineAction::hibernate, id),
-                          .symbol = QStringLiteral("moon.zzz.fill")};
+                          .symbol = "moon.zzz.fill"};
     return items << MenuItem{.title = vexoText("Shut Down VM…", "VM'i Kapat…"),
                              .action = viewModel.action(VMMachineAction::close, id),
-                             .symbol = QStringLiteral("power")};
+                             .symbol = "power"};
 }
 
 static MenuItems whileAtRest(VMStudioViewModel& viewModel, const QUuid& id, VMRunState state) {
     return {{.title = state == VMRunState::hibernated ? vexoText("Instant Resume (<2s)", "Anında Devam (<2sn)")
                                                       : vexoText("Boot VM", "VM Başlat"),
              .action = viewModel.action(VMMachineAction::start, id),
-             .symbol = QStringLiteral("play.fill")},
+             .symbol = "play.fill"},
             {.title = vexoText("Launch Burner Sandbox", "Burner İzole Başlat"),
              .action = viewModel.action(VMMachineAction::startBurner, id),
-             .symbol = QStringLiteral("flame.fill")}};
+             .symbol = "flame.fill"}};
 }
 
 MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
@@ -108,16 +108,16 @@ MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
     return items << MenuDivider()
                  << MenuItem{.title = vexoText("Rename VM…", "VM'i Yeniden Adlandır…"),
                              .action = viewModel.action(VMMachineAction::rename, id),
-                             .symbol = QStringLiteral("pencil")}
+                             .symbol = "pencil"}
                  << MenuItem{.title = vexoText("APFS Clone", "APFS Klonla"),
                              .action = viewModel.action(VMMachineAction::clone, id),
-                             .symbol = QStringLiteral("doc.on.doc")}
+                             .symbol = "doc.on.doc"}
                  << MenuItem{.title = vexoText("Reveal VM Bundle in Finder", "VM Klasörünü Finder'da Aç"),
                              .action = viewModel.action(VMMachineAction::revealBundle, id),
-                             .symbol = QStringLiteral("folder")}
+                             .symbol = "folder"}
                  << MenuDivider()
                  << MenuItem{.title = vexoText("Delete VM", "VM'i Sil"),
                              .action = viewModel.action(VMMachineAction::remove, id),
-                             .symbol = QStringLiteral("trash"),
+                             .symbol = "trash",
                              .role = Role::Destructive};
 }

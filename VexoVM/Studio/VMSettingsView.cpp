@@ -74,7 +74,7 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
             return VexoSwitchRow(vexoText(en, tr), settingsField(viewModel, member));
         };
         // Only X11 lets a program keep its windows out of the taskbar.
-        const bool canHide = QGuiApplication::platformName() == QStringLiteral("xcb");
+        const bool canHide = QGuiApplication::platformName() == "xcb";
         const QString port = QString::number(viewModel.settings->localDomainGatewayPort);
         const QString language = vexoText("Language / Dil", "Dil / Language");
         return VexoTitledCard(
@@ -136,7 +136,7 @@ static View aiCard(VMStudioViewModel& viewModel) {
 
 View VMSettingsView(VMStudioViewModel& viewModel) {
     constexpr double margin = 18; // which the lower view has around itself already
-    const View versions = VexoVersionAndLogsView({.appName = QStringLiteral("VexoVM"),
+    const View versions = VexoVersionAndLogsView({.appName = "VexoVM",
                                                   .version = VexoAppVersion::current(),
                                                   .logger = viewModel.logger,
                                                   .desktop = viewModel.desktop});

@@ -3,7 +3,7 @@
 
 using namespace Qt::StringLiterals;
 
-static const QString gatewayCannotBind = u"Local .vexovm.localhost gateway could not bind port "_s;
+static const QString gatewayCannotBind = "Local .vexovm.localhost gateway could not bind port ";
 
 VMStudioGateway::VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     on(studio.events.launched, [this] {
@@ -30,7 +30,7 @@ void VMStudioGateway::configureLocalDomainGateway() {
         if (studio.settings->enableLocalDomainGateway) m_localGateway.start(wanted);
     } catch (const Platform::Error& error) {
         m_bindFailure = u"%1: %2"_s.arg(wanted).arg(error.text());
-        studio.logger.error(gatewayCannotBind + **m_bindFailure, u"network"_s);
+        studio.logger.error(gatewayCannotBind + **m_bindFailure, "network");
     }
     isLocalGatewayListening = m_localGateway.isListening();
 }

@@ -20,7 +20,7 @@ QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds p
     const QDeadlineTimer deadline(patience);
     while (!deadline.hasExpired() && facts(studio.status(id).state).isActive) {
         if (sshEndpoint(studio.requireMachine(id)) &&
-            (co_await runUnlogged(id, QStringLiteral("exit 0"))).exitCode != VMGuestSSHExecEngine::noConnection)
+            (co_await runUnlogged(id, "exit 0")).exitCode != VMGuestSSHExecEngine::noConnection)
             co_return true;
         co_await QCoro::sleepFor(std::chrono::seconds(2));
     }

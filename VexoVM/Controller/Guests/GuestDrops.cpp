@@ -6,8 +6,6 @@
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 
-using namespace Qt::StringLiterals;
-
 Operation VMStudioGuests::sendFilesPanel(QUuid id) {
     const QString name = studio.requireMachine(id).name;
     const QStringList paths = co_await studio.desktop.chooseFiles(
@@ -33,7 +31,7 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     if (isWindows && machine.enableUSBController && studio.action(VMMachineAction::hotPlugISO, id).isAvailable()) try {
             co_return co_await dropOnDisc(machine, paths);
         } catch (const Platform::Error& error) {
-            studio.logger.error(u"VEXODROP hot-plug USB fallback triggered: "_s + error.text(), u"general"_s);
+            studio.logger.error("VEXODROP hot-plug USB fallback triggered: " + error.text(), "general");
         }
     try {
         co_return {
@@ -71,7 +69,7 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
 }
 
 Operation VMStudioGuests::dropOnDisc(VMMachineSpec machine, QStringList paths) {
-    const QString disc = machine.bundlePath + u"/VexoDrop.iso"_s, count = QString::number(paths.size());
+    const QString disc = machine.bundlePath + "/VexoDrop.iso", count = QString::number(paths.size());
     co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildInstantDropUSBISO, paths, agentFor(machine),
                                     disc);
     co_await studio.engine(machine.id).attachHotPlugISO(machine.id, disc);

@@ -56,14 +56,14 @@ Operation VMStudioGuests::installToolsOverSSH(VMMachineSpec machine) {
 }
 
 static QString toolsInstallerFor(VMGuestOS system) {
-    if (system == VMGuestOS::windows) return u"Install-VexoTools.bat"_s;
-    return system == VMGuestOS::macOS ? u"Install-VexoTools-macOS.command"_s : u"install-vexotools-linux.sh"_s;
+    if (system == VMGuestOS::windows) return "Install-VexoTools.bat";
+    return system == VMGuestOS::macOS ? "Install-VexoTools-macOS.command" : "install-vexotools-linux.sh";
 }
 
 Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine) {
     const QUuid id = machine.id;
     const QString name = machine.name, installer = toolsInstallerFor(machine.guestOS);
-    const QString disc = machine.bundlePath + u"/VexoTools-Universal.iso"_s;
+    const QString disc = machine.bundlePath + "/VexoTools-Universal.iso";
     co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildVexoToolsISO, agentFor(machine), disc);
     if (studio.action(VMMachineAction::hotPlugISO, id).isAvailable()) {
         co_await studio.engine(id).attachHotPlugISO(id, disc);
@@ -75,8 +75,8 @@ Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine) {
     // Memory that is saved, now or later, fits only the drives that the machine started with.
     if (studio.abilities(machine).hibernate)
         co_await studio.guardMutationAllowed(
-            id, {.actionTitleEN = u"Attach VexoTools"_s,
-                 .actionTitleTR = u"VexoTools Takmak"_s,
+            id, {.actionTitleEN = "Attach VexoTools",
+                 .actionTitleTR = "VexoTools Takmak",
                  .detailEN = "'" + name + "' must be running or shut down to get the VexoTools disc.",
                  .detailTR = "VexoTools diskinin takılması için '" + name + "' çalışıyor ya da kapalı olmalıdır."});
     const QString seed = studio.requireMachine(id).cloudInitSeedISOPath.value_or(QString());

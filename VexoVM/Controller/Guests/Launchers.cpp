@@ -26,8 +26,8 @@ struct SSHLogin {
 
     bool hasUsualPort() const { return port == VMGuestSSHExecEngine::sshPort; }
     QUrl link(VexoSuiteApp app, const QString& verb) const {
-        return QUrl(app.slug() + u"://"_s + verb + u"?host="_s + inAddress(target.host) + u"&user="_s +
-                    inAddress(target.user) + (hasUsualPort() ? QString() : u"&port=%1"_s.arg(port)));
+        return QUrl(app.slug() + "://" + verb + "?host=" + inAddress(target.host) + "&user=" + inAddress(target.user) +
+                    (hasUsualPort() ? QString() : u"&port=%1"_s.arg(port)));
     }
     QString commandLine(const QString& program, const QString& portOption) const {
         return program + u' ' + (hasUsualPort() ? QString() : u"%1 %2 "_s.arg(portOption).arg(port)) +
@@ -39,9 +39,9 @@ struct SSHLogin {
 std::optional<VexoProcessResult> runADB(const QString& target, std::stop_token quitting) {
     const QString home = Platform::Files::home();
     const auto adb = VexoBinaryLocator::locate(
-        u"adb"_s, {home + u"/Android/Sdk/platform-tools"_s, home + u"/Library/Android/sdk/platform-tools"_s});
+        "adb", {home + "/Android/Sdk/platform-tools", home + "/Library/Android/sdk/platform-tools"});
     if (!adb) return {};
-    return VexoProcessRunner::run(*adb, {u"connect"_s, target}, {.cancellation = quitting});
+    return VexoProcessRunner::run(*adb, {"connect", target}, {.cancellation = quitting});
 }
 
 } // namespace
@@ -64,9 +64,9 @@ Operation VMStudioGuests::openSSHInSuiteTerminal(QUuid id) {
     const Endpoint endpoint = co_await reachSSH(id);
     const SSHLogin login{VMGuestSSHExecEngine::validateSSHTarget(endpoint.host, studio.requireMachine(id).sshUsername),
                          endpoint.port};
-    const QString command = login.commandLine(u"ssh"_s, u"-p"_s);
+    const QString command = login.commandLine("ssh", "-p");
     studio.desktop.setClipboardText(command);
-    if (studio.desktop.open(login.link(VexoSuiteApp::vexoTerminal, u"connect"_s))) co_return {};
+    if (studio.desktop.open(login.link(VexoSuiteApp::vexoTerminal, "connect"))) co_return {};
     co_return {vexoText("Copied SSH command: " + command, "SSH komutu panoya kopyalandı: " + command)};
 }
 
@@ -74,8 +74,8 @@ Operation VMStudioGuests::openSFTPInSuiteFileTransfer(QUuid id) {
     const Endpoint endpoint = co_await reachSSH(id);
     const SSHLogin login{
         VMGuestSSHExecEngine::validatePlainTarget(endpoint.host, studio.requireMachine(id).sshUsername), endpoint.port};
-    if (studio.desktop.open(login.link(VexoSuiteApp::vexoTransfer, u"sftp"_s))) co_return {};
-    studio.desktop.setClipboardText(login.commandLine(u"sftp"_s, u"-P"_s));
+    if (studio.desktop.open(login.link(VexoSuiteApp::vexoTransfer, "sftp"))) co_return {};
+    studio.desktop.setClipboardText(login.commandLine("sftp", "-P"));
     co_return {vexoText("Copied SFTP command to clipboard.", "SFTP komutu panoya kopyalandı.")};
 }
 
@@ -85,15 +85,15 @@ Operation VMStudioGuests::openInVSCode(QUuid id, bool useCursor) {
     const QString user =
         VMGuestSSHExecEngine::validatePlainTarget(requireSSHEndpoint(machine).host, machine.sshUsername).user;
     co_await writeSSHConfig();
-    const QString alias = sshAlias(id), app = useCursor ? u"Cursor"_s : u"VS Code"_s, name = machine.name;
-    const QString folder = user == u"root" ? u"/root"_s : u"/home/"_s + user;
-    const QUrl link((useCursor ? u"cursor"_s : u"vscode"_s) + u"://vscode-remote/ssh-remote+"_s + inAddress(alias) +
+    const QString alias = sshAlias(id), app = useCursor ? "Cursor" : "VS Code", name = machine.name;
+    const QString folder = user == u"root" ? "/root" : "/home/" + user;
+    const QUrl link(QString(useCursor ? "cursor" : "vscode") + "://vscode-remote/ssh-remote+" + inAddress(alias) +
                     QString::fromLatin1(QUrl::toPercentEncoding(folder, "/")));
     if (studio.desktop.open(link))
         co_return {vexoText("Opening '" + name + "' (" + alias + ") in " + app + " Remote-SSH…",
                             "'" + name + "' (" + alias + ") " + app + " Remote-SSH ile açılıyor…")};
-    studio.desktop.setClipboardText((useCursor ? u"cursor"_s : u"code"_s) + u" --remote "_s +
-                                    shellQuoted(u"ssh-remote+"_s + alias) + u' ' + shellQuoted(folder));
+    studio.desktop.setClipboardText((useCursor ? "cursor --remote " : "code --remote ") +
+                                    shellQuoted("ssh-remote+" + alias) + u' ' + shellQuoted(folder));
     co_return {vexoText(app + " URI not registered — copied CLI command to clipboard.",
                         app + " bulunamadı — terminal komutu panoya kopyalandı.")};
 }
@@ -106,7 +106,7 @@ Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
             "Start the Windows VM first (or enable the Windows RDP 3390→3389 port forward) before launching RDP.",
             "RDP başlatmadan önce Windows VM'i çalıştırın (veya Windows RDP 3390→3389 port yönlendirmesini "
             "etkinleştirin)."));
-    const QString file = machine.bundlePath + u"/connect.rdp"_s, place = hostAndPort(*endpoint), name = machine.name;
+    const QString file = machine.bundlePath + "/connect.rdp", place = hostAndPort(*endpoint), name = machine.name;
     const QString content = VMSecurityVaultEngine::buildWindowsRDPFileContent(
         {endpoint->host, endpoint->port, machine.sshUsername, machine.displayWidth, machine.displayHeight});
     co_await Platform::inBackground(Platform::Files::replace, file, content.toUtf8(), Platform::Files::sharedFile);
@@ -124,8 +124,8 @@ Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
 Operation VMStudioGuests::connectAndroidADB(QUuid id) {
     constexpr quint16 adbPort = 5555;
     const auto endpoint = co_await reachService(studio.requireMachine(id), adbPort);
-    const QString target = hostAndPort(endpoint.value_or(Endpoint{u"127.0.0.1"_s, adbPort}));
-    const QString command = u"adb connect "_s + target;
+    const QString target = hostAndPort(endpoint.value_or(Endpoint{"127.0.0.1", adbPort}));
+    const QString command = "adb connect " + target;
     studio.desktop.setClipboardText(command);
     const auto result = co_await Platform::inBackground(runADB, target, studio.work().quitting());
     if (!result)
@@ -134,9 +134,9 @@ Operation VMStudioGuests::connectAndroidADB(QUuid id) {
             "`" + command + "` panoya kopyalandı (tek tık bağlantı için Android platform-tools kurabilirsiniz).")};
     const QString output = result->stdoutString().trimmed();
     if (result->exitCode == 0 && output.contains(u"connected to"))
-        co_return {u"ADB: "_s + output}; // refused, it exits with 0 too
+        co_return {"ADB: " + output}; // refused, it exits with 0 too
     const QString reason = output.isEmpty() ? result->stderrString().trimmed() : output;
     throw Platform::Error(vexoText("`" + command + "` didn't connect (copied to clipboard).",
                                    "`" + command + "` bağlanamadı (panoya da kopyalandı).") +
-                          (reason.isEmpty() ? QString() : u" ADB: "_s + reason));
+                          (reason.isEmpty() ? QString() : " ADB: " + reason));
 }

@@ -29,13 +29,13 @@ void VMStudioGuests::followMachinesInSSHConfig() {
         try {
             VMSSHConfigSyncEngine::syncToDisk({}, {}, VMSSHConfigSyncEngine::defaultSSHConfigURL());
         } catch (const Platform::Error& error) {
-            studio.logger.error(error.text(), QStringLiteral("general"));
+            studio.logger.error(error.text(), "general");
         }
     });
 }
 
 static QString leftOutOfSSHConfig(const QStringList& machines) {
-    const QString names = machines.join(QStringLiteral("', '"));
+    const QString names = machines.join("', '");
     return vexoText("Left out of ~/.ssh/config for an unusable SSH user name: '" + names + "'.",
                     "SSH kullanıcı adı kullanılamadığı için ~/.ssh/config dosyasına yazılmadı: '" + names + "'.");
 }
@@ -44,7 +44,7 @@ void VMStudioGuests::syncSSHConfigIfWanted() {
     const auto sync = [](VMStudioGuests& guests) -> QCoro::Task<> {
         const QStringList known = guests.m_refusedBySSHConfig;
         if (const auto failure = co_await Platform::Failure::of(guests.writeSSHConfig()))
-            guests.studio.logger.error(failure.text(), QStringLiteral("general"));
+            guests.studio.logger.error(failure.text(), "general");
         else if (const QStringList refused = guests.m_refusedBySSHConfig; !refused.isEmpty() && refused != known)
             guests.studio.warn(leftOutOfSSHConfig(refused));
     };
@@ -75,7 +75,7 @@ QCoro::Task<> VMStudioGuests::writeSSHConfig() {
 Operation VMStudioGuests::syncSSHConfig() {
     co_await writeSSHConfig();
     const QString count = QString::number(syncedSSHAliases->size());
-    const QString first = syncedSSHAliases->mid(0, 3).join(QStringLiteral(", "));
+    const QString first = syncedSSHAliases->mid(0, 3).join(", ");
     const QString text =
         vexoText("Synced " + count + " VM alias(es) to ~/.ssh/config" + (first.isEmpty() ? "" : " (" + first + ")"),
                  count + " VM takma adı ~/.ssh/config dosyasına senkronize edildi.");

@@ -51,13 +51,12 @@ void VMStudioGuests::exchangeWithAgents() {
 void VMStudioGuests::fileReceived(const QUuid& id, const QString& path) {
     lastReceivedFileByVM.set(id, path);
     const auto machine = studio.machine(id);
-    const QString name = machine ? machine->name : QStringLiteral("VM");
+    const QString name = machine ? machine->name : "VM";
     const QString file = QFileInfo(path).fileName(), folder = QFileInfo(path).dir().dirName();
     studio.tell(vexoText("Received '" + file + "' from '" + name + "' → ~/Downloads/" + folder + "/",
                          "'" + name + "' makinesinden '" + file + "' alındı → ~/Downloads/" + folder + "/"));
-    studio.desktop.notify(
-        QStringLiteral("VexoVM · ") + name,
-        vexoText("Received '" + file + "' into Mac Downloads.", "'" + file + "' Mac İndirilenler klasörüne alındı."));
+    studio.desktop.notify("VexoVM · " + name, vexoText("Received '" + file + "' into Mac Downloads.",
+                                                       "'" + file + "' Mac İndirilenler klasörüne alındı."));
 }
 
 bool VMStudioGuests::sharesClipboard(const QUuid& id) const {

@@ -71,21 +71,19 @@ void VMStudioViewModel::refreshConnectedUSBDevices() {
 void VMStudioViewModel::publishTelemetry() {
     const int running = runningCount();
     const auto number = [](qint64 value) { return QString::number(value); };
-    VexoLiveActivityTile tile{.titleEN = QStringLiteral("Virtual Machines"),
-                              .titleTR = QStringLiteral("Sanal Makineler"),
-                              .symbolName = QStringLiteral("desktopcomputer.and.macbook")};
+    VexoLiveActivityTile tile{
+        .titleEN = "Virtual Machines", .titleTR = "Sanal Makineler", .symbolName = "desktopcomputer.and.macbook"};
     const QString count = number(machines->size()) + u' ';
     if (running > 0) {
         tile.primaryMetric = number(running) + u'/' + count + vexoText("Active", "Aktif");
-        tile.secondaryMetric = number(allocatedRunningRAMGB()) + QStringLiteral(" GB RAM · ") +
-                               number(runtimeController.portForwardEngine.totalActiveForwardCount()) +
-                               QStringLiteral(" fwd");
+        tile.secondaryMetric = number(allocatedRunningRAMGB()) + " GB RAM · " +
+                               number(runtimeController.portForwardEngine.totalActiveForwardCount()) + " fwd";
         tile.tone = VexoLiveActivityTile::Tone::active;
         tile.priority = 74;
     } else {
         tile.primaryMetric = count + vexoText("Ready", "Hazır");
-        tile.secondaryMetric = number(hostCapabilities->hostCPUCount) + QStringLiteral("c · ") +
-                               number(hostCapabilities->hostMemoryGB()) + QStringLiteral(" GB");
+        tile.secondaryMetric =
+            number(hostCapabilities->hostCPUCount) + "c · " + number(hostCapabilities->hostMemoryGB()) + " GB";
         tile.priority = 28;
     }
     VexoSuiteTelemetryBus::shared().publishLiveTile(tile, false);

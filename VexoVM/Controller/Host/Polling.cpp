@@ -28,7 +28,7 @@ QCoro::Task<> VMStudioViewModel::Private::pollAndWait() {
     try {
         co_await studio.poll();
     } catch (const std::exception& error) {
-        studio.logger.error(Platform::errorText(error), QStringLiteral("poll"));
+        studio.logger.error(Platform::errorText(error), "poll");
     }
     if (!isQuitting()) waitForNextPoll();
 }

@@ -56,7 +56,7 @@ Operation VMStudioViewModel::compactAllStoppedMachines() {
             reclaimed += (co_await m->compact(*machine)).reclaimedBytes();
             ++count;
         } catch (const std::exception& error) { // the others go on
-            warn(machine->name + QStringLiteral(": ") + Platform::errorText(error));
+            warn(machine->name + ": " + Platform::errorText(error));
         }
     }
     m->disksChanged();
@@ -93,7 +93,7 @@ QCoro::Task<> VMStudioViewModel::Private::compactAfterShutdown(QUuid id) {
         } catch (const std::exception& error) {
             studio.logger.error(QStringLiteral("Auto shutdown compact skipped for %1: %2")
                                     .arg(machine->name, Platform::errorText(error)),
-                                QStringLiteral("disk"));
+                                "disk");
         }
     }
     studio.autoCompactingVMIDs.remove(id);

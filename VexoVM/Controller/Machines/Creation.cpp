@@ -18,14 +18,14 @@ Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wan
         machine = co_await Platform::inBackground(VMManagerService::createMachine, wanted, settings->vmStorageRootPath,
                                                   *hostCapabilities);
     } catch (const std::exception& error) {
-        logger.error(QStringLiteral("Create VM failed: ") + Platform::errorText(error), QStringLiteral("vm"));
+        logger.error("Create VM failed: " + Platform::errorText(error), "vm");
         throw;
     }
     const auto unsaved = co_await Platform::Failure::of(work().addMachine(machine));
     selectedSection = VMStudioSection::machines;
     logger.info(QStringLiteral("Created VM %1 [%2] at %3")
                     .arg(machine.name, Platform::rawValue(machine.guestOS), machine.bundlePath),
-                QStringLiteral("vm"));
+                "vm");
     Platform::onMainThread([this, alive = lifetime(), id = machine.id, options] {
         if (alive) Platform::spawn(announced(m->provision(id, options)));
     });
@@ -91,7 +91,7 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
 
     const auto copy = [name, root = settings->vmStorageRootPath](const VMMachineClaim& claim,
                                                                  const VMMachineSpec& machine, const VMDiskWork& work) {
-        return VMManagerService::cloneMachine(claim, machine, name + QStringLiteral(" Clone"), root, work);
+        return VMManagerService::cloneMachine(claim, machine, name + " Clone", root, work);
     };
     const auto clone = co_await work().workOnFiles(id, Use::cloning, copy,
                                                    vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));

@@ -106,7 +106,7 @@ Operation VMStudioViewModel::exportPortableArchive(QUuid id) {
              .lockedActionEN = "Export",
              .lockedActionTR = "Dışa Aktar"});
     Platform::SavePanel panel;
-    panel.name = VMManagerService::sanitizeBundleSlug(name) + QStringLiteral(".vexovm.tar.gz");
+    panel.name = VMManagerService::sanitizeBundleSlug(name) + ".vexovm.tar.gz";
     const std::optional<QString> target = co_await desktop.chooseTarget(panel);
     if (!target) throw Declined();
 

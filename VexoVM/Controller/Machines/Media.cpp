@@ -5,14 +5,14 @@
 Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
     const VMMachineSpec current = requireMachine(id);
     MutationGuard guard{
-        .actionTitleEN = QStringLiteral("Attach Boot ISO"),
-        .actionTitleTR = QStringLiteral("Boot ISO Bağlamak"),
+        .actionTitleEN = "Attach Boot ISO",
+        .actionTitleTR = "Boot ISO Bağlamak",
         .detailEN = QStringLiteral("'%1' must be shut down before changing its boot ISO media.").arg(current.name),
         .detailTR = QStringLiteral("Boot ISO medyasını değiştirmeden önce '%1' kapatılmalıdır.").arg(current.name)};
     // Saved memory goes only for an image that was really chosen.
     guard.blockHibernated = false;
     co_await guardMutationAllowed(id, guard);
-    Platform::OpenPanel panel{.extensions = {QStringLiteral("iso"), QStringLiteral("img"), QStringLiteral("dmg")}};
+    Platform::OpenPanel panel{.extensions = {"iso", "img", "dmg"}};
     const QStringList chosen = co_await desktop.chooseFiles(panel);
     if (chosen.isEmpty()) throw Declined();
     guard.blockHibernated = true;
@@ -25,8 +25,8 @@ Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
 Operation VMStudioViewModel::ejectISO(QUuid id) {
     const VMMachineSpec current = requireMachine(id);
     MutationGuard guard{
-        .actionTitleEN = QStringLiteral("Eject Boot ISO"),
-        .actionTitleTR = QStringLiteral("Boot ISO Çıkarmak"),
+        .actionTitleEN = "Eject Boot ISO",
+        .actionTitleTR = "Boot ISO Çıkarmak",
         .detailEN = QStringLiteral("'%1' must be shut down before ejecting its boot ISO media.").arg(current.name),
         .detailTR = QStringLiteral("Boot ISO medyasını çıkarmadan önce '%1' kapatılmalıdır.").arg(current.name)};
     co_await guardMutationAllowed(id, guard);

@@ -22,7 +22,7 @@ QCoro::Task<Declined> VMStudioViewModel::Private::presentMissingQEMUAlert(bool f
                         "'" + vmName +
                             "' Hibrit QEMU x86_64 motorunu kullanıyor ancak bu Mac'te henüz QEMU kurulu değil. "
                             "Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:")) +
-        QStringLiteral("\n\n") + command;
+        "\n\n" + command;
     alert.buttons = {{.title = vexoText("Copy `" + command + "`", "`" + command + "` Kopyala")},
                      {.title = vexoText("Close", "Kapat"), .cancels = true}};
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);

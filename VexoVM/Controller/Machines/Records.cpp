@@ -9,9 +9,8 @@ static QCoro::Task<> applyLive(VMEngine& engine, VMMachineSpec before, VMMachine
     try {
         co_await engine.hotSyncSharedFolders(now);
     } catch (const std::exception& error) {
-        VexoAppLogger::shared(QStringLiteral("VexoVM"))
-            .warn(QStringLiteral("Shared folders of %1: %2").arg(now.name, Platform::errorText(error)),
-                  QStringLiteral("vm"));
+        VexoAppLogger::shared("VexoVM").warn(
+            QStringLiteral("Shared folders of %1: %2").arg(now.name, Platform::errorText(error)), "vm");
     }
 }
 

@@ -22,7 +22,7 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
         record.activeSnapshotID = snapshot.id;
         return DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(record);
     });
-    const QString memory = snapshot.includesLiveRAMState() ? QStringLiteral(" + RAM State") : QString();
+    const QString memory = snapshot.includesLiveRAMState() ? " + RAM State" : QString();
     co_return {vexoText("APFS snapshot '" + snapshot.name + "' captured (" +
                             (snapshot.usedAPFSClone ? "Zero-Copy CoW" : "Copy") + memory + ").",
                         "APFS snapshot '" + snapshot.name + "' alındı (" +
@@ -32,7 +32,7 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
 
 Operation VMStudioViewModel::captureLiveRAMAndDiskSnapshot(QUuid id, QString name) {
     if (status(id).isLive()) co_await hibernateMachine(id);
-    co_return co_await createSnapshot(id, name, QStringLiteral("Includes saved RAM hibernation state"));
+    co_return co_await createSnapshot(id, name, "Includes saved RAM hibernation state");
 }
 
 static std::optional<VMSnapshot> find(const VMMachineSpec& machine, const QUuid& snapshotID) {
@@ -84,7 +84,7 @@ Operation VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
 }
 
 Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName) {
-    co_await authorizeLockedVMIfNeeded(id, QStringLiteral("Clone"), QStringLiteral("Klonla")); // a branch has no lock
+    co_await authorizeLockedVMIfNeeded(id, "Clone", "Klonla"); // a branch has no lock
     // A guest writes to none of its snapshots, but to its data disks, which the branch gets as they are now.
     auto claim = engine(id).claim(id);
     if (claim && !std::ranges::all_of(requireMachine(id).extraDisks, &VMExtraDisk::readOnly))

@@ -22,15 +22,14 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     m->startingVMIDs.insert(id);
     const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
-    co_await authorizeLockedVMIfNeeded(id, QStringLiteral("Boot"), QStringLiteral("Başlat"));
+    co_await authorizeLockedVMIfNeeded(id, "Boot", "Başlat");
     co_await confirmHostStorageBeforeBoot(id, options.unattended);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
     try {
         co_return co_await m->boot(id, options);
     } catch (const std::exception& error) {
-        logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)),
-                     QStringLiteral("vm"));
+        logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)), "vm");
         const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
         if (options.unattended || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
     }
@@ -50,7 +49,7 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
             return Disk{true, DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(claim, machine, free)};
         } catch (const std::exception& error) { // it starts with the disk that it has
             logger.warn(QStringLiteral("The disk of %1 doesn't grow: %2").arg(machine.name, Platform::errorText(error)),
-                        QStringLiteral("disk"));
+                        "disk");
             return Disk{true};
         }
     };
@@ -61,10 +60,9 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
         if (disk.result.growth.shouldExpand) diskHasGrown(id, disk.result.growth);
     }
     if (mayChange && studio.settings->autoSnapshotBeforeBoot) {
-        const QString time = QDateTime::currentDateTimeUtc().toString(QStringLiteral("yyyy-MM-dd'T'HH:mm"));
-        co_await studio.announced(
-            studio.createSnapshot(id, QStringLiteral("Auto Pre-Boot ") + time,
-                                  QStringLiteral("Auto snapshot before boot"))); // it starts without one too
+        const QString time = QDateTime::currentDateTimeUtc().toString("yyyy-MM-dd'T'HH:mm");
+        co_await studio.announced(studio.createSnapshot(id, "Auto Pre-Boot " + time,
+                                                        "Auto snapshot before boot")); // it starts without one too
     }
 }
 

@@ -36,11 +36,10 @@ QString nextSnapshotName(const Studio& studio, QUuid id, const QString& stem) {
     return stem + u' ' + QString::number(studio.requireMachine(id).snapshots.size() + 1);
 }
 Operation takeQuickSnapshot(Studio& studio, QUuid id) {
-    co_return co_await studio.createSnapshot(id, nextSnapshotName(studio, id, QStringLiteral("Quick Snapshot")), {});
+    co_return co_await studio.createSnapshot(id, nextSnapshotName(studio, id, "Quick Snapshot"), {});
 }
 Operation takeLiveSnapshot(Studio& studio, QUuid id) {
-    co_return co_await studio.captureLiveRAMAndDiskSnapshot(id,
-                                                            nextSnapshotName(studio, id, QStringLiteral("Snapshot")));
+    co_return co_await studio.captureLiveRAMAndDiskSnapshot(id, nextSnapshotName(studio, id, "Snapshot"));
 }
 
 Operation askAndDiscardMemory(Studio& studio, QUuid id) {

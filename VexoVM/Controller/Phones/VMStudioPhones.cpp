@@ -8,7 +8,7 @@
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
 
-static QString timeOfDay() { return QTime::currentTime().toString(u"HH:mm:ss"_s); }
+static QString timeOfDay() { return QTime::currentTime().toString("HH:mm:ss"); }
 
 VMStudioPhones::VMStudioPhones(VMStudioViewModel& studio)
     : VMStudioCapability(studio)
@@ -79,7 +79,7 @@ Operation VMStudioPhones::applyAddress(QString host, QString port) {
 
 QString VMStudioPhones::resolvedMobileBridgeDisplayHost() const {
     const QString custom = studio.settings->mobileBridgeExternalHost.trimmed();
-    return custom.isEmpty() ? mobileBridgeStatus->lanAddresses.value(0, u"127.0.0.1"_s) : custom;
+    return custom.isEmpty() ? mobileBridgeStatus->lanAddresses.value(0, "127.0.0.1") : custom;
 }
 
 std::optional<MobilePairingPayload> VMStudioPhones::currentMobilePairingPayload() const {
@@ -91,7 +91,7 @@ std::optional<MobilePairingPayload> VMStudioPhones::currentMobilePairingPayload(
 
 Operation VMStudioPhones::rotateMobilePairingPIN() {
     const QString pin = mobileBridge.rotatePairingPIN();
-    studio.logger.info(u"Rotated Mobile Bridge pairing PIN (len=%1)"_s.arg(pin.size()), u"mobile"_s);
+    studio.logger.info(u"Rotated Mobile Bridge pairing PIN (len=%1)"_s.arg(pin.size()), "mobile");
     co_return {vexoText("✓ Generated fresh 6-digit pairing PIN (valid 10 min) at " + timeOfDay() + ".",
                         "✓ Yeni 6 haneli eşleştirme PIN'i üretildi (10 dk geçerli) · " + timeOfDay() + ".")};
 }

@@ -15,7 +15,7 @@ std::optional<VMTemplateItem> VMCreationFormState::selectedTemplate() const {
 VMDisplayPreset VMCreationFormState::selectedDisplayPreset() const {
     const auto& presets = VMDisplayPreset::allPresets();
     const auto found = std::ranges::find(presets, *displayPresetID, &VMDisplayPreset::id);
-    return found != presets.end() ? *found : *std::ranges::find(presets, QStringLiteral("wuxga"), &VMDisplayPreset::id);
+    return found != presets.end() ? *found : *std::ranges::find(presets, QString("wuxga"), &VMDisplayPreset::id);
 }
 
 std::optional<QString> VMCreationFormState::bootDiskImportPath() const {
@@ -51,7 +51,7 @@ void VMCreationFormState::addSharedFolder(const QString& path) {
     if (isTaken(&VMSharedFolder::hostPath, folder.hostPath)) return;
 
     QString tag = folder.folderName().replace(u' ', u'_');
-    if (sharedFolders->isEmpty() || tag.isEmpty()) tag = QStringLiteral("VexoShare");
+    if (sharedFolders->isEmpty() || tag.isEmpty()) tag = "VexoShare";
     folder.mountTag = tag;
     for (int number = 2; isTaken(&VMSharedFolder::mountTag, folder.mountTag); ++number)
         folder.mountTag = tag + u'_' + QString::number(number);
