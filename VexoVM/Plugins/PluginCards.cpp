@@ -51,11 +51,10 @@ Operation choosePluginFile(VMStudioViewModel& studio, QString id, VMPluginConfig
     co_return co_await studio.plugins().configure(id, field, chosen.first());
 }
 
-Operation askForPluginValue(VMStudioViewModel& studio, QString id, VMPluginConfigField field, QString label,
-                            QString old) {
+Operation askForPluginValue(VMStudioViewModel& studio, QString id, VMPluginConfigField field, QString old) {
     const bool isSecret = field.kind == VMPluginConfigField::Kind::secret;
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(
-        {.message = label,
+        {.message = field.label(),
          .information = vexoText("It applies from the next start or action on.",
                                  "Sonraki başlatma veya eylemden itibaren geçerlidir."),
          .buttons = {{.title = vexoText("Save", "Kaydet"), .isDefault = true},
@@ -68,10 +67,9 @@ Operation askForPluginValue(VMStudioViewModel& studio, QString id, VMPluginConfi
 View settingRow(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, const VMPluginConfigField& field) {
     using enum VMPluginConfigField::Kind;
     const QString id = plugin.manifest.id, value = plugin.state.configValues.value(field.key, field.defaultValue);
-    const QString label = field.labelEN.isEmpty() ? field.key : pluginText(field.labelEN, field.labelTR);
-    const auto change = [&studio, id, field, label, value] {
+    const auto change = [&studio, id, field, value] {
         studio.request(field.kind == file ? choosePluginFile(studio, id, field)
-                                          : askForPluginValue(studio, id, field, label, value));
+                                          : askForPluginValue(studio, id, field, value));
     };
     const auto copy = [&] {
         return VexoButton(vexoText("Copy", "Kopyala"), "doc.on.doc",
@@ -82,14 +80,14 @@ View settingRow(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, cons
                                                            "Sizin için üretilir ve anahtarlıkta saklanır")
                                                 : vexoText("Kept in the keyring", "Anahtarlıkta saklanır");
     return VexoLabelledRow(
-        label,
+        field.label(),
         Row(6, {when(field.kind == secret, copy), VexoButton(vexoText("Change…", "Değiştir…"), "pencil", change)}),
         detail);
 }
 
-QCoro::Task<> runAndShowOutput(VMStudioViewModel& studio, QString id, VMPluginGuestAction action, QUuid vmID) {
-    // The banner tells how it went.
-    co_await Platform::Failure::of(studio.requested(studio.plugins().runGuestAction(id, action, vmID)));
+// For a button that is busy meanwhile; the banner tells how it went.
+QCoro::Task<> requestToItsEnd(VMStudioViewModel& studio, Operation operation) {
+    co_await Platform::Failure::of(studio.requested(std::move(operation)));
 }
 
 // What the plug-in's last action in this guest printed.
@@ -111,7 +109,7 @@ View attachedMachineRow(VMStudioViewModel& studio, const VMPluginManifest& manif
     for (const VMPluginGuestAction& action : manifest.guestActions)
         buttons.push_back(
             VexoTaskButton(pluginText(action.titleEN, action.titleTR), "play.fill", [&studio, id, action, vmID] {
-                return runAndShowOutput(studio, id, action, vmID);
+                return requestToItsEnd(studio, studio.plugins().runGuestAction(id, action, vmID));
             }).disabled(status.state != VMRunState::running));
     buttons.push_back(VexoSymbolButton("minus.circle", vexoText("Detach", "Ayır"), danger,
                                        [&studio, id, vmID] { studio.request(studio.plugins().detach(id, vmID)); }));
@@ -144,7 +142,7 @@ View pluginButtons(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, b
             target = live != attached.end() ? *live : attached.first();
         else if (const auto selected = studio.selectedMachine())
             target = selected->id;
-        studio.request(studio.plugins().startHostPluginDaemon(id, target));
+        return requestToItsEnd(studio, studio.plugins().startHostPluginDaemon(id, target));
     };
     Views buttons{MenuButton(vexoText("Attach to VM", "VM'e Bağla"), "plus", machines)
                       .with(VexoGlassButtonStyle())
@@ -153,7 +151,7 @@ View pluginButtons(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, b
         buttons.push_back(VexoButton(vexoText("Stop Daemon", "Servisi Durdur"), "stop.fill",
                                      [&studio, id] { studio.request(studio.plugins().stopHostPluginDaemon(id)); }));
     else if (manifest.hostCommand)
-        buttons.push_back(VexoButton(vexoText("Start Daemon", "Servisi Başlat"), "play.fill", start));
+        buttons.push_back(VexoTaskButton(vexoText("Start Daemon", "Servisi Başlat"), "play.fill", start));
     if (manifest.webUIURL)
         buttons.push_back(VexoButton(vexoText("Open Web UI", "Web UI Aç"), "safari",
                                      [&studio, id] { studio.request(studio.plugins().openWebUI(id)); }));
@@ -208,11 +206,13 @@ View InstalledPluginCard(VMStudioViewModel& studio, const VMInstalledPlugin& plu
 
 View CatalogPluginCard(VMStudioViewModel& studio, const VMPluginManifest& manifest) {
     return Component([&studio, manifest] {
-        const View plug = studio.plugins().find(manifest.id)
+        // What is installed under its identifier may have been edited, or be somebody else's.
+        const auto installed = studio.plugins().find(manifest.id);
+        const auto install = [&studio, id = manifest.id] { studio.request(studio.plugins().installCatalogPlugin(id)); };
+        const View plug = !installed ? VexoButton(vexoText("Plug In", "Tak"), "plus", install)
+                          : installed->manifest == manifest
                               ? VexoBadge("PLUGGED", success, {.symbol = "checkmark"})
-                              : VexoButton(vexoText("Plug In", "Tak"), "plus", [&studio, id = manifest.id] {
-                                    studio.request(studio.plugins().installCatalogPlugin(id));
-                                });
+                              : VexoButton(vexoText("Restore…", "Geri Yükle…"), "arrow.uturn.backward.circle", install);
         return VexoTitledCard({.title = manifest.name, .symbol = manifest.symbolName, .subtitle = manifest.summary()},
                               {Spacer(), Row(6, {whereItRuns(manifest), Spacer(), plug.fixedSize()})});
     });

@@ -8,6 +8,12 @@ using namespace VexoGlassTokens;
 
 namespace {
 
+QString environmentLines(const VMPluginHostCommand& command) {
+    QStringList lines;
+    for (const auto& [key, value] : command.environment.asKeyValueRange()) lines << key + u'=' + value;
+    return lines.join(u'\n');
+}
+
 // The manifest as it is typed: numbers and lists are texts until it is saved.
 struct PluginDraft {
     struct Port {
@@ -21,6 +27,7 @@ struct PluginDraft {
     };
     QString id, name, symbolName, summaryEN, summaryTR, webUIURL, program, arguments, environment;
     VMPluginCategory category;
+    std::optional<VMPluginHostCommand> openedCommand;
     QList<Port> ports;
     QList<GuestAction> actions;
     QList<VMPluginConfigField> settings;
@@ -34,12 +41,12 @@ struct PluginDraft {
         , summaryTR(m.summaryTR)
         , webUIURL(m.webUIURL.value_or(QString()))
         , category(m.category)
+        , openedCommand(m.hostCommand)
         , settings(m.configFields) {
         if (m.hostCommand) {
             program = m.hostCommand->program;
             arguments = m.hostCommand->arguments.join(u'\n');
-            for (const auto& [key, value] : m.hostCommand->environment.asKeyValueRange())
-                environment += key + u'=' + value + u'\n';
+            environment = environmentLines(*m.hostCommand);
         }
         for (const VMPluginPortSpec& port : m.portForwards)
             ports.append({port.label, QString::number(port.hostPort),
@@ -63,6 +70,11 @@ struct PluginDraft {
             m.hostCommand = {program.trimmed(), arguments.split(u'\n', Qt::SkipEmptyParts)};
             for (const QString& line : environment.split(u'\n', Qt::SkipEmptyParts))
                 m.hostCommand->environment.insert(line.section(u'=', 0, 0).trimmed(), line.section(u'=', 1));
+            // Lines can't spell an empty argument or one of several lines: what wasn't touched stays as it was.
+            if (openedCommand && arguments == openedCommand->arguments.join(u'\n'))
+                m.hostCommand->arguments = openedCommand->arguments;
+            if (openedCommand && environment == environmentLines(*openedCommand))
+                m.hostCommand->environment = openedCommand->environment;
         }
         const auto number = [](const QString& typed) {
             if (const auto port = VMPortForwardRule::parsePort(typed.trimmed())) return *port;
@@ -176,7 +188,9 @@ View actionsCard(const PluginForm& form) {
                           VexoField(vexoText("Title in Turkish", "Türkçe başlık"), "Kur", bind(&A::titleTR))}),
                  VexoField(vexoText("Packages that apt installs first", "Önce apt ile kurulacak paketler"), {},
                            bind(&A::packages)),
-                 linesField(vexoText("Commands", "Komutlar"), {}, bind(&A::commands)),
+                 linesField(vexoText("Commands. A placeholder acts as a quoted variable.",
+                                     "Komutlar. Yer tutucu, tırnaklı bir değişken gibi davranır."),
+                            "echo {{vm.name}}", bind(&A::commands)),
                  VexoSwitchRow(vexoText("Run as root", "root olarak çalıştır"), bind(&A::asRoot))});
         });
 }
@@ -194,21 +208,22 @@ View portsCard(const PluginForm& form) {
 
 View pluginSettingsCard(const PluginForm& form) {
     using F = VMPluginConfigField;
-    return form.list({vexoText("Settings", "Ayarlar"), "slider.horizontal.3"}, vexoText("Add Setting", "Ayar Ekle"),
-                     &PluginDraft::settings, [](auto bind) {
-                         const QList<Choice<F::Kind>> kinds{{F::Kind::text, vexoText("Text", "Metin")},
-                                                            {F::Kind::secret, vexoText("Secret", "Gizli")},
-                                                            {F::Kind::file, vexoText("File", "Dosya")}};
-                         const View last =
-                             bind(&F::kind).value == F::Kind::secret
-                                 ? VexoSwitchRow(vexoText("Generate one if none is given", "Verilmezse üret"),
-                                                 bind(&F::isGenerated))
-                                 : VexoField(vexoText("Default", "Varsayılan"), {}, bind(&F::defaultValue));
-                         return Column(8, Leading,
-                                       {Row(10, {VexoField(vexoText("Key", "Anahtar"), "token", bind(&F::key)),
-                                                 VexoField(vexoText("Label", "Etiket"), {}, bind(&F::labelEN))}),
-                                        VexoPickerRow(vexoText("Kind", "Tür"), bind(&F::kind), kinds), last});
-                     });
+    return form.list(
+        {vexoText("Settings", "Ayarlar"), "slider.horizontal.3"}, vexoText("Add Setting", "Ayar Ekle"),
+        &PluginDraft::settings, [](auto bind) {
+            const QList<Choice<F::Kind>> kinds{{F::Kind::text, vexoText("Text", "Metin")},
+                                               {F::Kind::secret, vexoText("Secret", "Gizli")},
+                                               {F::Kind::file, vexoText("File", "Dosya")}};
+            const View last =
+                bind(&F::kind).value == F::Kind::secret
+                    ? VexoSwitchRow(vexoText("Generate one if none is given", "Verilmezse üret"), bind(&F::isGenerated))
+                    : VexoField(vexoText("Default", "Varsayılan"), {}, bind(&F::defaultValue));
+            return Column(8, Leading,
+                          {Row(10, {VexoField(vexoText("Key", "Anahtar"), "token", bind(&F::key)),
+                                    VexoField(vexoText("Label in English", "İngilizce etiket"), {}, bind(&F::labelEN)),
+                                    VexoField(vexoText("Label in Turkish", "Türkçe etiket"), {}, bind(&F::labelTR))}),
+                           VexoPickerRow(vexoText("Kind", "Tür"), bind(&F::kind), kinds), last});
+        });
 }
 
 } // namespace

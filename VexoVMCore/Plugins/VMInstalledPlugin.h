@@ -5,7 +5,8 @@
 struct VMInstalledPluginState {
     bool isEnabled = true, autoStart = false;
     QList<QUuid> attachedVMIDs;
-    QList<QUuid> portForwardRuleIDs; // those that attaching added, on any machine
+    QList<QUuid> portForwardRuleIDs;        // those that attaching added, on any machine
+    QList<VMPluginPortSpec> forwardedPorts; // of the manifest, when those rules were made
     QMap<QString, QString> configValues;
     QString trustedDigest; // of the manifest that was saved in the editor or accepted
     bool operator==(const VMInstalledPluginState&) const = default;
@@ -16,6 +17,7 @@ struct VMInstalledPluginState {
         f.field("autoStart", &S::autoStart);
         f.field("attachedVMIDs", &S::attachedVMIDs);
         f.field("portForwardRuleIDs", &S::portForwardRuleIDs);
+        f.field("forwardedPorts", &S::forwardedPorts);
         f.field("configValues", &S::configValues);
         f.field("trustedDigest", &S::trustedDigest);
     }

@@ -108,9 +108,11 @@ QCoro::Task<> VMPluginManagerEngine::startHostDaemon(QString id, VMPluginHostCom
     const auto daemon = std::make_shared<Daemon>();
     daemon->secrets = secretsToMask;
     const auto heard = [daemon = daemon.get()](const QByteArray& bytes) { daemon->heard(bytes); };
+    // A killed studio signals its own children only. timeout, here without a limit, hands that on to all of theirs.
+    const QStringList supervised = QStringList{"--kill-after=3", "0", command.program} + command.arguments;
     daemon->process = std::make_unique<Platform::ChildProcess>(
-        Platform::ChildProcess::Options{.program = command.program,
-                                        .arguments = command.arguments,
+        Platform::ChildProcess::Options{.program = "/usr/bin/timeout",
+                                        .arguments = supervised,
                                         .workingDirectory = Platform::Files::child(pluginsRootURL, id),
                                         .environment = command.environment,
                                         .output = {heard},
@@ -144,9 +146,9 @@ void VMPluginManagerEngine::stopAllHostDaemons() {
 }
 
 bool VMPluginManagerEngine::isPortOnline(quint16 port) {
-    constexpr int patience = 180;
+    constexpr int toConnect = 180, toHangUp = 1500; // an emulated guest that is busy takes its time to refuse
     QTcpSocket socket;
     socket.connectToHost(QHostAddress::LocalHost, port);
-    if (!socket.waitForConnected(patience)) return false;
-    return socket.waitForReadyRead(patience) || socket.state() == QAbstractSocket::ConnectedState;
+    if (!socket.waitForConnected(toConnect)) return false;
+    return socket.waitForReadyRead(toHangUp) || socket.state() == QAbstractSocket::ConnectedState;
 }

@@ -6,6 +6,8 @@
 
 QString pluginText(const QString& en, const QString& tr) { return vexoText(en, tr.isEmpty() ? en : tr); }
 
+QString VMPluginConfigField::label() const { return labelEN.isEmpty() ? key : pluginText(labelEN, labelTR); }
+
 static void demand(bool holds, const QString& en, const QString& tr) {
     if (!holds) throw Platform::Error(vexoText(en, tr));
 }
@@ -63,6 +65,12 @@ void VMPluginManifest::check() const {
 QString VMPluginManifest::digest() const { return Platform::Security::Sha256::hex(Json::write(*this)); }
 
 QString VMPluginManifest::summary() const { return pluginText(summaryEN, summaryTR); }
+
+QList<VMPluginPortSpec> VMPluginManifest::forwardedPorts() const {
+    QList<VMPluginPortSpec> ports = portForwards;
+    ports.removeIf([](const VMPluginPortSpec& port) { return port.guestPort == 0; });
+    return ports;
+}
 
 QString VMPluginManifest::commandsText() const {
     QStringList lines;

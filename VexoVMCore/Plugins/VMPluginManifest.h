@@ -59,6 +59,8 @@ struct VMPluginConfigField {
     bool isGenerated = false; // a secret that is made at random while none was given
     bool operator==(const VMPluginConfigField&) const = default;
 
+    QString label() const; // in the interface's language
+
     static void fields(auto& f) {
         using C = VMPluginConfigField;
         f.required("key", &C::key);
@@ -84,10 +86,11 @@ struct VMPluginManifest {
     QList<VMPluginConfigField> configFields;
     bool operator==(const VMPluginManifest&) const = default;
 
-    void check() const;           // throws what makes it unfit to be installed
-    QString digest() const;       // changes with anything in it
-    QString summary() const;      // in the interface's language
-    QString commandsText() const; // all that it can run, for whoever has to trust it
+    void check() const;                             // throws what makes it unfit to be installed
+    QString digest() const;                         // changes with anything in it
+    QString summary() const;                        // in the interface's language
+    QString commandsText() const;                   // all that it can run, for whoever has to trust it
+    QList<VMPluginPortSpec> forwardedPorts() const; // those that lead into a guest
 
     static void fields(auto& f) {
         using M = VMPluginManifest;

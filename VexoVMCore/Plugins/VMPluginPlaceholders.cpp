@@ -32,23 +32,38 @@ VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values) {
     return command;
 }
 
+// What is there needs no network: a second Install may be meant to mend the guest's tunnel. apt refuses to wait for its
+// lists, so Installs that are pressed together take turns at a lock of ours.
+static QString installing(QStringList packages) {
+    for (QString& package : packages) package = shellQuoted(package);
+    return QStringLiteral(
+               R"(command -v apt-get >/dev/null || { echo 'This plugin needs a guest with apt.' >&2; exit 1; }
+export DEBIAN_FRONTEND=noninteractive
+if dpkg-query -Wf '${db:Status-Status}\n' -- %1 2>&1 | grep -qvx installed; then
+flock /run/vexovm-apt.lock apt-get update -q
+flock /run/vexovm-apt.lock apt-get install -qy --no-install-recommends -o DPkg::Lock::Timeout=300 -- %1
+fi)")
+        .arg(packages.join(u' '));
+}
+
 // Values go into variables, which the shell expands and never runs, whatever quotes a placeholder stands between.
-QByteArray script(const VMPluginGuestAction& action, const Values& values) {
+QByteArray script(const VMPluginGuestAction& action, const Values& values, const FileContents& files) {
     const QString body = action.commands.join(u'\n');
     const QStringList names = namesIn(body);
     const auto variable = [&](const QString& name) { return "vexo_" + QString::number(names.indexOf(name)); };
+    // One word, both bare and between double quotes.
+    const auto expansion = [&](const QString& name) { return QStringLiteral(R"(${%1+"$%1"})").arg(variable(name)); };
     QStringList lines{"set -e"};
-    for (const QString& name : names) lines << variable(name) + u'=' + shellQuoted(values.value(name));
+    if (!files.isEmpty()) lines << R"(vexo_files=$(mktemp -d); trap 'rm -rf "$vexo_files"' EXIT)";
+    for (const QString& name : names)
+        if (files.contains(name))
+            lines << variable(name) + "=$vexo_files/" + name
+                  << "printf %s '" + QString::fromLatin1(files[name].toBase64()) + "' | base64 -d >" + expansion(name);
+        else
+            lines << variable(name) + u'=' + shellQuoted(values.value(name));
     lines << "{ :"; // read to its end before it runs, so that no command eats the rest
-    if (!action.aptPackages.isEmpty()) {
-        QStringList packages;
-        for (const QString& package : action.aptPackages) packages << shellQuoted(package);
-        lines << "command -v apt-get >/dev/null || { echo 'This plugin needs a guest with apt.' >&2; exit 1; }"
-              << "export DEBIAN_FRONTEND=noninteractive"
-              << "apt-get update -q"
-              << "apt-get install -qy --no-install-recommends -o DPkg::Lock::Timeout=300 -- " + packages.join(u' ');
-    }
-    lines << replaced(body, [&](const QString& name) { return "\"${" + variable(name) + "}\""; }) << "} </dev/null\n";
+    if (!action.aptPackages.isEmpty()) lines << installing(action.aptPackages);
+    lines << replaced(body, expansion) << "} </dev/null\n";
     return lines.join(u'\n').toUtf8();
 }
 

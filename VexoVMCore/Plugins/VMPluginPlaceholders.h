@@ -5,14 +5,18 @@
 namespace VMPluginPlaceholders {
 
 using Values = QHash<QString, QString>;
+using FileContents = QHash<QString, QByteArray>;
 
-// sshHost and sshPort are where the host reaches the guest's SSH server; ip is the guest's address in its own network.
-inline const QStringList ofMachines{"vm.name", "vm.ip", "vm.sshUser", "vm.bundlePath", "vm.sshHost", "vm.sshPort"};
+// sshHost and sshPort are where the host reaches the guest's SSH server; ip is the guest's address in its own network,
+// and hostIP the host's there.
+inline const QStringList ofMachines{"vm.name",    "vm.ip",      "vm.sshUser", "vm.bundlePath",
+                                    "vm.sshHost", "vm.sshPort", "vm.hostIP"};
 
 QStringList namesIn(const QString& text);
 QStringList namesIn(const VMPluginHostCommand& command);
 VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values);
-// For the standard input of `sh -s`, so that no list of processes shows it.
-QByteArray script(const VMPluginGuestAction& action, const Values& values);
+// For the standard input of `sh -s`, so that no list of processes shows it. A placeholder acts as a quoted variable;
+// that of a file names a private copy in the guest, which lasts as long as the action.
+QByteArray script(const VMPluginGuestAction& action, const Values& values, const FileContents& files = {});
 
 } // namespace VMPluginPlaceholders

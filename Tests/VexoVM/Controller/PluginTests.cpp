@@ -7,6 +7,7 @@
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
 #include <QTcpServer>
+#include <csignal>
 
 namespace {
 
@@ -132,7 +133,9 @@ TEST_F(Plugins, StartAndStopSayWhatHappenedAndSecretsStayInTheKeyring) {
     };
     EXPECT_EQ(problem(plugins.startHostPluginDaemon("mine", {})), "Set 'token' first.");
     EXPECT_EQ(problem(plugins.configure("mine", manifest.configFields[0], "hunter22")), "");
-    EXPECT_EQ(problem(plugins.startHostPluginDaemon("mine", {})), "The daemon ended with code 7. bad token ••••••••");
+    studio.request(plugins.startHostPluginDaemon("mine", {}));
+    ASSERT_TRUE(eventually([&] { return plugins.runningPlugins().isEmpty(); }));
+    EXPECT_EQ(plugins.pluginRuntimeStatuses.value("mine").problem, "The daemon ended with code 7. bad token ••••••••");
     EXPECT_FALSE(Files::read(root + "/plugins-state.json").contains("hunter22"));
     EXPECT_FALSE(studio.request(plugins.stopHostPluginDaemon("mine")));
     EXPECT_EQ(problem(plugins.stopHostPluginDaemon("other")), "Plugin 'other' is not installed yet.");
@@ -161,6 +164,69 @@ TEST_F(Plugins, AttachingRefusesATakenPortAndDetachingRemovesOnlyItsOwn) {
     EXPECT_EQ(studio.machine().portForwards, before);
 }
 
+TEST_F(Plugins, ForwardsFollowAChangedManifestAndATakenPortDetaches) {
+    TestStudio studio({"A"});
+    VMStudioPlugins& plugins = studio->plugins();
+    QTcpServer squatter;
+    ASSERT_TRUE(squatter.listen(QHostAddress::LocalHost));
+    VMPluginManifest manifest{.id = "web", .name = "Web", .portForwards = {{"Web", unusedPort(), 80}}};
+    const auto before = studio.machine().portForwards;
+    ASSERT_TRUE(studio.request(plugins.saveEditedPlugin(manifest)) &&
+                studio.request(plugins.attach("web", studio.id())));
+
+    manifest.portForwards[0].guestPort = 81;
+    studio.desktop.buttons = {"Replace"};
+    ASSERT_TRUE(studio.request(plugins.importExternalPluginPanel(package(manifest))));
+    ASSERT_EQ(studio.machine().portForwards.size(), before.size() + 1);
+    EXPECT_EQ(studio.machine().portForwards.last().guestPort, 81);
+
+    manifest.portForwards[0].hostPort = squatter.serverPort();
+    Files::replace(root + "/web/plugin.json", Json::write(manifest));
+    EXPECT_TRUE(eventually([&] { return studio.error().contains("was detached from 'A'"); }));
+    EXPECT_TRUE(plugins.find("web")->state.attachedVMIDs.isEmpty());
+    EXPECT_EQ(studio.machine().portForwards, before);
+}
+
+TEST_F(Plugins, ALockedKeyringIsNoReasonForANewPassword) {
+    Keyring keyring;
+    keyring.start();
+    TestStudio studio;
+    VMStudioPlugins& plugins = studio->plugins();
+    ASSERT_TRUE(studio.request(plugins.installCatalogPlugin("redis")));
+    const VMPluginConfigField password = plugins.find("redis")->manifest.configFields.first();
+    ASSERT_TRUE(studio.request(plugins.copySecret("redis", password)));
+    runCommand("dbus-send",
+               {"--session", "--print-reply", "--dest=org.freedesktop.secrets", "/org/freedesktop/secrets",
+                "org.freedesktop.Secret.Service.Lock", "array:objpath:/org/freedesktop/secrets/collection/login"});
+    EXPECT_FALSE(studio.request(plugins.copySecret("redis", password)));
+    EXPECT_EQ(studio.error(), "The keyring is locked.");
+}
+
+TEST_F(Plugins, APhoneStartsAndStopsADaemonAndIsToldTheTruth) {
+    TestStudio studio;
+    const VMMobileBridgeHandlers phone = makeMobileBridgeHandlers(*studio.studio);
+    ASSERT_TRUE(studio.request(studio->plugins().saveEditedPlugin(daemon("exec sleep 900"))));
+    const std::tuple<const char*, const char*, bool, bool> steps[] = {
+        // identifier, action, is carried out, runs afterwards
+        {"mine", "stop", false, false}, {"other", "start", false, false}, {"mine", "Start", false, false},
+        {"mine", "start", true, true},  {"mine", "start", false, true},   {"mine", "stop", true, false}};
+    for (const auto& [id, action, ok, runs] : steps) {
+        EXPECT_EQ(await(phone.performPluginAction(id, {action})).ok, ok) << id << ' ' << action;
+        EXPECT_EQ(phone.listPlugins().value(0).isRunning, runs) << id << ' ' << action;
+    }
+}
+
+TEST_F(Plugins, WhatADaemonStartedEndsWhenTheStudioIsKilled) {
+    TestStudio studio;
+    VMStudioPlugins& plugins = studio->plugins();
+    ASSERT_TRUE(studio.request(plugins.saveEditedPlugin(daemon("sleep 900 & echo $! >new; mv new child; wait"))) &&
+                studio.request(plugins.startHostPluginDaemon("mine", {})));
+    ASSERT_TRUE(eventually([&] { return QFile::exists(root + "/mine/child"); }));
+    const pid_t child = Files::read(root + "/mine/child").toInt();
+    ::kill(::getsid(child), SIGTERM); // all that a killed studio leaves: this signal to its own child
+    EXPECT_TRUE(eventually([&] { return !QFile::exists(QStringLiteral("/proc/%1/cwd").arg(child)); }));
+}
+
 TEST_F(Plugins, ADamagedStateFileIsSetAside) {
     Files::makeFolder(root);
     Files::replace(root + "/plugins-state.json", "{ torn");
@@ -170,6 +236,8 @@ TEST_F(Plugins, ADamagedStateFileIsSetAside) {
 }
 
 TEST_F(Plugins, WithARealGuestOfAHostileName) {
+    Keyring keyring;
+    keyring.start();
     const QString name = "; touch pwned $(touch pwned) '{{vm.sshUser}}";
     TestStudio studio({"Box"}, [&](auto& state) {
         SshGuest::arm64().installLight(state.machines[0]);
@@ -182,14 +250,20 @@ TEST_F(Plugins, WithARealGuestOfAHostileName) {
     manifest.portForwards = {{"Web", port, 8000}};
     manifest.guestActions = {
         {.titleEN = "Echo",
-         .commands = {"cat", "printf '%s|' {{vm.name}}", ": \"{{vm.name}}\" '{{vm.name}}'", "[ ! -e pwned ]"}},
+         .commands = {"cat", "printf '%s|' {{vm.name}} \"<{{vm.name}}>\"", ": '{{vm.name}}'", "[ ! -e pwned ]"}},
         {.titleEN = "Serve", .commands = {"setsid -f python3 -m http.server 8000 >/dev/null 2>&1"}},
-        {.titleEN = "Stop", .commands = {"pkill -f http.server"}}};
+        {.titleEN = "Stop", .commands = {"pkill -f http.server"}},
+        {.titleEN = "Upload", .commands = {"od -An -tx1 {{config.file}}", "echo {{config.file}} >where"}},
+        {.titleEN = "Look", .commands = {"[ ! -e $(cat where) ]", "echo the key is hunter22"}}};
+    manifest.configFields = {{.key = "file", .kind = VMPluginConfigField::Kind::file},
+                             {.key = "key", .kind = VMPluginConfigField::Kind::secret}};
+    Files::replace(outside.filePath("profile"), QByteArray("'\0\xff\n", 4));
     ASSERT_TRUE(
         studio.request(plugins.saveEditedPlugin(manifest)) && studio.request(plugins.attach("mine", studio.id())) &&
         studio.request(plugins.setAutoStart("mine", true)) && studio.request(studio->startMachine(studio.id())));
     const auto run = [&](int action) {
         await(plugins.runGuestAction("mine", manifest.guestActions[action], studio.id()), 400s);
+        return studio->guests().guestExecLogs.value(studio.id()).value(0).standardOutput;
     };
     const auto becomes = [&](bool online) {
         return eventually(
@@ -200,12 +274,19 @@ TEST_F(Plugins, WithARealGuestOfAHostileName) {
             120000);
     };
 
-    run(0);
-    EXPECT_EQ(studio->guests().guestExecLogs.value(studio.id()).value(0).standardOutput, name + u'|');
+    EXPECT_EQ(run(0), name + "|<" + name + ">|");
+    ASSERT_TRUE(studio.request(plugins.configure("mine", manifest.configFields[0], outside.filePath("profile"))) &&
+                studio.request(plugins.configure("mine", manifest.configFields[1], "hunter22")));
+    EXPECT_EQ(run(3), " 27 00 ff 0a\n");
+    EXPECT_EQ(run(4), "the key is ••••••••\n");
     EXPECT_EQ(plugins.runningPlugins().size(), 1);
     EXPECT_EQ(QString::fromUtf8(Files::read(root + "/mine/name")), name);
     EXPECT_FALSE(QFile::exists(root + "/mine/pwned"));
     run(1);
+    EXPECT_TRUE(becomes(true));
+    ASSERT_TRUE(studio.request(studio->togglePause(studio.id())));
+    EXPECT_TRUE(becomes(false));
+    ASSERT_TRUE(studio.request(studio->togglePause(studio.id())));
     EXPECT_TRUE(becomes(true));
     run(2);
     EXPECT_TRUE(becomes(false));

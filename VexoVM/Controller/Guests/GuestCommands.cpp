@@ -50,9 +50,10 @@ Operation VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QString t
     const VMGuestExecResult result = co_await runInGuest(id, command);
     if (result.succeeded()) co_return {text};
     const QString code = QString::number(result.exitCode);
+    const QString complaint = result.standardError.trimmed();
     throw Platform::Error(vexoText("The command in the guest failed with code " + code + ": ",
                                    "Misafirdeki komut " + code + " koduyla başarısız oldu: ") +
-                          result.standardError.trimmed());
+                          (complaint.isEmpty() ? result.standardOutput.trimmed().section(u'\n', -1) : complaint));
 }
 
 Operation VMStudioGuests::runGuestSSHCommand(QUuid id, QString command) {

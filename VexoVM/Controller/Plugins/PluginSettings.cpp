@@ -24,7 +24,7 @@ Operation VMStudioPlugins::setAutoStart(QString id, bool autoStart) {
 }
 
 // ------------------------------------------------------------------------------------------------ machines
-static void requireFreeHostPort(const VMStudioViewModel& studio, quint16 port) {
+static void requireUnforwardedPort(const VMStudioViewModel& studio, quint16 port) {
     const QString number = QString::number(port);
     for (const VMMachineSpec& machine : *studio.machines)
         for (const VMPortForwardRule& rule : machine.portForwards)
@@ -32,34 +32,34 @@ static void requireFreeHostPort(const VMStudioViewModel& studio, quint16 port) {
                 throw Platform::Error(
                     vexoText("Port " + number + " is forwarded to '" + machine.name + "' already.",
                              number + " portu zaten '" + machine.name + "' makinesine yönlendirilmiş."));
+}
+
+static void requireFreeHostPort(quint16 port) {
+    const QString number = QString::number(port);
     if (!QTcpServer().listen(QHostAddress::LocalHost, port))
         throw Platform::Error(vexoText("Port " + number + " of this computer is taken.",
                                        "Bu bilgisayarın " + number + " portu kullanımda."));
 }
 
-Operation VMStudioPlugins::attach(QString id, QUuid vmID) {
-    const VMInstalledPlugin plugin = require(id);
-    const QString name = plugin.manifest.name, machineName = studio.requireMachine(vmID).name;
-    if (plugin.state.attachedVMIDs.contains(vmID)) throw Declined();
+void VMStudioPlugins::addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID,
+                                 const QList<VMPluginPortSpec>& stillClosing) {
     QList<VMPortForwardRule> rules;
-    for (const VMPluginPortSpec& port : plugin.manifest.portForwards) {
-        if (port.guestPort == 0) continue;
-        requireFreeHostPort(studio, port.hostPort);
+    for (const VMPluginPortSpec& port : plugin.manifest.forwardedPorts()) {
+        requireUnforwardedPort(studio, port.hostPort);
+        if (std::ranges::count(stillClosing, port.hostPort, &VMPluginPortSpec::hostPort) == 0)
+            requireFreeHostPort(port.hostPort);
         rules.append({.id = QUuid::createUuid(),
-                      .label = port.label.isEmpty() ? name : port.label,
+                      .label = port.label.isEmpty() ? plugin.manifest.name : port.label,
                       .hostPort = port.hostPort,
                       .guestPort = port.guestPort,
                       .enabled = plugin.state.isEnabled});
     }
-    updateState(id, [&](VMInstalledPluginState& state) {
+    updateState(plugin.manifest.id, [&](VMInstalledPluginState& state) {
         state.attachedVMIDs << vmID;
+        state.forwardedPorts = plugin.manifest.forwardedPorts();
         for (const VMPortForwardRule& rule : rules) state.portForwardRuleIDs << rule.id;
     });
     studio.updateMachine(vmID, [&](VMMachineSpec& machine) { machine.portForwards << rules; });
-    co_await studio.work().stored();
-    refreshPluginPortHealth();
-    co_return {vexoText("Attached '" + name + "' to '" + machineName + "'.",
-                        "'" + name + "', '" + machineName + "' makinesine bağlandı.")};
 }
 
 void VMStudioPlugins::dropMachine(const VMInstalledPlugin& plugin, const QUuid& vmID) {
@@ -72,6 +72,39 @@ void VMStudioPlugins::dropMachine(const VMInstalledPlugin& plugin, const QUuid& 
         state.portForwardRuleIDs.removeIf([&](const QUuid& id) { return own.contains(id); });
     });
     for (const QUuid& ruleID : own) studio.removePortForward(ruleID, vmID);
+}
+
+Operation VMStudioPlugins::renewForwards(VMInstalledPlugin plugin, QUuid vmID) {
+    const QString name = plugin.manifest.name, machineName = studio.requireMachine(vmID).name;
+    dropMachine(plugin, vmID);
+    try {
+        addMachine(plugin, vmID, plugin.state.forwardedPorts);
+    } catch (const Platform::Error& error) {
+        throw Platform::Error(
+            vexoText("'" + name + "' has new ports and was detached from '" + machineName + "'. ",
+                     "'" + name + "' portları değişti ve '" + machineName + "' makinesinden ayrıldı. ") +
+            error.text());
+    }
+    co_return {};
+}
+
+void VMStudioPlugins::followManifests() {
+    reloadInstalledPlugins();
+    for (const VMInstalledPlugin& plugin : QList(*installedPlugins))
+        if (plugin.state.forwardedPorts != plugin.manifest.forwardedPorts())
+            for (const QUuid& vmID : plugin.state.attachedVMIDs)
+                if (studio.machine(vmID)) Platform::spawn(studio.announced(renewForwards(plugin, vmID)));
+}
+
+Operation VMStudioPlugins::attach(QString id, QUuid vmID) {
+    const VMInstalledPlugin plugin = require(id);
+    const QString name = plugin.manifest.name, machineName = studio.requireMachine(vmID).name;
+    if (plugin.state.attachedVMIDs.contains(vmID)) throw Declined();
+    addMachine(plugin, vmID);
+    co_await studio.work().stored();
+    refreshPluginPortHealth();
+    co_return {vexoText("Attached '" + name + "' to '" + machineName + "'.",
+                        "'" + name + "', '" + machineName + "' makinesine bağlandı.")};
 }
 
 Operation VMStudioPlugins::detach(QString id, QUuid vmID) {
@@ -100,6 +133,9 @@ QCoro::Task<QString> VMStudioPlugins::secretOf(QString id, VMPluginConfigField f
         static QMutex oneAtATime; // two that find none mustn't each make their own
         const QMutexLocker lock(&oneAtATime);
         QString secret = VexoKeychainStore::load(service, field.key).value_or(QString());
+        // A new one would take the place of the one that the guest knows.
+        if (secret.isEmpty() && VexoKeychainStore::exists(service, field.key))
+            throw Platform::Error(vexoText("The keyring is locked.", "Anahtarlık kilitli."));
         if (secret.isEmpty() && field.isGenerated) {
             secret = QString::fromLatin1(Platform::Security::randomBytes(16).toHex());
             VexoKeychainStore::save(secret, service, field.key);

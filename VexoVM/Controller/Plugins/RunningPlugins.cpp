@@ -1,9 +1,12 @@
 // Everything that runs a plug-in's commands, and the trust that it takes.
+#include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
+#include <QFileInfo>
 
 QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, bool unattended) {
     reloadInstalledPlugins();
@@ -46,17 +49,22 @@ QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, bool un
 QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlugin plugin, QStringList names,
                                                                   std::optional<QUuid> vmID) {
     Filling filling;
-    for (const VMPluginConfigField& field : plugin.manifest.configFields) {
-        if (!names.contains("config." + field.key)) continue;
+    for (VMPluginConfigField field : plugin.manifest.configFields) {
         const bool isSecret = field.kind == VMPluginConfigField::Kind::secret;
+        if (!names.contains("config." + field.key)) {
+            field.isGenerated = false; // only to mask it: a status may print what an earlier action was given
+            if (isSecret) filling.secrets << co_await secretOf(plugin.manifest.id, field);
+            continue;
+        }
         QString value = plugin.state.configValues.value(field.key, field.defaultValue);
         if (isSecret) value = co_await secretOf(plugin.manifest.id, field);
         if (value.isEmpty() && field.kind != VMPluginConfigField::Kind::text) {
-            const QString label = field.labelEN.isEmpty() ? field.key : pluginText(field.labelEN, field.labelTR);
+            const QString label = field.label();
             throw Platform::Error(vexoText("Set '" + label + "' first.", "Önce '" + label + "' ayarını girin."));
         }
         filling.values.insert("config." + field.key, value);
         if (isSecret) filling.secrets << value;
+        if (field.kind == VMPluginConfigField::Kind::file) filling.filePaths.insert("config." + field.key, value);
     }
     if (names.size() == filling.values.size()) co_return filling;
 
@@ -66,7 +74,12 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
     if (!address && names.contains("vm.ip"))
         throw Platform::Error(
             vexoText("'" + machine.name + "' has no address yet.", "'" + machine.name + "' henüz adres almadı."));
+    const auto hostAddress = MachineNetwork::hostAddress(machine);
+    if (!hostAddress && names.contains("vm.hostIP"))
+        throw Platform::Error(vexoText("'" + machine.name + "' has no network that leads to this computer.",
+                                       "'" + machine.name + "' makinesinin bu bilgisayara ulaşan bir ağı yok."));
     filling.values.insert({{"vm.name", machine.name},
+                           {"vm.hostIP", hostAddress.value_or(QString())},
                            {"vm.ip", address.value_or(QString())},
                            {"vm.sshUser", machine.sshUsername},
                            {"vm.bundlePath", machine.bundlePath}});
@@ -144,18 +157,30 @@ Operation VMStudioPlugins::openWebUI(QString id) {
 }
 
 // ------------------------------------------------------------------------------------------------ in a guest
+static VMPluginPlaceholders::FileContents readFilesForGuest(const VMPluginPlaceholders::Values& paths) {
+    VMPluginPlaceholders::FileContents files;
+    for (const auto& [name, path] : paths.asKeyValueRange()) {
+        if (const QFileInfo file(path); !file.isFile() || file.size() > 1 << 20)
+            throw Platform::Files::Error(path, vexoText("A file of at most 1 MiB is expected here.",
+                                                        "Burada en çok 1 MiB'lik bir dosya bekleniyor."));
+        files.insert(name, Platform::Files::read(path));
+    }
+    return files;
+}
+
 Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action, QUuid vmID) {
     const VMInstalledPlugin plugin = co_await allowedToRun(id, false);
     if (!plugin.manifest.guestActions.contains(action)) throw Declined(); // its manifest has changed since it was shown
     const Filling filling =
         co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(action.commands.join(u'\n')), vmID);
+    const auto files = co_await Platform::inBackground(readFilesForGuest, filling.filePaths);
     const VMMachineSpec machine = studio.requireMachine(vmID);
     const QString shell = action.asRoot && machine.sshUsername != u"root" ? "sudo -n sh -s" : "sh -s";
     const auto probe = atExit([this] { refreshPluginPortHealth(); });
     const Outcome outcome = co_await studio.guests().runToSuccess(
         vmID,
         {.text = shell + " # " + plugin.manifest.id,
-         .input = VMPluginPlaceholders::script(action, filling.values),
+         .input = VMPluginPlaceholders::script(action, filling.values, files),
          .secretsToMask = filling.secrets,
          .patience = std::chrono::seconds(180)},
         plugin.manifest.name + " · " + pluginText(action.titleEN, action.titleTR) + " · " + machine.name);

@@ -13,7 +13,7 @@ VMStudioPlugins::VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability
         refreshIfShown();
     };
     on(studio.events.launched, [this] {
-        reloadInstalledPlugins();
+        followManifests();
         m_watcher.start();
     });
     on(studio.events.polled, refreshIfShown);
@@ -67,13 +67,21 @@ void VMStudioPlugins::refreshPluginPortHealth() {
     if (!*isProbingPluginPorts) Platform::spawn(probePorts());
 }
 
+// The forward of a paused guest accepts and stays silent, as a service does that waits for its client's first word.
+static bool leadsToPausedGuest(const VMStudioViewModel& studio, const VMInstalledPlugin& plugin,
+                               const VMPluginPortSpec& port) {
+    return port.guestPort != 0 && std::ranges::any_of(plugin.state.attachedVMIDs, [&](const QUuid& vmID) {
+               return studio.status(vmID).state == VMRunState::paused;
+           });
+}
+
 QCoro::Task<> VMStudioPlugins::probePorts() {
     isProbingPluginPorts = true;
     while (std::exchange(m_probesAgain, false)) {
         std::map<quint16, Platform::BackgroundWork<bool>> probes;
         for (const VMInstalledPlugin& plugin : *installedPlugins)
             for (const VMPluginPortSpec& port : plugin.manifest.portForwards)
-                if (!probes.contains(port.hostPort))
+                if (!probes.contains(port.hostPort) && !leadsToPausedGuest(studio, plugin, port))
                     probes.emplace(port.hostPort,
                                    Platform::inBackground(VMPluginManagerEngine::isPortOnline, port.hostPort));
         QSet<quint16> online;
@@ -100,7 +108,7 @@ QCoro::Task<> VMStudioPlugins::install(VMPluginManifest manifest) {
                      "'" + manifest.name + "' aynı kimliğe sahip. Ayarları ve makineleri devralır."),
             vexoText("Replace", "Değiştir"));
     pluginEngine.install(manifest);
-    reloadInstalledPlugins();
+    followManifests();
 }
 
 Operation VMStudioPlugins::installCatalogPlugin(QString id) {

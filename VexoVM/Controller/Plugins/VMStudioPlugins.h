@@ -46,7 +46,7 @@ public:
 
 private:
     struct Filling {
-        VMPluginPlaceholders::Values values;
+        VMPluginPlaceholders::Values values, filePaths;
         QStringList secrets;
     };
 
@@ -56,7 +56,11 @@ private:
     QCoro::Task<> probePorts();
 
     // PluginSettings.cpp
+    void addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID,
+                    const QList<VMPluginPortSpec>& stillClosing = {});
     void dropMachine(const VMInstalledPlugin& plugin, const QUuid& vmID);
+    Operation renewForwards(VMInstalledPlugin plugin, QUuid vmID);
+    void followManifests(); // reloads, and gives attached machines the ports that have changed
     QCoro::Task<QString> secretOf(QString id, VMPluginConfigField field); // empty when there is none
     QCoro::Task<> forgetSecrets(VMPluginManifest manifest);
 
@@ -67,7 +71,7 @@ private:
     void stopAutoStartPluginsForVM(const QUuid& vmID);
     Operation autoStart(QString id, QUuid vmID);
 
-    VMPluginFolderWatcher m_watcher{pluginEngine.pluginsRootURL, [this] { reloadInstalledPlugins(); }};
+    VMPluginFolderWatcher m_watcher{pluginEngine.pluginsRootURL, [this] { followManifests(); }};
     QHash<QString, QUuid> m_autoStartedFor;
     bool m_probesAgain = false;
 };

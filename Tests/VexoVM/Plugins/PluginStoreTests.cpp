@@ -1,0 +1,76 @@
+#include "Tests/Platform/UI/Screen.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Plugins/VMPluginEditorSheet.h"
+#include "VexoVM/Plugins/VMPluginsStudioView.h"
+#include <QDir>
+
+namespace {
+
+class PluginStore : public testing::Test {
+protected:
+    ~PluginStore() override {
+        screen.root.dismantle();
+        QDir(plugins.pluginEngine.pluginsRootURL).removeRecursively();
+    }
+
+    TestStudio studio{{"Box"}};
+    VMStudioPlugins& plugins = studio->plugins();
+    Screen screen{VMPluginsStudioView(*studio.studio)
+                      .sheet(plugins.isPluginEditorPresented, [this] { return VMPluginEditorSheet(*studio.studio); }),
+                  {1000, 1400}};
+};
+
+TEST_F(PluginStore, FromTheCatalogToAMachineAndBack) {
+    screen.click("Custom");
+    EXPECT_FALSE(screen.shows("PostgreSQL"));
+    screen.click("Plug In");
+    EXPECT_TRUE(screen.shows("PLUGGED"));
+    screen.click("Attach to VM");
+    screen.click("Box");
+    EXPECT_EQ(plugins.find("own-script")->state.attachedVMIDs, QList{studio.id()});
+
+    QFile script(studio.folder.filePath("my script"));
+    ASSERT_TRUE(script.open(QIODevice::WriteOnly) && script.write("exec sleep 900\n") && script.flush());
+    studio.desktop.choices = {{script.fileName()}};
+    screen.click("Change…");
+    screen.click("Start Daemon");
+    ASSERT_TRUE(screen.waitFor([&] { return studio.status() == "Started 'Your Own Script'."; }));
+    EXPECT_TRUE(screen.shows("LIVE"));
+
+    studio.desktop.buttons = {"Remove"};
+    screen.click("Remove Plugin");
+    EXPECT_TRUE(screen.waitFor([&] { return screen.shows("Plug In"); }));
+    EXPECT_TRUE(plugins.runningPlugins().isEmpty());
+}
+
+TEST_F(PluginStore, TheEditorKeepsWhatWasTypedWhenItRefuses) {
+    screen.click("New Plugin");
+    screen.type("Name", "Mine");
+    screen.type("ID", "../up");
+    screen.click("Save Plugin");
+    EXPECT_TRUE(screen.text().contains("plain folder name"));
+    screen.type("ID", "mine");
+    screen.click("Save Plugin");
+    ASSERT_TRUE(screen.waitFor([&] { return !*plugins.isPluginEditorPresented; }));
+    EXPECT_EQ(plugins.find("mine")->manifest.name, "Mine");
+    EXPECT_TRUE(plugins.find("mine")->isTrusted());
+}
+
+TEST_F(PluginStore, SavingAnUntouchedFormChangesNothing) {
+    const VMPluginManifest awkward{
+        .id = "awkward",
+        .name = "Awkward",
+        .executionMode = VMPluginExecutionMode::hostDaemon,
+        .hostCommand = VMPluginHostCommand{"sh", {"-c", "echo one\necho two", ""}, {{"LINES", "a\nb=c"}}}};
+    for (const VMPluginManifest& manifest : VMPluginCatalog::curatedPlugins() + QList{awkward}) {
+        plugins.presentVisualPluginEditor(manifest);
+        screen.settle();
+        screen.click("Save Plugin");
+        ASSERT_TRUE(screen.waitFor([&] { return !*plugins.isPluginEditorPresented; }));
+        EXPECT_EQ(Json::write(plugins.find(manifest.id)->manifest), Json::write(manifest));
+        plugins.pluginEngine.remove(manifest.id);
+    }
+}
+
+} // namespace
