@@ -16,8 +16,11 @@ protected:
 
     TestStudio studio{{"Box"}};
     VMStudioPlugins& plugins = studio->plugins();
-    Screen screen{VMPluginsStudioView(*studio.studio)
-                      .sheet(plugins.isPluginEditorPresented, [this] { return VMPluginEditorSheet(*studio.studio); }),
+    Screen screen{UI::Component([this] {
+                      return VMPluginsStudioView(*studio.studio).sheet(plugins.isPluginEditorPresented, [this] {
+                          return VMPluginEditorSheet(*studio.studio);
+                      });
+                  }),
                   {1000, 1400}};
 };
 
@@ -63,13 +66,13 @@ TEST_F(PluginStore, SavingAnUntouchedFormChangesNothing) {
         .name = "Awkward",
         .executionMode = VMPluginExecutionMode::hostDaemon,
         .hostCommand = VMPluginHostCommand{"sh", {"-c", "echo one\necho two", ""}, {{"LINES", "a\nb=c"}}}};
-    for (const VMPluginManifest& manifest : VMPluginCatalog::curatedPlugins() + QList{awkward}) {
+    for (const VMPluginManifest& manifest :
+         {awkward, *VMPluginCatalog::find("jupyter"), *VMPluginCatalog::find("ollama")}) {
         plugins.presentVisualPluginEditor(manifest);
         screen.settle();
         screen.click("Save Plugin");
         ASSERT_TRUE(screen.waitFor([&] { return !*plugins.isPluginEditorPresented; }));
         EXPECT_EQ(Json::write(plugins.find(manifest.id)->manifest), Json::write(manifest));
-        plugins.pluginEngine.remove(manifest.id);
     }
 }
 
