@@ -261,6 +261,7 @@ void Root::paintEvent(QPaintEvent* event) {
 
 void Root::paint(QPainter& painter, const QRectF& visible) {
     painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    painter.setLayoutDirection(Qt::LayoutDirectionAuto); // "1920 × 1200" reads from the left in an Arabic window too
     m_top->draw(painter, visible);
 }
 

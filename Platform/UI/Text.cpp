@@ -3,6 +3,7 @@
 #include <QTextEdit>
 #include <QTextLayout>
 #include <QWheelEvent>
+#include <algorithm>
 #include <cmath>
 
 namespace UI {
@@ -25,6 +26,13 @@ private:
     std::vector<std::pair<Proposal, Size>> m_sizes;
 };
 
+// Letters that join, as Arabic ones do, fall apart in cells of equal width: they get the ordinary font.
+static Font suited(Font font, const QString& text) {
+    const auto joins = [](QChar letter) { return letter.joiningType() == QChar::Joining_Dual; };
+    font.monospaced = font.monospaced && std::ranges::none_of(text, joins);
+    return font;
+}
+
 struct TextNode : NodeOf<class TextElement> {
     QString text;
 };
@@ -40,7 +48,13 @@ class TextElement : public ElementOf<TextNode> {
 
     void update(const TextNode* before) override {
         const auto& e = environment();
-        const Look look{e.font, e.foreground, e.lineLimit, e.truncation, e.smallestScale, e.textAlign, e.lineSpacing};
+        const Look look{suited(e.font, node().text),
+                        e.foreground,
+                        e.lineLimit,
+                        e.truncation,
+                        e.smallestScale,
+                        e.textAlign,
+                        e.lineSpacing};
         if (before && before->text == node().text && look == m_look && m_mirrored == e.mirrored) return;
         m_look = look;
         m_mirrored = e.mirrored;

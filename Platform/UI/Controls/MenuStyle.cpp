@@ -147,15 +147,14 @@ void MenuStyle::drawControl(ControlElement element, const QStyleOption* option, 
     }
     const auto [title, shortcut] = titleAndShortcut(*item);
     const bool mirrored = item->direction == Qt::RightToLeft;
+    const int oneLine = Qt::AlignVCenter | Qt::AlignAbsolute | Qt::TextSingleLine;
+    painter->setLayoutDirection(Qt::LayoutDirectionAuto);
     painter->setFont(item->font);
     painter->setPen(color);
-    painter->drawText(placed(room),
-                      Qt::AlignVCenter | Qt::TextHideMnemonic | Qt::TextSingleLine |
-                          (mirrored ? Qt::AlignRight : Qt::AlignLeft),
+    painter->drawText(placed(room), oneLine | Qt::TextHideMnemonic | (mirrored ? Qt::AlignRight : Qt::AlignLeft),
                       title);
     painter->setPen(faded(color, selected ? 0.85 : 0.55));
-    painter->drawText(placed(room), Qt::AlignVCenter | Qt::TextSingleLine | (mirrored ? Qt::AlignLeft : Qt::AlignRight),
-                      shortcut);
+    painter->drawText(placed(room), oneLine | (mirrored ? Qt::AlignLeft : Qt::AlignRight), shortcut);
     painter->restore();
 }
 

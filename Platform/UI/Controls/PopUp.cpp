@@ -109,7 +109,9 @@ public:
         const QFont used = font().resolved();
         painter.setFont(used);
         painter.setPen(ink);
-        painter.drawText(room, Qt::AlignVCenter | Qt::TextSingleLine | (mirrored ? Qt::AlignRight : Qt::AlignLeft),
+        painter.drawText(room,
+                         Qt::AlignVCenter | Qt::TextSingleLine | Qt::AlignAbsolute |
+                             (mirrored ? Qt::AlignRight : Qt::AlignLeft),
                          QFontMetricsF(used).elidedText(current().title, Qt::ElideRight, room.width() + 0.5));
         if (m_box->showsFocus()) {
             painter.setBrush(Qt::NoBrush);

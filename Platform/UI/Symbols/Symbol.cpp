@@ -19,13 +19,19 @@ public:
     }
     void paint(QPainter& painter) override {
         const double side = this->side();
-        drawSymbol(painter, {frame().center() - QPointF(side, side) / 2, Size(side, side)}, node().name,
+        drawSymbol(painter, {frame().center() - QPointF(side, side) / 2, Size(side, side)}, facing(),
                    environment().foreground.color());
     }
     // Its middle stands at the middle of the capitals beside it.
     double baseline(Size size) override { return size.height() / 2 + environment().font.size * 0.36; }
 
 private:
+    // Back and on change places where people read from the right.
+    QString facing() const {
+        const QString &name = node().name, left = "chevron.left", right = "chevron.right";
+        if (!environment().mirrored) return name;
+        return name == left ? right : name == right ? left : name;
+    }
     double side() const { return std::round(environment().font.size * 1.15); }
 };
 
