@@ -213,7 +213,10 @@ View CatalogPluginCard(VMStudioViewModel& studio, const VMPluginManifest& manife
                           : installed->manifest == manifest
                               ? VexoBadge("PLUGGED", success, {.symbol = "checkmark"})
                               : VexoButton(vexoText("Restore…", "Geri Yükle…"), "arrow.uturn.backward.circle", install);
-        return VexoTitledCard({.title = manifest.name, .symbol = manifest.symbolName, .subtitle = manifest.summary()},
-                              {Spacer(), Row(6, {whereItRuns(manifest), Spacer(), plug.fixedSize()})});
+        return VexoTitledCard({.title = manifest.name,
+                               .symbol = manifest.symbolName,
+                               .subtitle = manifest.summary(),
+                               .trailing = plug.fixedSize().height(28)},
+                              {Row(6, {whereItRuns(manifest)})});
     });
 }

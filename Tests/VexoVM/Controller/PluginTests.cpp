@@ -119,6 +119,16 @@ TEST_F(Plugins, NothingRunsBeforeItIsTrustedAndAChangedManifestAsksAgain) {
     EXPECT_EQ(Files::read(trace), "one\none\n");
 }
 
+TEST_F(Plugins, NoAlertAsksForTrustInWhatItCannotShow) {
+    TestStudio studio;
+    for (const QString& script : {QString(1500, u'W'), QString(40, u'\n'), QString("true \u202e eslaf")}) {
+        studio->plugins().pluginEngine.install(daemon(script));
+        EXPECT_FALSE(studio.request(studio->plugins().startHostPluginDaemon("mine", {})));
+        EXPECT_THAT(qPrintable(studio.error()), HasSubstr("in the editor"));
+    }
+    EXPECT_TRUE(studio.desktop.alerts.isEmpty());
+}
+
 TEST_F(Plugins, StartAndStopSayWhatHappenedAndSecretsStayInTheKeyring) {
     Keyring keyring;
     keyring.start();

@@ -8,6 +8,15 @@
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QFileInfo>
 
+// Whole, on a small screen, and without characters that hide or reorder what stands around them.
+static bool fitsAnAlert(const QString& commands) {
+    constexpr qsizetype rowLength = 45, mostRows = 22;
+    static const QRegularExpression unseen(R"([^\P{C}\n\t]|[\p{Zl}\p{Zp}])");
+    qsizetype rows = 0;
+    for (const QString& line : commands.split(u'\n')) rows += 1 + line.size() / rowLength;
+    return rows <= mostRows && !commands.contains(unseen);
+}
+
 QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, bool unattended) {
     reloadInstalledPlugins();
     VMInstalledPlugin plugin = require(id);
@@ -29,7 +38,7 @@ QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, bool un
     }
     if (!plugin.isTrusted()) {
         const QString commands = plugin.manifest.commandsText();
-        if (commands.size() > 2000 || commands.count(u'\n') > 24) // more than an alert can show
+        if (!fitsAnAlert(commands))
             throw Platform::Error(
                 vexoText("'" + name + "' is not trusted yet. Read its commands in the editor, and save it there.",
                          "'" + name + "' henüz güvenilir değil. Komutlarını düzenleyicide okuyup orada kaydedin."));
@@ -114,7 +123,7 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
     if (studio.work().quitting().stop_requested() || !require(id).state.isEnabled) throw Declined();
     co_await pluginEngine.startHostDaemon(plugin.manifest.id, VMPluginPlaceholders::filled(command, filling.values),
                                           filling.secrets);
-    refreshPluginPortHealth();
+    Platform::spawn(probeWhileItComesUp());
     if (!pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
         co_return {vexoText("'" + name + "' ran and has ended.", "'" + name + "' çalıştı ve sona erdi.")};
     co_return {vexoText("Started '" + name + "'.", "'" + name + "' başlatıldı.")};

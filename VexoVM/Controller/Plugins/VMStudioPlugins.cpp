@@ -92,6 +92,14 @@ QCoro::Task<> VMStudioPlugins::probePorts() {
     isProbingPluginPorts = false;
 }
 
+// A daemon takes its time to listen, and the next poll may be half a minute away.
+QCoro::Task<> VMStudioPlugins::probeWhileItComesUp() {
+    for (const int seconds : {0, 2, 4, 8}) {
+        co_await QCoro::sleepFor(std::chrono::seconds(seconds));
+        refreshPluginPortHealth();
+    }
+}
+
 // ------------------------------------------------------------------------------------------------ installing
 QCoro::Task<> VMStudioPlugins::install(VMPluginManifest manifest) {
     manifest.check();

@@ -54,6 +54,7 @@ private:
     void updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change);
     QCoro::Task<> install(VMPluginManifest manifest);
     QCoro::Task<> probePorts();
+    QCoro::Task<> probeWhileItComesUp();
 
     // PluginSettings.cpp
     void addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID,
