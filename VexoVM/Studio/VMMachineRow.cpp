@@ -38,8 +38,14 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
         const View label =
             Row(9, {VexoTile(facts(machine.guestOS).symbolName, VMVisualStyle::color(machine.guestOS), 28),
                     Column(2, Leading,
-                           {Text(machine.name).font(12.5, QFont::DemiBold).foreground(Qt::white).lineLimit(1), sizes}),
-                    Spacer(), VexoDot(VMVisualStyle::color(state))});
+                           {Text(machine.name)
+                                .font(12.5, QFont::DemiBold)
+                                .foreground(Qt::white)
+                                .lineLimit(1)
+                                .truncation(Qt::ElideMiddle),
+                            sizes})
+                        .fillWidth(Leading),
+                    VexoDot(VMVisualStyle::color(state))});
         const auto choose = [&viewModel, id = machine.id] {
             viewModel.selectedMachineID = id;
             const auto section = *viewModel.selectedSection;
