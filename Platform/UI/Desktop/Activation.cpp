@@ -17,7 +17,8 @@ QList<QWidget*> openWindows() {
 
 void placeOnScreen(QWidget* window, QSize wishedSize) {
     constexpr QMargins frame(4, 40, 4, 8); // the desktop tells its real size only once the window is shown
-    const QRect room = QGuiApplication::primaryScreen()->availableGeometry();
+    const QMargins panel(0, isUnderWayland() ? 32 : 0, 0, 0); // Wayland doesn't tell what its panels take
+    const QRect room = QGuiApplication::primaryScreen()->availableGeometry() - panel;
     window->resize(wishedSize.boundedTo(room.size().shrunkBy(frame)));
     window->move(room.center() - QRect({}, window->size().grownBy(frame)).center());
 }
