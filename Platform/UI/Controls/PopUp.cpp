@@ -148,6 +148,7 @@ private:
         }
         const QPoint corner(environment().mirrored ? m_box->width() : 0, m_box->height() + 4);
         m_menu = openMenu(items, m_box, m_box->mapToGlobal(corner), environment().mirrored);
+        m_menu->setActiveAction(m_menu->actions().value(node().chosen)); // the arrow keys go on from there
         QObject::connect(m_menu, &QObject::destroyed, m_box, [this] { repaint(); });
         repaint();
     }
