@@ -68,7 +68,8 @@ VexoProcessResult run(const QString& executable, const QStringList& arguments, c
                                   .error = {.handler = std::ref(error)},
                                   .signalWhenApplicationEnds = SIGTERM});
     {
-        const std::stop_callback stop(options.cancellation, [&] { child.stop(); });
+        const auto stop = [&] { child.stop(); };
+        const std::stop_callback cancelled(options.cancellation, stop), interrupted(options.interruption, stop);
         result.exitCode = child.exit().result().code;
     }
     if (options.cancellation.stop_requested()) throw VexoProcessError::cancelled();

@@ -49,6 +49,7 @@ struct Options {
     qsizetype keptStdout = keptByDefault;
     bool captureFullStdout = false;
     std::stop_token cancellation = {};
+    std::stop_token interruption = {}; // ends the program too, but what it wrote until then is its result
     std::function<void(const QString&)> onOutput = {}; // both streams as they come, on a thread of the run's own
 };
 

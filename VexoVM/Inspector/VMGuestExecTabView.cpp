@@ -42,8 +42,10 @@ View sshTargetText(const InspectedMachine& shown) {
 
 View recipeGrid(const InspectedMachine& shown, const std::function<void(const QString&)>& run) {
     QList<VMGuestRecipe> recipes = VMGuestRecipe::recipes(shown.machine.guestOS);
-    if (!shown.studio.hostCapabilities->rosettaLinuxAvailable)
-        recipes.removeIf([](const VMGuestRecipe& recipe) { return recipe.id == "rosetta-check"; });
+    recipes.removeIf([&](const VMGuestRecipe& recipe) {
+        return (recipe.id == "rosetta-check" && !shown.studio.hostCapabilities->rosettaLinuxAvailable) ||
+               (recipe.id == "mount-share" && !shown.abilities().liveShares);
+    });
     const auto button = [&](const VMGuestRecipe& recipe) {
         return VexoSelectableCard(
             {.padding = 9}, [run, command = recipe.command] { run(command); },
@@ -52,6 +54,12 @@ View recipeGrid(const InspectedMachine& shown, const std::function<void(const QS
                 .font(11.5, QFont::DemiBold));
     };
     return VexoCardGrid(each(recipes, &VMGuestRecipe::id, button), 280, 8);
+}
+
+View stopCommandButton(VMStudioGuests& guests, const QUuid& id) {
+    if (guests.typedCommands.value(id).isEmpty()) return {};
+    return VexoButton(vexoText("Stop", "Durdur"), "stop.fill", [&guests, id] { guests.stopTypedCommands(id); })
+        .fixedSize();
 }
 
 View commandRunnerCard(const InspectedMachine& shown) {
@@ -72,6 +80,7 @@ View commandRunnerCard(const InspectedMachine& shown) {
                                ui.customCommand, {.onSubmit = runTyped})
                          .font(12.5)
                          .monospaced(),
+                     stopCommandButton(shown.studio.guests(), shown.machine.id),
                      VexoBusyButton(running ? vexoText("Running…", "Çalışıyor…") : vexoText("Execute", "Çalıştır"),
                                     "play.circle.fill", {.busy = running, .primary = true}, runTyped)
                          .fixedSize()})});
@@ -102,14 +111,24 @@ View commandOutput(const QString& text) {
 View commandResult(const VMGuestExecResult& result) {
     QStringList streams{result.standardOutput.trimmed(), result.standardError.trimmed()};
     streams.removeAll(QString());
-    const QString ending = QString("exit %1 · %2s").arg(result.exitCode).arg(result.durationSeconds, 0, 'f', 2);
+    const QString ending =
+        QString("%1 · %2s")
+            .arg(result.wasStopped ? vexoText("stopped", "durduruldu") : "exit " + QString::number(result.exitCode))
+            .arg(result.durationSeconds, 0, 'f', 2);
+    // Without a terminal the guest's server sends no signal: only the next write fails.
+    const auto stopped = [] {
+        return VexoCaption(
+            vexoText("The connection was closed. In the guest the command goes on until it next writes something.",
+                     "Bağlantı kapatıldı. Komut, misafirde bir sonraki çıktısına kadar çalışmayı sürdürür."));
+    };
     return VexoWell(Column(
         6, Leading,
         {Row(7, {result.succeeded() ? Symbol("checkmark.circle.fill").foreground(success)
                                     : Symbol("xmark.octagon.fill").foreground(danger),
                  Text("$ " + result.command).font(11, QFont::DemiBold).monospaced().lineLimit(1).fillWidth(Leading),
                  VexoCaption(ending).monospaced().foreground(textMuted).fixedSize()}),
-         when(!streams.isEmpty(), [&] { return commandOutput(streams.join(u'\n')); })}));
+         when(!streams.isEmpty(), [&] { return commandOutput(streams.join(u'\n')); }),
+         when(result.wasStopped, stopped)}));
 }
 
 View commandOutputCard(VMStudioGuests& guests, const QUuid& id) {

@@ -72,7 +72,7 @@ QString renderGuestTrimCommand(VMGuestOS guestOS) {
         return QStringLiteral("echo \"APFS TRIM is handled automatically by macOS guest.\"");
     if (guestOS == VMGuestOS::windows)
         return QStringLiteral("powershell -NoProfile -Command \"Optimize-Volume -DriveLetter C -ReTrim -Verbose\"");
-    return QStringLiteral("sudo fstrim -av 2>/dev/null || sudo fstrim -v / 2>/dev/null || true");
+    return QStringLiteral("sudo fstrim -av 2>/dev/null || sudo fstrim -v /");
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

@@ -63,6 +63,7 @@ QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint1
     const VexoProcessRunner::Options run{.input = options.input,
                                          .keptStdout = keptOutput,
                                          .cancellation = options.cancellation,
+                                         .interruption = options.interruption,
                                          .onOutput = options.onOutput};
     const auto result = co_await Platform::inBackground(VexoProcessRunner::run, u"/usr/bin/ssh"_s, arguments, run);
     co_return VMGuestExecResult{.id = QUuid::createUuid(),
@@ -71,7 +72,8 @@ QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint1
                                 .standardOutput = keptText(result),
                                 .standardError = result.stderrString(),
                                 .durationSeconds = double(timer.elapsed()) / 1000,
-                                .executedAt = QDateTime::currentDateTimeUtc()};
+                                .executedAt = QDateTime::currentDateTimeUtc(),
+                                .wasStopped = options.interruption.stop_requested() && result.exitCode != 0};
 }
 
 // Nothing where no folder will do. An emulated machine isn't given its shared folders.

@@ -48,6 +48,7 @@ Target validatePlainTarget(const QString& host, const QString& username);
 struct RunOptions {
     QByteArray input = {}; // the command's standard input: the place for secrets, which no list of processes shows
     std::stop_token cancellation = {};
+    std::stop_token interruption = {};                 // closes the connection; the result has what came until then
     std::function<void(const QString&)> onOutput = {}; // as it comes, on another thread
 };
 // Runs a command in the guest's shell to its end. What the command or the connection says of itself is a result; it

@@ -11,6 +11,7 @@ struct VMGuestExecResult {
     QString standardOutput, standardError;
     double durationSeconds = 0;
     QDateTime executedAt;
+    bool wasStopped = false; // by a person: the exit code is the SSH client's own
     bool operator==(const VMGuestExecResult&) const = default;
 
     bool succeeded() const { return exitCode == 0; }

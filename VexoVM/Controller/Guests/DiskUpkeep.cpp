@@ -71,6 +71,6 @@ QCoro::Task<> VMStudioGuests::trimBeforeShutdown(QUuid id) {
                  "'" + machine->name +
                      "' kapatılmadan önce silinen blokları serbest bırakmak için `fstrim` "
                      "çalıştırılıyor…"));
-    auto trim = runUnlogged(id, DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine->guestOS));
+    auto trim = runUnlogged(id, {DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine->guestOS)});
     co_await Platform::Failure::of(Platform::withTimeout(std::move(trim), std::chrono::seconds(4)));
 }

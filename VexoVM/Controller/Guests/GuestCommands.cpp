@@ -7,11 +7,12 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include <QCoroTimer>
 
-QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, QString command, QByteArray input) {
+QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestCommand command) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const Endpoint endpoint = requireSSHEndpoint(machine);
-    co_return co_await VMGuestSSHExecEngine::runCommand(endpoint.host, machine.sshUsername, endpoint.port, command,
-                                                        {.input = input, .cancellation = studio.work().quitting()});
+    co_return co_await VMGuestSSHExecEngine::runCommand(
+        endpoint.host, machine.sshUsername, endpoint.port, command.text.trimmed(),
+        {.input = command.input, .cancellation = studio.work().quitting(), .interruption = command.interruption});
 }
 
 // It tries a command that does nothing: one whose connection broke may have run, and mustn't run again. A refused key
@@ -20,7 +21,7 @@ QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds p
     const QDeadlineTimer deadline(patience);
     while (!deadline.hasExpired() && facts(studio.status(id).state).isActive) {
         if (sshEndpoint(studio.requireMachine(id)) &&
-            (co_await runUnlogged(id, "exit 0")).exitCode != VMGuestSSHExecEngine::noConnection)
+            (co_await runUnlogged(id, {"exit 0"})).exitCode != VMGuestSSHExecEngine::noConnection)
             co_return true;
         co_await QCoro::sleepFor(std::chrono::seconds(2));
     }
@@ -35,7 +36,7 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runInGuest(QUuid id, GuestCommand
         ++m_commandsRunning;
         isRunningGuestCommand = true;
         const auto ended = atExit([this] { isRunningGuestCommand = --m_commandsRunning > 0; });
-        result = co_await runUnlogged(id, command.text.trimmed(), command.input);
+        result = co_await runUnlogged(id, command);
     } catch (const VMGuestExecError& error) {
         throw Platform::Error(maskSecrets(error.text(), command.secretsToMask));
     }
@@ -58,7 +59,18 @@ Operation VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QString t
 
 Operation VMStudioGuests::runGuestSSHCommand(QUuid id, QString command) {
     if (command.trimmed().isEmpty()) throw Declined();
-    co_await runInGuest(id, {command});
+    const std::stop_source stop;
+    typedCommands.set(id, typedCommands.value(id) << stop);
+    const auto ended = atExit([this, id, stop] {
+        QList<std::stop_source> others = typedCommands.value(id);
+        others.removeOne(stop);
+        typedCommands.set(id, others);
+    });
+    co_await runInGuest(id, {.text = command, .interruption = stop.get_token()});
     studio.plugins().refreshPluginPortHealth();
     co_return {};
+}
+
+void VMStudioGuests::stopTypedCommands(const QUuid& id) {
+    for (std::stop_source command : typedCommands.value(id)) command.request_stop();
 }

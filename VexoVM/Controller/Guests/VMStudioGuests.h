@@ -16,6 +16,7 @@ struct GuestCommand {
     QStringList secretsToMask = {}; // in the result, the log and every error
     // How long a guest that has just started gets to take its address and admit the user. The command runs once.
     std::chrono::seconds patience = {};
+    std::stop_token interruption = {};
 };
 
 // What reaches into running guests: commands over SSH, files, the clipboard, and other programs of the host.
@@ -26,6 +27,7 @@ public:
     VMGuestDropBridgeServer guestDropBridge;
     Platform::PublishedMap<QUuid, QList<VMGuestExecResult>> guestExecLogs; // newest first
     Platform::Published<bool> isRunningGuestCommand;
+    Platform::PublishedMap<QUuid, QList<std::stop_source>> typedCommands; // those that still run
     Platform::PublishedSet<QUuid> connectedGuestToolsVMIDs;
     Platform::PublishedMap<QUuid, QString> lastReceivedFileByVM;
     Platform::Published<QStringList> syncedSSHAliases;
@@ -35,6 +37,7 @@ public:
     // Throws unless it succeeds. The text says what it does, meanwhile and as its outcome.
     Operation runToSuccess(QUuid id, GuestCommand command, QString text);
     Operation runGuestSSHCommand(QUuid id, QString command); // what a person typed: the log tells how it went
+    void stopTypedCommands(const QUuid& id);
     // Grown and trimmed at once, or by hand with the command on the clipboard.
     Operation growGuestRootPartition(QUuid id);
     Operation trimGuestDiskNow(QUuid id);
@@ -70,7 +73,7 @@ private:
     Endpoint requireSSHEndpoint(const VMMachineSpec& machine) const;
 
     // GuestCommands.cpp
-    QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, QString command, QByteArray input = {});
+    QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command);
 
     // DiskUpkeep.cpp
     QCoro::Task<> growPartitionOnceReachable(QUuid id);
