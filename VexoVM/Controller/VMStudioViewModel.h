@@ -85,7 +85,7 @@ public:
     Platform::PublishedMap<QUuid, QString> serialBuffers;
     Platform::PublishedSet<QUuid> hibernatedVMIDs, secureBootEnabledVMIDs, autoCompactingVMIDs;
     Platform::PublishedSet<QUuid> pendingAutoGrowPartitionVMIDs;
-    Platform::PublishedMap<QUuid, qint64> cachedAllocatedDiskBytes;
+    Platform::PublishedMap<QUuid, qint64> cachedAllocatedDiskBytes, cachedPrimaryDiskBytes; // of all disks, of one
     Platform::PublishedMap<QUuid, QHash<QUuid, PortForwardLiveMetric>> portForwardMetrics;
 
     // The host.

@@ -14,7 +14,7 @@ QList<HostCapabilityRow> hostCapabilityRows(const HostVirtualizationCapabilities
         return HostCapabilityRow{label, path.value_or("Optional: " + install), path.has_value()};
     };
     return {
-        {"Architecture", host.isAppleSilicon ? "Apple Silicon (arm64)" : "Intel (x86_64)",
+        {"Architecture", host.isAppleSilicon ? "arm64" : "x86_64",
          host.hasQEMU(host.isAppleSilicon ? VMArchitecture::arm64Native : VMArchitecture::x86_64QEMU)},
         either("Virtualization Entitlement", host.hasVirtualizationEntitlement, "Granted (/dev/kvm)",
                "No access to /dev/kvm (guests are emulated)"),
@@ -22,12 +22,12 @@ QList<HostCapabilityRow> hostCapabilityRows(const HostVirtualizationCapabilities
                                   .arg(host.coreTopologyLabel())
                                   .arg(host.minAllowedCPUCount)
                                   .arg(host.maxAllowedCPUCount)},
-        {"Unified Memory",
+        {"Memory",
          memoryText(host.hostMemoryUsedBytes) + " used / " + memoryText(host.hostPhysicalMemoryBytes) + " total"},
         {"APFS Volume Free Space", VexoByteFormatter::format(host.storageFreeBytes),
          host.storageFreeBytes > 10'000'000'000},
         {"Rosetta 2 for Linux (x86_64)", host.rosettaLinuxStatus, host.rosettaLinuxAvailable},
-        either("Nested Virtualization (M3/M4 KVM)", host.supportsNestedVirtualization, "Supported",
+        either("Nested Virtualization (KVM)", host.supportsNestedVirtualization, "Supported",
                "Not Supported on this CPU"),
         either("macOS Native Guests", host.supportsMacOSGuests, "Supported", "Unsupported"),
         either("NVMe 1.1b & APFS F_PUNCHHOLE", host.storageFreesHoles, "Ready (In-Place SSD Space Reclaim)",

@@ -29,10 +29,10 @@ static View metricRow(VMStudioViewModel& viewModel) {
                                          number(viewModel.hibernatedVMIDs.all().size()) + u' ' +
                                              vexoText("hibernated", "hazırda bekleyen"),
                                          running > 0 ? success : VMVisualStyle::accent());
-        const View memory = metricCard("memorychip.fill", vexoText("VM RAM Allocated", "VM RAM Tahsisi"),
-                                       number(viewModel.allocatedRunningRAMGB()) + " GB",
-                                       vexoText("of " + hostGB + " GB Unified", "/ " + hostGB + " GB Birleşik"),
-                                       VMVisualStyle::accent());
+        const View memory =
+            metricCard("memorychip.fill", vexoText("VM RAM Allocated", "VM RAM Tahsisi"),
+                       number(viewModel.allocatedRunningRAMGB()) + " GB",
+                       vexoText("of " + hostGB + " GB", "/ " + hostGB + " GB"), VMVisualStyle::accent());
         const View disks =
             metricCard("internaldrive.fill", vexoText("APFS Sparse Disk", "APFS Seyrek Disk"),
                        VexoByteFormatter::format(viewModel.totalActualAPFSDiskBytes()),

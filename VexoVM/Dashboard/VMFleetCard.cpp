@@ -11,7 +11,7 @@ static QString fleetSummary(const VMMachineSpec& machine) {
         .arg(machine.cpuCount)
         .arg(machine.memoryGB)
         .arg(machine.diskSizeGB)
-        .arg(machine.storageBus == VMStorageBusType::nvme ? "NVMe" : "VirtIO")
+        .arg(machine.diskBusName())
         .arg(machine.snapshots.size())
         .arg(machine.portForwards.size());
 }
@@ -42,7 +42,7 @@ static View fleetButtons(VMStudioViewModel& viewModel, const QUuid& id, const VM
                                                    action(hibernate));
                        })});
     const QString boot =
-        status.state == VMRunState::hibernated ? vexoText("Resume (<2s)", "Devam (<2sn)") : vexoText("Boot", "Başlat");
+        status.state == VMRunState::hibernated ? vexoText("Resume", "Devam") : vexoText("Boot", "Başlat");
     return Row(8,
                {VexoPrimaryButton(boot, "play.fill", action(start)),
                 VexoSymbolButton("terminal.fill", vexoText("Boot Headless (Serial TTY)", "Headless Başlat (Seri TTY)"),

@@ -19,7 +19,7 @@ static View hostCapabilitiesCard(VMStudioViewModel& viewModel) {
         const auto& gateway = viewModel.gateway();
         const auto port = *gateway.isLocalGatewayListening ? std::optional(gateway.port()) : std::nullopt;
         return VexoTitledCard(
-            {.title = vexoText("Apple Silicon Hypervisor & Capabilities", "Apple Silicon Hypervisor & Yetenekler"),
+            {.title = vexoText("Hypervisor & Capabilities", "Hypervisor & Yetenekler"),
              .symbol = "cpu.fill",
              .trailing = VexoButton(vexoText("Refresh", "Yenile"), "arrow.clockwise",
                                     [&viewModel] { viewModel.refreshHostCapabilities(); })},

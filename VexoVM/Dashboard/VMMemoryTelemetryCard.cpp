@@ -58,8 +58,7 @@ View VMMemoryTelemetryCard(VMStudioViewModel& viewModel) {
                              [&isGraphHidden] { animated(0.16, [&] { isGraphHidden = !*isGraphHidden; }); });
         const QString free = VexoByteFormatter::format(host.storageFreeBytes);
         return VexoTitledCard(
-            {.title = vexoText("Live Apple Silicon Unified Memory Telemetry",
-                               "Canlı Apple Silicon Birleşik Bellek Telemetrisi"),
+            {.title = vexoText("Live Memory Telemetry", "Canlı Bellek Telemetrisi"),
              .symbol = "waveform.path.ecg",
              .trailing = Group({Text(usage).font(11.5, QFont::Bold).monospaced(), toggle})},
             {when(!*isGraphHidden, [&] { return memoryGraph(*viewModel.ramUsageHistory); }),

@@ -69,7 +69,7 @@ VMMachineSpec VMManagerService::fittedMachine(const CreationRequest& request,
                                               const HostVirtualizationCapabilities& host) {
     VMMachineSpec spec = requestedMachine(request);
     const qint64 memoryLimit = qint64(qMax<quint64>(host.maxAllowedMemoryBytes, 2ull << 30) >> 30);
-    spec.cpuCount = qMin(qMax(spec.cpuCount, host.minAllowedCPUCount), host.maxAllowedCPUCount);
+    spec.cpuCount = qMin(qMax(spec.cpuCount, host.minAllowedCPUCount), host.maxCPUCount(spec.architecture));
     spec.memoryGB = qBound(1, spec.memoryGB, memoryLimit);
     spec.diskSizeGB = qBound(4, spec.diskSizeGB, 4096);
     spec.enableNestedVirtualization &= host.supportsNestedVirtualization;

@@ -2,6 +2,7 @@
 #include "Platform/Virtualization/MachineArguments.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QDir>
@@ -90,7 +91,8 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     const auto drive = [&](const QString& description) { add({QStringLiteral("-drive"), description}); };
 
     LegacyDisks legacyDisks(given(machine.isoInstallerPath));
-    const auto disk = [&](const QString& description) {
+    const auto disk = [&](QString description) {
+        description += ",discard=unmap"; // else the guest's trimming succeeds and frees nothing
         legacy ? void(arguments << legacyDisks.add(description, QStringLiteral("ide-hd")))
                : drive(description + QStringLiteral(",if=virtio"));
     };
@@ -104,7 +106,7 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     if (options.accelerated) add({QStringLiteral("-accel"), QStringLiteral("kvm")});
     add({QStringLiteral("-accel"), QStringLiteral("tcg,thread=multi")});
     add({QStringLiteral("-cpu"), QStringLiteral("max")});
-    add({QStringLiteral("-smp"), QString::number(std::clamp<qint64>(machine.cpuCount, 1, 8))});
+    add({QStringLiteral("-smp"), QString::number(std::clamp<qint64>(machine.cpuCount, 1, mostX86Processors))});
     const qint64 leastMemory = machine.guestOS == VMGuestOS::other && legacy ? 256 : 512;
     add({QStringLiteral("-m"), QString::number(qMax(machine.memoryGB * 1024, leastMemory))});
     device(QStringLiteral("virtio-rng-pci"));

@@ -1,13 +1,13 @@
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
 
-static qint64 performanceCoreBudget(const HostVirtualizationCapabilities& host) {
+static qint64 performanceCoreBudget(const HostVirtualizationCapabilities& host, VMArchitecture architecture) {
     const qint64 cores = host.performanceCoreCount > 0 ? host.performanceCoreCount : host.recommendedMaxCPUCount();
-    return qMax<qint64>(1, qMin(cores, host.maxAllowedCPUCount));
+    return qMax<qint64>(1, qMin(cores, host.maxCPUCount(architecture)));
 }
 
 VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
                                                const HostVirtualizationCapabilities& host) {
-    const qint64 cores = performanceCoreBudget(host), memoryGB = host.recommendedMaxMemoryGB();
+    const qint64 cores = performanceCoreBudget(host, machine.architecture), memoryGB = host.recommendedMaxMemoryGB();
     const bool native = machine.architecture == VMArchitecture::arm64Native;
     const bool linux = machine.guestOS == VMGuestOS::linux, windows = machine.guestOS == VMGuestOS::windows;
     const bool nvme = machine.storageBus == VMStorageBusType::nvme;
@@ -28,21 +28,16 @@ VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
                     QStringLiteral("vCPU sayısını %1 P-Core ile sınırla (E-Core takılmalarını önler)").arg(cores),
                     QStringLiteral("+Low Latency")});
     else if (machine.cpuCount <= 1 && cores >= 2)
-        advise(10, {QStringLiteral("min-2cpu"),
-                    QStringLiteral("Allocate at least 2–4 P-Core vCPUs for smooth multitasking"),
-                    QStringLiteral("Akıcı çoklu görev için en az 2–4 P-Core vCPU ayır"), QStringLiteral("+2× CPU")});
+        advise(10, {QStringLiteral("min-2cpu"), QStringLiteral("Allocate at least 2–4 vCPUs for smooth multitasking"),
+                    QStringLiteral("Akıcı çoklu görev için en az 2–4 vCPU ayır"), QStringLiteral("+2× CPU")});
     if (machine.memoryGB > memoryGB)
         advise(18, {QStringLiteral("ram-headroom"),
                     QStringLiteral("Reduce VM RAM to ≤%1 GB to prevent macOS SSD swap thrashing").arg(memoryGB),
                     QStringLiteral("macOS SSD swap şişmesini önlemek için VM RAM'i ≤%1 GB yap").arg(memoryGB),
                     QStringLiteral("Zero Swap")});
     if (native && linux && nvme)
-        advise(14, {QStringLiteral("virtio-linux-bus"),
-                    QStringLiteral("Switch Linux storage bus to VirtIO Block (prevents Apple VZ NVMe stalls & ext4 "
-                                   "read-only errors)"),
-                    QStringLiteral("Linux disk denetleyiciyi VirtIO Block yap (Apple VZ NVMe takılma ve salt-okunur "
-                                   "ext4 hatalarını önler)"),
-                    QStringLiteral("Stability")});
+        advise(14, {QStringLiteral("virtio-linux-bus"), QStringLiteral("Switch Linux storage bus to VirtIO Block"),
+                    QStringLiteral("Linux disk denetleyiciyi VirtIO Block yap"), QStringLiteral("Stability")});
     if (native && windows && !nvme)
         advise(14, {QStringLiteral("nvme-bus"),
                     QStringLiteral("Switch Windows storage bus to NVMe Express 1.1b (inbox driver + higher 4K IOPS)"),
@@ -54,7 +49,7 @@ VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
                     QStringLiteral("Enable Balanced Disk I/O (Host Cache + Fsync) for 2×–3× faster installs & builds"),
                     QStringLiteral("2×–3× hızlı kurulum ve derleme için Dengeli Disk I/O önbelleğini aç"),
                     QStringLiteral("+2× Disk")});
-    if (native && linux && machine.enableRosettaForLinux && !machine.enableRosettaCaching)
+    if (native && linux && host.rosettaLinuxAvailable && machine.enableRosettaForLinux && !machine.enableRosettaCaching)
         advise(10, {QStringLiteral("rosetta-aot"),
                     QStringLiteral("Enable Rosetta 2 AOT Translation Cache (2×–4× faster x86_64 binaries)"),
                     QStringLiteral("Rosetta 2 AOT Çeviri Önbelleğini aç (x86_64 ikililerde 2×–4× hız)"),

@@ -14,7 +14,7 @@ const QList<VMGuestRecipe>& VMGuestRecipe::recipes(VMGuestOS guestOS) {
          u"ls -la /proc/sys/fs/binfmt_misc/rosetta 2>/dev/null || echo 'Rosetta binfmt not registered yet — mount "
          "tag: rosetta'"_s},
         {u"kvm-check"_s, u"Verify Nested KVM"_s, u"Nested KVM Kontrol"_s, u"cpu.fill"_s,
-         u"ls -l /dev/kvm 2>/dev/null || echo 'No /dev/kvm (enable Nested Virt on M3/M4 macOS 15+)'"_s},
+         u"ls -l /dev/kvm 2>/dev/null || echo 'No /dev/kvm (enable Nested Virt)'"_s},
         {u"ports"_s, u"Listening TCP/UDP Ports"_s, u"Dinleyen TCP/UDP Portları"_s, u"network"_s,
          u"ss -tulpn 2>/dev/null || netstat -tulpn 2>/dev/null || echo 'ss/netstat unavailable'"_s},
         {u"compact-ram"_s, u"Compact RAM (Balloon Prep)"_s, u"RAM Sıkıştır (Balloon Hazırlık)"_s, u"memorychip.fill"_s,

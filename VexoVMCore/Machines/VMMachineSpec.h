@@ -90,6 +90,7 @@ struct VMMachineSpec {
 
     quint64 memoryBytes() const;
     qint64 diskSizeBytes() const;
+    QString diskBusName() const;     // where the guest finds its primary disk
     bool hasHibernatedState() const; // looks at the disk
 
     static void fields(auto& f) {

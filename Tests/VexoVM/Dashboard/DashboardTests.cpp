@@ -62,7 +62,7 @@ TEST(HostInspector, AHostWithNothingGetsNoTickForAnAbility) {
     QStringList ticked;
     for (const auto& row : hostCapabilityRows({.storageFreeBytes = 10'000'000'000}, {}))
         if (row.ok) ticked += row.label;
-    EXPECT_EQ(ticked, (QStringList{"Host CPU Topology", "Unified Memory"}));
+    EXPECT_EQ(ticked, (QStringList{"Host CPU Topology", "Memory"}));
 }
 
 TEST(HostInspector, SharesAMountedDriveWithTheSelectedMachine) {

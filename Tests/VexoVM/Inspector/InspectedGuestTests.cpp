@@ -24,7 +24,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     const QUuid id = inspector.studio.id();
 
     inspector.step("vCPU Cores", Qt::Key_Up);
-    inspector.step("Unified RAM", Qt::Key_Up);
+    inspector.step("RAM", Qt::Key_Up);
     screen.click("Direct Linux Kernel");
     desktop.choices = {{*original.linuxKernelPath}, {*original.linuxInitrdPath}};
     screen.click("Select vmlinuz…");
@@ -73,6 +73,15 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     ASSERT_TRUE(eventually([&] { return !inspector->guests().guestExecLogs.value(id).isEmpty(); }, 120));
     screen.settle();
     EXPECT_TRUE(screen.shows(guest.run(address, inspector->guests().guestExecLogs.value(id).first().command).output));
+
+    screen.type("Enter shell command to execute inside guest…", "while echo tick; do sleep 1; touch ticked; done");
+    screen.click("Execute");
+    ASSERT_TRUE(eventually([&] { return inGuest("ls ticked") == "ticked"; }, 120));
+    screen.click("Stop");
+    ASSERT_TRUE(eventually([&] { return !*inspector->guests().isRunningGuestCommand; }));
+    const VMGuestExecResult stopped = inspector->guests().guestExecLogs.value(id).first();
+    EXPECT_TRUE(stopped.wasStopped && stopped.standardOutput.startsWith("tick\n"));
+    EXPECT_TRUE(eventually([&] { return inGuest("pgrep -cf 'echo tic[k]'") == "0"; }, 120));
 
     guest.run(address, "sudo modprobe virtio_balloon"); // the light guest loads no driver by itself
     inspector.open(computeAndBoot);

@@ -84,6 +84,32 @@ TEST(Inspector, AControlChangesItsOwnFieldOfTheCurrentRecord) {
     EXPECT_EQ(QSize(inspector.machine().displayWidth, inspector.machine().displayHeight), QSize(2560, 1600));
 }
 
+TEST(Inspector, AnX86MachineIsOfferedNoMoreProcessorsThanItGets) {
+    Inspector inspector({"pc"}, [](auto& state) {
+        state.machines[0].architecture = VMArchitecture::x86_64QEMU;
+        state.machines[0].cpuCount = 12;
+    });
+    auto host = *inspector->hostCapabilities;
+    host.maxAllowedCPUCount = 32;
+    inspector->hostCapabilities = host;
+    inspector.screen.settle();
+    EXPECT_TRUE(inspector.screen.shows("It starts with at most 8 cores here."));
+    for (const auto key : {Qt::Key_Down, Qt::Key_Up, Qt::Key_Up}) inspector.step("vCPU Cores", key);
+    EXPECT_EQ(inspector.machine().cpuCount, 8);
+}
+
+TEST(Inspector, ADataDiskDoesNotFillThePrimaryOne) {
+    Inspector inspector({"web"});
+    inspector.open(storageAndDisks);
+    ASSERT_TRUE(inspector.answers("Add Disk", "(32 GB)"));
+    Platform::Files::replace(inspector.machine().extraDiskPath(inspector.machine().extraDisks[0]),
+                             QByteArray(4 << 20, 'x'));
+    inspector->refreshDiskAndHibernationCache();
+    ASSERT_TRUE(
+        inspector.screen.waitFor([&] { return inspector->allocatedDiskBytes(inspector.studio.id()) >= 4 << 20; }));
+    EXPECT_TRUE(inspector.screen.text().contains("0 B SSD / "));
+}
+
 TEST(Inspector, ARunningMachineLocksItsHardwareAndKeepsWhatIsBeingTyped) {
     Inspector inspector({"web"});
     inspector.screen.click("Edit Name / Notes");
@@ -106,6 +132,14 @@ TEST(Inspector, ARunningMachineLocksItsHardwareAndKeepsWhatIsBeingTyped) {
     EXPECT_EQ(widgets(), before);
     inspector.screen.type("e");
     EXPECT_EQ(inspector.screen.widget<QLineEdit>("Display Name")->text(), "web");
+}
+
+TEST(Inspector, AFieldThatGetsLockedHandsItsFocusToNoButton) {
+    Inspector inspector({"web"}, [](auto& state) { state.machines[0].bootMode = VMBootMode::directLinuxKernel; });
+    inspector.screen.type("Kernel command line", "quiet");
+    inspector.studio.report(VMRunState::running);
+    inspector.screen.settle();
+    EXPECT_EQ(inspector.screen.root.window()->focusWidget(), nullptr);
 }
 
 TEST(Inspector, NameTagsAndNotesAreSavedTogetherAndDroppedWithTheMachine) {
@@ -201,12 +235,14 @@ TEST(Inspector, AnImportedDiskReplacesTheOldOneAfterAQuestionAndBringsItsSize) {
     const QString image = inspector.studio.folder.filePath("legacy.vmdk"), disk = inspector.machine().diskImagePath();
     ASSERT_TRUE(runCommand("qemu-img", {"create", "-f", "vmdk", image, "300G"}).ok);
     Platform::Files::replace(disk, "what the guest wrote");
+    Platform::Files::replace(inspector.machine().savedStatePath(), "memory");
     ScriptedDesktop& desktop = inspector.studio.desktop;
     desktop.choices = {{image}, {image}};
     EXPECT_FALSE(inspector.studio.request(inspector->importAndConvertExternalDisk(inspector.studio.id())));
     EXPECT_EQ(Platform::Files::read(disk), "what the guest wrote");
+    EXPECT_TRUE(inspector.studio.desktop.alerts.last().message.startsWith("Replace")); // before memory is at stake
 
-    desktop.buttons = {"Replace Disk"};
+    desktop.buttons = {"Replace Disk", "Discard Saved RAM & Continue"};
     ASSERT_TRUE(inspector.answers("Import QCOW2/VHDX…", "Converted legacy.vmdk to raw disk."));
     EXPECT_EQ(inspector.machine().diskSizeGB, 300);
     EXPECT_EQ(inspector.machine().maxAutoExpandDiskGB, 300);

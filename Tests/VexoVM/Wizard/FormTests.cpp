@@ -41,8 +41,11 @@ TEST_F(CreationForm, TiersScaleWithHostAndGuest) {
 }
 
 TEST_F(CreationForm, QuickPicksStayWithinTheHost) {
-    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(4, 0, 8)), (QList<qint64>{2, 4}));
-    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(7, 0, 8)), (QList<qint64>{2, 4, 5, 6, 7}));
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(4, 0, 8), VMArchitecture::arm64Native), (QList<qint64>{2, 4}));
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(7, 0, 8), VMArchitecture::arm64Native),
+              (QList<qint64>{2, 4, 5, 6, 7}));
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(16, 0, 8), VMArchitecture::x86_64QEMU),
+              (QList<qint64>{2, 4, 6, 8}));
     EXPECT_EQ(VMResourceLimits::ramQuickOptions(host), (QList<qint64>{2, 4, 6, 8, 12}));
     EXPECT_EQ(VMResourceLimits::ramQuickOptions(hostOf(2, 0, 1)), QList<qint64>{2});
     EXPECT_EQ(VMResourceLimits::mostMemoryGB(hostOf(2, 0, 3)), 2);

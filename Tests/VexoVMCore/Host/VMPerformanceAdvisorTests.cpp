@@ -55,7 +55,9 @@ TEST(PerformanceAdvisor, FindsEverythingAtOnceAndMendsIt) {
     bad.storageBus = VMStorageBusType::nvme;
     bad.diskIOProfile = VMDiskIOProfile::safe;
     bad.enableRosettaCaching = false;
-    const auto here = host(10, 8, 16);
+    auto here = host(10, 8, 16);
+    EXPECT_FALSE(ids(VMPerformanceAdvisor::audit(bad, here)).contains("rosetta-aot"));
+    here.rosettaLinuxAvailable = true;
     const auto audit = VMPerformanceAdvisor::audit(bad, here);
     EXPECT_EQ(audit.score, 31);
     EXPECT_EQ(ids(audit), (QStringList{"pcore-cap", "ram-headroom", "virtio-linux-bus", "disk-cache", "rosetta-aot"}));
@@ -69,6 +71,7 @@ TEST(PerformanceAdvisor, FindsEverythingAtOnceAndMendsIt) {
     const VMMachineSpec better = VMPerformanceAdvisor::optimizedSpec(bad, here);
     EXPECT_EQ(better.storageBus, VMStorageBusType::nvme);
     EXPECT_TRUE(better.enableRosettaCaching);
+    EXPECT_EQ(VMPerformanceAdvisor::optimizedSpec(bad, host(32, 0, 16)).cpuCount, mostX86Processors);
 }
 
 TEST(StorageHealth, WarnsBeforeTheDiskIsFull) {

@@ -8,7 +8,7 @@
 namespace {
 
 struct DiskFacts {
-    QHash<QUuid, qint64> allocatedBytes, diskSizeGB;
+    QHash<QUuid, qint64> allocatedBytes, primaryBytes, diskSizeGB;
     QSet<QUuid> hibernated, secureBoot;
 };
 
@@ -16,6 +16,7 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
     DiskFacts facts;
     for (const auto& machine : machines) {
         qint64 bytes = DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath());
+        facts.primaryBytes[machine.id] = bytes;
         facts.diskSizeGB[machine.id] = diskSizeInGB(machine.diskImagePath());
         for (const auto& disk : machine.extraDisks) {
             try {
@@ -49,6 +50,7 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     }
     diskCacheRequests = 0;
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
+    studio.cachedPrimaryDiskBytes.setAll(facts.primaryBytes);
     studio.hibernatedVMIDs.setAll(facts.hibernated);
     // The studio may have been killed between growing a disk and storing that it did. A record whose size has changed
     // during the measurement knows better.

@@ -4,13 +4,14 @@
 Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
     const QString name = requireMachine(id).name;
     if (!hostCapabilities->qemuImgPath) throw co_await m->presentMissingQEMUAlert(true, name);
-    const MutationGuard guard{
+    MutationGuard guard{
         .actionTitleEN = "Import Disk Image",
         .actionTitleTR = "Disk İmajı İçe Aktarmak",
         .detailEN = "'" + name +
                     "' must be shut down before replacing its primary disk with a converted QCOW2/VHDX/VMDK/VDI image.",
         .detailTR = "Birincil diski dönüştürülmüş QCOW2/VHDX/VMDK/VDI imajıyla değiştirmeden önce '" + name +
                     "' kapatılmalıdır."};
+    guard.blockHibernated = false; // saved memory goes only once everything else is settled
     co_await guardMutationAllowed(id, guard);
     const QStringList chosen = co_await desktop.chooseFiles({.extensions = {"qcow2", "vhdx", "vmdk", "vdi"}});
     if (chosen.isEmpty()) throw Declined();
@@ -23,6 +24,7 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
                                       "Birincil diskindeki her şey silinir. Bu işlem geri alınamaz."),
                              vexoText("Replace Disk", "Diski Değiştir"));
     co_await authorizeLockedVMIfNeeded(id, "Replace the disk of", "Diski Değiştir");
+    guard.blockHibernated = true;
     co_await guardMutationAllowed(id, guard); // it may have run while the questions stood
 
     const auto convert = [source, tool = hostCapabilities->qemuImgPath](

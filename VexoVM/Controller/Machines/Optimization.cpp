@@ -39,8 +39,7 @@ Operation VMStudioViewModel::optimizeMachineForAppleSilicon(QUuid id) {
 
     const VMMachineSpec machine = requireMachine(id);
     const QString score = QString::number(VMPerformanceAdvisor::audit(machine, *hostCapabilities).score);
-    const QString hardware = QString::number(machine.cpuCount) + " vCPU · " +
-                             (machine.storageBus == VMStorageBusType::nvme ? "NVMe" : "VirtIO");
+    const QString hardware = QString::number(machine.cpuCount) + " vCPU · " + machine.diskBusName();
     co_return {vexoText("Optimized '" + machine.name + "' for this host (Score " + score + "/100 · " + hardware +
                             " · " + profileName(machine.diskIOProfile) + " I/O).",
                         "'" + machine.name + "' bu bilgisayar için optimize edildi (Skor " + score + "/100 · " +

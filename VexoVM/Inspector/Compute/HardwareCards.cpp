@@ -4,6 +4,20 @@ using namespace UI;
 using namespace VexoGlassTokens;
 
 // ------------------------------------------------------------------------------------------------ compute and display
+// A record from elsewhere may ask for more processors than the guest gets here.
+static View processorRow(const InspectedMachine& shown) {
+    const auto& host = *shown.studio.hostCapabilities;
+    const qint64 most = host.maxCPUCount(shown.machine.architecture);
+    const QString count = QString::number(most);
+    const auto excess = [&] {
+        return VexoCaption(vexoText("It starts with at most " + count + " cores here.",
+                                    "Burada en fazla " + count + " çekirdekle başlar."))
+            .foreground(warning);
+    };
+    return Group({VexoStepperRow("vCPU Cores", shown.field(&VMMachineSpec::cpuCount), {host.minAllowedCPUCount, most}),
+                  when(shown.machine.cpuCount > most, excess)});
+}
+
 static View resolutionRow(const InspectedMachine& shown) {
     const QSize size(int(shown.machine.displayWidth), int(shown.machine.displayHeight));
     QList<Choice<QSize>> choices;
@@ -29,18 +43,17 @@ static View retinaRow(const InspectedMachine& shown) {
 
 View computeDisplayCard(const InspectedMachine& shown) {
     const auto& host = *shown.studio.hostCapabilities;
-    return VexoTitledCard({vexoText("CPU, Memory & Display", "CPU, Bellek & Ekran"), "cpu.fill"},
-                          {Group({VexoStepperRow("vCPU Cores", shown.field(&VMMachineSpec::cpuCount),
-                                                 {host.minAllowedCPUCount, host.maxAllowedCPUCount}),
-                                  VexoStepperRow("Unified RAM", shown.field(&VMMachineSpec::memoryGB),
-                                                 {1, host.recommendedMaxMemoryGB()}, " GB"),
-                                  when(shown.abilities().consoleWindow,
-                                       [&] {
-                                           return Group({resolutionRow(shown), retinaRow(shown)});
-                                       })})
-                               .disabled(shown.isHardwareLocked()),
-                           VexoSwitchRow(vexoText("Headless Server Mode by Default", "Varsayılan Headless Sunucu Modu"),
-                                         shown.field(&VMMachineSpec::headlessByDefault))});
+    return VexoTitledCard(
+        {vexoText("CPU, Memory & Display", "CPU, Bellek & Ekran"), "cpu.fill"},
+        {Group({processorRow(shown),
+                VexoStepperRow("RAM", shown.field(&VMMachineSpec::memoryGB), {1, host.recommendedMaxMemoryGB()}, " GB"),
+                when(shown.abilities().consoleWindow,
+                     [&] {
+                         return Group({resolutionRow(shown), retinaRow(shown)});
+                     })})
+             .disabled(shown.isHardwareLocked()),
+         VexoSwitchRow(vexoText("Headless Server Mode by Default", "Varsayılan Headless Sunucu Modu"),
+                       shown.field(&VMMachineSpec::headlessByDefault))});
 }
 
 // ------------------------------------------------------------------------------------------------ devices and firmware
@@ -59,7 +72,7 @@ static View deviceSwitches(const InspectedMachine& shown) {
          row(guestOS != VMGuestOS::macOS, &VMMachineSpec::enableClipboardSync, "Spice Bidirectional Clipboard",
              "Spice Çift Yönlü Pano"),
          row(guestOS == VMGuestOS::linux && shown.hasChosenDevices(), &VMMachineSpec::enableNestedVirtualization,
-             "Nested Virtualization (KVM inside Linux · M3/M4)", "Nested Virtualization (Linux içi KVM · M3/M4)")
+             "Nested Virtualization (KVM inside Linux)", "Nested Virtualization (Linux içi KVM)")
              .disabled(!shown.studio.hostCapabilities->supportsNestedVirtualization)});
 }
 

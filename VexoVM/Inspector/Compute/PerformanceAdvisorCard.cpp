@@ -20,24 +20,25 @@ static QString auditSummary(const VMPerformanceAudit& audit, bool runsNatively) 
 static View scoreHeader(const InspectedMachine& shown, const VMPerformanceAudit& audit) {
     const auto& host = *shown.studio.hostCapabilities;
     const QColor tint = audit.score >= 90 ? success : audit.score >= 70 ? warning : danger;
-    return Row(10, {VexoTile("speedometer", tint),
-                    Column(2, Leading,
-                           {Row(8, {Text(vexoText("Apple Silicon Performance Score", "Apple Silicon Performans Skoru"))
-                                        .font(TextStyle::Callout, QFont::Bold),
-                                    VexoBadge(QString("%1 / 100").arg(audit.score), tint, {.size = 10.5}).fixedSize(),
-                                    VexoCaption(host.coreTopologyLabel()).monospaced().fixedSize()}),
-                            VexoCaption(auditSummary(audit, host.runsNatively(shown.machine.architecture)))})});
+    return Row(
+        10,
+        {VexoTile("speedometer", tint),
+         Column(2, Leading,
+                {Row(8, {Text(vexoText("Performance Score", "Performans Skoru")).font(TextStyle::Callout, QFont::Bold),
+                         VexoBadge(QString("%1 / 100").arg(audit.score), tint, {.size = 10.5}).fixedSize(),
+                         VexoCaption(host.coreTopologyLabel()).monospaced().fixedSize()}),
+                 VexoCaption(auditSummary(audit, host.runsNatively(shown.machine.architecture)))})});
 }
 
 static View optimizeButton(const InspectedMachine& shown) {
     const bool locked = shown.isHardwareLocked();
-    const QString help = !locked ? vexoText("Apply recommended Apple Silicon hardware optimizations",
-                                            "Önerilen Apple Silicon donanım optimizasyonlarını uygula")
-                         : shown.status.state == VMRunState::hibernated
-                             ? vexoText("VM is hibernated — click for options to clear saved RAM & optimize",
-                                        "VM hazırda bekliyor — kayıtlı RAM'i temizleyip optimize etmek için tıklayın")
-                             : vexoText("VM is running — stop the VM first to apply hardware optimizations",
-                                        "VM çalışıyor — donanım optimizasyonu için önce VM'i kapatın");
+    const QString help =
+        !locked ? vexoText("Apply recommended hardware optimizations", "Önerilen donanım optimizasyonlarını uygula")
+        : shown.status.state == VMRunState::hibernated
+            ? vexoText("VM is hibernated — click for options to clear saved RAM & optimize",
+                       "VM hazırda bekliyor — kayıtlı RAM'i temizleyip optimize etmek için tıklayın")
+            : vexoText("VM is running — stop the VM first to apply hardware optimizations",
+                       "VM çalışıyor — donanım optimizasyonu için önce VM'i kapatın");
     return VexoPrimaryButton(vexoText("Auto-Optimize", "Tek Tık Optimize Et"),
                              locked ? "exclamationmark.triangle.fill" : "bolt.fill",
                              shown.request(&VMStudioViewModel::optimizeMachineForAppleSilicon))

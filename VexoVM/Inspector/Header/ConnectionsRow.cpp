@@ -48,8 +48,7 @@ static View guestToolsGroup(const InspectedMachine& shown) {
     const bool connected = shown.studio.guests().connectedGuestToolsVMIDs.contains(shown.machine.id);
     // A machine at rest takes files too, in a shared folder.
     const VMMachineAction sendFiles = shown.action(VMMachineAction::sendFiles);
-    return Row(
-        7,
+    return Group(
         {wayIn(shown, VMMachineAction::installGuestTools, connected ? "VexoTools ●" : "VexoTools",
                connected ? "checkmark.seal.fill" : "wrench.and.screwdriver.fill",
                vexoText(
@@ -64,7 +63,7 @@ static View guestToolsGroup(const InspectedMachine& shown) {
 static View diskUsageLine(const InspectedMachine& shown) {
     const VMMachineSpec& machine = shown.machine;
     QString text = QString("APFS: %1 / %2 GB")
-                       .arg(VexoByteFormatter::format(shown.studio.allocatedDiskBytes(machine.id)))
+                       .arg(VexoByteFormatter::format(shown.studio.cachedPrimaryDiskBytes.value(machine.id)))
                        .arg(machine.diskSizeGB);
     if (machine.autoExpandDisk) text += QString(" · Auto → %1 GB").arg(machine.maxAutoExpandDiskGB);
     return VexoCaption(text).monospaced().lineLimit(1);
@@ -75,7 +74,7 @@ View connectionsRow(const InspectedMachine& shown) {
     return Component([shown] {
         const Views ways{addressGroup(shown), remoteDesktopButton(shown), guestToolsGroup(shown),
                          wayIn(shown, VMMachineAction::connectADB, "ADB 5555", "iphone.radiowaves.left.and.right")};
-        return Row(10, {Scroll({.axes = Qt::Horizontal, .indicators = false}, Row(7, ways)).fixedSize(false, true),
-                        diskUsageLine(shown).fixedSize()});
+        // They wrap: a sideways scroll would hide buttons from a mouse with only one wheel.
+        return VexoSpread(Flow(7, 6, ways), diskUsageLine(shown));
     });
 }

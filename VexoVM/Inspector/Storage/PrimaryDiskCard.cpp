@@ -7,7 +7,7 @@ using namespace UI;
 using namespace VexoGlassTokens;
 
 static VexoTitle primaryDiskTitle(const VMMachineSpec& machine, qint64 allocated) {
-    const QString bus = machine.storageBus == VMStorageBusType::nvme ? "NVMe" : "VirtIO";
+    const QString bus = machine.diskBusName();
     const QString ceiling = QString::number(machine.maxAutoExpandDiskGB) + " GB";
     const QString sizes =
         QString("%1 SSD / %2 GB thin").arg(VexoByteFormatter::format(allocated)).arg(machine.diskSizeGB);
@@ -106,7 +106,7 @@ static View primaryDiskActions(const InspectedMachine& shown) {
 }
 
 View primaryDiskCard(const InspectedMachine& shown) {
-    const qint64 allocated = shown.studio.allocatedDiskBytes(shown.machine.id);
+    const qint64 allocated = shown.studio.cachedPrimaryDiskBytes.value(shown.machine.id);
     return VexoTitledCard(primaryDiskTitle(shown.machine, allocated),
                           {primaryDiskUsage(shown.machine, allocated), autoExpandRow(shown), autoTrimRow(shown),
                            primaryDiskActions(shown)});

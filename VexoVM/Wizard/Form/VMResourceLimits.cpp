@@ -5,10 +5,11 @@ qint64 VMResourceLimits::pCoreLimit(const HostVirtualizationCapabilities& host) 
     return host.performanceCoreCount > 0 ? host.performanceCoreCount : host.recommendedMaxCPUCount();
 }
 
-QList<qint64> VMResourceLimits::cpuQuickOptions(const HostVirtualizationCapabilities& host) {
+QList<qint64> VMResourceLimits::cpuQuickOptions(const HostVirtualizationCapabilities& host,
+                                                VMArchitecture architecture) {
     std::set<qint64> counts;
     for (const qint64 count : QList<qint64>{2, 4, 6, 8, pCoreLimit(host)})
-        counts.insert(qMin(qMax(count, host.minAllowedCPUCount), host.maxAllowedCPUCount));
+        counts.insert(qMin(qMax(count, host.minAllowedCPUCount), host.maxCPUCount(architecture)));
     return {counts.begin(), counts.end()};
 }
 

@@ -63,24 +63,25 @@ View processorNote(const HostVirtualizationCapabilities& host, bool isSpilling) 
 View cpuResourceCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
         const auto& host = wizard.host();
-        const qint64 count = *wizard.form.cpuCount, limit = VMResourceLimits::pCoreLimit(host);
+        const VMArchitecture architecture = *wizard.form.architecture;
+        const qint64 most = host.maxCPUCount(architecture);
+        const qint64 count = qMin(*wizard.form.cpuCount, most), limit = VMResourceLimits::pCoreLimit(host);
         const QColor color = count > limit ? warning : VMVisualStyle::accent();
-        return resourceCard({.title = vexoText("Virtual CPU Cores", "Sanal CPU Çekirdeği"),
-                             .symbol = "cpu.fill",
-                             .color = color,
-                             .amount = {count, [&wizard](qint64 value) { wizard.form.chooseCPUCount(value); }},
-                             .span = {double(host.minAllowedCPUCount),
-                                      double(qMax(host.maxAllowedCPUCount, host.minAllowedCPUCount + 1)), 1},
-                             .quickPicks = VMResourceLimits::cpuQuickOptions(host),
-                             .pickLabel =
-                                 [&](qint64 value) {
-                                     return QString::number(value) +
-                                            (value == host.performanceCoreCount ? "c (P-Max)" : "c");
-                                 },
-                             .amountText = processorsText(count),
-                             .ofHost = Text("/ " + QString::number(host.hostCPUCount)),
-                             .note = processorNote(host, count > limit)},
-                            headroomBar(double(count) / qMax(host.hostCPUCount, 1), color));
+        return resourceCard(
+            {.title = vexoText("Virtual CPU Cores", "Sanal CPU Çekirdeği"),
+             .symbol = "cpu.fill",
+             .color = color,
+             .amount = {count, [&wizard](qint64 value) { wizard.form.chooseCPUCount(value); }},
+             .span = {double(host.minAllowedCPUCount), double(qMax(most, host.minAllowedCPUCount + 1)), 1},
+             .quickPicks = VMResourceLimits::cpuQuickOptions(host, architecture),
+             .pickLabel =
+                 [&](qint64 value) {
+                     return QString::number(value) + (value == host.performanceCoreCount ? "c (P-Max)" : "c");
+                 },
+             .amountText = processorsText(count),
+             .ofHost = Text("/ " + QString::number(host.hostCPUCount)),
+             .note = processorNote(host, count > limit)},
+            headroomBar(double(count) / qMax(host.hostCPUCount, 1), color));
     });
 }
 
