@@ -75,27 +75,24 @@ View settingRow(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, cons
         return VexoButton(vexoText("Copy", "Kopyala"), "doc.on.doc",
                           [&studio, id, field] { studio.request(studio.plugins().copySecret(id, field)); });
     };
-    const QString detail = field.kind != secret ? value
-                           : field.isGenerated  ? vexoText("Made for you, and kept in the keyring",
-                                                           "Sizin için üretilir ve anahtarlıkta saklanır")
-                                                : vexoText("Kept in the keyring", "Anahtarlıkta saklanır");
+    const QString detail = field.kind == file && value.isEmpty() ? vexoText("None chosen yet", "Henüz seçilmedi")
+                           : field.kind != secret                ? value
+                           : field.isGenerated                   ? vexoText("Made for you, and kept in the keyring",
+                                                                            "Sizin için üretilir ve anahtarlıkta saklanır")
+                                               : vexoText("Kept in the keyring", "Anahtarlıkta saklanır");
     return VexoLabelledRow(
         field.label(),
         Row(6, {when(field.kind == secret, copy), VexoButton(vexoText("Change…", "Değiştir…"), "pencil", change)}),
         detail);
 }
 
-// For a button that is busy meanwhile; the banner tells how it went.
-QCoro::Task<> requestToItsEnd(VMStudioViewModel& studio, Operation operation) {
-    co_await Platform::Failure::of(studio.requested(std::move(operation)));
-}
-
 // What the plug-in's last action in this guest printed.
 View lastOutput(VMStudioViewModel& studio, const QString& id, const QUuid& vmID) {
     for (const VMGuestExecResult& result : studio.guests().guestExecLogs.value(vmID))
         if (result.command.endsWith(" # " + id)) {
-            const QStringList lines = (result.standardOutput + result.standardError).trimmed().split(u'\n');
-            const QString end = lines.last(qMin(lines.size(), 12)).join(u'\n').right(2000);
+            static const QRegularExpression lineEnd("[\r\n]"); // apt draws its progress with returns
+            const QStringList lines = (result.standardOutput + result.standardError).split(lineEnd, Qt::SkipEmptyParts);
+            const QString end = lines.last(qMin(lines.size(), 8)).join(u'\n').right(2000);
             return end.isEmpty() ? View() : VexoWell(VexoCode(end), {.dark = true});
         }
     return {};
@@ -107,10 +104,12 @@ View attachedMachineRow(VMStudioViewModel& studio, const VMPluginManifest& manif
     const VMRuntimeStatus status = studio.status(vmID);
     Views buttons;
     for (const VMPluginGuestAction& action : manifest.guestActions)
-        buttons.push_back(
-            VexoTaskButton(pluginText(action.titleEN, action.titleTR), "play.fill", [&studio, id, action, vmID] {
-                return requestToItsEnd(studio, studio.plugins().runGuestAction(id, action, vmID));
-            }).disabled(status.state != VMRunState::running));
+        buttons.push_back(VexoBusyButton(pluginText(action.titleEN, action.titleTR), "play.fill",
+                                         {.busy = studio.plugins().isUnderWay(id, action, vmID)},
+                                         [&studio, id, action, vmID] {
+                                             studio.request(studio.plugins().runGuestAction(id, action, vmID));
+                                         })
+                              .disabled(status.state != VMRunState::running));
     buttons.push_back(VexoSymbolButton("minus.circle", vexoText("Detach", "Ayır"), danger,
                                        [&studio, id, vmID] { studio.request(studio.plugins().detach(id, vmID)); }));
     const View name =
@@ -142,7 +141,7 @@ View pluginButtons(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, b
             target = live != attached.end() ? *live : attached.first();
         else if (const auto selected = studio.selectedMachine())
             target = selected->id;
-        return requestToItsEnd(studio, studio.plugins().startHostPluginDaemon(id, target));
+        studio.request(studio.plugins().startHostPluginDaemon(id, target));
     };
     Views buttons{MenuButton(vexoText("Attach to VM", "VM'e Bağla"), "plus", machines)
                       .with(VexoGlassButtonStyle())
@@ -151,7 +150,8 @@ View pluginButtons(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, b
         buttons.push_back(VexoButton(vexoText("Stop Daemon", "Servisi Durdur"), "stop.fill",
                                      [&studio, id] { studio.request(studio.plugins().stopHostPluginDaemon(id)); }));
     else if (manifest.hostCommand)
-        buttons.push_back(VexoTaskButton(vexoText("Start Daemon", "Servisi Başlat"), "play.fill", start));
+        buttons.push_back(VexoBusyButton(vexoText("Start Daemon", "Servisi Başlat"), "play.fill",
+                                         {.busy = studio.plugins().isStarting(id)}, start));
     if (manifest.webUIURL)
         buttons.push_back(VexoButton(vexoText("Open Web UI", "Web UI Aç"), "safari",
                                      [&studio, id] { studio.request(studio.plugins().openWebUI(id)); }));

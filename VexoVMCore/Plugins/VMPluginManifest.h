@@ -36,7 +36,7 @@ struct VMPluginHostCommand {
 struct VMPluginGuestAction {
     QString titleEN, titleTR;
     bool asRoot = false;
-    QStringList aptPackages; // installed before the commands run
+    QStringList aptPackages; // installed before the commands run, which may ask for more with vexo_install
     QStringList commands;
     bool operator==(const VMPluginGuestAction&) const = default;
 

@@ -34,17 +34,13 @@ VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values) {
 
 // What is there needs no network: a second Install may be meant to mend the guest's tunnel. apt refuses to wait for its
 // lists, so Installs that are pressed together take turns at a lock of ours.
-static QString installing(QStringList packages) {
-    for (QString& package : packages) package = shellQuoted(package);
-    return QStringLiteral(
-               R"(command -v apt-get >/dev/null || { echo 'This plugin needs a guest with apt.' >&2; exit 1; }
+constexpr auto installingFunction = R"(vexo_install() {
+command -v apt-get >/dev/null || { echo 'This plugin needs a guest with apt.' >&2; exit 1; }
+dpkg-query -Wf '${db:Status-Status}\n' -- "$@" 2>&1 | grep -qvx installed || return 0
 export DEBIAN_FRONTEND=noninteractive
-if dpkg-query -Wf '${db:Status-Status}\n' -- %1 2>&1 | grep -qvx installed; then
 flock /run/vexovm-apt.lock apt-get update -q
-flock /run/vexovm-apt.lock apt-get install -qy --no-install-recommends -o DPkg::Lock::Timeout=300 -- %1
-fi)")
-        .arg(packages.join(u' '));
-}
+flock /run/vexovm-apt.lock apt-get install -qy --no-install-recommends -o DPkg::Lock::Timeout=300 -- "$@"
+})";
 
 // Values go into variables, which the shell expands and never runs, whatever quotes a placeholder stands between.
 QByteArray script(const VMPluginGuestAction& action, const Values& values, const FileContents& files) {
@@ -62,7 +58,11 @@ QByteArray script(const VMPluginGuestAction& action, const Values& values, const
         else
             lines << variable(name) + u'=' + shellQuoted(values.value(name));
     lines << "{ :"; // read to its end before it runs, so that no command eats the rest
-    if (!action.aptPackages.isEmpty()) lines << installing(action.aptPackages);
+    if (!action.aptPackages.isEmpty()) {
+        QString call = "vexo_install";
+        for (const QString& package : action.aptPackages) call += u' ' + shellQuoted(package);
+        lines << installingFunction << call;
+    }
     lines << replaced(body, expansion) << "} </dev/null\n";
     return lines.join(u'\n').toUtf8();
 }

@@ -8,6 +8,12 @@
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QFileInfo>
 
+auto VMStudioPlugins::beUnderWay(const QString& key) {
+    if (m_underWay.contains(key)) throw Declined(vexoText("That is under way already.", "Bu işlem zaten sürüyor."));
+    m_underWay.insert(key);
+    return atExit([this, key] { m_underWay.remove(key); });
+}
+
 // Whole, on a small screen, and without characters that hide or reorder what stands around them.
 static bool fitsAnAlert(const QString& commands) {
     constexpr qsizetype rowLength = 45, mostRows = 22;
@@ -103,6 +109,7 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
 // ------------------------------------------------------------------------------------------------ on the host
 Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, bool unattended) {
     const VMInstalledPlugin plugin = co_await allowedToRun(id, unattended);
+    const auto starting = beUnderWay(plugin.manifest.id);
     const QString name = plugin.manifest.name;
     if (!plugin.manifest.hostCommand)
         throw Platform::Error(vexoText("'" + name + "' runs in guests: it has no host daemon.",
@@ -177,7 +184,16 @@ static VMPluginPlaceholders::FileContents readFilesForGuest(const VMPluginPlaceh
     return files;
 }
 
+static QString guestActionKey(const QString& id, const VMPluginGuestAction& action, const QUuid& vmID) {
+    return id + vmID.toString() + action.titleEN;
+}
+
+bool VMStudioPlugins::isUnderWay(const QString& id, const VMPluginGuestAction& action, const QUuid& vmID) const {
+    return m_underWay.contains(guestActionKey(id, action, vmID));
+}
+
 Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action, QUuid vmID) {
+    const auto running = beUnderWay(guestActionKey(id, action, vmID));
     const VMInstalledPlugin plugin = co_await allowedToRun(id, false);
     if (!plugin.manifest.guestActions.contains(action)) throw Declined(); // its manifest has changed since it was shown
     const Filling filling =

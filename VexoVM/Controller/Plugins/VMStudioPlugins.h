@@ -43,6 +43,8 @@ public:
     Operation stopHostPluginDaemon(QString id);
     Operation runGuestAction(QString id, VMPluginGuestAction action, QUuid vmID);
     Operation openWebUI(QString id);
+    bool isStarting(const QString& id) const { return m_underWay.contains(id); }
+    bool isUnderWay(const QString& id, const VMPluginGuestAction& action, const QUuid& vmID) const;
 
 private:
     struct Filling {
@@ -66,6 +68,7 @@ private:
     QCoro::Task<> forgetSecrets(VMPluginManifest manifest);
 
     // RunningPlugins.cpp
+    [[nodiscard]] auto beUnderWay(const QString& key);
     QCoro::Task<VMInstalledPlugin> allowedToRun(QString id, bool unattended);
     QCoro::Task<Filling> fillingFor(VMInstalledPlugin plugin, QStringList names, std::optional<QUuid> vmID);
     void startAutoStartPluginsForVM(const QUuid& vmID);
@@ -73,6 +76,7 @@ private:
     Operation autoStart(QString id, QUuid vmID);
 
     VMPluginFolderWatcher m_watcher{pluginEngine.pluginsRootURL, [this] { followManifests(); }};
+    Platform::PublishedSet<QString> m_underWay; // starts and guest actions
     QHash<QString, QUuid> m_autoStartedFor;
     bool m_probesAgain = false;
 };
