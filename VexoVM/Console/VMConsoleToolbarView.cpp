@@ -14,7 +14,7 @@ static View notice(VMConsole& console) {
                 .monospaced()
                 .foreground(VexoGlassTokens::success)
                 .lineLimit(1)
-                .frame({.maxWidth = 170, .align = Trailing})
+                .frame({.maxWidth = 480, .align = Trailing})
                 .tooltip(notice->text);
         });
     });

@@ -136,6 +136,9 @@ static View footer(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& 
             actions.openStudio();
             viewModel.presentCreationWizard();
         };
+        const auto canHibernate = [&](const VMMachineSpec& machine) {
+            return viewModel.action(VMMachineAction::hibernate, machine.id).isAvailable();
+        };
         const auto hibernateAll = [&] {
             return symbolButton(
                 "moon.zzz.fill", vexoText("Hibernate All Active VMs", "Tüm Aktif VM'leri Hazırda Beklet"),
@@ -143,7 +146,7 @@ static View footer(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& 
         };
         return Row(6, {Button(vexoText("Open Studio", "Stüdyoyu Aç"), actions.openStudio).with(prominentButton(size)),
                        Button(vexoText("New VM", "Yeni VM"), create).with(borderedButton(size)), Spacer(),
-                       when(viewModel.runningCount() > 0, hibernateAll),
+                       when(std::ranges::any_of(viewModel.activeRunningMachines(), canHibernate), hibernateAll),
                        symbolButton("power",
                                     vexoText("Quit VexoVM (asks to hibernate running VMs)",
                                              "VexoVM'den Çık (çalışan VM varsa hazırda bekletmeyi sorar)"),

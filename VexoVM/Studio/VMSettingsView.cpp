@@ -10,6 +10,7 @@
 #include "VexoVM/Look/Bindings.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include <QGuiApplication>
+#include <QSystemTrayIcon>
 
 using namespace UI;
 
@@ -70,9 +71,14 @@ static View closingPickers(VMStudioViewModel& viewModel) {
 static View preferencesCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         using S = VexoVMSettings;
-        const auto toggle = [&](const QString& en, const QString& tr, bool S::*member) {
-            return VexoSwitchRow(vexoText(en, tr), settingsField(viewModel, member));
+        const auto toggle = [&](const QString& en, const QString& tr, bool S::*member, const QString& detail = {}) {
+            return VexoSwitchRow(vexoText(en, tr), settingsField(viewModel, member), detail);
         };
+        const QString onlyARM = vexoText("For ARM64 machines only.", "Yalnızca ARM64 makineler için.");
+        const QString noTray = QSystemTrayIcon::isSystemTrayAvailable()
+                                   ? QString()
+                                   : vexoText("No effect here: this desktop has no tray.",
+                                              "Burada etkisiz: bu masaüstünde sistem tepsisi yok.");
         // Only X11 lets a program keep its windows out of the taskbar.
         const bool canHide = QGuiApplication::platformName() == "xcb";
         const QString port = QString::number(viewModel.settings->localDomainGatewayPort);
@@ -84,10 +90,10 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                        &S::imagesCacheDirectory),
              Divider(VexoGlassTokens::borderSubtle),
              toggle("Auto-pause running VMs before Mac sleeps", "Mac uykuya geçmeden çalışan VM'leri otomatik duraklat",
-                    &S::autoPauseOnHostSleep),
+                    &S::autoPauseOnHostSleep, onlyARM),
              toggle("Auto-reclaim 25% idle guest RAM under Mac memory pressure (≥88% Auto-Balloon)",
                     "Mac bellek basıncı ≥%88 olunca VM'lerden %25 boşta RAM'i otomatik geri al (Auto-Balloon)",
-                    &S::autoReclaimRAMUnderPressure),
+                    &S::autoReclaimRAMUnderPressure, onlyARM),
              travelRow(viewModel), closingPickers(viewModel),
              toggle("Capture macOS system keys inside VM display by default",
                     "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault)
@@ -99,11 +105,12 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
              toggle("Enable Zero-Root *.vexovm.localhost Web Gateway (port " + port + ")",
                     "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port " + port + ")",
                     &S::enableLocalDomainGateway),
-             toggle("Show Menu Bar quick controller", "Menü Çubuğu hızlı denetleyicisini göster", &S::showMenuBarItem),
+             toggle("Show Menu Bar quick controller", "Menü Çubuğu hızlı denetleyicisini göster", &S::showMenuBarItem,
+                    noTray),
              when(canHide,
                   [&] {
                       return toggle("Hide Dock icon (Menu Bar only)", "Dock ikonunu gizle (Sadece Menü Çubuğu)",
-                                    &S::hideDockIcon);
+                                    &S::hideDockIcon, noTray);
                   }),
              VexoLabelledRow(language,
                              VexoLanguagePicker(Binding<VexoLanguage>(VexoLanguage::current(), [](VexoLanguage) {}),

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/OpenFolder.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
@@ -109,6 +110,5 @@ Operation VMStudioGuests::copyGuestDropPortalURL(QUuid id) {
 Operation VMStudioGuests::revealGuestDownloadsFolder(QUuid id) {
     const QString folder = guestDropBridge.receivedFolder(studio.requireMachine(id).name);
     co_await Platform::inBackground(Platform::Files::makeFolder, folder);
-    studio.desktop.open(QUrl::fromLocalFile(folder));
-    co_return {};
+    co_return openFolder(studio.desktop, folder);
 }

@@ -24,6 +24,12 @@ VMAbilities VMStudioViewModel::abilities(const VMMachineSpec& machine) const {
 }
 
 Operation VMStudioViewModel::openConsole(QUuid id) {
+    if (const VMMachineSpec machine = requireMachine(id); !abilities(machine).consoleWindow)
+        throw Declined(status(id).isHeadless
+                           ? vexoText("'" + machine.name + "' was started without a display.",
+                                      "'" + machine.name + "' ekransız başlatıldı.")
+                           : vexoText("'" + machine.name + "' shows its display in QEMU's own window.",
+                                      "'" + machine.name + "' ekranını QEMU'nun kendi penceresinde gösterir."));
     if (!onOpenConsoleWindow || !runtimeController.virtualMachine(id)) throw Declined();
     onOpenConsoleWindow(id);
     co_return {};

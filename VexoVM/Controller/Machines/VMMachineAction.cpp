@@ -1,6 +1,7 @@
 #include "VexoVM/Controller/Machines/VMMachineAction.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/OpenFolder.h"
 
 namespace {
 
@@ -65,8 +66,7 @@ Operation askAndDelete(Studio& studio, QUuid id) {
 }
 
 Operation openBundleFolder(Studio& studio, QUuid id) {
-    studio.desktop.open(QUrl::fromLocalFile(studio.requireMachine(id).bundlePath));
-    co_return {};
+    co_return openFolder(studio.desktop, studio.requireMachine(id).bundlePath);
 }
 
 struct ActionRow {
