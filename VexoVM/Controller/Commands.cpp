@@ -15,17 +15,26 @@ std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameO
     return {};
 }
 
+void VMStudioViewModel::showSection(VMStudioSection section) {
+    selectedSection = section;
+    if (section == VMStudioSection::hostHardware) refreshHostCapabilities();
+    if (section == VMStudioSection::plugins) {
+        plugins().reloadInstalledPlugins();
+        plugins().refreshPluginPortHealth();
+    }
+}
+
 Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     using enum VMURLCommand::Action;
     const auto show = [this](VMStudioSection section) {
-        selectedSection = section;
+        showSection(section);
         return Outcome();
     };
     switch (command.action) {
     case open: co_return show(VMStudioSection::machines);
     case openTemplates: co_return show(VMStudioSection::templates);
-    case openHostInspector: refreshHostCapabilities(); co_return show(VMStudioSection::hostHardware);
-    case openPlugins: plugins().reloadInstalledPlugins(); co_return show(VMStudioSection::plugins);
+    case openHostInspector: co_return show(VMStudioSection::hostHardware);
+    case openPlugins: co_return show(VMStudioSection::plugins);
     case importImage: openFiles({command.path}); co_return {};
 
     case installPlugin:
@@ -140,8 +149,4 @@ void VMStudioViewModel::openFiles(const QStringList& paths) {
         case OpenedFile::blueprint: request(stackManager().importBlueprintYAML(path)); break;
         case OpenedFile::image: presentCreationWizard({}, path); break;
         }
-}
-
-QCoro::Task<> VMStudioViewModel::chooseAndOpenFiles(QString title, QStringList extensions) {
-    openFiles(co_await desktop.chooseFiles({.title = title, .extensions = extensions}));
 }

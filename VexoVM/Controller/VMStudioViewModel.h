@@ -79,6 +79,7 @@ public:
     Platform::Published<VMStudioSection> selectedSection{VMStudioSection::machines};
     Platform::Published<VMInspectorTab> selectedInspectorTab{VMInspectorTab::computeAndBoot};
     Platform::Published<QString> searchQuery;
+    void showSection(VMStudioSection section); // and looks anew at what it lists
 
     // What the machines do. Read a machine's state by status().
     Platform::PublishedMap<QUuid, VMRuntimeStatus> runtimeStatuses;
@@ -243,7 +244,8 @@ public:
     Operation handleSuiteCommand(VexoSuiteCommandEnvelope command);
     static bool canOpen(const QString& path); // by its kind: archives, images, plug-ins, blueprints
     void openFiles(const QStringList& paths); // a request for each that it can open
-    QCoro::Task<> chooseAndOpenFiles(QString title, QStringList extensions);
+    Operation pickAndImportPortableArchive();
+    Operation pickAndImportEncryptedVaultArchive();
     Operation importPortableArchive(QString path);
     Operation importEncryptedVaultArchive(QString path); // asks for the password
 

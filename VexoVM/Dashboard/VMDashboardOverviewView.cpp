@@ -97,8 +97,8 @@ static View quickActionCard(VMStudioViewModel& viewModel) {
                   VexoButton(vexoText("Reclaim All SSD Space", "Tüm Diskleri Sıkıştır"), "sparkles.rectangle.stack",
                              [&viewModel] { viewModel.request(viewModel.compactAllStoppedMachines()); })
                       .disabled(*viewModel.isBusy),
-                  VexoButton(importVault, "lock.doc.fill", [&viewModel, importVault] {
-                      return viewModel.chooseAndOpenFiles(importVault, {"vexovm.enc"});
+                  VexoButton(importVault, "lock.doc.fill", [&viewModel] {
+                      viewModel.request(viewModel.pickAndImportEncryptedVaultArchive());
                   }).disabled(*viewModel.isBusy)});
         return VexoGlassCard(12, 14, VexoSpread(actions, pluginsButton(viewModel)));
     });

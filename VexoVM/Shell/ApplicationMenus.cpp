@@ -1,15 +1,17 @@
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 
 using Item = VexoMenuElement::Item;
 using Divider = VexoMenuElement::Divider;
 
 QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, MeantMachine meant, std::function<void()> openStudio) {
-    // A file of one of the given kinds, which then takes the road of all opened files.
-    const auto import = [&viewModel, openStudio](std::function<QString()> title, const QStringList& extensions) {
-        return VexoMenuElement(Item{title, [&viewModel, openStudio, title, extensions] {
+    const auto import = [&viewModel, openStudio](std::function<QString()> title, std::function<Operation()> pick) {
+        return VexoMenuElement(Item{title, [&viewModel, openStudio, pick] {
                                         openStudio();
-                                        Platform::spawn(viewModel.chooseAndOpenFiles(title(), extensions));
+                                        viewModel.request(pick());
                                     }});
     };
     return {
@@ -30,25 +32,24 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, MeantMachine meant
                 return vexoText("Import Portable Archive (.vexovm.tar.gz)…",
                                 "Taşınabilir Arşivi İçe Aktar (.vexovm.tar.gz)…");
             },
-            {"vexovm.tar.gz", "tar.gz", "tgz"}),
+            [&viewModel] { return viewModel.pickAndImportPortableArchive(); }),
         import(
             [] {
                 return vexoText("Import Encrypted VM Vault (.vexovm.enc)…",
                                 "Şifreli VM Kasasını İçe Aktar (.vexovm.enc)…");
             },
-            {"vexovm.enc"}),
+            [&viewModel] { return viewModel.pickAndImportEncryptedVaultArchive(); }),
         import(
             [] {
                 return vexoText("Import Plugin (.vexovmplugin / plugin.json)…",
                                 "Eklentiyi İçe Aktar (.vexovmplugin / plugin.json)…");
             },
-            {"vexovmplugin", "json"}),
-        import([] { return vexoText("Import YAML Blueprint…", "YAML Şablonunu İçe Aktar…"); }, {"yaml", "yml"}),
+            [&viewModel] { return viewModel.plugins().importExternalPluginPanel({}); }),
+        import([] { return vexoText("Import YAML Blueprint…", "YAML Şablonunu İçe Aktar…"); },
+               [&viewModel] { return viewModel.stackManager().importBlueprintYAML(); }),
         Divider{},
         Item{[] { return vexoText("Sync ~/.ssh/config Aliases", "~/.ssh/config Takma Adlarını Eşitle"); },
-             [&viewModel] {
-                 viewModel.request(viewModel.handleURLCommand({.action = VMURLCommand::Action::syncSSHConfig}));
-             }},
+             [&viewModel] { viewModel.request(viewModel.guests().syncSSHConfig()); }},
     };
 }
 
@@ -108,8 +109,7 @@ QList<VexoMenuElement> navigateMenu(VMStudioViewModel& viewModel, std::function<
         elements << Item{[section] { return title(section, VexoLanguage::current()); },
                          [&viewModel, openStudio, section] {
                              openStudio();
-                             viewModel.selectedSection = section;
-                             if (section == VMStudioSection::hostHardware) viewModel.refreshHostCapabilities();
+                             viewModel.showSection(section);
                          },
                          key};
     }

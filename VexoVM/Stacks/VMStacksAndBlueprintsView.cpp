@@ -149,9 +149,6 @@ View filesCard(VMStudioViewModel& studio) {
         const auto exportAll = [&studio] {
             studio.request(studio.stackManager().exportBlueprintYAML("All-VexoVM-Fleet", 2, *studio.machines));
         };
-        const auto importArchive = [&studio] {
-            return studio.chooseAndOpenFiles({}, {"vexovm.tar.gz", "tar.gz", "tgz"});
-        };
         return VexoTitledCard(
             {.title = vexoText("Blueprints", "YAML Şablonları"),
              .symbol = "doc.text",
@@ -164,7 +161,7 @@ View filesCard(VMStudioViewModel& studio) {
                    VexoButton(vexoText("Export All VMs…", "Tüm VM'leri Dışa Aktar…"), "doc.text", exportAll)
                        .disabled(studio.machines->isEmpty()),
                    VexoButton(vexoText("Import Portable Archive…", "Taşınabilir Arşivi İçe Aktar…"), "archivebox.fill",
-                              importArchive)})});
+                              [&studio] { studio.request(studio.pickAndImportPortableArchive()); })})});
     });
 }
 

@@ -72,22 +72,28 @@ static View topBar(VMStudioViewModel& viewModel) {
 }
 
 // ------------------------------------------------------------------------------------------------ sections
+static View sectionView(VMStudioViewModel& viewModel, VMStudioSection section) {
+    switch (section) {
+    case VMStudioSection::dashboard: return VMDashboardOverviewView(viewModel);
+    case VMStudioSection::hostHardware: return VMHostInspectorView(viewModel);
+    case VMStudioSection::machines: return VMDetailAndConsoleCardView(viewModel);
+    case VMStudioSection::stacks: return VMStacksAndBlueprintsView(viewModel);
+    case VMStudioSection::snapshots: return VMSnapshotsAndBurnerView(viewModel);
+    case VMStudioSection::cloudInitAndDiskLab: return VMCloudInitAndISOLabView(viewModel);
+    case VMStudioSection::mobileCompanion: return VMMobileCompanionView(viewModel);
+    case VMStudioSection::templates: return VMTemplatesCatalogView(viewModel);
+    case VMStudioSection::portForwards: return VMPortForwardStudioView(viewModel);
+    case VMStudioSection::plugins: return VMPluginsStudioView(viewModel);
+    case VMStudioSection::settings: break;
+    }
+    return VMSettingsView(viewModel);
+}
+
+// By its key: two sections of the same outline don't share a scroll position.
 static View activeSection(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        switch (*viewModel.selectedSection) {
-        case VMStudioSection::dashboard: return VMDashboardOverviewView(viewModel);
-        case VMStudioSection::hostHardware: return VMHostInspectorView(viewModel);
-        case VMStudioSection::machines: return VMDetailAndConsoleCardView(viewModel);
-        case VMStudioSection::stacks: return VMStacksAndBlueprintsView(viewModel);
-        case VMStudioSection::snapshots: return VMSnapshotsAndBurnerView(viewModel);
-        case VMStudioSection::cloudInitAndDiskLab: return VMCloudInitAndISOLabView(viewModel);
-        case VMStudioSection::mobileCompanion: return VMMobileCompanionView(viewModel);
-        case VMStudioSection::templates: return VMTemplatesCatalogView(viewModel);
-        case VMStudioSection::portForwards: return VMPortForwardStudioView(viewModel);
-        case VMStudioSection::plugins: return VMPluginsStudioView(viewModel);
-        case VMStudioSection::settings: break;
-        }
-        return VMSettingsView(viewModel);
+        const VMStudioSection section = *viewModel.selectedSection;
+        return sectionView(viewModel, section).key(keyText(section));
     });
 }
 

@@ -2,10 +2,12 @@
 #include "Platform/Foundation/Enum.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include <QKeySequence>
 
 using Entry = VMCommandPaletteEntry;
@@ -47,16 +49,17 @@ static QList<Entry> torEntries(VMStudioViewModel& viewModel) {
 
 static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
     const auto show = [&viewModel](VMStudioSection section) {
-        return [&viewModel, section] { viewModel.selectedSection = section; };
+        return [&viewModel, section] { viewModel.showSection(section); };
     };
     const bool isTravelling = viewModel.settings->travelModeEnabled;
     const MobileBridgeStatus& bridge = *viewModel.phones().mobileBridgeStatus;
     const QString bridgePort = QString::number(bridge.port);
+    const QString templates = QString::number(VMTemplateCatalog::templatesFor(*viewModel.hostCapabilities).size());
     const QList<Entry> places{
         {.id = "act-new-vm",
          .title = vexoText("Create New Virtual Machine…", "Yeni Sanal Makine Oluştur…"),
-         .subtitle = vexoText("Open 3-Step Pro VM Creation Studio (25 OS Templates)",
-                              "3 Adımlı Pro VM Oluşturma Stüdyosunu Aç (25 OS Şablonu)"),
+         .subtitle = vexoText("Open 3-Step Pro VM Creation Studio (" + templates + " OS Templates)",
+                              "3 Adımlı Pro VM Oluşturma Stüdyosunu Aç (" + templates + " OS Şablonu)"),
          .badge = keys(Qt::CTRL | Qt::Key_N),
          .symbolName = "plus.circle.fill",
          .tint = accent(),
@@ -127,12 +130,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .symbolName = "lock.doc.fill",
          .tint = amber,
          .keywords = "import vault encrypted aes backup restore",
-         .run =
-             [&viewModel] {
-                 const QString title =
-                     vexoText("Import Encrypted VM Vault (.vexovm.enc)…", "Şifreli VM Kasası İçe Aktar (.vexovm.enc)…");
-                 Platform::spawn(viewModel.chooseAndOpenFiles(title, {"vexovm.enc"}));
-             }},
+         .run = [&viewModel] { viewModel.request(viewModel.pickAndImportEncryptedVaultArchive()); }},
         {.id = "act-ssh-sync",
          .title = vexoText("Sync ~/.ssh/config VM Aliases", "~/.ssh/config VM Takma Adlarını Senkronla"),
          .subtitle = vexoText("Update zero-IP *.vexovm SSH host entries",
@@ -141,10 +139,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .symbolName = "key.horizontal.fill",
          .tint = VexoGlassTokens::success,
          .keywords = "ssh config sync alias vscode cursor remote",
-         .run =
-             [&viewModel] {
-                 viewModel.request(viewModel.handleURLCommand({.action = VMURLCommand::Action::syncSSHConfig}));
-             }},
+         .run = [&viewModel] { viewModel.request(viewModel.guests().syncSSHConfig()); }},
         {.id = "act-host-inspector",
          .title = vexoText("Open Host Hardware & USB Inspector", "Host Donanım & USB İnceleyiciyi Aç"),
          .subtitle =
@@ -153,11 +148,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .symbolName = "cpu.fill",
          .tint = accent(),
          .keywords = "host hardware inspector usb rosetta bridged cpu ram",
-         .run =
-             [&viewModel] {
-                 viewModel.selectedSection = VMStudioSection::hostHardware;
-                 viewModel.refreshHostCapabilities();
-             }},
+         .run = show(VMStudioSection::hostHardware)},
         {.id = "act-settings",
          .title = vexoText("Open VexoVM Settings", "VexoVM Ayarlarını Aç"),
          .subtitle = vexoText("Language, Hibernation Close Policies, Storage & CLI",

@@ -57,11 +57,7 @@ static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section) {
                                         return state.label.padding(10, 6).background(shape.fill(fill));
                                     },
                                 .shape = shape};
-        const auto choose = [&viewModel, section] {
-            viewModel.selectedSection = section;
-            if (section == VMStudioSection::hostHardware) viewModel.refreshHostCapabilities();
-        };
-        return Button(label, choose).with(style);
+        return Button(label, [&viewModel, section] { viewModel.showSection(section); }).with(style);
     });
 }
 
@@ -76,12 +72,17 @@ static View filterField(VMStudioViewModel& viewModel) {
     });
 }
 
+static QString whyNoMachineIsListed(const VMStudioViewModel& viewModel) {
+    if (!viewModel.machines->isEmpty()) return vexoText("No VM matches the filter.", "Filtreye uyan VM yok.");
+    return vexoText("No VMs created yet.\nClick '+ New VM' or pick an OS template.",
+                    "Henüz VM oluşturulmadı.\n'+ Yeni VM' veya OS Şablonları'ndan başlayın.");
+}
+
 static View machineList(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto machines = viewModel.filteredMachines();
         if (machines.isEmpty())
-            return Scroll(Text(vexoText("No VMs created yet.\nClick '+ New VM' or pick an OS template.",
-                                        "Henüz VM oluşturulmadı.\n'+ Yeni VM' veya OS Şablonları'ndan başlayın."))
+            return Scroll(Text(whyNoMachineIsListed(viewModel))
                               .font(TextStyle::Caption)
                               .foreground(textMuted)
                               .textAlign(Center)
@@ -96,7 +97,14 @@ static View machineList(VMStudioViewModel& viewModel) {
     });
 }
 
-static View suiteMiniButton(VexoSuiteApp app, const QString& label, bool isInstalled) {
+static Operation launchSibling(VexoSuiteApp app) {
+    if (co_await Platform::inBackground([app] { return app.launch(); })) co_return {};
+    throw Declined(
+        vexoText(app.rawValue() + " can't be started. It is an application of its own, installed separately.",
+                 app.rawValue() + " başlatılamıyor. Ayrıca kurulan, kendi başına bir uygulamadır."));
+}
+
+static View suiteMiniButton(VMStudioViewModel& viewModel, VexoSuiteApp app, const QString& label, bool isInstalled) {
     const Shape shape = Rounded(7);
     const ButtonStyle style{.look =
                                 [=](const ButtonState& state) {
@@ -108,7 +116,7 @@ static View suiteMiniButton(VexoSuiteApp app, const QString& label, bool isInsta
     return Button(Row(4, {Symbol(app.symbolName()).font(10),
                           Text(label).font(10.5, QFont::DemiBold).lineLimit(1).shrinking(0.85)})
                       .foreground(faded(Qt::white, 0.85)),
-                  [app] { Platform::inBackground([app] { app.launch(); }); })
+                  [&viewModel, app] { viewModel.request(launchSibling(app)); })
         .with(style)
         .opacity(isInstalled ? 1 : 0.45);
 }
@@ -126,13 +134,13 @@ static QCoro::Task<> findSiblings(Published<QList<bool>>& installed, std::stop_t
     if (!stop.stop_requested()) installed = found;
 }
 
-static View suiteButtons() {
-    return Component([](Published<QList<bool>>& installed) {
+static View suiteButtons(VMStudioViewModel& viewModel) {
+    return Component([&viewModel](Published<QList<bool>>& installed) {
         const QStringList labels{vexoText("Container", "Konteyner"), vexoText("Terminal", "Terminal"),
                                  vexoText("Memory", "Bellek")};
         Views buttons;
         for (int i = 0; i < siblings.size(); ++i)
-            buttons.push_back(suiteMiniButton(siblings[i], labels[i], installed->value(i)));
+            buttons.push_back(suiteMiniButton(viewModel, siblings[i], labels[i], installed->value(i)));
         return Row(6, buttons).task([&](std::stop_token stop) { return findSiblings(installed, stop); });
     });
 }
@@ -141,7 +149,8 @@ View VMSidebarView(VMStudioViewModel& viewModel) {
     const auto row = [&](VMStudioSection section) { return sectionRow(viewModel, section); };
     return Column(12, Leading,
                   {Column(4, each(Platform::allCases<VMStudioSection>(), std::identity(), row)), Divider(borderSubtle),
-                   filterField(viewModel), machineList(viewModel).fillHeight(), Divider(borderSubtle), suiteButtons()})
+                   filterField(viewModel), machineList(viewModel).fillHeight(), Divider(borderSubtle),
+                   suiteButtons(viewModel)})
         .padding(12)
         .width(256)
         .background(Rectangle().fill(faded(Qt::black, 0.16)));

@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
 #include "VexoVM/Shell/ApplicationMenus.h"
 
@@ -56,6 +57,28 @@ TEST(ApplicationMenus, WithoutAMachineOnlyItsItemsAreDisabled) {
     const auto file = fileMenu(application.model(), none, [] {});
     EXPECT_FALSE(enabled(file).contains("Mount ISO Installer…"));
     EXPECT_EQ(enabled(file).size(), 6);
+}
+
+// The file was chosen for this import, so its name doesn't decide: what is wrong with it is said.
+TEST(ApplicationMenus, AnImportAnswersWhateverTheChosenFileIsCalled) {
+    TestApplication application;
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("renamed.json");
+    Platform::Files::replace(file, "neither this nor that");
+    application.desktop.fieldText = "a long password";
+    int imports = 0;
+    for (const auto& element : fileMenu(application.model(), {}, [] {})) {
+        const auto* item = std::get_if<VexoMenuElement::Item>(&element.value);
+        if (!item || !item->title().startsWith("Import")) continue;
+        ++imports;
+        application.model().errorBanner = std::nullopt;
+        application.desktop.choices = {{file}};
+        if (item->title().contains("Vault")) application.desktop.buttons = {"Decrypt & Import"};
+        item->action();
+        EXPECT_TRUE(eventually([&] { return application.model().errorBanner->has_value(); }))
+            << qPrintable(item->title());
+    }
+    EXPECT_EQ(imports, 4);
 }
 
 TEST(ApplicationMenus, NavigateOpensTheStudioAtTheSection) {

@@ -194,7 +194,19 @@ TEST(StudioWindow, TheFilterNarrowsTheListAndNotItsCount) {
     EXPECT_EQ(window->filteredMachines().size(), 1);
     EXPECT_TRUE(window.screen.shows("2"));
     window.screen.type("Filter VMs…", "nothing");
-    EXPECT_TRUE(window.screen.shows("No VMs created yet.\nClick '+ New VM' or pick an OS template."));
+    EXPECT_TRUE(window.screen.shows("No VM matches the filter."));
+}
+
+TEST(StudioWindow, ASectionOpensAtItsTopWhereverTheLastOneStood) {
+    StudioWindow window({"web"});
+    const auto topOfHost = [&] {
+        window.screen.click("Host & Hardware");
+        return window.screen.find("Architecture")->frameInWindow().top();
+    };
+    const double top = topOfHost();
+    window.screen.click("Settings & Logs");
+    window.screen.scroll({700, 300}, 400);
+    EXPECT_EQ(topOfHost(), top);
 }
 
 TEST(StudioWindow, AnErrorHidesNoSuccessAndEachIsClosedByItself) {

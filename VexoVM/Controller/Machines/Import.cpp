@@ -1,6 +1,13 @@
 // Machines that come from files.
 #include "VexoVM/Controller/Studio.h"
 
+Operation VMStudioViewModel::pickAndImportPortableArchive() {
+    const QStringList chosen = co_await desktop.chooseFiles(
+        {.title = vexoText("Import Portable Archive…", "Taşınabilir Arşivi İçe Aktar…"), .extensions = {"gz", "tgz"}});
+    if (chosen.isEmpty()) throw Declined();
+    co_return co_await importPortableArchive(chosen.first());
+}
+
 Operation VMStudioViewModel::importPortableArchive(QString path) {
     const VMMachineSpec machine = co_await work().importMachine([path](const QString& root, const VMDiskWork& work) {
         return DiskAndAPFSSnapshotEngine::importBundleArchive(path, root, work);

@@ -55,6 +55,13 @@ Operation VMStudioViewModel::exportEncryptedVaultArchive(QUuid id) {
     co_return {vexoText("Exported encrypted VM vault: " + file, "Şifreli VM kasası kaydedildi: " + file)};
 }
 
+Operation VMStudioViewModel::pickAndImportEncryptedVaultArchive() {
+    const QStringList chosen = co_await desktop.chooseFiles(
+        {.title = vexoText("Import Encrypted Vault (.enc)", "Şifreli Kasa İçe Aktar (.enc)"), .extensions = {"enc"}});
+    if (chosen.isEmpty()) throw Declined();
+    co_return co_await importEncryptedVaultArchive(chosen.first());
+}
+
 Operation VMStudioViewModel::importEncryptedVaultArchive(QString path) {
     const QString file = QFileInfo(path).fileName();
     const QString password = co_await promptVaultPassword(
