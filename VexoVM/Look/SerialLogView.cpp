@@ -3,6 +3,7 @@
 #include "Platform/UI/Font.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include <QContextMenuEvent>
+#include <QGuiApplication>
 #include <QMenu>
 #include <QRegularExpression>
 #include <QScrollBar>
@@ -29,7 +30,7 @@ SerialLogView::SerialLogView() {
     QScrollBar* bar = verticalScrollBar();
     connect(bar, &QScrollBar::valueChanged, this, [this, bar](int value) { m_isAtEnd = value == bar->maximum(); });
     connect(bar, &QScrollBar::rangeChanged, this, [this, bar](int, int maximum) {
-        if (m_isAtEnd) bar->setValue(maximum);
+        if (m_isAtEnd && !isBeingSelected()) bar->setValue(maximum);
     });
     document()->setDocumentMargin(9);
     setAttribute(Qt::WA_OpaquePaintEvent);
@@ -110,9 +111,14 @@ void SerialLogView::show(const QString& latest) {
          block = block.previous())
         height += blockBoundingRect(block).height();
     Q_EMIT document()->documentLayout()->documentSizeChanged(document()->documentLayout()->documentSize());
-    m_isAtEnd = wasAtEnd;
-    bar->setValue(wasAtEnd ? bar->maximum() : top - lostLines);
+    bar->setValue(wasAtEnd && !isBeingSelected() ? bar->maximum() : top - lostLines);
+    m_isAtEnd = wasAtEnd || bar->value() == bar->maximum();
     m_text = text;
+}
+
+// Text that ran on couldn't be selected. It does again once the person turns to something else.
+bool SerialLogView::isBeingSelected() const {
+    return hasFocus() && (textCursor().hasSelection() || QGuiApplication::mouseButtons().testFlag(Qt::LeftButton));
 }
 
 QString SerialLogView::broken(const QString& text, qsizetype from) {

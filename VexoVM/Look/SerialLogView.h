@@ -21,6 +21,7 @@ private:
     // A line without end would be laid out anew with each character: the new part of `text` with breaks in such lines.
     static constexpr int longestLine = 2000;
     QString broken(const QString& text, qsizetype from);
+    bool isBeingSelected() const;
 
     QString m_text;                 // what is shown
     qsizetype m_start = 0;          // so much of all text came before it
