@@ -73,6 +73,7 @@ TEST(Guards, ALockedMachineAsksForItsOwner) {
 
     // Nobody can be asked for a password that doesn't exist. Here the user dismisses the question.
     const bool asks = await([]() -> QCoro::Task<bool> { co_return co_await Platform::Security::userHasPassword(); }());
+    EXPECT_EQ(studio.status().contains("password protection"), asks) << qPrintable(studio.status());
     EXPECT_EQ(mayBoot(), !asks);
     EXPECT_EQ(studio.desktop.alerts.size(), asks);
     if (asks) {

@@ -39,6 +39,11 @@ Operation VMStudioViewModel::toggleVMLock(QUuid id) {
     const QString name = machine.name;
     if (!machine.isLocked) {
         updateMachine(id, [](VMMachineSpec& machine) { machine.isLocked = true; });
+        const bool hasPassword = co_await Platform::Security::userHasPassword();
+        if (!hasPassword)
+            co_return {vexoText(
+                "Locked '" + name + "', but nothing is asked until your account has a login password.",
+                "'" + name + "' kilitlendi, ancak hesabınızın oturum açma parolası olmadıkça hiçbir şey sorulmaz.")};
         co_return {vexoText("Locked '" + name + "' with login password protection.",
                             "'" + name + "' oturum açma parolası korumasıyla kilitlendi.")};
     }
