@@ -168,8 +168,10 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
         device(QStringLiteral("intel-hda"));
         device(QStringLiteral("hda-duplex,audiodev=snd0"));
     }
-    // Disks in the network are plugged in once QEMU runs. Their slots come last, so that nothing else changes place.
+    // Disks in the network are plugged in once QEMU runs. Their slots lie behind those that QEMU hands out, so that no
+    // other disk changes its place and the firmware tries them last.
     for (qsizetype i = 0; !legacy && i < VZConfigurationBuilder::networkDisks(machine).size(); ++i)
-        device(Platform::MachineArguments::remoteSlotDevice(i));
+        device(Platform::MachineArguments::remoteSlotDevice(i) +
+               QString(",multifunction=on,addr=%1.%2").arg(0x18 + i / 8, 0, 16).arg(i % 8));
     return arguments;
 }
