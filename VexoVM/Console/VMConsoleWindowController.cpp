@@ -150,8 +150,9 @@ void VMConsoleWindowController::windowShouldClose(const QUuid& vmID) {
     case VMConsoleCloseBehavior::keepRunning: return closeConsoleOnlyKeepVMRunning(vmID);
     case VMConsoleCloseBehavior::shutdown: return shutDown(vmID);
     case VMConsoleCloseBehavior::hibernate:
-        if (!status.isBurnerSession) return run(vmID, VMMachineAction::hibernate);
-        [[fallthrough]]; // what is thrown away anyway can't be hibernated
+        if (m_viewModel.action(VMMachineAction::hibernate, vmID).isAvailable())
+            return run(vmID, VMMachineAction::hibernate);
+        [[fallthrough]];
     case VMConsoleCloseBehavior::ask: return Platform::spawn(presentClosePrompt(vmID));
     }
 }
@@ -185,6 +186,11 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
                      "Tek kullanımlık klonlar hazırda bekletilemez. Kapatıldığında tüm geçici disk değişiklikleri "
                      "otomatik olarak silinir.");
         alert.buttons = {{.title = keepRunning}, {.title = vexoText("Shut Down & Shred", "Kapat ve Sil")}};
+    } else if (!m_viewModel.abilities(*machine).hibernate) {
+        alert.message = vexoText("Close '" + machine->name + "'?", "'" + machine->name + "' kapatılsın mı?");
+        alert.information = vexoText("This VM can't be hibernated. Keep it running in the background or shut it down.",
+                                     "Bu VM hazırda bekletilemez. Arka planda çalışır durumda bırakın veya kapatın.");
+        alert.buttons = {{.title = keepRunning}, {.title = vexoText("Shut Down VM", "VM'i Kapat")}};
     } else {
         choices.prepend(Choice::hibernate);
         alert.message = vexoText("Hibernate '" + machine->name + "' before closing?",

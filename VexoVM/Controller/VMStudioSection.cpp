@@ -13,7 +13,7 @@ QString title(VMStudioSection section, VexoLanguage language) {
     case VMStudioSection::plugins: return text("Plugin Store", "Eklenti Mağazası");
     case VMStudioSection::mobileCompanion: return text("Mobile Companion", "Mobil Kokpit");
     case VMStudioSection::templates: return text("OS & Downloads", "OS & İndirme Merkezi");
-    case VMStudioSection::hostHardware: return text("Host & Hardware", "Apple Silicon & Ağ");
+    case VMStudioSection::hostHardware: return text("Host & Hardware", "Donanım & Ağ");
     case VMStudioSection::settings: return text("Settings & Logs", "Ayarlar & Loglar");
     }
     Q_UNREACHABLE();

@@ -51,8 +51,9 @@ static View serialInput(const InspectedMachine& shown) {
 
 View VMSerialConsoleTabView(const InspectedMachine& shown) {
     return Component([shown] {
-        // The window's banner stands at its lower edge, where it would cover the line being typed.
-        const double bottom = *shown.studio.statusBanner || *shown.studio.errorBanner ? 60 : 16;
+        // The window's banners stand at its lower edge, where they would cover the line being typed.
+        const double bottom =
+            16 + 42 * (shown.studio.statusBanner->has_value() + shown.studio.errorBanner->has_value());
         return Column(10, {serialHeading(shown), serialLog(shown), serialInput(shown)}).padding({16, 16, 16, bottom});
     });
 }

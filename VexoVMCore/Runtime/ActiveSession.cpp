@@ -143,6 +143,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::pressPowerButton() {
 
 QCoro::Task<> VMRuntimeController::ActiveSession::hibernate() {
     if (const auto underWay = m_hibernation) co_return co_await QFuture(*underWay);
+    if (!VZConfigurationBuilder::canSaveMemory(specSnapshot))
+        throw VirtualMachineError("A VM with an NVMe disk can't be hibernated.");
     if (!m_machine->canPause() && !m_machine->canResume())
         throw VZConfigError::invalidConfiguration(u"The VM is busy and can't be hibernated now."_s);
     QPromise<void> outcome;

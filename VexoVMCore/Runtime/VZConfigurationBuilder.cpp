@@ -98,6 +98,8 @@ std::optional<LinuxKernel> linuxKernel(const VMMachineSpec& machine) {
                        .commandLine = machine.linuxKernelCmdline};
 }
 
+bool canSaveMemory(const VMMachineSpec& machine) { return machine.storageBus != VMStorageBusType::nvme; }
+
 QList<MachineDisk> networkDisks(const VMMachineSpec& machine) {
     QList<MachineDisk> disks;
     for (const VMNetworkBlockDisk& disk : machine.nbdDisks) {

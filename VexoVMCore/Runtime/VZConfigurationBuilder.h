@@ -34,4 +34,6 @@ void enrollDefaultSecureBoot(const VMMachineSpec& machine);
 void disableSecureBoot(const VMMachineSpec& machine);
 bool isSecureBootEnabled(const VMMachineSpec& machine); // false also when that can't be read
 
+bool canSaveMemory(const VMMachineSpec& machine); // QEMU can't save the state of an NVMe controller
+
 } // namespace VZConfigurationBuilder

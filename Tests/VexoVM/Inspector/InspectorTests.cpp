@@ -5,6 +5,7 @@
 #include "VexoKit/Texts/VexoLanguage.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QPlainTextEdit>
+#include <QScrollBar>
 
 using enum VMInspectorTab;
 
@@ -96,6 +97,15 @@ TEST(Inspector, AnX86MachineIsOfferedNoMoreProcessorsThanItGets) {
     EXPECT_TRUE(inspector.screen.shows("It starts with at most 8 cores here."));
     for (const auto key : {Qt::Key_Down, Qt::Key_Up, Qt::Key_Up}) inspector.step("vCPU Cores", key);
     EXPECT_EQ(inspector.machine().cpuCount, 8);
+}
+
+TEST(Inspector, AMachineWithNVMeIsOfferedNoHibernation) {
+    Inspector inspector({"web"});
+    inspector.choose("Storage Controller", "NVMe Express 1.1b (Windows Inbox)");
+    inspector.studio.report(VMRunState::running);
+    inspector.screen.settle();
+    EXPECT_TRUE(inspector.screen.shows("With NVMe a VM can't be hibernated."));
+    EXPECT_FALSE(inspector.screen.shows("Hibernate"));
 }
 
 TEST(Inspector, ADataDiskDoesNotFillThePrimaryOne) {
@@ -294,6 +304,27 @@ TEST(Inspector, SerialTextBuildsNoViewAndALineThatNothingTookIsKept) {
     EXPECT_EQ(log(), "Power down");
     inspector.screen.click("Clear");
     EXPECT_EQ(log(), "");
+}
+
+TEST(Inspector, AFloodHoldsStillForASelectionUntilThePersonTurnsAway) {
+    Inspector inspector({"web"});
+    inspector.open(serialConsole);
+    auto* log = inspector.screen.root.findChild<QPlainTextEdit*>();
+    const auto* bar = log->verticalScrollBar();
+    const auto flood = [&](int lines) {
+        inspector->serialBuffers.set(inspector.studio.id(), QString("line\n").repeated(lines));
+        inspector.screen.settle();
+    };
+    flood(500);
+    log->setFocus();
+    log->moveCursor(QTextCursor::End);
+    log->moveCursor(QTextCursor::StartOfLine, QTextCursor::KeepAnchor);
+    const int top = bar->value();
+    flood(1000);
+    EXPECT_EQ(bar->value(), top);
+    inspector.screen.type("Send shell command to guest serial TTY…", "ls");
+    flood(1500);
+    EXPECT_EQ(bar->value(), bar->maximum());
 }
 
 TEST(Inspector, AUSBDriveIsLiveOnlyInAMachineThatTookIt) {

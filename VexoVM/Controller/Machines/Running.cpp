@@ -1,6 +1,7 @@
 // What is asked of a machine while it runs.
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
 static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
     const QString name = studio.requireMachine(id).name;
@@ -20,7 +21,9 @@ VMEngine& VMStudioViewModel::engine(const QUuid& id) const {
 }
 
 VMAbilities VMStudioViewModel::abilities(const VMMachineSpec& machine) const {
-    return engineOf(*this, machine.architecture).abilities();
+    VMAbilities abilities = engineOf(*this, machine.architecture).abilities();
+    abilities.hibernate &= VZConfigurationBuilder::canSaveMemory(machine);
+    return abilities;
 }
 
 Operation VMStudioViewModel::openConsole(QUuid id) {

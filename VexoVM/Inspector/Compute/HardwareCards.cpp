@@ -87,12 +87,16 @@ static View firmwareRow(const InspectedMachine& shown) {
 }
 
 static View storageControllerRow(const InspectedMachine& shown) {
-    return VexoPickerRow<VMStorageBusType>(
+    const View picker = VexoPickerRow<VMStorageBusType>(
         vexoText("Storage Controller", "Disk Denetleyici"), shown.field(&VMMachineSpec::storageBus),
         {{VMStorageBusType::virtioBlock,
           vexoText("VirtIO Block (Recommended for Linux/macOS)", "VirtIO Block (Linux/macOS İçin Önerilen)")},
          {VMStorageBusType::nvme,
           vexoText("NVMe Express 1.1b (Windows Inbox)", "NVMe Express 1.1b (Windows Yerleşik)")}});
+    return Group({picker, when(!shown.abilities().hibernate, [] {
+                      return VexoCaption(
+                          vexoText("With NVMe a VM can't be hibernated.", "NVMe ile VM hazırda bekletilemez."));
+                  })});
 }
 
 static View diskProfileRow(const InspectedMachine& shown) {
