@@ -106,7 +106,7 @@ void MachineArguments::network(const NetworkCard& card, const Surroundings& surr
     back("-netdev", way + u",id="_s + networkName);
     device(u"virtio-net-pci,id=card,netdev=%1,romfile=,addr=%2,mac=%3"_s.arg(networkName)
                .arg(Slot::network)
-               .arg(card.usedMACAddress()));
+               .arg(card.guestsMACAddress()));
 }
 
 QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& name) {

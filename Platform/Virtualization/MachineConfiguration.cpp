@@ -18,11 +18,17 @@ static QByteArray contents(const QString& path) {
     return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
-QString NetworkCard::usedMACAddress() const {
+static QString usableMACAddress(const QString& macAddress) {
     // The lowest bit of the first byte marks a group of cards.
     static const QRegularExpression single(u"^[0-9a-f][02468ace](:[0-9a-f]{2}){5}$"_s);
     const QString mac = macAddress.trimmed().toLower();
     return single.match(mac).hasMatch() ? mac : u"52:54:00:12:34:56"_s;
+}
+
+QString NetworkCard::usedMACAddress() const { return usableMACAddress(macAddress); }
+
+QString NetworkCard::guestsMACAddress() const {
+    return usableMACAddress(formerMACAddress.isEmpty() ? macAddress : formerMACAddress);
 }
 
 namespace MachineLimits {

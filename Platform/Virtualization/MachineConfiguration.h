@@ -44,11 +44,13 @@ struct MachineDisk {
 };
 
 struct NetworkCard {
-    QString macAddress; // of a single card, else it gets a common one
-    QString bridge;     // one of HostBridges::available(); empty: the shared network of GuestNetwork
+    QString macAddress;            // of a single card, else it gets a common one
+    QString bridge;                // one of HostBridges::available(); empty: the shared network of GuestNetwork
+    QString formerMACAddress = {}; // which a guest whose memory was saved under it keeps until it is off
     bool operator==(const NetworkCard&) const = default;
 
-    QString usedMACAddress() const; // in lower case
+    QString usedMACAddress() const;   // in lower case; the host knows the machine by it
+    QString guestsMACAddress() const; // the same, as the guest sees it
 };
 
 struct SharedFolder {

@@ -14,7 +14,7 @@ NetworkLink::NetworkLink(QemuProcess& process, Options options)
     , m_member(m_options.architecture, m_options.card.usedMACAddress(), m_options.earlierAddress,
                m_options.card.bridge.isEmpty() ? [this](quint16 port) { return forward(port); }
                                                : GuestNetwork::Member::Forward())
-    , m_watch(m_options.card.usedMACAddress(), [this](const QString& address) { saw(address); }) {
+    , m_watch(m_options.card.guestsMACAddress(), [this](const QString& address) { saw(address); }) {
     m_probation.setSingleShot(true);
     m_probation.setInterval(2s);
     m_probation.callOnTimeout([this] { take(m_candidate); });

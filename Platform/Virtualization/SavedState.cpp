@@ -30,11 +30,16 @@ SavedState SavedState::describe(const MachineConfiguration& configuration) {
     }
     state.displayWidth = configuration.display.value_or(QSize(0, 0)).width();
     state.displayHeight = configuration.display.value_or(QSize(0, 0)).height();
+    state.identifier = configuration.identifier.toString();
+    if (configuration.network) state.macAddress = configuration.network->guestsMACAddress();
     return state;
 }
 
 MachineConfiguration SavedState::asSaved(MachineConfiguration configuration) const {
     if (configuration.display && displayWidth > 0) configuration.display = QSize(displayWidth, displayHeight);
+    if (const QUuid saved(identifier); !saved.isNull()) configuration.identifier = saved;
+    // On a bridge it would meet the machine that it was made from, under the same address.
+    if (auto& card = configuration.network; card && card->bridge.isEmpty()) card->formerMACAddress = macAddress;
     if (disks.size() != diskSizes.size()) return configuration;
     QList<MachineDisk> present = std::exchange(configuration.disks, {});
     for (qsizetype i = 0; i < disks.size(); ++i) {

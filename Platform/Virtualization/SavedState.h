@@ -31,6 +31,7 @@ struct SavedState {
     };
     QList<Disk> disks;
     int displayWidth = 0, displayHeight = 0;
+    QString identifier, macAddress; // a machine that is made from another gets its own
 
     static void fields(auto& f) {
         f.required("hardware", &SavedState::hardware);
@@ -40,11 +41,13 @@ struct SavedState {
         f.field("disks", &SavedState::disks);
         f.field("displayWidth", &SavedState::displayWidth);
         f.field("displayHeight", &SavedState::displayHeight);
+        f.field("identifier", &SavedState::identifier);
+        f.field("macAddress", &SavedState::macAddress);
     }
 
-    static SavedState describe(const MachineConfiguration& configuration); // its disks and its display
-    // The configuration with the saved display and images: those that have come since are left out, and those that
-    // have gone get stand-ins.
+    static SavedState describe(const MachineConfiguration& configuration); // its disks, display and identity
+    // The configuration with the saved display, identity and images: those that have come since are left out, and
+    // those that have gone get stand-ins.
     MachineConfiguration asSaved(MachineConfiguration configuration) const;
     bool fits(const SavedState& other) const { return hardware == other.hardware && diskSizes == other.diskSizes; }
 

@@ -121,6 +121,9 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
         EXPECT_TRUE(machine.spec.hasHibernatedState());
         EXPECT_FALSE(controller.isRunning(runtime.id));
     }
+    // As a branch or an imported machine, which has an identity of its own.
+    machine.spec.macAddress = VMMachineSpec::generateLocalMACAddress();
+    QFile::remove(machine.spec.machineIdentifierPath());
     Runtime runtime(machine);
     std::optional<State> whenAddressed;
     runtime.controller.onGuestAddress = [&](const QUuid&, const QString&) {
