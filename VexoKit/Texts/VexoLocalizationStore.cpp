@@ -5,8 +5,9 @@
 
 static std::atomic<quint64> lastNumber = 0;
 
-VexoLocalizationStore::VexoLocalizationStore(const QStringList& searchDirectories)
-    : m_state(std::make_shared<State>()) {
+VexoLocalizationStore::VexoLocalizationStore(const QStringList& searchDirectories, QString lastResort)
+    : m_lastResort(std::move(lastResort))
+    , m_state(std::make_shared<State>()) {
     change([&](State& state) { state.extraDirectories = searchDirectories; });
 }
 
@@ -81,7 +82,7 @@ void VexoLocalizationStore::preloadIfNeeded(VexoLanguage language) {
 QStringList VexoLocalizationStore::candidateDirectories(const State& state) const {
     return state.extraDirectories + QStringList{customLanguagePacksDirectory(),
                                                 Platform::Files::resources() + QStringLiteral("/Localizations"),
-                                                sharedSuiteLocalizationsDirectory()};
+                                                sharedSuiteLocalizationsDirectory(), m_lastResort};
 }
 
 void VexoLocalizationStore::reloadCatalogs() {
@@ -120,3 +121,5 @@ QString VexoLocalizationStore::sharedSuiteLocalizationsDirectory() {
 QString VexoLocalizationStore::customLanguagePacksDirectory() {
     return sharedSuiteLocalizationsDirectory() + QStringLiteral("/Custom");
 }
+
+QString VexoLocalizationStore::developmentDirectory() { return QStringLiteral(VEXO_SOURCE_PACKS); }

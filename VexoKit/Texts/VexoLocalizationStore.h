@@ -10,7 +10,8 @@
 // that replace any other. Looking up reads an unchanging state: threads don't wait for each other.
 class VexoLocalizationStore {
 public:
-    explicit VexoLocalizationStore(const QStringList& searchDirectories = {});
+    explicit VexoLocalizationStore(const QStringList& searchDirectories = {},
+                                   QString lastResort = developmentDirectory());
     static VexoLocalizationStore& shared();
 
     QString resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language);
@@ -25,6 +26,7 @@ public:
 
     static QString sharedSuiteLocalizationsDirectory();
     static QString customLanguagePacksDirectory();
+    static QString developmentDirectory(); // the packs among the sources, for a program that isn't installed
 
 private:
     struct State {
@@ -43,6 +45,7 @@ private:
     const LoadedLanguageCatalog& catalog(VexoLanguage language);
     QStringList candidateDirectories(const State& state) const;
 
+    const QString m_lastResort; // every other folder ranks above it
     mutable std::mutex m_mutex; // of m_state itself, taken for moments and never to look a text up
     std::shared_ptr<const State> m_state;
     std::atomic<quint64> m_number;

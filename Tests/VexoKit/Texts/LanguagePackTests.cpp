@@ -5,8 +5,7 @@
 
 namespace {
 
-// Where the program of this build finds them.
-QString packsFolder() { return QCoreApplication::applicationDirPath() + "/../../share/VexoVM/Localizations"; }
+QString packsFolder() { return VexoLocalizationStore::developmentDirectory(); }
 
 // All of the program, with literals that go on in the next line joined.
 QString sources() {
@@ -49,7 +48,7 @@ TEST(LanguagePacks, EachLanguageTranslatesTextsThatTheCodeHas) {
 }
 
 TEST(LanguagePacks, TranslateAQuestionWithAName) {
-    VexoLocalizationStore store({packsFolder()});
+    VexoLocalizationStore store;
     EXPECT_EQ(store.resolve({}, "Delete 'Box'?", "'Box' silinsin mi?", VexoLanguage::de), "„Box“ löschen?");
 }
 

@@ -22,10 +22,11 @@ protected:
     const QString shared = VexoLocalizationStore::sharedSuiteLocalizationsDirectory();
     const QString custom = VexoLocalizationStore::customLanguagePacksDirectory();
     QTemporaryDir folder;
-    VexoLocalizationStore store;
+    VexoLocalizationStore store{{}, folder.filePath("sources")};
 };
 
 TEST_F(VexoLocalizationStoreTest, TheFolderOfHighestRankDecidesEachText) {
+    write(folder.filePath("sources"), "de.json", R"({"Quit":"sources","Help":"sources"})");
     write(shared, "de.json", R"({"strings":{"Save":"shared","Open":"shared","Close":"shared","Quit":"shared"}})");
     write(custom, "de.json", R"({"Save":"custom","Open":"custom","Close":"custom","Quit":""})");
     write(folder.filePath("a"), "de.json", R"({"Save":"a","Open":"a"})");
@@ -36,6 +37,7 @@ TEST_F(VexoLocalizationStoreTest, TheFolderOfHighestRankDecidesEachText) {
     EXPECT_EQ(text("Open"), "a");
     EXPECT_EQ(text("Close"), "custom");
     EXPECT_EQ(text("Quit"), "shared");
+    EXPECT_EQ(text("Help"), "sources");
     EXPECT_EQ(text("Other"), "Other");
     EXPECT_EQ(text("Save", L::en), "Save");
     EXPECT_EQ(text("Save", L::tr), "Türkçe");
