@@ -13,8 +13,10 @@ QString prepareBurnerClone(const VMMachineClaim& claim, const VMMachineSpec& mac
     QDir workspace(burnerSessionsFolder(machine) + QStringLiteral("/burner-") + id);
     FileCopies copies;
     copies.add(machine.diskImagePath(), workspace.filePath(QStringLiteral("disk.img")));
-    for (const QString& file : {machine.efiVariableStorePath(), machine.macAuxiliaryStoragePath(),
-                                machine.macHardwareModelPath(), machine.machineIdentifierPath()})
+    // Without its firmware's boot entries an installed system may not be found.
+    for (const QString& file :
+         {machine.efiVariableStorePath(), machine.x86VariableStorePath(), machine.macAuxiliaryStoragePath(),
+          machine.macHardwareModelPath(), machine.machineIdentifierPath()})
         copies.addIfPresent(file, workspace.filePath(QFileInfo(file).fileName()));
     for (const VMExtraDisk& disk : machine.extraDisks)
         copies.addIfPresent(machine.extraDiskPath(disk), workspace.filePath(QStringLiteral("Disks/") + disk.filename));

@@ -44,7 +44,7 @@ DiskCompactionResult compactSparseRawDisk(const VMMachineClaim& claim, const QSt
         release(zeros, position);
     });
     if (!stopped()) ::fsync(file.get());
-    return {before.logical, before.allocated, SparseFile::size(path).allocated};
+    return {before.logical, before.allocated, SparseFile::size(path).allocated, stopped()};
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

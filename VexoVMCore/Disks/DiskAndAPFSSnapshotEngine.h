@@ -74,6 +74,7 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
 // stopped or a start asks for the machine.
 struct DiskCompactionResult {
     qint64 logicalBytes = 0, beforeAllocatedBytes = 0, afterAllocatedBytes = 0;
+    bool endedEarly = false;
     qint64 reclaimedBytes() const { return qMax(0, beforeAllocatedBytes - afterAllocatedBytes); }
     bool operator==(const DiskCompactionResult&) const = default;
 };

@@ -18,8 +18,8 @@ NewBundle::NewBundle(const QString& storageRoot)
 }
 
 void NewBundle::addHardwareAndExtraDisks(const VMMachineSpec& source) {
-    for (const char* name : {"macos-hardware-model.bin", "qemu-edk2-vars.fd"})
-        copies.addIfPresent(source.bundlePath + u'/' + QLatin1StringView(name), path(QLatin1StringView(name)));
+    for (const QString& file : {source.macHardwareModelPath(), source.x86VariableStorePath()})
+        copies.addIfPresent(file, path(QFileInfo(file).fileName()));
     for (const VMExtraDisk& disk : source.extraDisks)
         copies.addIfPresent(source.extraDiskPath(disk), path(QStringLiteral("Disks/") + disk.filename));
 }

@@ -14,7 +14,7 @@ struct SnapshotInTheMaking {
     SnapshotInTheMaking(const VMMachineSpec& machine, const QString& name, const QString& notes) : machine(machine) {
         snapshot = {.id = QUuid::createUuid(), .parentSnapshotID = machine.activeSnapshotID, .notes = notes};
         snapshot.name = name.trimmed().isEmpty() ? QStringLiteral("Snapshot") : name;
-        snapshot.createdAt = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
+        snapshot.createdAt = Platform::currentSecond();
         snapshot.diskCloneFilename = fileName("disk.img");
         snapshot.logicalDiskBytes = actualAllocatedBytes(machine.diskImagePath());
     }

@@ -12,12 +12,11 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-void openFirmware(QEMUEmulationEngine::CommandLineOptions& options, const QString& folder) {
+void openFirmware(QEMUEmulationEngine::CommandLineOptions& options, const QString& variables) {
     const auto firmware = QEMUEmulationEngine::locateOVMFFirmware();
     if (!firmware) return;
     options.ovmfCodePath = firmware->codePath;
     if (!firmware->varsTemplatePath) return;
-    const QString variables = folder + u"/qemu-edk2-vars.fd"_s;
     try {
         if (!QFile::exists(variables)) Files::replace(variables, Files::read(*firmware->varsTemplatePath));
         options.ovmfVarsPath = variables;
@@ -40,8 +39,8 @@ struct LaunchPlan {
 
 LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOptions options) {
     LaunchPlan plan;
-    if (machine.bootMode == VMBootMode::efi)
-        openFirmware(options, options.workspaceOverride.value_or(machine.bundlePath));
+    machine.bundlePath = options.workspaceOverride.value_or(machine.bundlePath);
+    if (machine.bootMode == VMBootMode::efi) openFirmware(options, machine.x86VariableStorePath());
     for (const VMSharedFolder& folder : std::as_const(machine.sharedFolders)) {
         if (!QFile::exists(folder.hostPath)) continue;
         if (fitsOnSharedDisk(folder.hostPath)) break; // it takes only one

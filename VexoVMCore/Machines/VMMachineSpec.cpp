@@ -16,7 +16,7 @@ VMMachineSpec VMMachineSpec::forGuest(VMGuestOS guestOS) {
     spec.memoryGB = usual.defaultMemoryGB;
     spec.diskSizeGB = usual.defaultDiskSizeGB;
     spec.macAddress = generateLocalMACAddress();
-    spec.createdAt = currentSecond();
+    spec.createdAt = Platform::currentSecond();
     return spec;
 }
 
@@ -57,10 +57,6 @@ void VMMachineSpec::boundNumbers() {
 
 VMBootMode VMMachineSpec::usualBootMode(VMGuestOS guestOS) {
     return guestOS == VMGuestOS::macOS ? VMBootMode::macOS : VMBootMode::efi;
-}
-
-QDateTime VMMachineSpec::currentSecond() {
-    return QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
 }
 
 QString VMMachineSpec::generateLocalMACAddress() {

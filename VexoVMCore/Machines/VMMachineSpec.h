@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Foundation/CurrentSecond.h"
 #include "VexoVMCore/Machines/VMCloudInitConfig.h"
 #include "VexoVMCore/Machines/VMDisks.h"
 #include "VexoVMCore/Machines/VMGuestOS.h"
@@ -77,6 +78,7 @@ struct VMMachineSpec {
     // The machine's own files.
     QString diskImagePath() const { return bundlePath + QStringLiteral("/disk.img"); }
     QString efiVariableStorePath() const { return bundlePath + QStringLiteral("/efi-nvram.bin"); }
+    QString x86VariableStorePath() const { return bundlePath + QStringLiteral("/qemu-edk2-vars.fd"); }
     QString macAuxiliaryStoragePath() const { return bundlePath + QStringLiteral("/macos-aux.img"); }
     QString macHardwareModelPath() const { return bundlePath + QStringLiteral("/macos-hardware-model.bin"); }
     QString machineIdentifierPath() const { return bundlePath + QStringLiteral("/machine-id.bin"); }
@@ -149,7 +151,7 @@ struct VMMachineSpec {
         f.field("tags", &M::tags);
         f.required("bundlePath", &M::bundlePath);
         f.field("sshUsername", &M::sshUsername);
-        f.field("createdAt", &M::createdAt, [](const M&) { return currentSecond(); });
+        f.field("createdAt", &M::createdAt, [](const M&) { return Platform::currentSecond(); });
         f.field("lastBootedAt", &M::lastBootedAt);
         f.field("notes", &M::notes);
         f.then([](M& m) { m.boundNumbers(); });
@@ -157,6 +159,5 @@ struct VMMachineSpec {
 
 private:
     static VMBootMode usualBootMode(VMGuestOS guestOS);
-    static QDateTime currentSecond(); // files hold whole seconds
-    void boundNumbers();              // so that nothing computed from a stranger's record overflows
+    void boundNumbers(); // so that nothing computed from a stranger's record overflows
 };

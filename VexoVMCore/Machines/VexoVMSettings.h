@@ -35,8 +35,6 @@ struct VexoVMSettings {
 
     static QString defaultStorageRoot();
     static QString defaultImagesCacheRoot();
-    // The threshold that may be chosen; a stored one keeps its own.
-    static qint64 allowedBatteryThreshold(qint64 percent) { return qBound(5, percent, 80); }
 
     static void fields(auto& f) {
         using S = VexoVMSettings;

@@ -171,6 +171,7 @@ TEST(MachineClaim, AStartEndsACompactionAtItsNextChunk) {
     while (!claim->giveWay().stop_requested()) std::this_thread::yield();
     const auto result = Engine::compactSparseRawDisk(*claim, machine.spec.diskImagePath());
     EXPECT_EQ(result.reclaimedBytes(), 0);
+    EXPECT_TRUE(result.endedEarly);
     EXPECT_FALSE(started);
     claim.reset();
     start.join();

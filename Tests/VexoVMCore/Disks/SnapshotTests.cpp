@@ -121,12 +121,14 @@ TEST(Snapshots, RetentionTakesTheOldestAutomaticOnesAndKeepsTheTreeWhole) {
 
 TEST(BurnerSessions, AreCopiesThatTheNextLaunchSweeps) {
     const Hibernated machine;
+    Machine::write(machine.spec.x86VariableStorePath(), 0, "boot entries");
     const QString first = Engine::prepareBurnerClone(machine.claim(), machine.spec);
     const QString second = Engine::prepareBurnerClone(machine.claim(), machine.spec);
     EXPECT_NE(first, second);
     EXPECT_EQ(Machine::contents(first).keys(),
               (QStringList{QStringLiteral("Disks"), QStringLiteral("Disks/") + machine.spec.extraDisks[0].filename,
-                           QStringLiteral("disk.img"), QStringLiteral("efi-nvram.bin")}));
+                           QStringLiteral("disk.img"), QStringLiteral("efi-nvram.bin"),
+                           QStringLiteral("qemu-edk2-vars.fd")}));
     Machine::write(first + QStringLiteral("/.hidden"), 0, "x");
     EXPECT_EQ(Engine::sweepOrphanBurnerSessions({machine.spec, VMMachineSpec()}), 2);
     EXPECT_FALSE(QFileInfo::exists(QFileInfo(first).path()));
