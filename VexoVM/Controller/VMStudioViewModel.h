@@ -142,8 +142,7 @@ public:
     struct StartOptions {
         bool burner = false;
         std::optional<bool> headless = {}; // absent: as the machine's record says
-        bool bootToMacOSRecovery = false;
-        bool unattended = false; // nobody sits at the desktop: what would be a question there is a refusal
+        bool unattended = false;           // nobody sits at the desktop: what would be a question there is a refusal
     };
     Operation startMachine(QUuid id, StartOptions options);
     Operation startMachine(QUuid id) { return startMachine(id, StartOptions()); }

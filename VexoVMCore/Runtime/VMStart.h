@@ -5,7 +5,6 @@
 struct VMStartOptions {
     bool burner = false; // on a copy that is thrown away afterwards
     bool headless = false;
-    bool bootToMacOSRecovery = false;
     bool restoreHibernationIfPresent = true;
 };
 

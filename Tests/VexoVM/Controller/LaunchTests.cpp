@@ -50,6 +50,22 @@ TEST(Commands, AnOpenedArchiveBecomesAMachine) {
     EXPECT_TRUE(eventually([&] { return !*studio->isBusy; }));
 }
 
+TEST(Commands, ABackupComesBackUnderWhateverNameItWasSaved) {
+    TestStudio studio({"web"});
+    const QString vault = studio.folder.filePath("monday.enc"), archive = studio.folder.filePath("monday.gz");
+    studio.desktop.targets = {vault, archive};
+    studio.desktop.choices = {{vault}, {archive}, {vault}};
+    studio.desktop.buttons = {"Encrypt & Export", "Decrypt & Import"};
+    studio.desktop.fieldText = "open sesame";
+    await(studio->exportEncryptedVaultArchive(studio.id()));
+    await(studio->exportPortableArchive(studio.id()));
+    await(studio->pickAndImportEncryptedVaultArchive());
+    await(studio->pickAndImportPortableArchive());
+    EXPECT_EQ(studio->machines->size(), 3);
+    EXPECT_FALSE(studio.request(studio->pickAndImportPortableArchive()));
+    EXPECT_TRUE(studio.error().contains("Invalid tar.gz archive")) << qPrintable(studio.error());
+}
+
 TEST(Commands, LinksAndFilesBecomeOperations) {
     TestStudio studio({"web", "db"});
     const auto follow = [&](const char* link) {

@@ -14,11 +14,13 @@ TEST(Media, AnInstallerIsStoredInTheCurrentRecordOfAMachineAtRest) {
     EXPECT_EQ(studio.desktop.choices.size(), 1) << "no panel for a running machine";
 }
 
-TEST(Media, SavedMemoryGoesOnlyForAnInstallerThatWasChosen) {
+TEST(Media, SavedMemoryGoesOnlyForAnImageThatWasChosen) {
     TestStudio studio({"web"},
                       [](auto& state) { Platform::Files::replace(state.machines[0].savedStatePath(), "memory"); });
     studio.desktop.buttons = {"Discard Saved RAM & Continue"};
     EXPECT_THROW(await(studio->pickISOForMachine(studio.id())), Declined); // the panel is dismissed
+    await(studio->hostIsKnown());
+    EXPECT_THROW(await(studio->importAndConvertExternalDisk(studio.id())), Declined);
     EXPECT_TRUE(studio.desktop.alerts.isEmpty());
     EXPECT_TRUE(studio.machine().hasHibernatedState());
 

@@ -2,11 +2,6 @@
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
-static double usedFraction(const HostVirtualizationCapabilities& host) {
-    if (host.hostPhysicalMemoryBytes == 0) return 0;
-    return qBound(0.0, double(host.hostMemoryUsedBytes) / double(host.hostPhysicalMemoryBytes), 1.0);
-}
-
 bool VMStudioViewModel::Private::isShowingHost() const {
     const VMStudioSection section = *studio.selectedSection;
     return studio.desktop.isActive() &&
@@ -77,13 +72,14 @@ void VMStudioViewModel::Private::hostWasSampled(quint64 memoryUsed, qint64 stora
 
 void VMStudioViewModel::Private::addSparklineSample() {
     QList<double> history = *studio.ramUsageHistory;
-    history.append(usedFraction(*studio.hostCapabilities));
+    history.append(studio.hostCapabilities->hostMemoryUsedFraction());
     studio.ramUsageHistory = history.mid(qMax(0, history.size() - 60));
 }
 
 QCoro::Task<> VMStudioViewModel::Private::reclaimMemoryUnderPressure() {
     const bool isRecent = sinceReclaim.isValid() && !sinceReclaim.hasExpired(60'000);
-    if (!studio.settings->autoReclaimRAMUnderPressure || isRecent || usedFraction(*studio.hostCapabilities) < 0.88)
+    if (!studio.settings->autoReclaimRAMUnderPressure || isRecent ||
+        studio.hostCapabilities->hostMemoryUsedFraction() < 0.88)
         co_return;
     const int count = co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(0.75);
     if (count == 0) co_return;

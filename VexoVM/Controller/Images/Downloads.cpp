@@ -3,6 +3,7 @@
 #include "VexoKit/Suite/VexoSuiteCLIBridge.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 
 static QList<CachedImageEntry> listImages(const QString& folder) {
@@ -70,14 +71,13 @@ void VMStudioImages::presentWizardFor(const VMDownloadJob& job) {
 }
 
 Operation VMStudioImages::computeSHA256ForPickedImage() {
-    const QStringList picked = co_await studio.desktop.chooseFiles({.folder = studio.settings->imagesCacheDirectory});
-    if (picked.isEmpty()) throw Declined();
+    const QString picked = co_await studio.work().chooseFile({.folder = studio.settings->imagesCacheDirectory});
     const int turn = ++m_checksumsAsked;
-    verifiedSHA256Path = QFileInfo(picked.first()).fileName();
+    verifiedSHA256Path = QFileInfo(picked).fileName();
     verifiedSHA256Result = vexoText("Computing streaming SHA-256…", "SHA-256 hesaplanıyor…");
     QString result;
     try {
-        result = co_await Platform::inBackground(VMImageDownloaderService::computeStreamingSHA256, picked.first());
+        result = co_await Platform::inBackground(VMImageDownloaderService::computeStreamingSHA256, picked);
     } catch (const Platform::Error& error) {
         result = error.text();
     }

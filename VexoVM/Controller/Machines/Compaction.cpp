@@ -24,6 +24,9 @@ Operation VMStudioViewModel::compactPrimaryDisk(QUuid id) {
     const Result result = co_await m->compact(requireMachine(id));
     m->disksChanged();
     const QString reclaimed = VexoByteFormatter::format(result.reclaimedBytes());
+    if (result.endedEarly)
+        throw Declined(vexoText("Compacting '" + name + "' was interrupted after reclaiming " + reclaimed + ".",
+                                "'" + name + "' sıkıştırması " + reclaimed + " geri kazanıldıktan sonra kesildi."));
     const QString left = VexoByteFormatter::format(result.afterAllocatedBytes);
     co_return {
         vexoText("APFS Compact complete for '" + name + "': Reclaimed " + reclaimed + " (now " + left + " on SSD).",
@@ -33,8 +36,7 @@ Operation VMStudioViewModel::compactPrimaryDisk(QUuid id) {
 
 Operation VMStudioViewModel::compactAllStoppedMachines() {
     const auto isAtRest = [this](const QUuid& id) {
-        const VMRunState state = status(id).state;
-        return state == VMRunState::stopped || state == VMRunState::error;
+        return !facts(status(id).state).isActive && !hibernatedVMIDs.contains(id);
     };
     QList<QUuid> candidates;
     for (const auto& machine : *machines)
@@ -53,8 +55,9 @@ Operation VMStudioViewModel::compactAllStoppedMachines() {
         const auto progress = work().showProgress(vexoText("Compacting APFS disk for '" + machine->name + "'…",
                                                            "'" + machine->name + "' APFS diski sıkıştırılıyor…"));
         try {
-            reclaimed += (co_await m->compact(*machine)).reclaimedBytes();
-            ++count;
+            const Result result = co_await m->compact(*machine);
+            reclaimed += result.reclaimedBytes();
+            if (!result.endedEarly) ++count;
         } catch (const std::exception& error) { // the others go on
             warn(machine->name + ": " + Platform::errorText(error));
         }

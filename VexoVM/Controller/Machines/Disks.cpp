@@ -105,9 +105,8 @@ Operation VMStudioViewModel::exportPortableArchive(QUuid id) {
              .blockHibernated = false,
              .lockedActionEN = "Export",
              .lockedActionTR = "Dışa Aktar"});
-    Platform::SavePanel panel;
-    panel.name = VMManagerService::sanitizeBundleSlug(name) + ".vexovm.tar.gz";
-    const std::optional<QString> target = co_await desktop.chooseTarget(panel);
+    const std::optional<QString> target = co_await desktop.chooseTarget(
+        {.name = VMManagerService::sanitizeBundleSlug(name) + ".vexovm.tar.gz", .extensions = {"tar.gz", "tgz"}});
     if (!target) throw Declined();
 
     const auto write = [target = *target](const VMMachineClaim& claim, const VMMachineSpec& machine,

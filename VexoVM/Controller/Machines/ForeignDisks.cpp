@@ -13,9 +13,8 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
                     "' kapatılmalıdır."};
     guard.blockHibernated = false; // saved memory goes only once everything else is settled
     co_await guardMutationAllowed(id, guard);
-    const QStringList chosen = co_await desktop.chooseFiles({.extensions = {"qcow2", "vhdx", "vmdk", "vdi"}});
-    if (chosen.isEmpty()) throw Declined();
-    const QString source = chosen.first(), file = QFileInfo(source).fileName();
+    const QString source = co_await work().chooseFile({.extensions = {"qcow2", "vhdx", "vmdk", "vdi"}});
+    const QString file = QFileInfo(source).fileName();
     if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::actualAllocatedBytes,
                                         requireMachine(id).diskImagePath()) > 0)
         co_await confirmLoss(vexoText("Replace the disk of '" + name + "' with " + file + "?",

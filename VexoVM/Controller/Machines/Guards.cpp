@@ -91,9 +91,10 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool una
     host.storageFreeBytes = *free;
     hostCapabilities = host;
 
-    const bool isCritical = *free < HostStorageHealth::criticalThresholdBytes;
     const bool isInstalling = machine.isoInstallerPath && !machine.isoInstallerPath->isEmpty();
-    if (!isCritical && !(isInstalling && *free < HostStorageHealth::lowWarningThresholdBytes)) co_return;
+    const qint64 known = qMax(*free, 1); // 0 would mean that there is no figure
+    if (!HostStorageHealth::shouldWarnBeforeBoot(known, isInstalling)) co_return;
+    const bool isCritical = HostStorageHealth::evaluate(known).level == HostStorageHealth::Level::critical;
 
     const QString name = machine.name, left = VexoByteFormatter::format(*free);
     Platform::Alert alert;

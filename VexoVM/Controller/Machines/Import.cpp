@@ -2,10 +2,9 @@
 #include "VexoVM/Controller/Studio.h"
 
 Operation VMStudioViewModel::pickAndImportPortableArchive() {
-    const QStringList chosen = co_await desktop.chooseFiles(
+    const QString path = co_await work().chooseFile(
         {.title = vexoText("Import Portable Archive…", "Taşınabilir Arşivi İçe Aktar…"), .extensions = {"gz", "tgz"}});
-    if (chosen.isEmpty()) throw Declined();
-    co_return co_await importPortableArchive(chosen.first());
+    co_return co_await importPortableArchive(path);
 }
 
 Operation VMStudioViewModel::importPortableArchive(QString path) {

@@ -12,13 +12,11 @@ Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
     // Saved memory goes only for an image that was really chosen.
     guard.blockHibernated = false;
     co_await guardMutationAllowed(id, guard);
-    Platform::OpenPanel panel{.extensions = {"iso", "img", "dmg"}};
-    const QStringList chosen = co_await desktop.chooseFiles(panel);
-    if (chosen.isEmpty()) throw Declined();
+    const QString path = co_await work().chooseFile({.extensions = {"iso", "img", "dmg"}});
     guard.blockHibernated = true;
     co_await guardMutationAllowed(id, guard);
-    updateMachine(id, [&](VMMachineSpec& machine) { machine.isoInstallerPath = chosen.first(); });
-    const QString name = QFileInfo(chosen.first()).fileName();
+    updateMachine(id, [&](VMMachineSpec& machine) { machine.isoInstallerPath = path; });
+    const QString name = QFileInfo(path).fileName();
     co_return {vexoText("Mounted ISO: " + name, "ISO bağlandı: " + name)};
 }
 
@@ -35,12 +33,9 @@ Operation VMStudioViewModel::ejectISO(QUuid id) {
 }
 
 Operation VMStudioViewModel::pickLinuxKernelFile(QUuid id, bool isInitrd) {
-    Platform::OpenPanel panel;
-    const QStringList chosen = co_await desktop.chooseFiles(panel);
-    if (chosen.isEmpty()) throw Declined();
-    updateMachine(id, [&](VMMachineSpec& machine) {
-        (isInitrd ? machine.linuxInitrdPath : machine.linuxKernelPath) = chosen.first();
-    });
+    const QString path = co_await work().chooseFile({});
+    updateMachine(
+        id, [&](VMMachineSpec& machine) { (isInitrd ? machine.linuxInitrdPath : machine.linuxKernelPath) = path; });
     co_return {};
 }
 
@@ -53,10 +48,8 @@ static void shareOnce(VMStudioViewModel& studio, const QUuid& id, const QString&
 }
 
 Operation VMStudioViewModel::addSharedFolder(QUuid id) {
-    Platform::OpenPanel panel{.files = false, .folders = true};
-    const QStringList chosen = co_await desktop.chooseFiles(panel);
-    if (chosen.isEmpty()) throw Declined();
-    shareOnce(*this, id, chosen.first());
+    const QString path = co_await work().chooseFile({.files = false, .folders = true});
+    shareOnce(*this, id, path);
     co_return {};
 }
 

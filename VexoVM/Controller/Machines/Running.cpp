@@ -118,10 +118,9 @@ Operation VMStudioViewModel::hibernateAllRunningMachines() {
 }
 
 Operation VMStudioViewModel::hotPlugISOPanel(QUuid id) {
-    const QStringList files = co_await desktop.chooseFiles({.extensions = {"iso", "img", "dmg"}});
-    if (files.isEmpty()) throw Declined();
-    co_await engine(id).attachHotPlugISO(id, files.first());
-    const QString name = QFileInfo(files.first()).fileName();
+    const QString path = co_await work().chooseFile({.extensions = {"iso", "img", "dmg"}});
+    co_await engine(id).attachHotPlugISO(id, path);
+    const QString name = QFileInfo(path).fileName();
     co_return {vexoText("Hot-plugged USB ISO: " + name, "Çalışırken ISO takıldı: " + name)};
 }
 

@@ -112,12 +112,10 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine);
 
-    const VMStartOutcome start = co_await studio.engine(id).start(
-        machine,
-        {.burner = options.burner, .headless = isHeadless, .bootToMacOSRecovery = options.bootToMacOSRecovery});
+    const VMStartOutcome start =
+        co_await studio.engine(id).start(machine, {.burner = options.burner, .headless = isHeadless});
 
-    const QDateTime now = QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC);
-    studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = now; });
+    studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;
     Outcome outcome;
     if (isHeadless) {

@@ -56,10 +56,9 @@ Operation VMStudioViewModel::exportEncryptedVaultArchive(QUuid id) {
 }
 
 Operation VMStudioViewModel::pickAndImportEncryptedVaultArchive() {
-    const QStringList chosen = co_await desktop.chooseFiles(
+    const QString path = co_await work().chooseFile(
         {.title = vexoText("Import Encrypted Vault (.enc)", "Şifreli Kasa İçe Aktar (.enc)"), .extensions = {"enc"}});
-    if (chosen.isEmpty()) throw Declined();
-    co_return co_await importEncryptedVaultArchive(chosen.first());
+    co_return co_await importEncryptedVaultArchive(path);
 }
 
 Operation VMStudioViewModel::importEncryptedVaultArchive(QString path) {

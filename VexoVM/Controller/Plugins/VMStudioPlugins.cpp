@@ -1,5 +1,6 @@
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
 
 VMStudioPlugins::VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability(studio) {
@@ -136,12 +137,9 @@ Operation VMStudioPlugins::installStarterPack(VMPluginStarterPack pack) {
 }
 
 Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path) {
-    if (!path) {
-        const QStringList chosen = co_await studio.desktop.chooseFiles(
+    if (!path)
+        path = co_await studio.work().chooseFile(
             {.title = vexoText("Import Plugin", "Eklentiyi İçe Aktar"), .extensions = {"vexovmplugin", "json", "zip"}});
-        if (chosen.isEmpty()) throw Declined();
-        path = chosen.first();
-    }
     const VMPluginManifest manifest = co_await Platform::inBackground(readPluginPackage, *path);
     co_await install(manifest);
     studio.selectedSection = VMStudioSection::plugins;

@@ -30,6 +30,12 @@ VMDiskWork VMStudioWork::Progress::diskWork() const {
     return work;
 }
 
+QCoro::Task<QString> VMStudioWork::chooseFile(Platform::OpenPanel panel) {
+    const QStringList chosen = co_await m_studio.desktop.chooseFiles(panel);
+    if (chosen.isEmpty()) throw Declined();
+    co_return chosen.first();
+}
+
 QCoro::Task<> VMStudioWork::stored(QStringList newFiles) {
     const bool isWritten = co_await m_studio.store.written();
     // Also when it isn't: the user sees and uses what was made, and no later launch may remove that.

@@ -65,6 +65,9 @@ public:
         co_return finished;
     }
 
+    // One file or folder. Declines when the person dismisses the panel.
+    QCoro::Task<QString> chooseFile(Platform::OpenPanel panel);
+
     // Waits until the inventory names what was done, and the files that were made for it. Throws when it can't.
     QCoro::Task<> stored(QStringList newFiles = {});
     // Removes what no record names any more; mark it as unrecorded before.

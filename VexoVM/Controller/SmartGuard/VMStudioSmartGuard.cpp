@@ -30,8 +30,10 @@ bool VMStudioSmartGuard::isDue(const VMMachineSpec& machine, const QDateTime& no
 QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now) {
     if (std::exchange(m_isEvaluating, true)) co_return;
     const auto ended = atExit([this] { m_isEvaluating = false; });
-    for (const VMMachineSpec& machine : QList(*studio.machines)) {
-        if (!isDue(machine, now) || studio.work().quitting().stop_requested()) continue;
+    for (const VMMachineSpec& listed : QList(*studio.machines)) {
+        const auto current = studio.machine(listed.id); // the snapshot of the one before takes its time
+        if (!current || !isDue(*current, now) || studio.work().quitting().stop_requested()) continue;
+        const VMMachineSpec& machine = *current;
         lastSmartGuardCheckByVM[machine.id] = now;
         const QString name = AutomaticSnapshots::smartGuardPrefix + now.toString("yyyy-MM-dd HH:mm");
         const auto failure = co_await Platform::Failure::of(takeSnapshot(machine, name));

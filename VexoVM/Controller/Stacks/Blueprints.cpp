@@ -13,9 +13,7 @@ static VMBlueprintCodec::BlueprintDocument readBlueprint(const QString& path) {
 }
 
 Operation VMStudioStacks::importBlueprintYAML() {
-    const QStringList chosen = co_await studio.desktop.chooseFiles({.extensions = {"yaml", "yml"}});
-    if (chosen.isEmpty()) throw Declined();
-    co_return co_await importBlueprintYAML(chosen.first());
+    co_return co_await importBlueprintYAML(co_await studio.work().chooseFile({.extensions = {"yaml", "yml"}}));
 }
 
 // Each machine is stored as soon as it is made: those before a failure stay.

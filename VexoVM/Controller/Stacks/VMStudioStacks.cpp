@@ -28,12 +28,9 @@ Operation VMStudioStacks::createStack(QString name, QString notes, QList<QUuid> 
     name = name.trimmed();
     if (name.isEmpty() || machineIDs.isEmpty())
         throw Platform::Error(vexoText("Pick a stack name and at least one VM.", "Yığın adı ve en az bir VM seçin."));
-    const VMStackSpec stack{QUuid::createUuid(),
-                            name,
-                            notes,
-                            machineIDs,
-                            VMStackSpec::allowedStagger(staggerSeconds),
-                            QDateTime::fromSecsSinceEpoch(QDateTime::currentSecsSinceEpoch(), Qt::UTC)};
+    const VMStackSpec stack{
+        QUuid::createUuid(),      name, notes, machineIDs, VMStackSpec::allowedStagger(staggerSeconds),
+        Platform::currentSecond()};
     studio.stacks = QList{stack} + *studio.stacks;
     studio.persist();
     co_await studio.work().stored();
