@@ -16,7 +16,7 @@ TEST(Compaction, GivesBackWhatReadsAsZerosAndNothingElse) {
     const auto before = Machine::contents(machine.spec.bundlePath);
     const auto result = Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk);
     EXPECT_EQ(result.logicalBytes, 4 * GiB);
-    EXPECT_GE(result.reclaimedBytes(), 23 * Machine::MiB);
+    EXPECT_GE(result.reclaimedBytes(), 22 * Machine::MiB); // 23, less what the file system needs to list the holes
     EXPECT_LT(result.afterAllocatedBytes, 4 * Machine::MiB);
     EXPECT_EQ(Machine::contents(machine.spec.bundlePath), before);
     EXPECT_EQ(Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk).reclaimedBytes(), 0);
