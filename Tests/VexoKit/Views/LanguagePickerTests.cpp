@@ -69,7 +69,7 @@ TEST_F(LanguagePicker, ThePickerStoresAndAnnouncesBeforeItTellsItsOwner) {
                                    }},
                                   {.showTitle = false});
     }));
-    auto* box = screen.widget<QComboBox>("Language");
+    auto* box = screen.widget<QComboBox>("Sprache");
     ASSERT_TRUE(box);
     EXPECT_EQ(box->currentText(), "Deutsch (German)");
     EXPECT_GE(box->width(), 190);
