@@ -453,6 +453,7 @@ QByteArray SharedFileSystem::attributes(quint64 number, const Handle* handle) {
 QByteArray SharedFileSystem::setAttributes(quint64 number, const fuse_setattr_in& wanted) {
     require(number != FUSE_ROOT_ID, EPERM);
     const Handle* open = wanted.valid & FATTR_FH ? &handle(wanted.fh) : nullptr;
+    require(!open || open->node == number, EBADF); // else a writable node would vouch for a read-only file
     const auto found = m_nodes.find(number);
     require(found != m_nodes.end() && !found->folder->removed, ESTALE);
     require(!found->folder->readOnly, EROFS);
@@ -541,6 +542,7 @@ QByteArray SharedFileSystem::remove(quint64 parent, const QByteArray& name, int 
 QByteArray SharedFileSystem::rename(quint64 parent, const QByteArray& name, quint64 newParent,
                                     const QByteArray& newName, quint32 flags) {
     const Descriptor from = reachFolder(parent, true), to = reachFolder(newParent, true);
+    require(node(parent).folder == node(newParent).folder, EXDEV); // nodes and handles keep their folder's rights
     require((flags & ~quint32(RENAME_NOREPLACE)) == 0, EINVAL);
     checked(::renameat2(from.get(), name.constData(), to.get(), newName.constData(), flags));
     detach(newParent, newName);
@@ -550,7 +552,6 @@ QByteArray SharedFileSystem::rename(quint64 parent, const QByteArray& name, quin
         --m_nodes[parent].children;
         node.parent = newParent;
         node.name = newName;
-        node.folder = this->node(newParent).folder;
         m_byName.insert({Key(newParent, newName), moved.mapped()});
         dropUnused(parent);
     }

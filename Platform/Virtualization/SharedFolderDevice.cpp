@@ -132,6 +132,13 @@ private:
         throw Broken{};
     }
 
+    // The guest chooses the place, and an atomic access to an odd one can end this program on an ARM64 host.
+    template<class T> T* partOfRing(quint64 address, quint64 length) const {
+        char* const part = find(&MemoryRegion::userAddress, address, length);
+        if (quintptr(part) % alignof(T) != 0) throw Broken{};
+        return reinterpret_cast<T*>(part);
+    }
+
     bool control() {
         Header header{};
         iovec part{&header, sizeof header};
@@ -216,12 +223,9 @@ private:
         case setRingAddresses: {
             const auto addresses = take<RingAddresses>(payload);
             Ring& ring = this->ring(addresses.index);
-            const auto at = [&](quint64 address, quint64 length) {
-                return find(&MemoryRegion::userAddress, address, length);
-            };
-            ring.descriptors = reinterpret_cast<const Buffer*>(at(addresses.descriptors, ring.size * sizeof(Buffer)));
-            ring.available = reinterpret_cast<Available*>(at(addresses.available, 4 + ring.size * 2));
-            ring.used = reinterpret_cast<Used*>(at(addresses.used, 4 + ring.size * 8));
+            ring.descriptors = partOfRing<const Buffer>(addresses.descriptors, ring.size * sizeof(Buffer));
+            ring.available = partOfRing<Available>(addresses.available, 4 + ring.size * 2);
+            ring.used = partOfRing<Used>(addresses.used, 4 + ring.size * 8);
             break;
         }
         case setRingKick: ring(take<quint64>(payload) & 0xff).kick = signal(); break;

@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/SharedFileSystem.h"
+#include "Tests/Platform/Virtualization/FolderDevicePeer.h"
 #include <QDir>
 #include <QTemporaryDir>
 #include <fcntl.h>
@@ -31,16 +32,13 @@ struct SharedFileSystemTest : testing::Test {
         return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
     }
 
-    template<class T> static QByteArray bytes(const T& record) {
-        return {reinterpret_cast<const char*>(&record), sizeof record};
-    }
     int error = 0;
     QByteArray ask(quint32 operation, quint64 node, const QByteArray& arguments) {
         fuse_in_header header{};
         header.len = quint32(sizeof header + size_t(arguments.size()));
         header.opcode = operation;
         header.nodeid = node;
-        const QByteArray reply = files.answer(bytes(header) + arguments, 1 << 17);
+        const QByteArray reply = files.answer(bytesOf(header) + arguments, 1 << 17);
         fuse_out_header out{};
         memcpy(&out, reply.constData(), std::min(sizeof out, size_t(reply.size())));
         EXPECT_EQ(out.len, reply.size());
@@ -57,7 +55,7 @@ struct SharedFileSystemTest : testing::Test {
         fuse_open_in wanted{};
         wanted.flags = quint32(flags);
         fuse_open_out opened{};
-        const QByteArray reply = ask(FUSE_OPEN, node, bytes(wanted));
+        const QByteArray reply = ask(FUSE_OPEN, node, bytesOf(wanted));
         memcpy(&opened, reply.constData(), std::min(sizeof opened, size_t(reply.size())));
         return opened.fh;
     }
@@ -65,7 +63,7 @@ struct SharedFileSystemTest : testing::Test {
         fuse_read_in wanted{};
         wanted.fh = handle;
         wanted.size = 100;
-        return ask(FUSE_READ, 0, bytes(wanted));
+        return ask(FUSE_READ, 0, bytesOf(wanted));
     }
 };
 
@@ -106,11 +104,14 @@ TEST_F(SharedFileSystemTest, readOnlyFoldersStayAsTheyAre) {
     EXPECT_EQ(error, EROFS);
     fuse_setattr_in smaller{};
     smaller.valid = FATTR_SIZE;
-    ask(FUSE_SETATTR, file, bytes(smaller));
+    ask(FUSE_SETATTR, file, bytesOf(smaller));
     EXPECT_EQ(error, EROFS);
+    const fuse_setattr_in byHandle{.valid = FATTR_FH | FATTR_MODE, .fh = open(file, O_RDONLY), .mode = 0777};
+    ask(FUSE_SETATTR, find(FUSE_ROOT_ID, "open"), bytesOf(byHandle)); // in the name of what may be changed
+    EXPECT_FALSE(QFileInfo(host.filePath(u"fixed/file"_s)).permission(QFile::WriteOther));
     fuse_rename_in away{};
     away.newdir = find(FUSE_ROOT_ID, "open");
-    ask(FUSE_RENAME, folder, bytes(away) + QByteArray("file\0file\0", 10));
+    ask(FUSE_RENAME, folder, bytesOf(away) + QByteArray("file\0file\0", 10));
     EXPECT_EQ(error, EROFS);
     EXPECT_EQ(read(u"fixed/file"_s), "host's");
 }
@@ -135,4 +136,19 @@ TEST_F(SharedFileSystemTest, requestsCutShortAreRefused) {
         }
     }
     EXPECT_EQ(read(u"open/file"_s), "host's");
+}
+
+// What is open or known would go on counting as the first folder's. The guest copies it instead.
+TEST_F(SharedFileSystemTest, nothingMovesFromOneFolderIntoAnother) {
+    files.setFolders({{u"a"_s, host.filePath(u"open"_s), false}, {u"b"_s, host.filePath(u"fixed"_s), false}});
+    const fuse_rename_in away{.newdir = find(FUSE_ROOT_ID, "b")};
+    ask(FUSE_RENAME, find(FUSE_ROOT_ID, "a"), bytesOf(away) + QByteArray("file\0new\0", 9));
+    EXPECT_EQ(error, EXDEV);
+}
+
+TEST(SharedFolderDevice, aRingAtAnOddPlaceIsNotServed) {
+    using namespace FolderDevicePeer;
+    EXPECT_TRUE(isAnswered(memoryWithARequest(true), {}));
+    for (const Places places : {Places{.descriptors = 1}, Places{.available = 65}, Places{.used = 97}})
+        EXPECT_FALSE(isAnswered(memoryWithARequest(true, places), places));
 }

@@ -1,0 +1,74 @@
+#pragma once
+#include "Platform/Virtualization/SharedFolderDevice.h"
+#include "Tests/Platform/Network/Sockets.h"
+#include "Tests/Support/Bytes.h"
+#include <sys/eventfd.h>
+#include <sys/mman.h>
+
+#define VIRTIO_RING_NO_LEGACY // that half of the header is no C++
+#include <linux/vhost_types.h>
+
+// Plays QEMU for the shared-folder device, with a guest that has one page of memory and one ring in it.
+namespace FolderDevicePeer {
+
+using Platform::Descriptor;
+
+constexpr quint64 memorySize = 4096, ringSize = 4, buffers = 160;
+
+// Where the guest has put the parts of its ring.
+struct Places {
+    quint8 descriptors = 0, available = 64, used = 96;
+};
+
+// One that asks how large the file system is.
+inline QByteArray memoryWithARequest(bool isIndirect, Places places = {}) {
+    const QByteArray request = bytesOf(fuse_in_header{.opcode = FUSE_STATFS, .nodeid = FUSE_ROOT_ID});
+    const QByteArray chain = bytesOf(vring_desc{buffers, sizeof(fuse_in_header), VRING_DESC_F_NEXT, 1},
+                                     vring_desc{1024, 16, VRING_DESC_F_NEXT | VRING_DESC_F_WRITE, 2},
+                                     vring_desc{2048, 512, VRING_DESC_F_WRITE, 0});
+    const vring_desc indirect{buffers + sizeof(fuse_in_header), quint32(chain.size()), VRING_DESC_F_INDIRECT, 0};
+    const QByteArray ring = QByteArray(places.descriptors, 0) + (isIndirect ? bytesOf(indirect) : chain);
+    const QByteArray oneIsAvailable = bytesOf(quint16(0), quint16(1));
+    return (ring.leftJustified(places.available, 0) + oneIsAvailable).leftJustified(buffers, 0) + request + chain;
+}
+
+inline void tell(const Descriptor& device, quint32 request, const QByteArray& payload, const Descriptor& passed = {}) {
+    QByteArray bytes = bytesOf(request, quint32(1), quint32(payload.size())) + payload;
+    QByteArray rights = bytesOf(cmsghdr{CMSG_LEN(sizeof(int)), SOL_SOCKET, SCM_RIGHTS}, passed.get());
+    iovec part{bytes.data(), size_t(bytes.size())};
+    const msghdr message{.msg_iov = &part,
+                         .msg_iovlen = 1,
+                         .msg_control = rights.data(),
+                         .msg_controllen = passed ? size_t(rights.size()) : 0};
+    ::sendmsg(device.get(), &message, MSG_NOSIGNAL);
+}
+
+inline bool isAnswered(const QByteArray& guestMemory, Places places) {
+    enum : quint32 {
+        setMemoryTable = 5,
+        setRingSize = 8,
+        setRingAddresses,
+        setRingKick = 12,
+        setRingCall,
+        setRingEnabled = 18
+    };
+    const Descriptor memory(::memfd_create("guest", MFD_CLOEXEC)), call(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
+    ::write(memory.get(), guestMemory.leftJustified(memorySize, 0).constData(), memorySize);
+    int ends[2];
+    ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
+    const Descriptor device(ends[0]);
+    Platform::serveSharedFolders(ends[1], std::make_shared<Platform::SharedFileSystem>());
+
+    tell(device, setMemoryTable, bytesOf(quint64(1), vhost_memory_region{.memory_size = memorySize}), memory);
+    tell(device, setRingSize, bytesOf(vhost_vring_state{1, ringSize}));
+    tell(device, setRingAddresses, bytesOf(vhost_vring_addr{1, 0, places.descriptors, places.used, places.available}));
+    tell(device, setRingKick, bytesOf(quint64(1)), Descriptor(::eventfd(1, EFD_CLOEXEC)));
+    tell(device, setRingCall, bytesOf(quint64(1)), call);
+    tell(device, setRingEnabled, bytesOf(vhost_vring_state{1, 1}));
+    ::shutdown(device.get(), SHUT_WR);
+    Sockets::receiveAll(device); // until the device has ended
+    eventfd_t calls = 0;
+    return ::eventfd_read(call.get(), &calls) == 0;
+}
+
+} // namespace FolderDevicePeer
