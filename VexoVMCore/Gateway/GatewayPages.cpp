@@ -49,10 +49,18 @@ QByteArray index(QList<VMGatewayRoute> routes, quint16 gatewayPort) {
            QByteArray::number(body.size()) + "\r\nConnection: close\r\n\r\n" + body;
 }
 
+static QByteArray refusal(const QByteArray& status, const QByteArray& reason) {
+    return "HTTP/1.1 " + status + "\r\nContent-Type: text/plain\r\nConnection: close\r\n\r\nVexoVM Gateway: " + reason +
+           '\n';
+}
+
+QByteArray malformedRequest() { return refusal("400 Bad Request", "The request's head is cut off or too long"); }
+
+QByteArray foreignHost() { return refusal("403 Forbidden", "Only names under localhost are served"); }
+
 QByteArray unreachable(const VMGatewayRoute& route, quint16 guestPort) {
-    return "HTTP/1.1 502 Bad Gateway\r\nContent-Type: text/plain\r\nConnection: close\r\n\r\n"
-           "VexoVM Gateway: Could not reach " +
-           route.name.toUtf8() + " at " + route.guestIP.toUtf8() + ':' + QByteArray::number(guestPort) + '\n';
+    return refusal("502 Bad Gateway", "Could not reach " + route.name.toUtf8() + " at " + route.guestIP.toUtf8() + ':' +
+                                          QByteArray::number(guestPort));
 }
 
 } // namespace GatewayPages

@@ -6,6 +6,8 @@
 namespace GatewayPages {
 
 QByteArray index(QList<VMGatewayRoute> routes, quint16 gatewayPort);
+QByteArray malformedRequest();
+QByteArray foreignHost();
 QByteArray unreachable(const VMGatewayRoute& route, quint16 guestPort);
 
 } // namespace GatewayPages

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Gateway/LocalDomainGatewayEngine.h"
+#include "Platform/Network/Http.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Gateway/GatewayPages.h"
 #include <QDeadlineTimer>
@@ -9,6 +10,15 @@ using namespace Platform;
 using namespace Qt::StringLiterals;
 
 static constexpr QStringView hostSuffix = u".vexovm.localhost";
+
+// A stranger's page can make its own name lead to this computer, and then read what is answered. With a long address it
+// can also push that name out of the part of the head that we read.
+static std::optional<QByteArray> refusalOfIndex(QByteArrayView head, const QString& hostHeader) {
+    if (!head.endsWith("\n\r\n") && !head.endsWith("\n\n")) return GatewayPages::malformedRequest();
+    const QString host = QUrl(u"//"_s + hostHeader).host();
+    if (hostHeader.isEmpty() || host.endsWith(u".localhost") || Http::isThisComputer(host)) return {};
+    return GatewayPages::foreignHost();
+}
 
 // What the relay's threads ask, and the main thread keeps up to date.
 struct LocalDomainGatewayEngine::Router : std::enable_shared_from_this<Router> {
@@ -31,7 +41,7 @@ struct LocalDomainGatewayEngine::Router : std::enable_shared_from_this<Router> {
         const QString host = extractHostHeader(head).value_or(QString());
         const std::lock_guard guard(lock);
         const auto target = resolveTarget(host, routes);
-        if (!target) return {.reply = GatewayPages::index(routes.values(), port)};
+        if (!target) return {.reply = refusalOfIndex(head, host).value_or(GatewayPages::index(routes.values(), port))};
         const QByteArray unreachable = GatewayPages::unreachable(target->route, target->port);
         const auto known = knownTargets.find({target->route.guestIP, target->port});
         if (known != knownTargets.end() && !known->second.life.hasExpired()) return {known->second.target, unreachable};

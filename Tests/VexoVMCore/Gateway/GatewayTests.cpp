@@ -100,7 +100,7 @@ TEST_F(Gateway, SaysWhomItCouldNotReach) {
     result(silent);
 }
 
-TEST_F(Gateway, ListsTheMachinesForAnyOtherName) {
+TEST_F(Gateway, ListsTheMachinesForAnyOtherNameOfThisComputer) {
     engine.updateRoutes({routeTo(u"beta"_s), routeTo(u"<i>'%2"_s), routeTo(u"Zeta"_s)});
     const QByteArray reply = ask({"GET / HTTP/1.1\r\nHost: localhost\r\n\r\nHost: beta.vexovm.localhost\r\n"});
     const QByteArray body = reply.mid(reply.indexOf("\r\n\r\n") + 4);
@@ -110,9 +110,18 @@ TEST_F(Gateway, ListsTheMachinesForAnyOtherName) {
     EXPECT_LT(body.indexOf("Zeta"), body.indexOf("beta"));
 
     EXPECT_EQ(ask({"GET / HTTP/1.1\nHost: beta.vexovm.localhost\n\n"}), reply);
-    EXPECT_EQ(ask({"GET / HTTP/1.1\r\nX: " + QByteArray(100'000, 'x')}), reply);
+    for (const QByteArray host : {"127.0.0.1:8880", "[::1]:8880", "vexovm.localhost", "0.beta.vexovm.localhost"})
+        EXPECT_EQ(ask({"GET / HTTP/1.1\r\nHost: " + host + "\r\n\r\n"}), reply) << host.data();
     engine.updateRoutes({});
     EXPECT_TRUE(ask({get("")}).contains("No running VMs"));
+}
+
+TEST_F(Gateway, AStrangersPageLearnsNoMachine) {
+    const QByteArray start = "GET /", end = " HTTP/1.1\r\nHost: localhost", rest = ".stranger.example:8880\r\n\r\n";
+    EXPECT_TRUE(ask({start + end + rest}).startsWith("HTTP/1.1 403 "));
+    // The address is so long that only the name's start is read, or nothing of it.
+    for (const qsizetype length : {Platform::TcpRelay::headLimit - start.size() - end.size(), qsizetype(100'000)})
+        EXPECT_TRUE(ask({start + QByteArray(length, 'x') + end + rest}).startsWith("HTTP/1.1 400 ")) << length;
 }
 
 TEST_F(Gateway, WhatIsOpenOutlivesAStop) {
