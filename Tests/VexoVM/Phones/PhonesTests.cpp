@@ -74,6 +74,13 @@ TEST(Phones, TheSectionPairsRevokesAndTellsTheTruth) {
     EXPECT_TRUE(phones.mobileBridgeFeedback->startsWith("✗ Mobile Bridge is OFF"));
 }
 
+TEST(Phones, NobodyIsAdvisedToBootForADisplayThatNeverComes) {
+    const PairedStudio studio([](VMMachineSpec& machine) { machine.architecture = VMArchitecture::x86_64QEMU; });
+    const std::string screen = studio.ask("GET", "screen").told().toStdString();
+    EXPECT_THAT(screen, StartsWith("409 The display of an x86-64 machine can't be streamed."));
+    EXPECT_EQ(studio.post("input", R"({"kind":"tap"})"), screen);
+}
+
 TEST(Phones, WhatIsRefusedIsNotOkAndAsksNothingOnTheDesktop) {
     PairedStudio studio([](VMMachineSpec& machine) { machine.isLocked = true; });
     EXPECT_THAT(studio.act("start"), StartsWith("400 'Box' is locked"));

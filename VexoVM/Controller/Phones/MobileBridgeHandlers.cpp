@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Phones/MobileSummaries.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVMCore/Mobile/MobileWire.h"
 
 namespace MobileCommands {
 namespace {
@@ -105,13 +106,22 @@ Answer dropFile(Studio& studio, QUuid id, const QString& stagedFile) {
     return carriedOut(studio, studio.guests().transferDroppedFilesToGuest(id, {stagedFile}));
 }
 
+// Of some machines no way of starting brings the display into the studio.
+void requireDisplayInStudio(const Studio& studio, QUuid id) {
+    if (const auto machine = studio.machine(id); machine && !studio.abilities(*machine).consoleWindow)
+        throw MobileRejection(409,
+                              "The display of an x86-64 machine can't be streamed. Use its serial console or SSH.");
+}
+
 QCoro::Task<std::optional<MobileScreenFrame>> captureScreen(Studio& studio, QUuid id, int maxWidth, double quality) {
+    requireDisplayInStudio(studio, id);
     const auto& capture = studio.phones().onCaptureDisplayFrame;
     if (!capture) co_return std::nullopt;
     co_return co_await capture(id, maxWidth, quality);
 }
 
 Answer sendDisplayInput(Studio& studio, QUuid id, const MobileDisplayInputRequest& request) {
+    requireDisplayInStudio(studio, id);
     const auto& send = studio.phones().onSendDisplayInput;
     return send ? send(id, request) : answered(refused("Display input unavailable."));
 }
