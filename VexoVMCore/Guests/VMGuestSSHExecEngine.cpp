@@ -1,9 +1,11 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
+#include "VexoVMCore/Guests/GuestFiles.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QElapsedTimer>
 #include <QRegularExpression>
@@ -91,30 +93,66 @@ static std::optional<QString> copyToSharedFolder(const QStringList& paths, const
     return u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->folderName());
 }
 
-static QCoro::Task<QString> copyWithSCP(QStringList paths, Target target, bool windows) {
-    // Without the folder, scp refuses files and renames a single folder to "Downloads". Its own run tells of a failure.
-    if (!windows) co_await runCommand(target.host, target.user, sshPort, u"mkdir -p ~/Downloads"_s);
-    const QString folder = windows ? u"Downloads/"_s : u"~/Downloads/"_s;
-    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, sshPort);
-    QStringList arguments = QStringList{"-r"} + unattended() + QStringList{"-P", QString::number(endpoint.port), "--"};
-    for (const QString& path : paths) arguments << QFileInfo(path).absoluteFilePath(); // "a:b" would be a host's file
-    arguments << target.user + u'@' + endpoint.host + u':' + folder;
-    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, u"/usr/bin/scp"_s, arguments,
-                                                        VexoProcessRunner::Options());
-    if (result.exitCode != 0) {
-        const QString problem = result.stderrString().trimmed();
-        throw VMGuestExecError::transferFailed(problem.isEmpty() ? u"scp exit %1"_s.arg(result.exitCode) : problem);
+// Links to the items, no two of one name: scp follows them.
+static QStringList linkedApart(const QStringList& paths, const QString& folder) {
+    QStringList links;
+    for (const QString& path : paths) {
+        const QString link = folder + u'/' + QUuid::createUuid().toString(QUuid::Id128);
+        if (QFile file(QFileInfo(path).absoluteFilePath()); !file.link(link)) throw Platform::Files::Error(file);
+        links << DroppedFiles::moveInto(folder, QDir(path).dirName(), link);
     }
-    co_return u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user, target.host,
-                                                             folder);
+    return links;
+}
+
+static void requireTransferred(qint32 exitCode, const QString& problem) {
+    if (exitCode == 0) return;
+    throw VMGuestExecError::transferFailed(problem.trimmed().isEmpty() ? u"scp exit %1"_s.arg(exitCode)
+                                                                       : problem.trimmed());
+}
+
+static QCoro::Task<> copyWithSCP(QStringList paths, Target target, QString folder) {
+    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, sshPort);
+    const QStringList options =
+        QStringList{"-r"} + unattended() + QStringList{"-P", QString::number(endpoint.port), "--"};
+    const QString destination = target.user + u'@' + endpoint.host + u':' + folder;
+    co_await Platform::inBackground([=] {
+        const QTemporaryDir links = DroppedFiles::workplaceIn(Platform::Files::temporary());
+        const auto result =
+            VexoProcessRunner::run(u"/usr/bin/scp"_s, options + linkedApart(paths, links.path()) << destination);
+        requireTransferred(result.exitCode, result.stderrString());
+    });
+}
+
+// scp replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places.
+static QCoro::Task<> copyReplacingNothing(QStringList paths, Target target) {
+    const QString hidden = u".vexodrop-"_s + QUuid::createUuid().toString(QUuid::Id128),
+                  folder = u"~/Downloads/"_s + hidden;
+    const auto run = [&](const QString& command, const QByteArray& input = {}) {
+        return runCommand(target.host, target.user, sshPort, command, {.input = input});
+    };
+    const VMGuestExecResult made = co_await run(u"mkdir -p "_s + folder);
+    requireTransferred(made.exitCode, made.standardError);
+    if (const auto failure = co_await Platform::Failure::of(copyWithSCP(paths, target, folder + u'/'))) {
+        co_await run(u"rm -rf "_s + folder);
+        failure.rethrow();
+    }
+    const VMGuestExecResult moved = co_await run(u"sh -s "_s + hidden, renderGuestFile(u"finish-copy.sh"_s).toUtf8());
+    requireTransferred(moved.exitCode, moved.standardError);
 }
 
 QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec, std::optional<QString> guestIP) {
     if (paths.isEmpty()) co_return u"No files to transfer."_s;
     if (const auto shared = co_await Platform::inBackground(copyToSharedFolder, paths, spec)) co_return *shared;
     if (!guestIP || guestIP->isEmpty()) throw VMGuestExecError::guestIPUnavailable();
-    co_return co_await copyWithSCP(paths, validatePlainTarget(*guestIP, spec.sshUsername),
-                                   spec.guestOS == VMGuestOS::windows);
+    const Target target = validatePlainTarget(*guestIP, spec.sshUsername);
+    const bool isWindows = spec.guestOS == VMGuestOS::windows; // which has no such shell
+    const QString folder = isWindows ? u"Downloads/"_s : u"~/Downloads/"_s;
+    if (isWindows)
+        co_await copyWithSCP(paths, target, folder);
+    else
+        co_await copyReplacingNothing(paths, target);
+    co_return u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user, target.host,
+                                                             folder);
 }
 
 } // namespace VMGuestSSHExecEngine

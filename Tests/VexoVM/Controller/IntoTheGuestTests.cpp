@@ -50,6 +50,11 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     EXPECT_THAT(qUtf8Printable(says(guests.transferDroppedFilesToGuest(id, {folder}))),
                 testing::StartsWith("SCP transferred 1 item(s)"));
     EXPECT_EQ(output("cat Downloads/Ödevler/çözüm; mkdir Desktop"), "klasör");
+    output("echo -n eski | tee Downloads/Ödevler/çözüm > 'Downloads/ığdır şiiri.txt'");
+    EXPECT_TRUE(studio.request(guests.transferDroppedFilesToGuest(id, {file, folder, folder + "/çözüm", file})));
+    EXPECT_EQ(output("cd Downloads; cat Ödevler/çözüm 'ığdır şiiri.txt' Ödevler-1/çözüm çözüm 'ığdır şiiri'-*.txt"),
+              "eskieskiklasörklasördosyadosya");
+    EXPECT_EQ(output("ls -A Downloads | wc -l"), "6");
 
     // The second installation ends the first agent and not its own shell.
     for (int time = 0; time < 2; ++time)
