@@ -3,6 +3,7 @@
 #include "Tests/Support/Chromium.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/VexoVMCore/Guests/TestBridge.h"
+#include "VexoVMCore/Guests/Bridge/FolderZip.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include <QTcpServer>
 
@@ -89,6 +90,15 @@ TEST_F(Bridge, HandsItemsToTheirOwnMachineUntilItAcknowledges) {
     EXPECT_FALSE(QFile::exists(items[0].stagedPath));
 }
 
+TEST_F(Bridge, WhatWasNeverFetchedGoesWithTheNextLaunch) {
+    shell("echo x > file");
+    const auto stale = await(bridge.enqueueFiles({root.filePath("file")}, vmID, name));
+    VMGuestDropBridgeServer next(root.filePath("staging"), root.filePath("downloads"));
+    const auto fresh = await(next.enqueueFiles({root.filePath("file")}, vmID, name));
+    EXPECT_FALSE(QFile::exists(stale[0].stagedPath));
+    EXPECT_TRUE(QFile::exists(fresh[0].stagedPath));
+}
+
 TEST_F(Bridge, QueuesNothingOfADropThatFails) {
     shell("echo x > file; mkfifo pipe");
     EXPECT_THROW(await(bridge.enqueueFiles({root.filePath("file"), root.filePath("pipe")}, vmID, name)),
@@ -150,6 +160,19 @@ TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
     makeZip("pass");
     EXPECT_EQ(curl(upload, "--data-binary @a.zip"), R"({"extracted":true,"saved":"photos-2"} 200)");
     EXPECT_TRUE(QFileInfo(inbox + "/photos-2").isDir());
+}
+
+TEST_F(Bridge, NoArchiveFillsTheDisk) {
+    makeZip("z.open('a', 'w', force_zip64=True).close(); z.filelist[0].file_size = 1 << 40");
+    EXPECT_EQ(curl("/v1/upload?name=a.zip&extract=1", "--data-binary @a.zip"), "File too large 413");
+    EXPECT_TRUE(inboxNames().isEmpty());
+
+    for (const char* entries : {"[z.writestr(str(n), 'x' * 300000, zipfile.ZIP_DEFLATED) for n in range(4)]",
+                                "[z.writestr('%d/' % n, '') for n in range(300)]"}) {
+        makeZip(entries);
+        const QTemporaryDir folder;
+        EXPECT_THROW(FolderZip::unpack(root.filePath("a.zip"), folder.path(), 1 << 20), FolderZip::TooLarge) << entries;
+    }
 }
 
 TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {

@@ -50,6 +50,19 @@ TEST_F(Tools, TheAgentCarriesFilesBothWaysAndLosesNone) {
     EXPECT_EQ(Platform::Files::read(inbox + "/a [1]&.log"), "first second");
 }
 
+TEST_F(Tools, FoldersWithOddNamesInThemArrive) {
+    const auto agent = startAgent();
+    shell(R"(mkdir odd; echo a > odd/$'caf\xe9'; echo b > 'odd/..\x')");
+    await(bridge.enqueueFiles({root.filePath("odd")}, vmID, name));
+    ASSERT_TRUE(eventually([&] { return bridge.pendingItems(vmID).isEmpty(); }));
+    EXPECT_EQ(shell("find home/Desktop/odd -type f -exec cat {} + | sort"), "a\nb");
+
+    shell("cp -r odd 'home/Desktop/To Mac'");
+    ASSERT_TRUE(eventually([&] { return !received.isEmpty(); }));
+    EXPECT_EQ(shell("cd " + inbox + "/odd; cat caf%E9 ..%5Cx"), "a\nb");
+    shell("until rm -r 'home/Desktop/To Mac/Sent'/odd-*; do sleep 0.1; done; rm -r odd home/Desktop/odd"); // Qt can't
+}
+
 TEST_F(Tools, NoNameEndsItsQuoteInTheWindowsAgent) {
     const QByteArray script = renderToolsPayload({49280, token, "a'b‘c’d‚e‛f"}).first().contents;
     EXPECT_TRUE(script.startsWith("\xEF\xBB\xBF#"));

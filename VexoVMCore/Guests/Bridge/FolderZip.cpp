@@ -43,11 +43,18 @@ QString safePath(archive_entry* entry) {
     return path;
 }
 
-void unpackFile(const Archive& zip, archive_entry* entry, const QString& path) {
+void take(qint64 size, qint64& room) {
+    if (size > room) throw TooLarge();
+    room -= size;
+}
+
+void unpackFile(const Archive& zip, archive_entry* entry, const QString& path, qint64& room) {
+    if (archive_entry_size(entry) > room) throw TooLarge(); // at once, where the archive is honest
     Files::makeFolder(QFileInfo(path).path());
     QFile file(path);
     if (!file.open(QIODevice::NewOnly | QIODevice::Unbuffered)) throw Files::Error(file);
     passData(zip, [&](const char* bytes, qint64 size) {
+        take(size, room);
         if (file.write(bytes, size) != size) throw Files::Error(file);
     });
     if (archive_entry_perm(entry) & 0100) file.setPermissions(file.permissions() | QFile::ExeOwner);
@@ -86,7 +93,8 @@ void pack(const QString& folder, const QString& name, const QString& archive) {
     check(zip, archive_write_close(zip.get()));
 }
 
-void unpack(const QString& archive, const QString& folder) {
+void unpack(const QString& archive, const QString& folder, qint64 limit) {
+    constexpr qint64 blockSize = 4096; // what even an empty entry takes
     if (hasNoEntries(archive)) return Files::makeFolder(folder);
     const Utf8Names names;
     const Archive zip(archive_read_new(), archive_read_free);
@@ -96,10 +104,11 @@ void unpack(const QString& archive, const QString& folder) {
     Files::makeFolder(folder);
     while (archive_entry* entry = nextEntry(zip)) {
         const QString path = folder + u'/' + safePath(entry);
+        take(blockSize, limit);
         if (archive_entry_filetype(entry) == AE_IFDIR)
             Files::makeFolder(path);
         else
-            unpackFile(zip, entry, path);
+            unpackFile(zip, entry, path, limit);
     }
 }
 

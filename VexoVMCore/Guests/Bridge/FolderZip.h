@@ -12,7 +12,11 @@ void pack(const QString& folder, const QString& name, const QString& archive);
 struct Refused : Platform::Error {
     Refused() : Error(QStringLiteral("Rejected unsafe archive entries")) {}
 };
-// Into a new folder, which may be left half filled.
-void unpack(const QString& archive, const QString& folder);
+// A small archive can hold enough to fill a disk.
+struct TooLarge : Platform::Error {
+    TooLarge() : Error(QStringLiteral("The unpacked folder would be too large")) {}
+};
+// Into a new folder, which may be left half filled, with `limit` bytes at most.
+void unpack(const QString& archive, const QString& folder, qint64 limit);
 
 } // namespace FolderZip

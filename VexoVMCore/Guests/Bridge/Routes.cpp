@@ -106,7 +106,9 @@ static QString keepUpload(QTemporaryDir workplace, const QString& folder, const 
         return DroppedFiles::moveInto(folder, name, received);
     }
     try {
-        FolderZip::unpack(received, unpacked);
+        FolderZip::unpack(received, unpacked, VMGuestDropBridgeServer::largestUnpacked);
+    } catch (const FolderZip::TooLarge&) {
+        throw Refusal(Refusal::Kind::bodyTooLarge);
     } catch (const FolderZip::Refused&) {
         throw;
     } catch (const Platform::Error& error) {

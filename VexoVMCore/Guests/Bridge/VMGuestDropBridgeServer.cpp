@@ -8,11 +8,18 @@
 
 using namespace Qt::StringLiterals;
 
+// The queues end with the program: nobody can fetch the copies of an earlier run.
+static void sweepStagedItems(const QString& stagingRoot) {
+    for (const QFileInfo& folder : QDir(stagingRoot).entryInfoList(QDir::Dirs | QDir::NoSymLinks))
+        if (!QUuid::fromString(folder.fileName()).isNull()) QDir(folder.filePath()).removeRecursively();
+}
+
 VMGuestDropBridgeServer::VMGuestDropBridgeServer(const QString& stagingRoot, const QString& downloadsRoot)
     : m_stagingRoot(stagingRoot.isEmpty() ? Platform::Files::applicationSupport() + u"/PellandOn/VexoVM/DropStaging"_s
                                           : stagingRoot)
     , m_downloadsRoot(downloadsRoot.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::DownloadLocation)
                                               : downloadsRoot)
+    , m_stagingSwept(Platform::inBackground(sweepStagedItems, m_stagingRoot))
     , m_tokens(m_stagingRoot + u"/vm-tokens.json"_s) {}
 
 static std::optional<Platform::Http::Reply> wordedForGuests(const Platform::Http::Refusal& refusal) {
@@ -89,6 +96,7 @@ QCoro::Task<QList<VMDroppedItemRecord>> VMGuestDropBridgeServer::enqueueFiles(QS
                                                                               QString vmName) {
     token(vmID, vmName);
     const QString folder = m_stagingRoot + u'/' + vmID.toString(QUuid::WithoutBraces).toUpper();
+    co_await Platform::BackgroundWork<void>(m_stagingSwept);
     const auto items = co_await Platform::inBackground(stageItems, paths, folder);
     m_guests[vmID].pending += items;
     co_return items;

@@ -10,7 +10,7 @@
 class VMGuestDropBridgeServer : public Platform::TaskOwner {
 public:
     static constexpr quint16 usualPort = 49280;
-    static constexpr qint64 largestUpload = 256 << 20;
+    static constexpr qint64 largestUpload = 256 << 20, largestUnpacked = 16 * largestUpload;
     static constexpr qsizetype longestClipboardText = 256 << 10; // in UTF-8
     static constexpr double presenceSeconds = 12;                // an agent asks every second or two
 
@@ -63,6 +63,7 @@ private:
     QCoro::Task<Reply> upload(QUuid vmID, Request request);
 
     const QString m_stagingRoot, m_downloadsRoot;
+    const QFuture<void> m_stagingSwept;
     BridgeTokens m_tokens;
     QHash<QUuid, Guest> m_guests;
     QString m_clipboardText, m_clipboardRev;

@@ -112,14 +112,22 @@ upload() {
 
 pack() {
     python3 - "$1" "$2" <<'PYTHON'
-import os, sys, zipfile
+import os, re, sys, zipfile
 
 folder, archive = sys.argv[1:]
+
+
+# A byte that is no UTF-8 can't stand in an archive's name, and a backslash would part folders there.
+def portable(path):
+    name = os.fsencode(path).decode(errors="surrogateescape")
+    return re.sub(r"[\\\udc80-\udcff]", lambda odd: "%%%02X" % (ord(odd[0]) & 0xFF), name)
+
+
 with zipfile.ZipFile(archive, "w", zipfile.ZIP_DEFLATED, strict_timestamps=False) as entries:
     for parent, folders, files in os.walk(folder):
         for path in (os.path.join(parent, name) for name in folders + files):
             if os.path.isfile(path) or os.path.isdir(path):
-                entries.write(path, os.path.relpath(path, folder))
+                entries.write(path, portable(os.path.relpath(path, folder)))
 PYTHON
 }
 
