@@ -1,5 +1,6 @@
-# The two kinds of build. Debug is the one that is tested: sanitizers, every assertion, and warnings as errors. Release
+# The kinds of build. Debug is the one that is tested: sanitizers, every assertion, and warnings as errors. Release
 # is the one that is run: it compiles many files at a time, so a file-local name must be unique within its folder.
+# Fuzz has the sanitizers too, and tells libFuzzer which ways an input took.
 
 # Everything without a window, and everything with one: two sets of flags, so that two precompiled headers serve all.
 add_library(vexo_core_flags INTERFACE)
@@ -14,12 +15,17 @@ if(CMAKE_BUILD_TYPE STREQUAL Debug)
     set(VEXO_TESTING ON)
     set(VEXO_UNITY OFF)
     set(CMAKE_CXX_FLAGS_DEBUG "-O0 -gline-tables-only -fdebug-compilation-dir=.")
-    target_compile_options(vexo_core_flags INTERFACE -Werror -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
-    target_compile_definitions(vexo_core_flags INTERFACE _GLIBCXX_ASSERTIONS)
-    target_link_options(vexo_core_flags INTERFACE -fsanitize=address,undefined)
+    target_compile_options(vexo_core_flags INTERFACE -Werror)
 else()
     set(VEXO_UNITY ON)
     set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+    set(CMAKE_CXX_FLAGS_FUZZ "-O1 -gline-tables-only -fsanitize=fuzzer-no-link")
+endif()
+if(CMAKE_BUILD_TYPE MATCHES "^(Debug|Fuzz)$")
+    set(VEXO_SANITIZED ON)
+    target_compile_options(vexo_core_flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    target_compile_definitions(vexo_core_flags INTERFACE _GLIBCXX_ASSERTIONS)
+    target_link_options(vexo_core_flags INTERFACE -fsanitize=address,undefined)
 endif()
 
 # Without the header's own path, which CMake adds and which would keep ccache from seeing two checkouts as the same.

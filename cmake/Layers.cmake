@@ -3,8 +3,8 @@
 #   vexo_library(USES Platform::Foundation VexoKit::Texts LINKS OpenSSL::Crypto)
 #
 # The target is named after the two folders above it (Platform/Foundation is Platform::Foundation), takes every
-# source file below, and brings its tests (Tests/Platform/Foundation) and benchmarks (Benchmarks/Platform/Foundation)
-# along. It may also say:
+# source file below, and brings its tests (Tests/Platform/Foundation), benchmarks (Benchmarks/Platform/Foundation) and
+# fuzzers (Fuzzers/Platform/Foundation) along. It may also say:
 #
 #   WIDGETS          links Qt Widgets; everything else does without a display
 #   MOC              one of its classes has a Q_OBJECT
@@ -72,4 +72,5 @@ function(vexo_library)
 
     vexo_tests(${folder} ${kind} SHARDS ${arg_TEST_SHARDS} USES ${target} ${arg_TEST_USES} NEEDS ${arg_TEST_NEEDS})
     vexo_benchmarks(${folder} ${kind} USES ${target} ${arg_TEST_USES})
+    vexo_fuzzers(${folder} ${kind} ${target})
 endfunction()

@@ -1,4 +1,4 @@
-# Tests/<folder>/*.cpp become one program, and so do Benchmarks/<folder>/*.cpp.
+# Tests/<folder>/*.cpp become one program, and so do Benchmarks/<folder>/*.cpp. Each of Fuzzers/<folder>/*.cpp is one.
 
 add_custom_target(benchmarks)
 
@@ -10,6 +10,12 @@ if(VEXO_TESTING)
         target_link_libraries(vexo_${kind}_tests PUBLIC vexo_${kind}_flags -lgmock -lgtest) # by name: their targets would define what the precompiled header has
         target_precompile_headers(vexo_${kind}_tests REUSE_FROM vexo_${kind}_pch)
     endforeach()
+endif()
+
+if(VEXO_SANITIZED)
+    add_library(vexo_fuzzers OBJECT ${CMAKE_SOURCE_DIR}/Fuzzers/Support/main.cpp)
+    target_link_libraries(vexo_fuzzers PUBLIC vexo_core_flags -fsanitize=fuzzer)
+    target_precompile_headers(vexo_fuzzers REUSE_FROM vexo_core_pch)
 endif()
 
 # Sets `program` to the new target, or to nothing where the folder has no sources.
@@ -63,4 +69,21 @@ function(vexo_benchmarks folder kind)
         set_target_properties(${program} PROPERTIES EXCLUDE_FROM_ALL ON RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/benchmarks)
         add_dependencies(benchmarks ${program})
     endif()
+endfunction()
+
+# As tests, they only take their seeds: that keeps them fit for the code that they feed.
+function(vexo_fuzzers folder kind library)
+    if(NOT VEXO_SANITIZED)
+        return()
+    endif()
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Fuzzers/${folder}/*.cpp)
+    foreach(source ${sources})
+        cmake_path(GET source STEM program)
+        add_executable(${program} ${source})
+        target_link_libraries(${program} PRIVATE ${library} vexo_fuzzers)
+        target_precompile_headers(${program} REUSE_FROM vexo_${kind}_pch)
+        set_target_properties(${program} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/fuzzers)
+        add_test(NAME Fuzzers/${program} COMMAND ${program} -runs=0)
+        set_tests_properties(Fuzzers/${program} PROPERTIES TIMEOUT 900)
+    endforeach()
 endfunction()

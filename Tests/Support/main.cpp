@@ -1,3 +1,4 @@
+#include "Tests/Support/OwnHome.h"
 #include <gtest/gtest.h>
 
 #ifdef QT_WIDGETS_LIB
@@ -6,32 +7,9 @@ using Application = QApplication;
 using Application = QCoreApplication;
 #endif
 
-// Every test program gets a home of its own: nothing a test does reaches the user's files, settings or keyring.
 int main(int argc, char** argv) {
-    QTemporaryDir home;
-    if (!home.isValid()) qFatal("no temporary folder for the tests");
-    const auto under = [&](const char* variable, const char* folder) {
-        const QString path = home.filePath(QString::fromLatin1(folder));
-        QDir().mkpath(path);
-        QFile::setPermissions(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
-        qputenv(variable, path.toLocal8Bit());
-    };
-    // What takes long to make, as the guest with SSH does, outlives the test.
-    if (!qEnvironmentVariableIsSet("VEXO_TEST_CACHE"))
-        qputenv("VEXO_TEST_CACHE",
-                QFile::encodeName(QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation)) +
-                    "/VexoVM-tests");
-    under("HOME", "home");
-    under("XDG_CONFIG_HOME", "config");
-    under("XDG_DATA_HOME", "data");
-    under("XDG_CACHE_HOME", "cache");
-    under("XDG_STATE_HOME", "state");
-    under("XDG_RUNTIME_DIR", "run");
-    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + qgetenv("XDG_RUNTIME_DIR") + "/bus"); // there is none
-    qputenv("LANG", "en_US.UTF-8");
-    qunsetenv("LC_ALL");
-    qunsetenv("LANGUAGE");
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QTemporaryDir home;
+    moveHomeTo(home);
     Application application(argc, argv);
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
