@@ -60,4 +60,11 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
     EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty()); // the memory is worth more
     EXPECT_TRUE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);
     EXPECT_EQ(guest.run(address, "sudo umount -l /mnt; " + mount).output, "Letters");
+
+    // What is moved to another shared folder can be used there at once.
+    ASSERT_TRUE(QDir(folder.path()).mkdir("Sent"));
+    share({{.hostPath = folder.filePath("Letters")}, {.hostPath = folder.filePath("Sent")}});
+    const QString move =
+        "cd /mnt; mkdir Letters/a; echo text > Letters/a/b; mv Letters/a Sent; truncate -s 2 Sent/a/b; cat Sent/a/b";
+    EXPECT_EQ(guest.run(address, "sudo sh -ec '" + move + "'").output, "te");
 }
