@@ -65,10 +65,17 @@ public:
     QAccessible::Role role() const override { return static_cast<Described*>(widget())->role; }
 };
 
+// Asked anew each time: a widget outlives its element by a turn, in which a screen reader may still come.
+static Element* elementHostedBy(const QObject* widget) {
+    for (auto* root : Root::all())
+        if (auto* element = root->hostedBy(widget)) return element;
+    return nullptr;
+}
+
 // A widget with elements in it: their texts and widgets, in the order of the tree.
 class AccessibleHost : public QAccessibleWidget {
 public:
-    AccessibleHost(QWidget* widget, Element& element) : QAccessibleWidget(widget), m_element(element) {}
+    using QAccessibleWidget::QAccessibleWidget;
     int childCount() const override { return int(all().size()); }
     QAccessibleInterface* child(int index) const override { return all().value(index); }
     int indexOfChild(const QAccessibleInterface* child) const override {
@@ -78,7 +85,8 @@ public:
 private:
     QList<QAccessibleInterface*> all() const {
         QList<QAccessibleInterface*> found;
-        for (auto& child : m_element.children()) collect(*child, found);
+        if (const Element* element = elementHostedBy(object()))
+            for (auto& child : element->children()) collect(*child, found);
         return found;
     }
     static void collect(Element& element, QList<QAccessibleInterface*>& found) {
@@ -92,7 +100,6 @@ private:
         else
             for (auto& child : element.children()) collect(*child, found);
     }
-    Element& m_element;
 };
 
 QAccessibleInterface* Element::accessible() {
@@ -103,9 +110,7 @@ QAccessibleInterface* Element::accessible() {
 QAccessibleInterface* accessibleHost(const QString& kind, QObject* object) {
     if (kind != QLatin1String("QWidget")) return nullptr;
     if (auto* described = dynamic_cast<Described*>(object)) return new AccessibleDescribed(described);
-    for (auto* root : Root::all())
-        if (auto* element = root->hostedBy(object)) return new AccessibleHost(static_cast<QWidget*>(object), *element);
-    return nullptr;
+    return elementHostedBy(object) ? new AccessibleHost(static_cast<QWidget*>(object)) : nullptr;
 }
 
 } // namespace UI

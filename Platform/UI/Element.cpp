@@ -87,6 +87,7 @@ void Element::leave() {
     if (m_children.empty()) repaint();
     for (auto& child : m_children) child->leave();
     left();
+    m_shown = false; // a screen reader that looks before it is deleted gets nothing to hold on to
     if (m_accessible) QAccessible::deleteAccessibleInterface(std::exchange(m_accessible, 0));
     if (m_widget) m_environment->root->bury(m_widget);
 }

@@ -24,7 +24,10 @@ public:
             m_row = new Invisible;
             m_group = new QButtonGroup(m_row);
             setWidget(m_row);
-            QObject::connect(m_group, &QButtonGroup::idClicked, m_row, [this](int index) { choose(index); });
+            // Not idClicked: a screen reader chooses without a click.
+            QObject::connect(m_group, &QButtonGroup::idToggled, m_row, [this](int index, bool on) {
+                if (on) choose(index);
+            });
         }
         while (m_buttons.size() > node().choices.size()) delete m_buttons.takeLast();
         while (m_buttons.size() < node().choices.size()) {
@@ -106,6 +109,7 @@ private:
             m_buttons[i]->setGeometry(segment(i).toAlignedRect().translated(-corner));
     }
     void check(int index) {
+        const QSignalBlocker notAChoice(m_group);
         m_group->setExclusive(false);
         for (int i = 0; i < m_buttons.size(); ++i) m_buttons[i]->setChecked(i == index);
         m_group->setExclusive(true);

@@ -144,7 +144,8 @@ public:
             m_line->setFrame(false);
             m_line->focusChanged = [this] { repaintRinged(); };
             setWidget(m_line);
-            QObject::connect(m_line, &QLineEdit::textEdited, m_line, [this](const QString& text) {
+            // Not textEdited: that leaves out what a screen reader or dictation enters.
+            QObject::connect(m_line, &QLineEdit::textChanged, m_line, [this](const QString& text) {
                 const auto set = node().text.set;
                 set(text);
                 afterEdit();
@@ -177,6 +178,7 @@ private:
     void showValue() override {
         if (m_line->text() == node().text.value) return;
         const int caret = caretIn(m_line->text(), m_line->cursorPosition());
+        const QSignalBlocker notAnEdit(m_line);
         m_line->setText(node().text.value);
         m_line->setCursorPosition(caret);
     }

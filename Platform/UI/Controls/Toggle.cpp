@@ -29,9 +29,10 @@ public:
             setWidget(m_box);
             QObject::connect(m_box, &QCheckBox::pressed, m_box, [this] { repaint(); });
             QObject::connect(m_box, &QCheckBox::released, m_box, [this] { repaint(); });
-            QObject::connect(m_box, &QCheckBox::clicked, m_box, [this](bool on) {
+            // Not clicked: a screen reader toggles without a click.
+            QObject::connect(m_box, &QCheckBox::toggled, m_box, [this](bool on) {
                 const auto binding = node().on;
-                m_box->setChecked(binding.value); // it shows what holds, which the owner may have left as it was
+                showValue(); // what holds, which the owner may leave as it was
                 binding.set(on);
             });
         }
@@ -46,7 +47,7 @@ public:
             m_slide.setEndValue(to);
             m_slide.start();
         }
-        m_box->setChecked(node().on.value);
+        showValue();
         m_box->setEnabled(environment().enabled);
         setChild(node().label.environment([](Environment& e) { e.font = controlFont(e); }).node());
         m_box->setAccessibleName(textWithin(*this));
@@ -88,6 +89,10 @@ public:
     }
 
 private:
+    void showValue() {
+        const QSignalBlocker notAChoice(m_box);
+        m_box->setChecked(node().on.value);
+    }
     ControlSize size() const { return environment().value<ControlSize>(); }
     bool isSwitch() const { return environment().value<ToggleStyle>() == ToggleStyle::Switch; }
     double gap() const { return isSwitch() ? 8 : 6; }

@@ -214,6 +214,20 @@ TEST(View, SpeaksToAScreenReader) {
     EXPECT_EQ(spoken(interface).last().toStdString(), "1 started");
 }
 
+TEST(View, WhatHasGoneSaysNothingToAScreenReader) {
+    Published<bool> shown{true};
+    Screen screen(Column(4, {Text("Machines"), Component([&] { return *shown ? Scroll(Text("Debian")) : View(); })}));
+    auto* window = QAccessible::queryAccessibleInterface(&screen.root);
+    auto* list = window->child(1);
+    const QPointer<QObject> widget = list->object();
+    EXPECT_EQ(spoken(list), QStringList{"Debian"});
+    shown = false;
+    screen.root.settle(); // its widget is deleted in a later turn
+    EXPECT_TRUE(!widget || spoken(list).isEmpty());
+    screen.root.dismantle();
+    EXPECT_EQ(spoken(window), QStringList());
+}
+
 TEST(View, WhatIsDescribedKeepsItsContentForAScreenReader) {
     const QString help =
         "Runs <fstrim> in the guest, so that the host's file gives back what the guest no longer needs";

@@ -8,6 +8,7 @@
 #include "Platform/UI/Controls/Toggle.h"
 #include "Tests/Platform/UI/Screen.h"
 #include <QAbstractButton>
+#include <QAccessible>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QMenu>
@@ -57,6 +58,25 @@ TEST(Controls, ShowingAValueNeverWritesIt) {
     screen.root.resize(500, 500);
     screen.settle();
     EXPECT_EQ(cores.writes + memory.writes + disk.writes + system.writes + name.writes + on.writes, 0);
+}
+
+TEST(Controls, TakeWhatAScreenReaderEnters) {
+    Watched<QString> system("linux"), name("a");
+    Watched<bool> on(false);
+    Screen screen(Component([&] {
+        return Column(4,
+                      {Segments("System", system.binding(), QList<Choice<QString>>{{"linux", "L"}, {"windows", "W"}}),
+                       TextField("Name", name.binding()), Toggle("On", on.binding())});
+    }));
+    const auto control = [&](const char* name) { return QAccessible::queryAccessibleInterface(screen.widget(name)); };
+    for (const char* name : {"W", "On"})
+        control(name)->actionInterface()->doAction(QAccessibleActionInterface::toggleAction());
+    control("Name")->setText(QAccessible::Value, "box");
+    screen.settle();
+    EXPECT_EQ(*system.value, "windows");
+    EXPECT_EQ(*name.value, "box");
+    EXPECT_TRUE(*on.value);
+    EXPECT_EQ(system.writes + name.writes + on.writes, 3);
 }
 
 TEST(Controls, SteppingStartsFromTheValueAndStaysInTheSpan) {
