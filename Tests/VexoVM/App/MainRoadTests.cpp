@@ -1,0 +1,117 @@
+// The program itself, on a screen of its own, from an empty studio to a guest that outlives it.
+#include "Platform/Foundation/ChildProcess.h"
+#include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/Keyring.h"
+#include "Tests/Support/SshGuest.h"
+#include "Tests/VexoVM/App/ScreenReader.h"
+#include "VexoVMCore/Machines/VMStore.h"
+#include <csignal>
+#include <unistd.h>
+
+using Platform::ChildProcess;
+namespace Files = Platform::Files;
+
+namespace {
+
+constexpr int patience = 600; // seconds, for an emulated guest on a busy host
+
+// An X server and the accessibility bus, for the programs that the test starts from now on.
+class TestDesktop {
+public:
+    TestDesktop() {
+        m_keyring.start();
+        QTemporaryFile number;
+        EXPECT_TRUE(number.open());
+        m_screen.emplace(
+            ChildProcess::Options{.program = "/usr/bin/Xvfb",
+                                  .arguments = {"-displayfd", "1", "-noreset", "-screen", "0", "1366x768x24"},
+                                  .output = {.descriptor = number.handle()},
+                                  .signalWhenApplicationEnds = SIGTERM});
+        EXPECT_TRUE(eventually([&] { return Files::read(number.fileName()).endsWith('\n'); }));
+        qputenv("DISPLAY", ':' + Files::read(number.fileName()).trimmed());
+        qputenv("QT_QPA_PLATFORM", "xcb");
+        qputenv("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");
+        m_accessibility.emplace(ChildProcess::Options{.program = "/usr/libexec/at-spi-bus-launcher",
+                                                      .arguments = {"--launch-immediately"},
+                                                      .signalWhenApplicationEnds = SIGTERM});
+    }
+
+private:
+    Keyring m_keyring;
+    std::optional<ChildProcess> m_screen, m_accessibility;
+};
+
+ChildProcess::Options theProgram() {
+    return {.program = QCoreApplication::applicationDirPath() + "/../../bin/VexoVM",
+            .error = {.descriptor = STDERR_FILENO},
+            .signalWhenApplicationEnds = SIGKILL};
+}
+
+// What one would download: a disk that the firmware boots. Its loader starts the light guest.
+bool makeImage(const QString& path) {
+    QTemporaryFile entry;
+    return entry.open() && entry.write("linux /kernel\ninitrd /initrd\noptions console=ttyAMA0 quiet start=/light\n") &&
+           entry.flush() && runCommand("cp", {"--sparse=always", SshGuest::arm64().file("disk.img"), path}).ok &&
+           runCommand("mcopy", {"-o", "-i", path + "@@1M", entry.fileName(), "::loader/entries/guest.conf"}).ok;
+}
+
+bool repeatedly(auto attempt) {
+    return eventually([&] { return attempt() || (QThread::msleep(500), false); }, patience);
+}
+
+TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
+    VMStore::PersistedState fresh;
+    fresh.settings.localDomainGatewayPort = freePort();
+    VMStore().save(fresh);
+    Files::makeFolder(fresh.settings.imagesCacheDirectory);
+    ASSERT_TRUE(makeImage(fresh.settings.imagesCacheDirectory + "/debian-arm64-disk.img"));
+    const TestDesktop desktop;
+    std::optional<ChildProcess> program(theProgram());
+    const ScreenReader window([&] { return program->isRunning(); });
+
+    ASSERT_TRUE(window.press("New VM") && window.fill("VM Name", "Road") && window.press("Next"));
+    ASSERT_TRUE(window.press("Micro") && window.press("Next"));
+    ASSERT_TRUE(window.press("debian-arm64-disk.img") && window.fill("Default SSH Username", SshGuest::user));
+    ASSERT_TRUE(window.press("SSH 2222")); // off: that port may be somebody else's
+    ASSERT_TRUE(window.press("Boot right after creation") && window.press("Create & Launch VM"));
+
+    // A terminal gets in by the name that the studio has written into the user's configuration.
+    const auto ssh = [](const QString& line) {
+        return runCommand("ssh", {"-F", Files::home() + "/.ssh/config", "-o", "BatchMode=yes", "-o",
+                                  "ConnectTimeout=60", "road.vexovm", line});
+    };
+    ASSERT_TRUE(window.reads("192.168.64.", patience));
+    ASSERT_TRUE(repeatedly([&] { return ssh("true").ok; })) << qPrintable(ssh("true").error);
+    EXPECT_EQ(ssh("nproc; sudo blockdev --getsize64 /dev/vda").output, "2\n" + QString::number(16ll << 30));
+
+    // The page and its server exist only in the guest's memory.
+    ASSERT_TRUE(window.press("Guest SSH"));
+    ASSERT_TRUE(window.fill("Enter shell command", "sudo mkdir -m 777 /dev/www; cd /dev/www; "
+                                                   "setsid -f python3 -m http.server >log 2>&1; "
+                                                   "echo $((6 * 7)) on $(uname -m) | tee page"));
+    ASSERT_TRUE(window.press("Execute") && window.reads("42 on aarch64", patience));
+    const QString address =
+        QString("http://8000.road.vexovm.localhost:%1/page").arg(fresh.settings.localDomainGatewayPort);
+    const auto pageIsServed = [&] {
+        return runCommand("curl", {"-s", "--noproxy", "*", "-m", "60", address}).output == "42 on aarch64";
+    };
+    ASSERT_TRUE(repeatedly(pageIsServed));
+
+    ASSERT_TRUE(window.press("Capture Live RAM") && window.reads("'Snapshot 1' captured", patience));
+    ASSERT_TRUE(window.press("Instant Resume") && repeatedly(pageIsServed));
+    ASSERT_TRUE(window.press("Hibernate") && window.reads("'Road' hibernated", patience));
+    EXPECT_FALSE(pageIsServed());
+
+    ASSERT_TRUE(window.press("Quit VexoVM") && eventually([&] { return !program->isRunning(); }, patience));
+    EXPECT_EQ(program->exit().result().code, 0);
+    const auto snapshots = VMStore().load().machines.value(0).snapshots;
+    EXPECT_TRUE(snapshots.size() == 1 && snapshots[0].includesLiveRAMState());
+
+    program.emplace(theProgram());
+    ASSERT_TRUE(window.press("Instant Resume") && repeatedly(pageIsServed));
+    EXPECT_TRUE(repeatedly([&] { return ssh("cat /dev/www/page").output == "42 on aarch64"; }));
+    program->signal(SIGKILL); // quitting would save the guest once more
+    EXPECT_TRUE(eventually([&] { return !program->isRunning(); }));
+}
+
+} // namespace

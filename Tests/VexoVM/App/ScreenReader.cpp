@@ -1,0 +1,98 @@
+#include "Tests/VexoVM/App/ScreenReader.h"
+#include "Tests/Support/Eventually.h"
+#include <QDBusArgument>
+#include <QDBusMessage>
+#include <gtest/gtest.h>
+
+namespace {
+
+const QString accessible = "org.a11y.atspi.Accessible", action = "org.a11y.atspi.Action",
+              editableText = "org.a11y.atspi.EditableText";
+constexpr int enabled = 8; // a bit of a thing's state
+
+QDBusConnection accessibilityBus() {
+    const QString session = qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS");
+    const auto question = QDBusMessage::createMethodCall("org.a11y.Bus", "/org/a11y/bus", "org.a11y.Bus", "GetAddress");
+    QDBusMessage answer;
+    EXPECT_TRUE(eventually([&] {
+        answer = QDBusConnection::connectToBus(session, session).call(question);
+        return answer.type() == QDBusMessage::ReplyMessage;
+    })) << qPrintable(answer.errorMessage());
+    const QString address = answer.arguments().value(0).toString();
+    return QDBusConnection::connectToBus(address, address);
+}
+
+} // namespace
+
+ScreenReader::ScreenReader(std::function<bool()> programRuns)
+    : m_programRuns(std::move(programRuns))
+    , m_bus(accessibilityBus()) {}
+
+bool ScreenReader::reads(const QString& words, int seconds) const {
+    return waitFor(
+               words, [&](const Thing& thing) { return thing.name.contains(words); }, seconds)
+        .has_value();
+}
+
+bool ScreenReader::press(const QString& name) const {
+    const auto control = usable(name, action);
+    return control && call(*control, action, "DoAction", {0}).toBool();
+}
+
+bool ScreenReader::fill(const QString& name, const QString& text) const {
+    const auto field = usable(name, editableText);
+    return field && call(*field, editableText, "SetTextContents", {text}).toBool();
+}
+
+std::optional<ScreenReader::Thing> ScreenReader::usable(const QString& name, const QString& interface) const {
+    return waitFor(name, [&](const Thing& thing) {
+        return thing.name.startsWith(name) && isIn(thing, enabled) &&
+               call(thing, accessible, "GetInterfaces").toStringList().contains(interface);
+    });
+}
+
+std::optional<ScreenReader::Thing> ScreenReader::waitFor(const QString& what, const Wanted& wanted, int seconds) const {
+    const Thing desktop{"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root"};
+    std::optional<Thing> found;
+    QStringList seen;
+    const auto isOver = [&] {
+        seen.clear();
+        found = find(desktop, wanted, seen);
+        if (!found) QThread::msleep(500); // looking keeps the program busy
+        return found || !m_programRuns();
+    };
+    eventually(isOver, seconds);
+    if (!found) ADD_FAILURE() << "no \"" << qPrintable(what) << "\" among: " << qPrintable(seen.join(" | "));
+    return found;
+}
+
+// From the back: what lies in front, a sheet or a banner, comes last.
+std::optional<ScreenReader::Thing> ScreenReader::find(const Thing& parent, const Wanted& wanted,
+                                                      QStringList& seen) const {
+    QList<std::pair<QString, QDBusObjectPath>> children;
+    if (const QVariant list = call(parent, accessible, "GetChildren"); list.isValid())
+        list.value<QDBusArgument>() >> children;
+    while (!children.isEmpty()) {
+        const auto [service, path] = children.takeLast();
+        Thing child{service, path.path()};
+        const QVariant name = call(child, "org.freedesktop.DBus.Properties", "Get", {accessible, "Name"});
+        child.name = name.value<QDBusVariant>().variant().toString();
+        if (!child.name.isEmpty()) seen.prepend(child.name);
+        if (wanted(child)) return child;
+        if (const auto found = find(child, wanted, seen)) return found;
+    }
+    return {};
+}
+
+bool ScreenReader::isIn(const Thing& thing, int state) const {
+    return qdbus_cast<QList<uint>>(call(thing, accessible, "GetState")).value(0) >> state & 1;
+}
+
+// Nothing, where the thing has gone meanwhile.
+QVariant ScreenReader::call(const Thing& thing, const QString& interface, const QString& method,
+                            const QVariantList& arguments) const {
+    auto question = QDBusMessage::createMethodCall(thing.service, thing.path, interface, method);
+    question.setArguments(arguments);
+    const QDBusMessage answer = m_bus.call(question, QDBus::Block, 120'000);
+    return answer.type() == QDBusMessage::ReplyMessage ? answer.arguments().value(0) : QVariant();
+}

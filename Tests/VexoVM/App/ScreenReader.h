@@ -1,0 +1,31 @@
+#pragma once
+#include <QDBusConnection>
+#include <QStringList>
+#include <optional>
+
+// Another program's windows as a screen reader gets them, over the accessibility bus: what they read, and their
+// controls by name. The session bus has to know of that bus.
+class ScreenReader {
+public:
+    explicit ScreenReader(std::function<bool()> programRuns);
+
+    // Each waits for the thing to be there, and fails the test with all that is there when it doesn't come.
+    [[nodiscard]] bool reads(const QString& words, int seconds = 120) const; // anywhere in a text
+    [[nodiscard]] bool press(const QString& name) const;                     // how its name begins
+    [[nodiscard]] bool fill(const QString& name, const QString& text) const;
+
+private:
+    struct Thing {
+        QString service, path, name = {};
+    };
+    using Wanted = std::function<bool(const Thing&)>;
+    std::optional<Thing> waitFor(const QString& what, const Wanted& wanted, int seconds = 120) const;
+    std::optional<Thing> find(const Thing& parent, const Wanted& wanted, QStringList& seen) const;
+    std::optional<Thing> usable(const QString& name, const QString& interface) const;
+    bool isIn(const Thing& thing, int state) const;
+    QVariant call(const Thing& thing, const QString& interface, const QString& method,
+                  const QVariantList& arguments = {}) const;
+
+    std::function<bool()> m_programRuns;
+    QDBusConnection m_bus;
+};
