@@ -35,7 +35,9 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case openTemplates: co_return show(VMStudioSection::templates);
     case openHostInspector: co_return show(VMStudioSection::hostHardware);
     case openPlugins: co_return show(VMStudioSection::plugins);
-    case importImage: openFiles({command.path}); co_return {};
+    case importImage: // the link says that it is an image, whatever its name
+        canOpen(command.path) ? openFiles({command.path}) : presentCreationWizard({}, command.path);
+        co_return {};
 
     case installPlugin:
         show(VMStudioSection::plugins);

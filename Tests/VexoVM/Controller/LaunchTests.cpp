@@ -82,6 +82,8 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     EXPECT_TRUE(*studio->isCreationSheetPresented);
     EXPECT_EQ(*studio->pendingISOPathForCreation, "/tmp/Debian.ISO");
     EXPECT_EQ(studio.error(), "");
+    follow("vexovm://import?path=/tmp/Install%20Disc.bin");
+    EXPECT_EQ(*studio->pendingISOPathForCreation, "/tmp/Install Disc.bin");
     follow("vexovm://tor/off");
     EXPECT_EQ(studio.status(), "VexoVM Tor Gateway stopped.");
 }
