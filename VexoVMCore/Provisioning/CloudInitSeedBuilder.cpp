@@ -77,6 +77,13 @@ QJsonObject guestUser(const VMCloudInitConfig& config) {
     return user;
 }
 
+// Linux refuses one that is longer than 63 characters, or has a hyphen at either end.
+QString hostNameFor(const QString& machineName) {
+    static const QRegularExpression foreign(u"[^a-z0-9-]"_s), longest(u"[a-z0-9](.{0,61}[a-z0-9])?"_s);
+    const QString name = longest.match(machineName.toLower().replace(foreign, u"-"_s)).captured();
+    return name.isEmpty() ? u"vexovm-linux"_s : name;
+}
+
 } // namespace
 
 QString CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey() {
@@ -89,9 +96,7 @@ QString CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey() {
 
 VMCloudInitConfig CloudInitSeedBuilder::firstBootConfig(const VMMachineSpec& machine, const QString& password,
                                                         const QString& sshPublicKey) {
-    static const QRegularExpression foreign(u"[^a-z0-9-]"_s);
-    const QString hostname = machine.name.toLower().replace(foreign, u"-"_s);
-    return {.hostname = hostname.isEmpty() ? u"vexovm-linux"_s : hostname,
+    return {.hostname = hostNameFor(machine.name),
             .username = machine.sshUsername.isEmpty() ? u"ubuntu"_s : machine.sshUsername,
             .password = password,
             .sshAuthorizedKey = sshPublicKey,

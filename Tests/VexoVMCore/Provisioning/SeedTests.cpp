@@ -102,8 +102,12 @@ TEST(CloudInit, RefusesOptionsThatLeaveNoLogin) {
 }
 
 TEST(CloudInit, NamesTheHostAfterTheMachine) {
-    const std::pair<QString, QString> names[] = {
-        {"Web Server 01", "web-server-01"}, {"Über", "-ber"}, {"", "vexovm-linux"}};
+    const std::pair<QString, QString> names[] = {{"Web Server 01", "web-server-01"},
+                                                 {"Über", "ber"},
+                                                 {"Ubuntu 24.04 (x86_64)", "ubuntu-24-04--x86-64"},
+                                                 {QString(62, u'a') + " long", QString(62, u'a')},
+                                                 {"東京", "vexovm-linux"},
+                                                 {"", "vexovm-linux"}};
     for (const auto& [name, hostname] : names)
         EXPECT_EQ(CloudInitSeedBuilder::firstBootConfig({.name = name}, {}, {}).hostname, hostname);
 }
