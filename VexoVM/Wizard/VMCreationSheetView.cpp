@@ -31,14 +31,13 @@ static View hostChip(VMCreationWizard& wizard) {
 }
 
 static View headerBar(VMCreationWizard& wizard) {
-    const View titles =
-        Column(2, Leading,
-               {Text(vexoText("New Virtual Machine Studio", "Yeni Sanal Makine Stüdyosu"))
-                    .font(TextStyle::Title3, QFont::Bold),
-                VexoCaption(vexoText(
-                    "Pick an OS, scale Apple Silicon compute & storage, attach media & ports — all in one live studio.",
-                    "İşletim sistemini seçin, Apple Silicon donanımını ayarlayın, ISO ve portları ekleyin — tek "
-                    "stüdyoda canlı önizleyin."))});
+    const View titles = Column(
+        2, Leading,
+        {Text(vexoText("New Virtual Machine Studio", "Yeni Sanal Makine Stüdyosu"))
+             .font(TextStyle::Title3, QFont::Bold),
+         VexoCaption(vexoText("Pick an OS, scale compute & storage, attach media & ports — all in one live studio.",
+                              "İşletim sistemini seçin, donanımı ayarlayın, ISO ve portları ekleyin — tek "
+                              "stüdyoda canlı önizleyin."))});
     const View close =
         Button(Symbol("xmark")
                    .font(11, QFont::Bold)

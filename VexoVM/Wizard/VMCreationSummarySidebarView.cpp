@@ -52,11 +52,10 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
         const QColor tint = audit.score >= 90 ? success : audit.score >= 70 ? warning : danger;
         const QString count = QString::number(tips.size());
         const View verdict =
-            tips.isEmpty()
-                ? Text(vexoText("Optimal P-Core, NVMe & RAM balance", "P-Core, NVMe ve RAM dengesi mükemmel"))
-                      .font(11)
-                      .foreground(success)
-                : VexoCaption(vexoText(count + " tuning tip(s) ready", count + " iyileştirme önerisi var"));
+            tips.isEmpty() ? Text(vexoText("Optimal CPU, disk & RAM balance", "CPU, disk ve RAM dengesi mükemmel"))
+                                 .font(11)
+                                 .foreground(success)
+                           : VexoCaption(vexoText(count + " tuning tip(s) ready", count + " iyileştirme önerisi var"));
         const auto tipLine = [&](const VMPerformanceRecommendation& tip) {
             return Row(5, FirstBaseline,
                        {Symbol("sparkle").font(9).foreground(tint), VexoCaption(vexoText(tip.titleEN, tip.titleTR))});
@@ -65,7 +64,7 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
             {Row(10,
                  {scoreRing(audit.score, tint),
                   Column(3, Leading,
-                         {Text(vexoText("Apple Silicon Score", "Performans Skoru")).font(12, QFont::Bold), verdict})}),
+                         {Text(vexoText("Performance Score", "Performans Skoru")).font(12, QFont::Bold), verdict})}),
              each(tips.mid(0, 2), &VMPerformanceRecommendation::id, tipLine),
              when(!tips.isEmpty(),
                   [&] {

@@ -17,7 +17,11 @@ QCoro::Task<> VMCreationWizard::configureInitialState() {
     const auto& requested = *studio.creationTemplate;
     form.applyTemplate(requested.value_or(*VMTemplateCatalog::find(VMTemplateCatalog::defaultTemplateID)), host(),
                        requested.has_value());
-    if (const auto& path = *studio.pendingISOPathForCreation) attachImage(*path);
+    // Also one that is opened while the sheet is up, as from the browser that fetched it.
+    m_openedImages.emplace([this, last = std::optional<QString>()]() mutable {
+        const auto path = *studio.pendingISOPathForCreation;
+        if (path != std::exchange(last, path) && path) attachImage(*path);
+    });
     if (studio.images().cachedImages->isEmpty()) studio.images().refreshCachedImages();
 }
 

@@ -30,4 +30,6 @@ public:
 
 private:
     QCoro::Task<> configureInitialState();
+
+    std::optional<Platform::Observation> m_openedImages;
 };

@@ -1,4 +1,5 @@
 #include "Platform/UI/Root.h"
+#include "Tests/Support/Await.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
@@ -17,8 +18,11 @@ struct ShownWizard {
     explicit ShownWizard(const QString& step) {
         root.resize(940, 680);
         root.show();
-        Platform::blockingPool().waitForDone(); // the studio's own look into its empty folder
-        paintChanges();
+        await(studio.hostIsKnown());
+        for (int turn = 0; turn < 2; ++turn) { // the studio's and the wizard's own looks into the empty folder
+            Platform::blockingPool().waitForDone();
+            paintChanges();
+        }
         QList<CachedImageEntry> images;
         for (int i = 0; i < 5000; ++i) images.append({QStringLiteral("/images/%1.iso").arg(i), 1 << 30});
         studio.images().cachedImages = images;

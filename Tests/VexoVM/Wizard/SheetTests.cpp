@@ -104,6 +104,17 @@ TEST_F(CreationSheet, StartsAfreshFromWhatItWasOpenedWith) {
     EXPECT_EQ(studio->machines->size(), 1);
 }
 
+TEST_F(CreationSheet, TakesAnImageThatIsOpenedWhileItIsUpOnce) {
+    open({}, "/images/first.iso");
+    screen.type("VM Name", "mine");
+    open({}, "/images/freebsd.iso");
+    press("Windows");
+    screen.click("Create Virtual Machine");
+    EXPECT_EQ(created().name, "mine");
+    EXPECT_EQ(created().guestOS, VMGuestOS::windows);
+    EXPECT_EQ(created().isoInstallerPath, "/images/freebsd.iso");
+}
+
 TEST_F(CreationSheet, OpenedAtLaunchItWaitsForTheHostBeforeItCutsTheTemplate) {
     studio->hostCapabilities = HostVirtualizationCapabilities();
     open({}, "/images/plain.iso");
@@ -123,7 +134,7 @@ TEST_F(CreationSheet, CallsNativeWhatIsNativeOnThisHost) {
     const struct {
         bool isARM, hasKVM;
         QString arm, x86;
-    } hosts[] = {{true, true, "Apple Silicon Native (ARM64)", "Intel x86_64 (QEMU TCG)"},
+    } hosts[] = {{true, true, "ARM64 (QEMU KVM)", "Intel x86_64 (QEMU TCG)"},
                  {false, true, "ARM64 (QEMU TCG)", "Intel x86_64 (QEMU KVM)"},
                  {true, false, "ARM64 (QEMU TCG)", "Intel x86_64 (QEMU TCG)"}};
     for (const auto& row : hosts) {

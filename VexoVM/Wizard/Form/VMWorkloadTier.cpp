@@ -1,4 +1,5 @@
 #include "VexoVM/Wizard/Form/VMWorkloadTier.h"
+#include "VexoKit/Texts/VexoText.h"
 
 static const auto& tierWords(VMWorkloadTier tier) {
     static const struct {
@@ -7,18 +8,14 @@ static const auto& tierWords(VMWorkloadTier tier) {
         {"leaf.fill", "Micro / CI", "Hafif / Micro", "Low RAM · Test / CLI", "Düşük RAM · Test / CLI"},
         {"gauge.with.dots.needle.50percent", "Balanced Dev", "Dengeli", "Daily driver", "Günlük kullanım"},
         {"bolt.fill", "Pro Developer", "Pro Geliştirici", "Builds & Docker", "Derleme & Docker"},
-        {"flame.fill", "Max P-Core", "Maksimum P-Core", "Full P-Core power", "Tüm P-Core gücü"},
+        {"flame.fill", "Max CPU", "Maksimum CPU", "Full CPU power", "Tüm CPU gücü"},
     };
     return rows[size_t(tier)];
 }
 
-QString title(VMWorkloadTier tier, VexoLanguage language) {
-    return language == VexoLanguage::tr ? tierWords(tier).titleTR : tierWords(tier).titleEN;
-}
+QString title(VMWorkloadTier tier) { return vexoText(tierWords(tier).titleEN, tierWords(tier).titleTR); }
 
-QString subtitle(VMWorkloadTier tier, VexoLanguage language) {
-    return language == VexoLanguage::tr ? tierWords(tier).subtitleTR : tierWords(tier).subtitleEN;
-}
+QString subtitle(VMWorkloadTier tier) { return vexoText(tierWords(tier).subtitleEN, tierWords(tier).subtitleTR); }
 
 QString symbolName(VMWorkloadTier tier) { return tierWords(tier).symbol; }
 

@@ -1,13 +1,12 @@
 #pragma once
-#include "VexoKit/Texts/VexoLanguage.h"
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
 #include "VexoVMCore/Machines/VMGuestOS.h"
 
 // Sizes for a kind of work, scaled to the host.
 enum class VMWorkloadTier { micro, balanced, pro, maxPCore };
 
-QString title(VMWorkloadTier tier, VexoLanguage language);
-QString subtitle(VMWorkloadTier tier, VexoLanguage language);
+QString title(VMWorkloadTier tier);
+QString subtitle(VMWorkloadTier tier);
 QString symbolName(VMWorkloadTier tier);
 
 struct VMMachineSizes {

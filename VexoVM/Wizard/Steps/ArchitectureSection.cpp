@@ -8,8 +8,8 @@ using namespace VexoGlassTokens;
 static QString architecturesSubtitle(const HostVirtualizationCapabilities& host) {
     if (host.runsNatively(VMArchitecture::arm64Native))
         return vexoText(
-            "Apple Silicon Native runs at bare-metal speed; QEMU TCG runs Intel x86_64 (UEFI or Legacy BIOS).",
-            "Apple Silicon Yerel tam donanım hızında çalışır; QEMU TCG Intel x86_64 (UEFI veya Eski BIOS) çalıştırır.");
+            "Native ARM64 runs at bare-metal speed; QEMU TCG runs Intel x86_64 (UEFI or Legacy BIOS).",
+            "Yerel ARM64 tam donanım hızında çalışır; QEMU TCG Intel x86_64 (UEFI veya Eski BIOS) çalıştırır.");
     if (host.runsNatively(VMArchitecture::x86_64QEMU))
         return vexoText(
             "Intel x86_64 (UEFI or Legacy BIOS) runs at bare-metal speed; QEMU TCG runs ARM64, much slower.",
@@ -23,9 +23,8 @@ static QString architecturesSubtitle(const HostVirtualizationCapabilities& host)
 static WizardChoice engineWords(VMArchitecture architecture, bool isNative) {
     const bool isARM = architecture == VMArchitecture::arm64Native;
     if (isARM && isNative)
-        return {"bolt.shield.fill", vexoText("Apple Silicon Native (ARM64)", "Apple Silicon Yerel (ARM64)"),
-                vexoText("Apple Virtualization.framework · Near-native CPU, NVMe & RAM hibernation.",
-                         "Apple Virtualization.framework · Donanım hızı, NVMe ve RAM hazırda bekletme."),
+        return {"bolt.shield.fill", "ARM64 (QEMU KVM)",
+                vexoText("Near-native CPU, NVMe & RAM hibernation.", "Donanım hızı, NVMe ve RAM hazırda bekletme."),
                 success};
     if (isARM)
         return {"cpu", "ARM64 (QEMU TCG)",

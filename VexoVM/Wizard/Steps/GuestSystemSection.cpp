@@ -52,13 +52,8 @@ View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
             .overlay(mark, Trailing | Top));
 }
 
-QString familiesSubtitle(qsizetype count, const HostVirtualizationCapabilities& host) {
+QString familiesSubtitle(qsizetype count) {
     const QString number = QString::number(count);
-    if (host.runsNatively(VMArchitecture::arm64Native))
-        return vexoText(
-            number + " OS families supported natively on Apple Silicon & via Hybrid QEMU x86_64 (UEFI + Legacy BIOS).",
-            "Apple Silicon yerel motoru ve Hibrit QEMU x86_64 (UEFI + Eski BIOS) ile " + number +
-                " işletim sistemi ailesi.");
     return vexoText(number + " OS families supported on ARM64 & via Hybrid QEMU x86_64 (UEFI + Legacy BIOS).",
                     "ARM64 motoru ve Hibrit QEMU x86_64 (UEFI + Eski BIOS) ile " + number + " işletim sistemi ailesi.");
 }
@@ -74,7 +69,7 @@ View guestOSSelectorSection(VMCreationWizard& wizard) {
                                 10);
         };
         return wizardSection({.title = vexoText("Operating System Family", "İşletim Sistemi Ailesi"),
-                              .subtitle = familiesSubtitle(families.size(), wizard.host())},
+                              .subtitle = familiesSubtitle(families.size())},
                              {line(families.first(families.size() - 3)), line(families.last(3))});
     });
 }

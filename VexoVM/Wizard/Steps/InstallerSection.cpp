@@ -9,8 +9,8 @@ using namespace UI;
 using namespace VexoGlassTokens;
 
 static View dropInvitation() {
-    return Group({Text(vexoText("Drop ISO / IPSW / QCOW2 / VHDX / VMDK / IMG here or click Browse",
-                                "ISO / IPSW / QCOW2 / VHDX / VMDK / IMG sürükleyin veya Seç'e tıklayın"))
+    return Group({Text(vexoText("Drop ISO / QCOW2 / VHDX / VMDK / IMG here or click Browse",
+                                "ISO / QCOW2 / VHDX / VMDK / IMG sürükleyin veya Seç'e tıklayın"))
                       .font(12, QFont::DemiBold),
                   VexoCaption(vexoText(
                       "ISOs mount as installers; QCOW2 / VHDX / VMDK / VDI / RAW import directly as bootable VM disks.",
@@ -143,7 +143,7 @@ static View imageLibrary(VMCreationWizard& wizard) {
 
 View installerMediaSection(VMCreationWizard& wizard) {
     return wizardSection(
-        {.title = vexoText("Installer Image (ISO / IPSW)", "Kurulum İmajı (ISO / IPSW)"),
+        {.title = vexoText("Installer Image (ISO)", "Kurulum İmajı (ISO)"),
          .subtitle = vexoText(
              "Drag & drop an .iso / .img file here, pick from your local cache, or browse Finder.",
              "Bir .iso / .img dosyasını buraya sürükleyip bırakın, yerel kütüphaneden seçin veya Finder'dan açın.")},

@@ -11,13 +11,12 @@ namespace {
 View workloadTierCard(VMCreationWizard& wizard, VMWorkloadTier tier) {
     const bool selected = *wizard.form.selectedWorkloadTier == tier;
     const QColor& accent = VMVisualStyle::accent();
-    const VexoLanguage language = VexoLanguage::current();
     return VexoSelectableCard(
         {.selected = selected}, [&wizard, tier] { wizard.form.applyWorkloadTier(tier, wizard.host()); },
         Column(5, Leading,
                {Row(0, {Symbol(symbolName(tier)).font(14).foreground(selected ? accent : textSecondary), Spacer(),
                         when(selected, [&] { return VexoDot(accent, 7); })}),
-                Text(title(tier, language)).font(12, QFont::Bold), VexoCaption(subtitle(tier, language))}));
+                Text(title(tier)).font(12, QFont::Bold), VexoCaption(subtitle(tier))}));
 }
 
 struct Resource {
@@ -56,7 +55,7 @@ View processorNote(const HostVirtualizationCapabilities& host, bool isSpilling) 
             .weight(QFont::DemiBold)
             .foreground(warning);
     if (!isSpilling && host.performanceCoreCount > 0)
-        return Text(vexoText("100% P-Core affinity", "%100 P-Core uyumlu")).foreground(success);
+        return Text(vexoText("Fits the P-Cores", "P-Core sayısına uygun")).foreground(success);
     return {};
 }
 
@@ -102,8 +101,9 @@ View ramResourceCard(VMCreationWizard& wizard) {
              .quickPicks = VMResourceLimits::ramQuickOptions(host),
              .amountText = gigabytesText(size),
              .ofHost = Text("/ " + gigabytesText(host.hostMemoryGB())),
-             .note = isSafe ? VexoCaption(vexoText("Leaves " + left + " for macOS", "macOS'a " + left + " bırakır"))
-                            : Text(vexoText("Safe limit ≤" + safe, "Güvenli sınır ≤" + safe)).foreground(warning)},
+             .note =
+                 isSafe ? VexoCaption(vexoText("Leaves " + left + " for the host", "Ana makineye " + left + " bırakır"))
+                        : Text(vexoText("Safe limit ≤" + safe, "Güvenli sınır ≤" + safe)).foreground(warning)},
             headroomBar(double(size) / qMax(host.hostMemoryGB(), 1), color));
     });
 }
@@ -160,10 +160,10 @@ View workloadTierSection(VMCreationWizard& wizard) {
         const QString cores = wizard.host().coreTopologyLabel(), memory = gigabytesText(wizard.host().hostMemoryGB());
         const auto card = [&](VMWorkloadTier tier) { return workloadTierCard(wizard, tier); };
         return wizardSection(
-            {.title = vexoText("Apple Silicon Workload Profile", "Apple Silicon İş Yükü Profili"),
-             .subtitle = vexoText("Dynamically scaled to your " + cores + " CPU and " + memory + " Unified Memory.",
-                                  "Mac'inizin " + cores + " işlemci ve " + memory +
-                                      " Birleşik Belleğine göre otomatik ölçeklenir.")},
+            {.title = vexoText("Workload Profile", "İş Yükü Profili"),
+             .subtitle =
+                 vexoText("Dynamically scaled to your " + cores + " CPU and " + memory + " Memory.",
+                          "Mac'inizin " + cores + " işlemci ve " + memory + " Belleğine göre otomatik ölçeklenir.")},
             VexoCardGrid(each(Platform::allCases<VMWorkloadTier>(), std::identity(), card), 120, 10));
     });
 }

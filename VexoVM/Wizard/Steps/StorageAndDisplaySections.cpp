@@ -11,9 +11,8 @@ static View controllerRow(VMCreationFormState& form) {
     return VexoCardGrid(
         {choiceOf(form.storageBus, VMStorageBusType::virtioBlock,
                   {"externaldrive.connected.to.line.below",
-                   vexoText("VirtIO Block (Recommended for Linux/macOS)", "VirtIO Block (Linux/macOS İçin Önerilen)"),
-                   vexoText("Most reliable & fast on Apple Silicon Linux & macOS",
-                            "Apple Silicon Linux ve macOS'ta en kararlı ve hızlı seçenek")}),
+                   vexoText("VirtIO Block (Recommended for Linux)", "VirtIO Block (Linux İçin Önerilen)"),
+                   vexoText("Most reliable & fast on Linux", "Linux'ta en kararlı ve hızlı seçenek")}),
          choiceOf(form.storageBus, VMStorageBusType::nvme,
                   {"bolt.horizontal.fill",
                    vexoText("NVMe Express 1.1b (Windows Inbox)", "NVMe Express 1.1b (Windows Yerleşik)"),
