@@ -75,6 +75,8 @@ Stream::Stream(const Request& request)
             sent.setRawHeader(it.key(), it.value());
         // Qt reads HTTP/2 as fast as it comes, whatever the buffer's size: a slow disk would fill the memory.
         sent.setAttribute(QNetworkRequest::Http2AllowedAttribute, false);
+        // Only what can have no body starts at once, and so learns of the buffer's size before the answer comes.
+        if (request.method == "GET" && request.body.isEmpty()) return network().get(sent);
         return network().sendCustomRequest(sent, request.method, request.body);
     }())
     , m_cancellation(request.cancellation, [this] {
@@ -83,7 +85,7 @@ Stream::Stream(const Request& request)
             Qt::QueuedConnection);
     }) {
     m_reply->setReadBufferSize(pieceSize);
-    // Qt starts a request with a body a turn later, and its reading thread never learns of a size set before that.
+    // Qt starts the others a turn later, and its reading thread never learns of a size set before that.
     connect(m_reply, &QNetworkReply::requestSent, this, [this] { m_reply->setReadBufferSize(pieceSize); });
     m_patience.setSingleShot(true);
     m_patience.setInterval(request.timeout);

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/Foundation/Writeback.h"
 #include "Platform/Network/Http.h"
 #include <QFile>
 
@@ -29,10 +30,14 @@ struct Part {
     explicit Part(const QString& path) : file(path) {}
     QFile file;
     QString version; // of what the file holds
+    std::optional<Writeback> writeback;
 
     [[noreturn]] void fail() const { throw Files::Error(file); }
     void write(const QByteArray& bytes) {
+        const qint64 position = file.pos();
         if (file.write(bytes) != bytes.size() || !file.flush()) fail();
+        if (!writeback) writeback.emplace(file.handle(), position);
+        writeback->wrote(position, bytes.size());
     }
 };
 using SharedPart = std::shared_ptr<Part>; // a copy goes to each piece of work on other threads

@@ -1,5 +1,5 @@
 #pragma once
-#include "VexoVMCore/Disks/Writeback.h"
+#include "Platform/Foundation/Writeback.h"
 #include <QTemporaryFile>
 #include <optional>
 
@@ -17,7 +17,7 @@ private:
     QString m_path;
     QTemporaryFile m_file;
     qint64 m_size = 0;
-    std::optional<Writeback> m_writeback;
+    std::optional<Platform::Writeback> m_writeback;
 };
 
 void syncFile(const QString& path);   // that another program has written

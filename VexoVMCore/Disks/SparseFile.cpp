@@ -1,8 +1,8 @@
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Writeback.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
-#include "VexoVMCore/Disks/Writeback.h"
 #include <QFileInfo>
 #include <cstring>
 #include <fcntl.h>
@@ -90,7 +90,7 @@ bool copy(int from, int to, VMDiskMeter& meter) {
     }
     ::posix_fadvise(from, 0, 0, POSIX_FADV_SEQUENTIAL);
     std::vector<char> buffer(256 * 1024);
-    Writeback writeback(to);
+    Platform::Writeback writeback(to);
     forEachRegion(from, info.st_size, [&](qint64 position, qint64 end, bool isData) {
         while (isData && position < end) {
             const ssize_t count =

@@ -258,7 +258,7 @@ public:
         const Descriptor file(
             ::open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!file) throw Platform::Files::Error(path, qt_error_string());
-        Writeback writeback(file.get());
+        Platform::Writeback writeback(file.get());
         for (;;) {
             const void* bytes;
             size_t size;

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr qsizetype lz4History = 64 << 10, largestBlock = 4 << 20, usualWindow = 512 << 10;
+constexpr qsizetype lz4History = 64 << 10, usualBlock = 64 << 10, largestBlock = 4 << 20, usualWindow = 512 << 10;
 
 [[noreturn]] void damagedStream(const char* problem) {
     throw OCIError(OCIError::Kind::damaged,
@@ -15,10 +15,13 @@ constexpr qsizetype lz4History = 64 << 10, largestBlock = 4 << 20, usualWindow =
 } // namespace
 
 void TartLayerDecoder::add(QByteArrayView bytes) {
-    m_pending.append(bytes);
-    QByteArrayView rest = m_pending;
-    while (const qsizetype taken = decodeBlock(rest)) rest = rest.sliced(taken);
-    m_pending.remove(0, m_pending.size() - rest.size());
+    // A little at a time: what waits for the end of its block stays small, however much has come.
+    for (qsizetype at = 0; at < bytes.size(); at += usualBlock) {
+        m_pending.append(bytes.sliced(at, qMin(usualBlock, bytes.size() - at)));
+        QByteArrayView rest = m_pending;
+        while (const qsizetype taken = decodeBlock(rest)) rest = rest.sliced(taken);
+        m_pending.remove(0, m_pending.size() - rest.size());
+    }
 }
 
 void TartLayerDecoder::finish() const {

@@ -68,7 +68,7 @@ private:
     int m_disk;
     qint64 m_position;
     std::stop_token m_stop;
-    Writeback m_writeback;
+    Platform::Writeback m_writeback;
     TartLayerDecoder m_decoder{[this](QByteArrayView bytes) { write(bytes); }};
 };
 

@@ -5,6 +5,7 @@
 #include <QElapsedTimer>
 #include <benchmark/benchmark.h>
 #include <malloc.h>
+#include <sys/resource.h>
 
 namespace {
 
@@ -29,6 +30,14 @@ double curlSeconds(const QStringList& addresses) {
     });
 }
 
+// Of this process, or of its children that have ended.
+double processorSeconds(int who) {
+    rusage usage;
+    ::getrusage(who, &usage);
+    return double(usage.ru_utime.tv_sec + usage.ru_stime.tv_sec) +
+           double(usage.ru_utime.tv_usec + usage.ru_stime.tv_usec) / 1e6;
+}
+
 double statusMegabytes(const QByteArray& name) {
     const QByteArray status = Platform::Files::read("/proc/self/status");
     return status.mid(status.indexOf(name) + name.size()).simplified().split(' ').first().toDouble() / 1024;
@@ -38,6 +47,7 @@ void measure(benchmark::State& state, const QStringList& addresses, const std::f
     double ourSeconds = 0, theirSeconds = 0;
     ::malloc_trim(0);
     if (QFile peak("/proc/self/clear_refs"); peak.open(QFile::WriteOnly)) peak.write("5");
+    const double ourStart = processorSeconds(RUSAGE_SELF), theirStart = processorSeconds(RUSAGE_CHILDREN);
     for (auto _ : state) {
         const QTemporaryDir folder;
         const double seconds = secondsOf([&] { ours(folder.path()); });
@@ -46,6 +56,8 @@ void measure(benchmark::State& state, const QStringList& addresses, const std::f
         theirSeconds += curlSeconds(addresses);
     }
     state.counters["timesCurl"] = ourSeconds / theirSeconds;
+    state.counters["processorTimesCurl"] =
+        (processorSeconds(RUSAGE_SELF) - ourStart) / (processorSeconds(RUSAGE_CHILDREN) - theirStart);
     state.counters["peakMB"] = statusMegabytes("VmHWM:");
 }
 

@@ -2,6 +2,8 @@
 #include <QtGlobal>
 #include <fcntl.h>
 
+namespace Platform {
+
 // Sends a file's bytes on to the disk while it is being written, from front to back. So its end has little left to wait
 // for, and a large file doesn't push everything else out of the host's memory.
 class Writeback {
@@ -31,3 +33,5 @@ private:
     qint64 m_unsent = 0;
     Range m_previous;
 };
+
+} // namespace Platform
