@@ -36,6 +36,20 @@ static View emblemHeaderCard(VMCreationWizard& wizard) {
     });
 }
 
+// Here, where every step shows it: a machine can be created from the first.
+static View missingSeedNotice(VMCreationFormState& form) {
+    return Component([&form] {
+        if (*form.guestOS != VMGuestOS::linux || !form.bootDiskImportPath() || *form.autoProvisionSeedISO)
+            return View();
+        return sidebarCard(
+            {VexoCaption(vexoText("If this disk is a cloud image, it has no login without the Cloud-Init ISO.",
+                                  "Bu disk bir bulut imajıysa, Cloud-Init ISO olmadan oturum açılamaz.")),
+             VexoTintedButton(vexoText("Add Cloud-Init ISO", "Cloud-Init ISO Ekle"), "wand.and.stars", warning,
+                              [&form] { form.autoProvisionSeedISO = true; })},
+            warning);
+    });
+}
+
 static View scoreRing(int score, const QColor& tint) {
     const View arc = Eased(score, 250, [tint](double now) {
         return Arc(0, now * 3.6).stroke(tint, Line{.width = 6, .ends = Qt::RoundCap});
@@ -147,8 +161,8 @@ static View hostHeadroomCard(VMCreationWizard& wizard) {
 
 View VMCreationSummarySidebarView(VMCreationWizard& wizard) {
     return Scroll(Column(10, Leading,
-                         {emblemHeaderCard(wizard), performanceScoreCard(wizard), configurationSummaryCard(wizard.form),
-                          hostHeadroomCard(wizard)})
+                         {emblemHeaderCard(wizard), missingSeedNotice(wizard.form), performanceScoreCard(wizard),
+                          configurationSummaryCard(wizard.form), hostHeadroomCard(wizard)})
                       .padding(12))
         .width(268)
         .background(Rectangle().fill(faded(Qt::black, 0.22)));

@@ -101,6 +101,20 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
     }
 }
 
+TEST_F(CreationForm, ACloudImageBringsItsSeedAlongAndTakesItAway) {
+    const std::pair<const char*, bool> inTurn[] = {
+        {"ubuntu-24.04-server-cloudimg-arm64.img", true}, {"my-old-server.qcow2", false}, // a seed would rename it
+        {"debian-13-generic-amd64.qcow2", true},          {"debian-13-nocloud-amd64.qcow2", false},
+        {"haos_generic-aarch64-13.2.qcow2", false},       {"Rocky-9-GenericCloud-Base.latest.aarch64.qcow2", true}};
+    for (const auto& [image, isSeeded] : inTurn) {
+        form.attachInstallerPath(image, host);
+        EXPECT_EQ(*form.autoProvisionSeedISO, isSeeded) << image;
+    }
+    form.autoProvisionSeedISO = false;
+    form.attachInstallerPath("Arch-Linux-x86_64-cloudimg.qcow2", host);
+    EXPECT_FALSE(*form.autoProvisionSeedISO) << "turned off by hand";
+}
+
 TEST_F(CreationForm, ChoicesThatAreHiddenStayOutOfTheRequest) {
     form.headlessByDefault = true;
     form.enableNestedVirt = true;

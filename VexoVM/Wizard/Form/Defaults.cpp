@@ -59,6 +59,7 @@ void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& 
 
 void VMCreationFormState::attachInstallerPath(const QString& path, const Host& host) {
     const auto hints = ImageNameHints::of(path);
+    if (hints.isCloudImage != ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = hints.isCloudImage;
     isoPath = path;
     importAsBootDisk = hints.isBootDisk;
     if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS, host);
@@ -68,4 +69,10 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
         architecture = VMArchitecture::x86_64QEMU;
         bootMode = VMBootMode::legacyBIOS;
     }
+}
+
+void VMCreationFormState::detachInstaller() {
+    if (ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = false;
+    isoPath = QString();
+    importAsBootDisk = false;
 }

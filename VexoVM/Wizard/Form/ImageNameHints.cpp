@@ -11,6 +11,7 @@ ImageNameHints ImageNameHints::of(const QString& path) {
     ImageNameHints hints;
     hints.isBootDisk = DiskAndAPFSSnapshotEngine::isExternalVirtualDiskFormat(path) ||
                        (name.endsWith(".img") && mentions({"cloudimg", "haos", "disk", "raw"}));
+    hints.isCloudImage = hints.isBootDisk && mentions({"cloud", "-generic-"}) && !mentions({"nocloud", "nextcloud"});
     hints.needsLegacyBIOS = mentions({"freedos", "fd13", "win7"});
 
     // Linux comes last: "arch" stands in every "aarch64".

@@ -7,6 +7,7 @@ struct ImageNameHints {
     std::optional<VMGuestOS> guestOS;
     std::optional<VMArchitecture> architecture;
     bool isBootDisk = false;
+    bool isCloudImage = false; // which has no login without a seed
     bool needsLegacyBIOS = false;
 
     static ImageNameHints of(const QString& path);

@@ -80,11 +80,6 @@ void VMCreationFormState::preselectBridgedInterface(const Host& host) {
     if (bridgedInterfaceID->isEmpty()) bridgedInterfaceID = host.bridgedInterfaces.value(0).id;
 }
 
-void VMCreationFormState::detachInstaller() {
-    isoPath = QString();
-    importAsBootDisk = false;
-}
-
 void VMCreationFormState::applyWorkloadTier(VMWorkloadTier tier, const Host& host) {
     selectedWorkloadTier = tier;
     setSizes(sizesFor(tier, *guestOS, host));

@@ -61,7 +61,6 @@ public:
     void toggleSharedFolderReadOnly(const QUuid& id);
     void selectNetworkMode(VMNetworkMode mode, const Host& host);
     void preselectBridgedInterface(const Host& host);
-    void detachInstaller();
 
     // Sizes: a tier stays marked until one of them is chosen by hand.
     void applyWorkloadTier(VMWorkloadTier tier, const Host& host);
@@ -74,6 +73,7 @@ public:
     void selectGuestOS(VMGuestOS os, const Host& host);
     void selectArchitecture(VMArchitecture wanted, const Host& host);
     void attachInstallerPath(const QString& path, const Host& host);
+    void detachInstaller();
 
     // The machine that the form describes.
     QList<VMPortForwardRule> activePortForwardRules() const;

@@ -93,7 +93,7 @@ View ramResourceCard(VMCreationWizard& wizard) {
         const QString safe = gigabytesText(host.recommendedMaxMemoryGB()),
                       left = gigabytesText(qMax(host.hostMemoryGB() - size, 0));
         return resourceCard(
-            {.title = vexoText("Unified Memory (RAM)", "Birleşik Bellek (RAM)"),
+            {.title = vexoText("Memory (RAM)", "Bellek (RAM)"),
              .symbol = "memorychip.fill",
              .color = color,
              .amount = {size, [&wizard](qint64 value) { wizard.form.chooseMemoryGB(value); }},
