@@ -6,8 +6,9 @@
 
 namespace UI {
 
-// How far an element may paint beyond its frame: shadows, badges on a corner.
-static constexpr double reach = 80;
+// How far an element may paint beyond its frame: with what it holds (shadows, badges on a corner), and by itself (a
+// focus ring, a thick line).
+static constexpr double reachWithChildren = 80, ownReach = 8;
 
 void Element::setSlot(ElementPtr& slot, const NodePtr& child, const EnvironmentPtr& environment) {
     const Node *mounted = slot ? slot->m_node.get() : nullptr, *wanted = child.get();
@@ -144,6 +145,7 @@ QPointF Element::origin() const {
 }
 
 void Element::draw(QPainter& painter, const QRectF& visible) {
+    const double reach = m_children.empty() ? ownReach : reachWithChildren;
     // One whose children stand in the container around it has no frame of its own.
     const bool elsewhere = !m_frame.isNull() && !visible.intersects(m_frame.adjusted(-reach, -reach, reach, reach));
     if (!m_shown || elsewhere) return;

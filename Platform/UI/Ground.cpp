@@ -57,11 +57,13 @@ class GroundElement : public ElementOf<GroundNode> {
             const auto* from = reinterpret_cast<const QRgba64*>(fine.constScanLine(y / Coarse));
             auto* to = reinterpret_cast<QRgb*>(picture.scanLine(y));
             const quint16* row = &noise[size_t((y + start.y()) & (Side - 1)) * Side];
-            for (int x = 0; x < size.width(); ++x) {
-                const QRgba64 color = from[x / Coarse];
-                const int more = row[(x + start.x()) & (Side - 1)];
-                const auto shade = [more](int value) { return (value - (value >> 8) + more) >> 8; };
-                to[x] = qRgb(shade(color.red()), shade(color.green()), shade(color.blue()));
+            for (int x = 0; x < size.width(); ++from) {
+                const auto level = [](uint value) { return value - (value >> 8); }; // 256 to a shade
+                const uint redAndBlue = level(from->red()) << 16 | level(from->blue()), green = level(from->green());
+                for (const int end = std::min(x + Coarse, size.width()); x < end; ++x) {
+                    const uint more = row[(x + start.x()) & (Side - 1)];
+                    to[x] = 0xff000000 | ((redAndBlue + more * 0x10001) >> 8 & 0xff00ff) | ((green + more) & 0xff00);
+                }
             }
         }
         return picture;

@@ -74,16 +74,18 @@ class TextElement : public ElementOf<TextNode> {
     QString reads() const override { return node().text; }
 
     void arrange() override {
-        if (m_drawn && m_drawnFor == offer()) return;
-        m_drawnFor = offer();
-        const Setting setting = set(offer());
-        m_drawn = std::make_unique<QTextLayout>();
-        lay(*m_drawn, setting.text, setting.font, Infinity);
+        if (std::exchange(m_drawnFor, offer()) == offer()) return;
+        m_drawn.reset();
         repaint();
     }
 
     void paint(QPainter& painter) override {
-        if (!m_drawn) return;
+        if (!m_drawnFor) return;
+        if (!m_drawn) { // only now: much of a page is never scrolled into sight
+            const Setting setting = set(*m_drawnFor);
+            m_drawn = std::make_unique<QTextLayout>();
+            lay(*m_drawn, setting.text, setting.font, Infinity);
+        }
         painter.setPen(QPen(m_look.foreground.brush(frame()), 1));
         double y = frame().top();
         for (int i = 0; i < m_drawn->lineCount(); ++i) {
@@ -208,7 +210,7 @@ class TextElement : public ElementOf<TextNode> {
     } m_look;
     bool m_mirrored = false;
     std::unique_ptr<QTextLayout> m_drawn;
-    Proposal m_drawnFor;
+    std::optional<Proposal> m_drawnFor;
     KnownSizes m_known;
 };
 
