@@ -36,6 +36,7 @@ int main(int argc, char** argv) {
     const QString activationToken = UI::activationToken();
     QApplication application(argc, argv);
     QApplication::setApplicationName("VexoVM");
+    QApplication::setApplicationVersion(VEXO_VERSION);
     QApplication::setDesktopFileName("VexoVM");
     QApplication::setQuitOnLastWindowClosed(false);
 
