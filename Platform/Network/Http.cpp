@@ -148,9 +148,13 @@ qint64 Stream::expectedSize() const {
 QCoro::Task<QByteArray> Stream::read() {
     for (;;) {
         if (m_problem) throw *m_problem;
-        const QByteArray bytes = m_reply->read(pieceSize);
-        m_received += bytes.size();
-        if (!bytes.isEmpty()) co_return bytes;
+        if (const qint64 size = qMin(m_reply->bytesAvailable(), pieceSize); size > 0) {
+            if (!m_piece.isDetached()) m_piece = QByteArray(); // the reader has kept it
+            m_piece.resize(size);
+            m_piece.resize(m_reply->read(m_piece.data(), size));
+            m_received += m_piece.size();
+            if (!m_piece.isEmpty()) co_return m_piece;
+        }
         check();
         if (m_reply->isFinished()) break;
         co_await change();

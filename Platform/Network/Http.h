@@ -73,6 +73,7 @@ private:
     QNetworkReply* m_reply;
     QTimer m_patience;
     Wakeup m_news;
+    QByteArray m_piece; // used again: fresh memory for each costs more than the transfer
     QByteArray m_line;
     std::optional<Error> m_problem;
     std::stop_callback<std::function<void()>> m_cancellation;

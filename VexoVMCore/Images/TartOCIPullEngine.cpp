@@ -119,7 +119,9 @@ private:
     QCoro::Task<> fetch(TartImage::DiskLayer layer) {
         LayerWriter writer(layer, bundle->disk.descriptor(), m_end.get_token());
         const auto stream = co_await m_registry.openBlob(layer.blob);
-        for (QByteArray piece; !(piece = co_await stream->read()).isEmpty();) {
+        for (;;) {
+            const QByteArray piece = co_await stream->read();
+            if (piece.isEmpty()) break;
             co_await inBackground(&LayerWriter::add, &writer, piece);
             m_progress.bytesDownloaded += piece.size();
             if (m_sinceReport.hasExpired(100)) report();
