@@ -7,7 +7,7 @@
 namespace {
 
 const QString accessible = "org.a11y.atspi.Accessible", action = "org.a11y.atspi.Action",
-              editableText = "org.a11y.atspi.EditableText";
+              plainText = "org.a11y.atspi.Text", editableText = "org.a11y.atspi.EditableText";
 constexpr int enabled = 8; // a bit of a thing's state
 
 QDBusConnection accessibilityBus() {
@@ -46,8 +46,7 @@ bool ScreenReader::fill(const QString& name, const QString& text) const {
 
 std::optional<ScreenReader::Thing> ScreenReader::usable(const QString& name, const QString& interface) const {
     return waitFor(name, [&](const Thing& thing) {
-        return thing.name.startsWith(name) && isIn(thing, enabled) &&
-               call(thing, accessible, "GetInterfaces").toStringList().contains(interface);
+        return thing.name.startsWith(name) && isIn(thing, enabled) && offers(thing, interface);
     });
 }
 
@@ -75,13 +74,23 @@ std::optional<ScreenReader::Thing> ScreenReader::find(const Thing& parent, const
     while (!children.isEmpty()) {
         const auto [service, path] = children.takeLast();
         Thing child{service, path.path()};
-        const QVariant name = call(child, "org.freedesktop.DBus.Properties", "Get", {accessible, "Name"});
-        child.name = name.value<QDBusVariant>().variant().toString();
+        child.name = wordsOf(child);
         if (!child.name.isEmpty()) seen.prepend(child.name);
         if (wanted(child)) return child;
         if (const auto found = find(child, wanted, seen)) return found;
     }
     return {};
+}
+
+// Its name, or else the text in it.
+QString ScreenReader::wordsOf(const Thing& thing) const {
+    const QVariant answer = call(thing, "org.freedesktop.DBus.Properties", "Get", {accessible, "Name"});
+    const QString name = answer.value<QDBusVariant>().variant().toString();
+    return name.isEmpty() && offers(thing, plainText) ? call(thing, plainText, "GetText", {0, -1}).toString() : name;
+}
+
+bool ScreenReader::offers(const Thing& thing, const QString& interface) const {
+    return call(thing, accessible, "GetInterfaces").toStringList().contains(interface);
 }
 
 bool ScreenReader::isIn(const Thing& thing, int state) const {

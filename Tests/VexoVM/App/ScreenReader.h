@@ -22,6 +22,8 @@ private:
     std::optional<Thing> waitFor(const QString& what, const Wanted& wanted, int seconds = 120) const;
     std::optional<Thing> find(const Thing& parent, const Wanted& wanted, QStringList& seen) const;
     std::optional<Thing> usable(const QString& name, const QString& interface) const;
+    QString wordsOf(const Thing& thing) const;
+    bool offers(const Thing& thing, const QString& interface) const;
     bool isIn(const Thing& thing, int state) const;
     QVariant call(const Thing& thing, const QString& interface, const QString& method,
                   const QVariantList& arguments = {}) const;
