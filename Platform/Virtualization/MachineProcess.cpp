@@ -85,14 +85,24 @@ QCoro::Task<> MachineProcess::insist(QString name, QJsonObject arguments, std::c
     }
 }
 
+QCoro::Task<> MachineProcess::addSocket(QString name, int descriptor) {
+    co_await pass(name, descriptor);
+    const QJsonObject address{{"type", "fd"}, {"data", QJsonObject{{"str", name}}}};
+    const QJsonObject backend{{"type", "socket"}, {"data", QJsonObject{{"addr", address}, {"server", false}}}};
+    co_await command(u"chardev-add"_s, {{"id", name}, {"backend", backend}});
+}
+
+QCoro::Task<bool> MachineProcess::has(QString device) {
+    const QJsonArray devices = (co_await command(u"qom-list"_s, {{"path", "/machine/peripheral"}})).toArray();
+    co_return std::any_of(devices.begin(), devices.end(),
+                          [&](const QJsonValue& entry) { return entry["name"_L1] == device; });
+}
+
 QCoro::Task<> MachineProcess::unplug(QString device, std::chrono::milliseconds limit) {
     co_await insist(u"device_del"_s, {{"id", device}}, limit); // refused while the guest still takes it in
-    for (const QDeadlineTimer deadline(limit); !deadline.hasExpired(); co_await QCoro::sleepFor(10ms)) {
-        const QJsonArray devices = (co_await command(u"qom-list"_s, {{"path", "/machine/peripheral"}})).toArray();
-        const auto isIt = [&](const QJsonValue& entry) { return entry["name"_L1] == device; };
-        if (std::none_of(devices.begin(), devices.end(), isIt)) co_return;
-    }
-    throw VirtualMachineError(u"The guest doesn't let go of a device. Unmount its shared folders and try again."_s);
+    for (const QDeadlineTimer deadline(limit); !deadline.hasExpired(); co_await QCoro::sleepFor(10ms))
+        if (!co_await has(device)) co_return;
+    throw VirtualMachineError(u"The guest doesn't let go of a device."_s);
 }
 
 QCoro::Task<> MachineProcess::plugImage(QString name, QString path) {
@@ -138,10 +148,7 @@ QCoro::Task<> MachineProcess::unplugClipboard() {
 }
 
 QCoro::Task<> MachineProcess::plugShare(std::shared_ptr<SharedFileSystem> files) {
-    co_await pass(u"share"_s, connectShare(files).get());
-    const QJsonObject address{{"type", "fd"}, {"data", QJsonObject{{"str", "share"}}}};
-    const QJsonObject backend{{"type", "socket"}, {"data", QJsonObject{{"addr", address}, {"server", false}}}};
-    co_await command(u"chardev-add"_s, {{"id", "share"}, {"backend", backend}});
+    co_await addSocket(u"share"_s, connectShare(files).get());
     co_await command(u"device_add"_s, {{"driver", "vhost-user-fs-pci"},
                                        {"id", "share-device"},
                                        {"bus", MachineArguments::shareSlot},
@@ -151,7 +158,11 @@ QCoro::Task<> MachineProcess::plugShare(std::shared_ptr<SharedFileSystem> files)
 }
 
 QCoro::Task<> MachineProcess::unplugShare() {
-    co_await unplug(u"share-device"_s, 20s); // a guest may take five seconds before it starts
+    const QString device = u"share-device"_s;
+    if (co_await isSlotAttended())
+        co_await Failure::of(unplug(device, 20s)); // a guest may take five seconds before it starts
+    if (co_await has(device)) co_await switchSlotOff();
+    if (co_await has(device)) co_await unplug(device); // nobody had switched its slot on, so it goes at once
     co_await insist(u"chardev-remove"_s, {{"id", "share"}});
 }
 

@@ -2,6 +2,7 @@
 #include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Virtualization/SharedFileSystem.h"
+#include <QLocalSocket>
 
 namespace Platform {
 
@@ -28,18 +29,26 @@ public:
     QCoro::Task<> unplugClipboard();
 
     QCoro::Task<> plugShare(std::shared_ptr<SharedFileSystem> files);
-    QCoro::Task<> unplugShare(); // the guest has to run, and to agree
+    QCoro::Task<> unplugShare(); // a running guest is asked first
 
 private:
     QCoro::Task<> transferDevices(QString direction, int file);
     QCoro::Task<> plugDrive(QString name, bool isOptical);
+    QCoro::Task<> addSocket(QString name, int descriptor); // as a character device
+    QCoro::Task<bool> has(QString device);
     QCoro::Task<> unplug(QString device, std::chrono::milliseconds limit = std::chrono::seconds(5));
     QCoro::Task<> insist(QString name, QJsonObject arguments,
                          std::chrono::milliseconds limit = std::chrono::seconds(5));
 
+    QCoro::Task<bool> isSlotAttended(); // the guest hears a request to let go of the shared folders
+    QCoro::Task<> switchSlotOff();
+    QCoro::Task<> connectToBus();
+    QCoro::Task<int> accessSlotControl(QString request);
+
     const MachineConfiguration m_configuration;
     const std::shared_ptr<const GuestMemory> m_memory;
     QStringList m_hardware;
+    std::unique_ptr<QLocalSocket> m_bus;
 };
 
 } // namespace Platform

@@ -42,7 +42,7 @@ public:
     // Writes the paused or running guest's memory to a file, which appears only when it is complete. The machine is
     // paused afterwards, to be stopped; after a failure it goes on as before. What QEMU can't save is unplugged for it
     // and comes back with the guest: images, the clipboard's port, and the shared folders, which the guest has to mount
-    // again. A guest that doesn't let go of these makes it fail.
+    // again.
     QCoro::Task<> saveState(QString file);
     bool hasSharedFilesOpen() const; // saving would cut them off
     // Brings a stopped machine back, paused, with the display and the read-only images that it had. Fails when other

@@ -52,7 +52,7 @@ QCoro::Task<> VirtualMachine::undoSaving(Process process, bool wasPaused) {
 }
 
 QCoro::Task<> VirtualMachine::unplugUnsavable(Process process) {
-    if (m_hasShare) co_await process->unplugShare(); // first, for the guest may refuse
+    if (m_hasShare) co_await process->unplugShare();
     m_hasShare = false;
     for (const QString& name : m_images.keys()) {
         if (m_images[name].isPlugged) co_await process->unplugImage(name);

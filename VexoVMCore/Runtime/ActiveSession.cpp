@@ -50,9 +50,9 @@ VMRuntimeController::ActiveSession::~ActiveSession() {
 QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     m_restores = options.restoreHibernationIfPresent && !options.burner &&
                  co_await inBackground(&VMMachineSpec::hasHibernatedState, specSnapshot);
-    report(m_restores       ? u"Restoring saved RAM state (<2s resume)…"_s
+    report(m_restores       ? u"Restoring saved RAM state…"_s
            : options.burner ? u"Preparing instant APFS Burner clone…"_s
-                            : u"Booting Apple Silicon VM…"_s);
+                            : u"Booting ARM64 VM…"_s);
     co_await prepare(specSnapshot.enableSerialConsole);
     co_await makeMachine();
     mustGoOn();
@@ -201,7 +201,7 @@ std::optional<VMRuntimeStatus> VMRuntimeController::ActiveSession::lastStatus(co
                                                                               bool workspaceRemoved) const {
     if (m_isHibernated)
         return VMRuntimeStatus{.state = VMRunState::hibernated,
-                               .consoleStatusMessage = u"RAM state saved — click Boot for instant <2s resume."_s};
+                               .consoleStatusMessage = u"RAM state saved — click Boot to resume."_s};
     if (start && !isStopAsked())
         return VMRuntimeStatus{.state = VMRunState::error,
                                .isBurnerSession = options.burner,
@@ -210,6 +210,5 @@ std::optional<VMRuntimeStatus> VMRuntimeController::ActiveSession::lastStatus(co
     const auto error = isStopAsked() ? std::nullopt : m_failure;
     return VMRuntimeStatus{.state = error ? VMRunState::error : VMRunState::stopped,
                            .lastErrorMessage = error,
-                           .consoleStatusMessage =
-                               workspaceRemoved ? u"Burner clone securely deleted."_s : u"Stopped"_s};
+                           .consoleStatusMessage = workspaceRemoved ? u"Burner clone deleted."_s : u"Stopped"_s};
 }

@@ -131,7 +131,7 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
     };
     EXPECT_EQ(await(runtime.controller.start(machine.spec, {})).whyBootedCold, std::nullopt);
     EXPECT_EQ(whenAddressed, State::running);
-    EXPECT_EQ(runtime.reports.first().consoleStatusMessage, u"Restoring saved RAM state (<2s resume)…"_s);
+    EXPECT_EQ(runtime.reports.first().consoleStatusMessage, u"Restoring saved RAM state…"_s);
     EXPECT_FALSE(machine.spec.hasHibernatedState());
     EXPECT_GT(runtime.run(u"wc -l </tmp/lines"_s).toInt(), count);
 
@@ -167,7 +167,7 @@ TEST(BurnerRun, leavesTheMachineAsItWas) {
     EXPECT_TRUE(eventually([&] { return contents(disk).contains(QByteArray("b\0u\0r\0n\0t", 9)); }));
     EXPECT_THROW(await(runtime.controller.hibernate(runtime.id)), VZConfigError);
     await(runtime.controller.forceStop(runtime.id));
-    EXPECT_EQ(runtime.reports.last().consoleStatusMessage, u"Burner clone securely deleted."_s);
+    EXPECT_EQ(runtime.reports.last().consoleStatusMessage, u"Burner clone deleted."_s);
     EXPECT_EQ(contents(machine.spec.diskImagePath()), before);
     EXPECT_EQ(machine.files(), QStringList{u"disk.img"_s});
 }
@@ -219,10 +219,11 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
     EXPECT_THROW(await(controller.hibernate(runtime.id)), VZConfigError);
 }
 
-// This guest stays in its firmware, which lets go of no device.
+// This guest stays in its firmware, which lets go of no device: its shared folders are taken from it.
 TEST(Quitting, waitsForAMemoryOnItsWay) {
     Machine machine;
     machine.spec.bootMode = VMBootMode::efi;
+    machine.spec.sharedFolders = {{.hostPath = machine.folder.path()}};
     Runtime runtime(machine);
     auto& controller = runtime.controller;
     for (const bool hibernateFirst : {false, true}) {
