@@ -157,7 +157,9 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
 
     if (options.headless) add({QStringLiteral("-nographic")});
     if (!options.headless) {
-        add({QStringLiteral("-display"), QStringLiteral("gtk,window-close=off")}); // closing would pull the plug
+        // Closing the window would pull the plug unasked. So would Quit and Reset in GTK's menu, and with that menu
+        // hidden no key gives the keyboard back.
+        add({QStringLiteral("-display"), QStringLiteral("sdl,window-close=off")});
         add({QStringLiteral("-vga"), legacy ? QStringLiteral("std") : QStringLiteral("virtio")});
         device(QStringLiteral("qemu-xhci"));
         device(QStringLiteral("usb-tablet"));
