@@ -52,6 +52,18 @@ TEST(Stacks, AnImportThatFailsHalfWayHasSavedWhatItShows) {
     EXPECT_TRUE(studio->stacks->isEmpty());
 }
 
+TEST(Stacks, ShuttingDownDuringThePauseLeavesTheRestDown) {
+    TestStudio studio({"db", "web"});
+    VMStudioStacks& stacks = studio->stackManager();
+    studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 1));
+    studio.report(VMRunState::running, 0);
+    const auto starts = studio->events.machineWillStart.subscribe([](const VMMachineSpec&) { ADD_FAILURE(); });
+    Operation booting = stacks.startStack(studio->stacks->first().id, {});
+    EXPECT_TRUE(studio.request(stacks.stopStack(studio->stacks->first().id)));
+    EXPECT_FALSE(studio.request(std::move(booting)));
+    EXPECT_EQ(studio.error(), "");
+}
+
 TEST(Stacks, ABlueprintOfThreeBootsInOrderHibernatesAndStops) {
     TestStudio studio;
     studio->openFiles(

@@ -41,6 +41,7 @@ Operation VMStudioStacks::createStack(QString name, QString notes, QList<QUuid> 
 }
 
 Operation VMStudioStacks::deleteStack(QUuid id) {
+    giveUpBoot(id);
     studio.stacks.change(
         [&](QList<VMStackSpec>& list) { list.removeIf([&](const VMStackSpec& stack) { return stack.id == id; }); });
     studio.persist();
@@ -49,14 +50,14 @@ Operation VMStudioStacks::deleteStack(QUuid id) {
 }
 
 QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::function<Operation(QUuid)> step,
-                                                   std::chrono::seconds pause) {
+                                                   std::chrono::seconds pause, std::stop_token givenUp) {
     const QList<VMMachineSpec> members = machines(stack);
     if (members.isEmpty())
         throw Declined(vexoText("The machines of this stack no longer exist.", "Bu yığının makineleri artık yok."));
     QStringList problems;
     for (const VMMachineSpec& member : members) {
         if (&member != &members.first() && pause.count() > 0) co_await QCoro::sleepFor(pause);
-        if (studio.work().quitting().stop_requested()) throw Declined();
+        if (studio.work().quitting().stop_requested() || givenUp.stop_requested()) throw Declined();
         if (const auto failure = co_await Platform::Failure::of(step(member.id)))
             problems << member.name + ": " +
                             (failure.text().isEmpty() ? vexoText("Cancelled.", "İptal edildi.") : failure.text());
@@ -83,12 +84,16 @@ static Operation bringUp(VMStudioViewModel& studio, QUuid id, VMStudioViewModel:
 Operation VMStudioStacks::startStack(QUuid id, VMStudioViewModel::StartOptions options) {
     const VMStackSpec stack = requireStack(id);
     const auto start = [this, options](QUuid member) { return bringUp(studio, member, options); };
-    const QString count = co_await forEachMember(stack, start, std::chrono::seconds(stack.staggerSeconds));
+    const QString count =
+        co_await forEachMember(stack, start, std::chrono::seconds(stack.staggerSeconds), m_boots[id].get_token());
     co_return {vexoText("Stack '" + stack.name + "' boot sequence complete (" + count + " VMs).",
                         "'" + stack.name + "' yığını başlatıldı (" + count + " VM).")};
 }
 
+void VMStudioStacks::giveUpBoot(const QUuid& id) { m_boots.take(id).request_stop(); }
+
 Operation VMStudioStacks::hibernateStack(QUuid id) {
+    giveUpBoot(id);
     const VMStackSpec stack = requireStack(id);
     co_await forEachMember(stack, [this](QUuid member) {
         return studio.status(member).isLive() ? studio.hibernateMachine(member) : nothingToDo();
@@ -110,6 +115,7 @@ Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
 }
 
 Operation VMStudioStacks::stopStack(QUuid id) {
+    giveUpBoot(id);
     co_await forEachMember(requireStack(id), [this](QUuid member) {
         return studio.status(member).state == VMRunState::running ? studio.gracefulShutdown(member) : nothingToDo();
     });
