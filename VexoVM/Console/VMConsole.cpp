@@ -19,9 +19,9 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
         std::make_unique<Platform::Observation>([this] { bridge.sharesClipboard = session.spec->enableClipboardSync; });
 }
 
-void VMConsole::show(const VMConsoleUIState::Notice& notice) {
+void VMConsole::show(const Notice& notice) {
     ui.notice = notice;
-    m_noticeEnds.start(notice.isError ? 8000 : 4000); // an error takes longer to read
+    m_noticeEnds.start(notice.isError() ? 8000 : 4000); // an error takes longer to read
 }
 
 void VMConsole::run(Operation operation, const QString& done) { Platform::spawn(follow(std::move(operation), done)); }
@@ -33,7 +33,7 @@ QCoro::Task<> VMConsole::follow(Operation operation, std::optional<QString> done
         const Outcome outcome = co_await actions.requested(std::move(operation));
         if (const QString text = done.value_or(outcome.text); !text.isEmpty()) tell(text);
     } catch (const Declined& declined) {
-        if (!declined.text().isEmpty()) tell(declined.text());
+        if (!declined.text().isEmpty()) note(declined.text());
     } catch (const std::exception& error) {
         tellError(Platform::errorText(error));
     }

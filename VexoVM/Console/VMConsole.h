@@ -33,8 +33,10 @@ private:
 // What the window itself is set to.
 struct VMConsoleUIState {
     struct Notice {
+        enum Tone { success, neutral, problem };
         QString text;
-        bool isError = false;
+        Tone tone = success;
+        bool isError() const { return tone == problem; }
         bool operator==(const Notice&) const = default;
     };
 
@@ -55,8 +57,9 @@ struct VMConsole : Platform::TaskOwner {
     VZDisplayBridge bridge;
 
     // Short news, which go by themselves after a few seconds.
-    void tell(const QString& text) { show({text, false}); }
-    void tellError(const QString& text) { show({text, true}); }
+    void tell(const QString& text) { show({text, trailsOff(text) ? Notice::neutral : Notice::success}); }
+    void note(const QString& text) { show({text, Notice::neutral}); }
+    void tellError(const QString& text) { show({text, Notice::problem}); }
     // A person's request in this window, which tells how it went: `done`, or what went wrong.
     void run(Operation operation, const QString& done = {});
     void run(VMMachineAction::Kind kind, const QString& done = {}) { run(action(kind).run(), done); }
@@ -64,7 +67,8 @@ struct VMConsole : Platform::TaskOwner {
     VMMachineAction action(VMMachineAction::Kind kind) const { return actions.action(kind, session.vmID); }
 
 private:
-    void show(const VMConsoleUIState::Notice& notice);
+    using Notice = VMConsoleUIState::Notice;
+    void show(const Notice& notice);
     QCoro::Task<> follow(Operation operation, std::optional<QString> done);
     QTimer m_noticeEnds;
     std::unique_ptr<Platform::Observation> m_clipboard, m_problem;

@@ -102,7 +102,7 @@ QCoro::Task<> typeClipboard(VMConsole& console) {
     const GuestTyping::Result result = co_await console.bridge.typeClipboardAsKeystrokes();
     const int given = result.typed + result.lost();
     if (!given)
-        console.tell("Clipboard empty");
+        console.note("Clipboard empty");
     else if (result.typed == given)
         console.tell(u"Typed %1 clipboard chars"_s.arg(given));
     else
@@ -269,8 +269,8 @@ View VMConsoleActionCluster(VMConsole& console) {
                 when(console.action(VMMachineAction::hibernate).isAvailable(),
                      [&] {
                          return button("moon.zzz.fill", plain,
-                                       vexoText("Hibernate (Save RAM state to disk for <2s resume)",
-                                                "Hazırda Beklet (RAM durumunu diske kaydet, <2 sn devam)"),
+                                       vexoText("Hibernate (Save RAM state to disk)",
+                                                "Hazırda Beklet (RAM durumunu diske kaydet)"),
                                        [&console] { console.run(VMMachineAction::hibernate); });
                      }),
                 button(isPaused ? "play.fill" : "pause.fill", plain,

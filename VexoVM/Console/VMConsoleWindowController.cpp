@@ -196,10 +196,10 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
         alert.message = vexoText("Hibernate '" + machine->name + "' before closing?",
                                  "'" + machine->name + "' kapatılmadan önce hazırda bekletilsin mi?");
         alert.information =
-            vexoText("Hibernating saves the VM's full RAM state to disk for instant <2s resume next time. You can also "
+            vexoText("Hibernating saves the VM's full RAM state to disk for a quick resume next time. You can also "
                      "keep it running in the background or shut it down.",
-                     "Hazırda bekletme, VM'in tüm RAM durumunu diske kaydeder ve bir sonraki açılışta 2 saniyeden kısa "
-                     "sürede devam ettirir. Arka planda çalışır durumda bırakabilir veya kapatabilirsiniz.");
+                     "Hazırda bekletme, VM'in tüm RAM durumunu diske kaydeder ve bir sonraki açılışta kaldığı "
+                     "yerden devam ettirir. Arka planda çalışır durumda bırakabilir veya kapatabilirsiniz.");
         alert.buttons = {{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM'i Kaydet)")},
                          {.title = keepRunning},
                          {.title = vexoText("Shut Down VM", "VM'i Kapat")}};

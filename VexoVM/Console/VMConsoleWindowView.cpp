@@ -46,7 +46,7 @@ static View overlay(const VMConsole& console) {
     return Layers(Top,
                   {
                       when(console.ui.isDropTargeted.get(), [&] { return dropOverlay(console); }),
-                      when(notice && notice->isError,
+                      when(notice && notice->isError(),
                            [&] { return VexoToastBanner(notice->text, true).frame({.maxWidth = 720}).padding(16); }),
                   })
         .fillBoth(Top);
@@ -66,7 +66,7 @@ static void sendFiles(VMConsole& console, const QMimeData& data) {
 View VMConsoleWindowView(VMConsole& console) {
     const auto isOverlaid = [&console] {
         const auto notice = console.ui.notice.get();
-        return console.ui.isDropTargeted.get() || (notice && notice->isError);
+        return console.ui.isDropTargeted.get() || (notice && notice->isError());
     };
     return Column(0, {
                          VMConsoleToolbarView(console),

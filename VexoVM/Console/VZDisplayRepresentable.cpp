@@ -76,7 +76,7 @@ protected:
     void focusInEvent(QFocusEvent*) override {
         holdKeyboard(m_capturesKeys);
         if (!std::exchange(m_hasToldRelease, true))
-            m_console.tell(vexoText("Release keys: ", "Tuşları bırak: ") + releaseChordText());
+            m_console.note(vexoText("Release keys: ", "Tuşları bırak: ") + releaseChordText());
         m_bridge.offerClipboard();
     }
     void focusOutEvent(QFocusEvent*) override {

@@ -7,8 +7,7 @@ static Operation withBanners(VMStudioViewModel& studio, Operation operation) {
         studio.tell(outcome.text);
         co_return outcome;
     } catch (const Declined& declined) {
-        studio.tell(declined.text());
-        if (!declined.text().isEmpty()) studio.isStatusARefusal = true;
+        studio.note(declined.text());
         throw;
     } catch (const std::exception& error) {
         studio.warn(Platform::errorText(error));
@@ -31,13 +30,19 @@ QCoro::Task<> VMStudioViewModel::announced(Operation operation) {
 }
 
 void VMStudioViewModel::tell(const QString& news) {
+    note(news);
+    if (!news.isEmpty()) isStatusASuccess = !trailsOff(news);
+}
+
+void VMStudioViewModel::note(const QString& news) {
     if (news.isEmpty()) return;
-    isStatusARefusal = false;
+    isStatusASuccess = false;
     statusBanner = news;
 }
 
 void VMStudioViewModel::warn(const QString& problem) {
-    if (*errorBanner == problem) return; // an engine reports what its operation then throws
+    // An engine reports what its operation then throws.
+    if (*errorBanner && (*errorBanner)->endsWith(problem)) return;
     errorBanner = problem;
     if (isStudioWindowInFront && !isStudioWindowInFront()) desktop.notify("VexoVM", problem);
 }

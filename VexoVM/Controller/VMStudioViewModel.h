@@ -68,7 +68,8 @@ public:
     // For what happens by itself, or beside an operation's outcome. A problem also comes as a notification while the
     // studio window isn't in front.
     QCoro::Task<> announced(Operation operation); // never fails, and leaves an earlier problem in sight
-    void tell(const QString& news);
+    void tell(const QString& news);               // of a success, unless it trails off
+    void note(const QString& news);               // neither a success nor a problem: progress, a refusal, a remark
     void warn(const QString& problem);
 
     // The inventory and what of it is in view.
@@ -100,7 +101,7 @@ public:
     Platform::Published<std::optional<VMTemplateItem>> creationTemplate;
     Platform::Published<std::optional<QString>> pendingISOPathForCreation;
     Platform::Published<std::optional<QString>> statusBanner, errorBanner; // for showing and dismissing only
-    Platform::Published<bool> isStatusARefusal; // the status banner says why nothing was done
+    Platform::Published<bool> isStatusASuccess;
 
     // The window layer, which the application installs after its launch.
     std::function<void(const QUuid& vmID)> onOpenConsoleWindow; // opens or fronts a running machine's console

@@ -103,14 +103,13 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
     Platform::Alert alert{
         .message = vexoText(count + " VM(s) running — Hibernate before quitting?",
                             count + " VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?"),
-        .information =
-            vexoText("Active VMs: " + list +
-                         ".\n\nHibernating saves full RAM state to disk so you can resume in under 2 seconds "
-                         "next time (Burner & QEMU x86_64 VMs stop cleanly).",
-                     "Etkin VM'ler: " + list +
-                         ".\n\nHazırda bekletme tüm RAM durumunu diske kaydeder; bir sonraki açılışta 2 "
-                         "saniyeden kısa sürede devam edersiniz (tek kullanımlık ve QEMU x86_64 VM'leri "
-                         "düzgünce kapanır)."),
+        .information = vexoText("Active VMs: " + list +
+                                    ".\n\nHibernating saves full RAM state to disk so you can resume where you were "
+                                    "next time (Burner & QEMU x86_64 VMs stop cleanly).",
+                                "Etkin VM'ler: " + list +
+                                    ".\n\nHazırda bekletme tüm RAM durumunu diske kaydeder; bir sonraki açılışta "
+                                    "kaldığınız yerden devam edersiniz (tek kullanımlık ve QEMU x86_64 VM'leri "
+                                    "düzgünce kapanır)."),
         .buttons = {{.title = vexoText("Hibernate & Quit", "Hazırda Beklet ve Çık"), .isDefault = true},
                     {.title = vexoText("Shut Down & Quit", "Kapat ve Çık")},
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},

@@ -114,10 +114,9 @@ static View banner(Published<std::optional<QString>>& message, const QString& sy
 // Neither hides the other.
 static View banners(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        return Column(6,
-                      {banner(viewModel.errorBanner, "exclamationmark.triangle.fill", danger),
-                       *viewModel.isStatusARefusal ? banner(viewModel.statusBanner, "info.circle.fill", accent())
-                                                   : banner(viewModel.statusBanner, "checkmark.circle.fill", success)})
+        return Column(6, {banner(viewModel.errorBanner, "exclamationmark.triangle.fill", danger),
+                          *viewModel.isStatusASuccess ? banner(viewModel.statusBanner, "checkmark.circle.fill", success)
+                                                      : banner(viewModel.statusBanner, "info.circle.fill", accent())})
             .padding(16)
             .fillBoth(Bottom);
     });

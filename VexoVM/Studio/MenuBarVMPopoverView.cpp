@@ -56,6 +56,7 @@ static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& ma
     const View display = when(viewModel.action(VMMachineAction::openConsole, id).isAvailable(), console);
     if (const auto giveUp = viewModel.action(VMMachineAction::giveUpShutdown, id); giveUp.isAvailable())
         return Group({display, symbolButton("stop.fill", vexoText("Force Off…", "Zorla Kapat…"), giveUp)});
+    if (!status.isLive() && facts(status.state).isActive) return {}; // it starts, or is being saved
     if (!status.isLive())
         return Group(
             {symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"), viewModel.action(VMMachineAction::start, id),

@@ -166,10 +166,13 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
     const QString& name = machine.name;
     const auto& guest = facts(machine.guestOS);
     const bool isLive = status.isLive();
+    const auto display = viewModel.action(VMMachineAction::openConsole, machine.id);
+    const auto start = viewModel.action(VMMachineAction::start, machine.id);
     return {.id = "vm-primary-",
-            .title = isLive ? vexoText("Open Display: " + name, "Ekranı Aç: " + name)
+            .title = display.isAvailable()  ? vexoText("Open Display: " + name, "Ekranı Aç: " + name)
+                     : !start.isAvailable() ? vexoText("Show VM: " + name, "VM'i Göster: " + name)
                      : status.state == VMRunState::hibernated
-                         ? vexoText("Instant Resume (<2s): " + name, "Anında Devam (<2sn): " + name)
+                         ? vexoText("Instant Resume: " + name, "Anında Devam: " + name)
                          : vexoText("Boot VM: " + name, "VM Başlat: " + name),
             .subtitle = QStringLiteral("%1 · %2c / %3 GB · %4")
                             .arg(guest.shortBadge)
@@ -177,12 +180,14 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
                             .arg(machine.memoryGB)
                             .arg(status.guestIPAddress.value_or(Platform::rawValue(status.state))),
             .badge = isLive ? "LIVE" : guest.shortBadge.toUpper(),
-            .symbolName = isLive ? "macwindow" : "play.fill",
+            .symbolName = start.isAvailable() ? "play.fill" : "macwindow",
             .tint = VMVisualStyle::color(machine.guestOS),
             .keywords = "boot start display console resume",
-            .run = [&viewModel, id = machine.id, isLive] {
+            .run = [&viewModel, id = machine.id, display, start] {
                 viewModel.selectedMachineID = id;
-                viewModel.action(isLive ? VMMachineAction::openConsole : VMMachineAction::start, id)();
+                if (display.isAvailable()) return display();
+                if (start.isAvailable()) return start();
+                viewModel.selectedSection = VMStudioSection::machines;
             }};
 }
 
@@ -238,8 +243,8 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
         if (viewModel.action(VMMachineAction::hibernate, id).isAvailable())
             entries << Entry{.id = "vm-hibernate-",
                              .title = vexoText("Hibernate (Save RAM): " + name, "Hazırda Beklet (RAM Kaydet): " + name),
-                             .subtitle = vexoText("Save live RAM state to disk for <2s resume",
-                                                  "<2sn devam için canlı RAM durumunu diske kaydet"),
+                             .subtitle = vexoText("Save live RAM state to disk for a quick resume",
+                                                  "Hızlı devam için canlı RAM durumunu diske kaydet"),
                              .badge = "RAM",
                              .symbolName = "moon.zzz.fill",
                              .tint = purple,

@@ -96,7 +96,7 @@ static MenuItems whileLive(VMStudioViewModel& viewModel, const QUuid& id) {
 }
 
 static MenuItems whileAtRest(VMStudioViewModel& viewModel, const QUuid& id, VMRunState state) {
-    return {{.title = state == VMRunState::hibernated ? vexoText("Instant Resume (<2s)", "Anında Devam (<2sn)")
+    return {{.title = state == VMRunState::hibernated ? vexoText("Instant Resume", "Anında Devam")
                                                       : vexoText("Boot VM", "VM Başlat"),
              .action = viewModel.action(VMMachineAction::start, id),
              .symbol = "play.fill"},
@@ -110,9 +110,10 @@ MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
     const auto status = viewModel.status(id);
     MenuItems items = status.isLive()                        ? whileLive(viewModel, id)
                       : status.state == VMRunState::stopping ? whileStopping(viewModel, id)
+                      : facts(status.state).isActive         ? MenuItems()
                                                              : whileAtRest(viewModel, id, status.state);
-    return items << MenuDivider()
-                 << MenuItem{.title = vexoText("Rename VM…", "VM'i Yeniden Adlandır…"),
+    if (!items.isEmpty()) items << MenuDivider();
+    return items << MenuItem{.title = vexoText("Rename VM…", "VM'i Yeniden Adlandır…"),
                              .action = viewModel.action(VMMachineAction::rename, id),
                              .symbol = "pencil"}
                  << MenuItem{.title = vexoText("APFS Clone", "APFS Klonla"),

@@ -14,10 +14,8 @@ using namespace Qt::StringLiterals;
 
 const VMArchitectureFacts& facts(VMArchitecture architecture) {
     static const VMArchitectureFacts rows[] = {
-        {u"Apple Silicon Native (ARM64 · Virtualization.framework)"_s,
-         u"Apple Silicon Yerel (ARM64 · Virtualization.framework)"_s, u"ARM64"_s},
-        {u"Intel x86_64 Emulation (QEMU TCG · Legacy OS)"_s, u"Intel x86_64 Emülasyon (QEMU TCG · Eski Sistemler)"_s,
-         u"x86_64"_s},
+        {u"ARM64 (QEMU)"_s, u"ARM64 (QEMU)"_s, u"ARM64"_s},
+        {u"Intel x86_64 (QEMU)"_s, u"Intel x86_64 (QEMU)"_s, u"x86_64"_s},
     };
     return rows[int(architecture)];
 }

@@ -1,5 +1,6 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 
 namespace {
 
@@ -14,15 +15,31 @@ TEST(Reports, WhatAMachineSaysOfItselfIsShown) {
 
     studio->runtimeController.onStatusChange(studio.id(),
                                              {.state = VMRunState::error, .lastErrorMessage = "QEMU crashed"});
-    EXPECT_EQ(studio.error(), "QEMU crashed");
+    EXPECT_EQ(studio.error(), "'web' stopped unexpectedly: QEMU crashed");
     EXPECT_EQ(closed, QList{studio.id()});
     studio.report(VMRunState::error);
-    EXPECT_EQ(studio.error(), "QEMU crashed");
+    EXPECT_EQ(studio.error(), "'web' stopped unexpectedly: QEMU crashed");
 
     studio.report(VMRunState::hibernated, 1);
     EXPECT_TRUE(studio->hibernatedVMIDs.contains(studio.id(1)));
     studio.report(VMRunState::running, 1);
     EXPECT_FALSE(studio->hibernatedVMIDs.contains(studio.id(1)));
+}
+
+TEST(Reports, OnlyWhatWasDoneCountsAsASuccess) {
+    TestStudio studio({"web"});
+    const auto after = [&](Operation operation) {
+        studio.request(std::move(operation));
+        return *studio->isStatusASuccess;
+    };
+    const auto saying = [](QString text) -> Operation { co_return {text}; };
+    EXPECT_TRUE(after(saying("Saved.")));
+    EXPECT_FALSE(after(studio->togglePause(studio.id())));
+    EXPECT_EQ(studio.status(), "'web' isn't running.");
+    EXPECT_FALSE(after(saying("Downloading…")));
+    EXPECT_TRUE(after(saying("Downloaded.")));
+    const auto progress = studio->work().showProgress("Exporting 'web'");
+    EXPECT_FALSE(*studio->isStatusASuccess);
 }
 
 TEST(Reports, ADiskIsCompactedAfterShutdown) {

@@ -128,9 +128,9 @@ TEST(StudioWindow, AMachinesMenuFitsItsState) {
     } const cases[] = {
         {{.state = VMRunState::stopped}, VMArchitecture::arm64Native, atRest},
         {{.state = VMRunState::error}, VMArchitecture::arm64Native, atRest},
-        {{.state = VMRunState::hibernated},
-         VMArchitecture::arm64Native,
-         "Instant Resume (<2s)|Launch Burner Sandbox|-|"},
+        {{.state = VMRunState::hibernated}, VMArchitecture::arm64Native, "Instant Resume|Launch Burner Sandbox|-|"},
+        {{.state = VMRunState::starting}, VMArchitecture::arm64Native, ""},
+        {{.state = VMRunState::stopping}, VMArchitecture::arm64Native, "Open Console Display|Force Off…|-|"},
         {{.state = VMRunState::paused}, VMArchitecture::arm64Native, live + "Hibernate (Save RAM)|Shut Down VM…|-|"},
         {{.state = VMRunState::running, .isBurnerSession = true},
          VMArchitecture::arm64Native,

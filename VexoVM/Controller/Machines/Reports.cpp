@@ -20,7 +20,14 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatu
     studio.runtimeStatuses.set(id, status);
     if (status.state == VMRunState::hibernated) studio.hibernatedVMIDs.insert(id);
     if (status.state == VMRunState::stopped || status.state == VMRunState::running) studio.hibernatedVMIDs.remove(id);
-    if (status.lastErrorMessage && !status.lastErrorMessage->isEmpty()) studio.warn(*status.lastErrorMessage);
+    if (const QString problem = status.lastErrorMessage.value_or(QString()); !problem.isEmpty()) {
+        const bool hasDied = !isActive && facts(before.state).isActive && before.state != VMRunState::starting;
+        const QString name = studio.machine(id).value_or(VMMachineSpec()).name;
+        studio.warn(
+            hasDied ? vexoText("'" + name + "' stopped unexpectedly: ", "'" + name + "' beklenmedik biçimde durdu: ") +
+                          problem
+                    : problem);
+    }
     studio.events.statusChanged.post(id, before);
     if (!isActive) machineCameToRest(id, before);
     studio.publishTelemetry();

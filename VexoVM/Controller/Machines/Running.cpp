@@ -41,8 +41,8 @@ Operation VMStudioViewModel::openConsole(QUuid id) {
 Operation VMStudioViewModel::hibernateMachine(QUuid id) {
     const QString name = requireMachine(id).name;
     co_await engine(id).hibernate(id);
-    co_return {vexoText("'" + name + "' hibernated (RAM saved to disk for instant <2s resume).",
-                        "'" + name + "' hazırda beklemeye alındı (RAM diske kaydedildi, <2 sn devam).")};
+    co_return {vexoText("'" + name + "' hibernated (RAM saved to disk for a quick resume).",
+                        "'" + name + "' hazırda beklemeye alındı (RAM diske kaydedildi).")};
 }
 
 Operation VMStudioViewModel::togglePause(QUuid id) {
@@ -89,10 +89,10 @@ Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
     alert.message = vexoText("Hibernate '" + machine.name + "' before closing?",
                              "'" + machine.name + "' kapatılıyor — Hazırda bekletilsin mi?");
     alert.information =
-        vexoText("Hibernating saves the VM's full RAM state to disk so it resumes in under 2 seconds next time, or "
+        vexoText("Hibernating saves the VM's full RAM state to disk so it resumes where it was next time, or "
                  "choose Shut Down for a full guest power off.",
-                 "Hazırda bekletme, VM'in tüm RAM durumunu diske kaydederek bir sonraki açılışta 2 saniyeden kısa "
-                 "sürede devam etmenizi sağlar; tamamen kapatmak için Düzenli Kapat seçebilirsiniz.");
+                 "Hazırda bekletme, VM'in tüm RAM durumunu diske kaydederek bir sonraki açılışta kaldığınız "
+                 "yerden devam etmenizi sağlar; tamamen kapatmak için Düzenli Kapat seçebilirsiniz.");
     alert.buttons = {{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)")},
                      {.title = vexoText("Shut Down VM", "Düzenli Kapat (Shut Down)")},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};

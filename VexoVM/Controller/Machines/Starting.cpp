@@ -84,9 +84,8 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
     const qint64 total = studio.allocatedRunningRAMGB() + machine.memoryGB;
     if (total <= studio.hostCapabilities->recommendedMaxMemoryGB()) return;
     const QString wanted = QString::number(total), host = QString::number(studio.hostCapabilities->hostMemoryGB());
-    studio.tell(
-        vexoText("Heads up: Running VMs now allocate " + wanted + " GB of " + host + " GB unified memory.",
-                 "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB birleşik bellek kullanıyor."));
+    studio.note(vexoText("Heads up: Running VMs now allocate " + wanted + " GB of " + host + " GB memory.",
+                         "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB bellek kullanıyor."));
 }
 
 void VMStudioViewModel::Private::warnOfLosses(const QString& name, const VMStartOutcome& start) {

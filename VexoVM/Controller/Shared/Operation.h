@@ -9,6 +9,9 @@ struct Outcome {
     QUuid created = {}; // the machine or other record that it made, if any
 };
 
+// As in "Downloading…": such a text tells of something that has only begun.
+inline bool trailsOff(const QString& text) { return text.endsWith(u'…'); }
+
 // It was not carried out, and nothing is wrong: the person cancelled, or there was nothing to do it to. The text, if
 // there is one, says so calmly.
 struct Declined : Platform::Error {

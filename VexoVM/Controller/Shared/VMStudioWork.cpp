@@ -7,7 +7,7 @@ VMStudioWork::Progress::Progress(VMStudioWork& work, QString text)
     : m_work(work)
     , m_studioLives(work.lifetime())
     , m_text(std::move(text)) {
-    if (!m_text.isEmpty()) work.m_studio.tell(m_text);
+    if (!m_text.isEmpty()) work.m_studio.note(m_text);
 }
 
 VMStudioWork::Progress::~Progress() {
@@ -24,7 +24,7 @@ VMDiskWork VMStudioWork::Progress::diskWork() const {
         const QString percent = QString::number(done * 100 / total);
         Platform::onMainThread([this, isShown, percent] {
             if (isShown && m_studioLives)
-                m_work.m_studio.tell(m_text + u' ' + vexoText(percent + u'%', u'%' + percent));
+                m_work.m_studio.note(m_text + u' ' + vexoText(percent + u'%', u'%' + percent));
         });
     };
     return work;

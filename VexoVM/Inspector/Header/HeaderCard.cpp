@@ -80,7 +80,8 @@ static View idleButtons(const InspectedMachine& shown) {
 static View runButtons(const InspectedMachine& shown) {
     if (const auto giveUp = shown.action(VMMachineAction::giveUpShutdown); giveUp.isAvailable())
         return Group({displayButton(shown), VexoButton(vexoText("Force Off…", "Zorla Kapat…"), "stop.fill", giveUp)});
-    return shown.status.isLive() ? liveButtons(shown) : idleButtons(shown);
+    if (shown.status.isLive()) return liveButtons(shown);
+    return when(shown.action(VMMachineAction::start).isAvailable(), [&] { return idleButtons(shown); });
 }
 
 static View installProgress(const VMRuntimeStatus& status) {
