@@ -67,6 +67,7 @@ QEMUSession::QEMUSession(const VMMachineSpec& machine, VMStartOptions options, Q
 std::optional<NetworkCard> QEMUSession::networkCard() const { return MachineNetwork::card(specSnapshot); }
 
 QCoro::Task<> QEMUSession::boot() {
+    report(u"Booting x86_64 VM…"_s);
     co_await prepare(options.headless || specSnapshot.enableSerialConsole);
     QEMUEmulationEngine::CommandLineOptions commandLine{.headless = options.headless, .qmpSocketPath = m_socketPath};
     if (options.burner) commandLine.workspaceOverride = burnerWorkspace();
@@ -138,6 +139,7 @@ void QEMUSession::setPaused(bool paused) {
 }
 
 VMRunState QEMUSession::state() const {
+    if (!isUp()) return VMRunState::starting;
     return m_isStopping ? VMRunState::stopping : m_isPaused ? VMRunState::paused : VMRunState::running;
 }
 
@@ -147,8 +149,7 @@ QString QEMUSession::runningMessage() const {
     return message;
 }
 
-std::optional<VMRuntimeStatus> QEMUSession::lastStatus(const Failure& start, bool workspaceRemoved) const {
-    if (start) return {};
+VMRuntimeStatus QEMUSession::lastStatus(bool workspaceRemoved) const {
     VMRuntimeStatus end{.consoleStatusMessage = workspaceRemoved ? u"QEMU Burner deleted."_s : u"QEMU stopped."_s};
     if (!m_exit.ok() && !isStopAsked()) {
         end.state = VMRunState::error;

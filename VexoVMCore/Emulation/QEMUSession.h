@@ -19,7 +19,7 @@ private:
     QCoro::Task<> pullPlug() override;
     VMRunState state() const override;
     QString runningMessage() const override;
-    std::optional<VMRuntimeStatus> lastStatus(const Platform::Failure& start, bool workspaceRemoved) const override;
+    VMRuntimeStatus lastStatus(bool workspaceRemoved) const override;
 
     QCoro::Task<> launch(QStringList arguments);
     void setPaused(bool paused);

@@ -197,16 +197,10 @@ QString VMRuntimeController::ActiveSession::runningMessage() const {
                               : u"Running"_s;
 }
 
-std::optional<VMRuntimeStatus> VMRuntimeController::ActiveSession::lastStatus(const Failure& start,
-                                                                              bool workspaceRemoved) const {
+VMRuntimeStatus VMRuntimeController::ActiveSession::lastStatus(bool workspaceRemoved) const {
     if (m_isHibernated)
         return VMRuntimeStatus{.state = VMRunState::hibernated,
                                .consoleStatusMessage = u"RAM state saved — click Boot to resume."_s};
-    if (start && !isStopAsked())
-        return VMRuntimeStatus{.state = VMRunState::error,
-                               .isBurnerSession = options.burner,
-                               .isHeadless = options.headless,
-                               .lastErrorMessage = start.text()};
     const auto error = isStopAsked() ? std::nullopt : m_failure;
     return VMRuntimeStatus{.state = error ? VMRunState::error : VMRunState::stopped,
                            .lastErrorMessage = error,

@@ -37,7 +37,7 @@ private:
     VMRunState state() const override;
     VMRuntimeStatus status(const QString& message) const override;
     QString runningMessage() const override;
-    std::optional<VMRuntimeStatus> lastStatus(const Platform::Failure& start, bool workspaceRemoved) const override;
+    VMRuntimeStatus lastStatus(bool workspaceRemoved) const override;
 
     QCoro::Task<> makeMachine();
     QCoro::Task<> launch();

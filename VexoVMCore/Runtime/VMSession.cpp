@@ -42,7 +42,13 @@ QCoro::Task<> VMSession::live() {
     m_claim.reset();
     const Listener last = std::exchange(listener, {});
     if (last.end) last.end();
-    if (const auto end = lastStatus(failure, workspaceRemoved); end && last.status) last.status(*end);
+    VMRuntimeStatus end = lastStatus(workspaceRemoved);
+    if (failure && !isStopAsked()) // a start that was given up is no failure
+        end = {.state = VMRunState::error,
+               .isBurnerSession = options.burner,
+               .isHeadless = options.headless,
+               .lastErrorMessage = failure.text()};
+    if (last.status) last.status(end);
     if (failure) {
         m_started.setException(failure.exception());
         m_started.finish();

@@ -52,8 +52,7 @@ protected:
     virtual QCoro::Task<> keepMemory(bool /*hibernates*/) { co_return; } // before the application ends
     virtual VMRunState state() const = 0;
     virtual QString runningMessage() const = 0;
-    // Nothing: the end isn't reported. A start that was given up is no failure.
-    virtual std::optional<VMRuntimeStatus> lastStatus(const Platform::Failure& start, bool workspaceRemoved) const = 0;
+    virtual VMRuntimeStatus lastStatus(bool workspaceRemoved) const = 0; // unless its start failed
 
     // Takes the machine's claim, makes a burner run's copy and opens the console.
     QCoro::Task<> prepare(bool withConsole);

@@ -113,7 +113,7 @@ TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) 
     await(engine.requestGracefulShutdown(machine.id)); // a paused guest hears it too
     EXPECT_TRUE(ends());
     using enum VMRunState;
-    EXPECT_THAT(states, ElementsAre(running, paused, running, paused, stopping, stopped));
+    EXPECT_THAT(states, ElementsAre(starting, running, paused, running, paused, stopping, stopped));
     EXPECT_EQ(last, (VMRuntimeStatus{.consoleStatusMessage = "QEMU stopped."}));
 }
 
@@ -178,7 +178,8 @@ TEST_F(QEMUEngine, WhatQEMURefusesIsAFailedStart) {
             EXPECT_TRUE(error.text().contains("no disc")) << error.what();
         }
     }
-    EXPECT_TRUE(states.isEmpty());
+    using enum VMRunState;
+    EXPECT_THAT(states, ElementsAre(starting, error, starting, error));
     const QDir sessions(machine.bundlePath + "/BurnerSessions");
     EXPECT_TRUE(eventually([&] { return sessions.isEmpty(); }));
     machine.isoInstallerPath.reset();
@@ -200,7 +201,7 @@ TEST_F(QEMUEngine, ABurnerRunLeavesNothingBehind) {
     await(engine.forceStop(machine.id));
     EXPECT_TRUE(ends());
     using enum VMRunState;
-    EXPECT_THAT(states, ElementsAre(running, stopped));
+    EXPECT_THAT(states, ElementsAre(starting, running, stopped));
     EXPECT_EQ(last.consoleStatusMessage, "QEMU Burner deleted.");
     EXPECT_TRUE(sessions.isEmpty());
     EXPECT_FALSE(QFile::exists(machine.bundlePath + "/qemu-edk2-vars.fd"));
