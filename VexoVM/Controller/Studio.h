@@ -59,7 +59,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void warnOfMemory(const VMMachineSpec& machine);
     // An ordinary screen would show such a machine's texts at half their size.
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }
-    void warnOfLosses(const QString& name, const VMStartOutcome& start);
+    void warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start);
     Operation boot(QUuid id, StartOptions options);
 
     QCoro::Task<QString> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied

@@ -88,7 +88,7 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
                          "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB bellek kullanıyor."));
 }
 
-void VMStudioViewModel::Private::warnOfLosses(const QString& name, const VMStartOutcome& start) {
+void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start) {
     QStringList losses;
     if (const auto& reason = start.whyBootedCold)
         losses << vexoText("The saved RAM state of '" + name +
@@ -100,7 +100,11 @@ void VMStudioViewModel::Private::warnOfLosses(const QString& name, const VMStart
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("'" + name + "' runs without these disks, which can't be reached: " + disks,
                            "'" + name + "' erişilemeyen şu diskler olmadan çalışıyor: " + disks);
-    if (!losses.isEmpty()) studio.warn(losses.join(u'\n'));
+    if (losses.isEmpty()) return;
+    // As if its engine said so: the console shows that too, and has just covered the studio.
+    VMRuntimeStatus status = studio.status(id);
+    status.lastErrorMessage = losses.join(u'\n');
+    machineReported(id, status);
 }
 
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
@@ -130,7 +134,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     } else if (!isHeadless && studio.onOpenConsoleWindow) {
         studio.onOpenConsoleWindow(id);
     }
-    warnOfLosses(name, start);
+    warnOfLosses(id, name, start);
     studio.publishTelemetry();
     co_return outcome;
 }
