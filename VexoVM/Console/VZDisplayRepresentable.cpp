@@ -26,7 +26,8 @@ public:
         };
         m_bridge.onOpen = [this] {
             arrange();
-            if (!m_bridge.wasOpenedAtBoot())
+            m_mayBeRestored = !m_bridge.wasOpenedAtBoot();
+            if (m_mayBeRestored)
                 askForSize();
             else if (m_resizesGuest)
                 m_bridge.display()->requestSize(wantedSize()); // the guest starts with it
@@ -168,6 +169,9 @@ private:
         const QSize now = m_bridge.display()->size(), wanted = wantedSize();
         if (now.isEmpty()) return m_resize.start(); // its first picture is still to come
         const bool grows = wanted.width() > now.width() || wanted.height() > now.height();
+        // A text console that was made smaller comes back from saved memory in its first size, but draws only the part
+        // that it showed, until it hears of that size.
+        if (std::exchange(m_mayBeRestored, false) && !grows) m_bridge.display()->requestSize(now);
         if (now == wanted || (!grows && !m_guestFollows)) return;
         if (m_asked.isEmpty()) m_before = now;
         m_asked.append(wanted);
@@ -246,7 +250,7 @@ private:
     QList<QSize> m_asked; // what the guest hasn't answered yet
     QTimer m_answer;
     QSize m_before;
-    bool m_guestFollows = false;
+    bool m_guestFollows = false, m_mayBeRestored = false;
     QSet<int> m_held;
     int m_wheel = 0;
     bool m_hasToldRelease = false; // said once a window
