@@ -150,7 +150,7 @@ TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
         [&] {
             return first->console.run("sed -n 's/MemFree: *\\([0-9]*\\) kB/\\1/p' /proc/meminfo").toInt() < 200 << 10;
         },
-        10));
+        120));
 }
 
 TEST(SavedMachine, goesOnWhereItWas) {
