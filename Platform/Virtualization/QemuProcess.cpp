@@ -41,6 +41,8 @@ NetworkLink& QemuProcess::joinNetwork(NetworkLink::Options options) {
 QCoro::Task<> QemuProcess::launch(Launch launch) {
     ChildProcess::Options options{
         .program = launch.program, .arguments = launch.arguments << u"-S"_s, .signalWhenApplicationEnds = SIGKILL};
+    // A window of QEMU's own would insist on X11.
+    if (qEnvironmentVariableIsEmpty("DISPLAY")) options.environment.insert(u"SDL_VIDEODRIVER"_s, u"wayland"_s);
     if (m_network) options.arguments << m_network->watchArguments();
     std::optional<SocketPair> monitor;
     if (launch.monitorSocket.isEmpty())
