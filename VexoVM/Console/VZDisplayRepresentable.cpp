@@ -76,7 +76,7 @@ protected:
     }
     void focusInEvent(QFocusEvent*) override {
         holdKeyboard(m_capturesKeys);
-        if (!std::exchange(m_hasToldRelease, true))
+        if (!*m_console.ui.notice && !std::exchange(m_hasToldRelease, true)) // a warning matters more
             m_console.note(vexoText("Release keys: ", "Tuşları bırak: ") + releaseChordText());
         m_bridge.offerClipboard();
     }
