@@ -262,8 +262,8 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
     } else {
         entries << Entry{.id = "vm-burner-",
                          .title = vexoText("Launch Burner Sandbox: " + name, "Burner İzole Ortam Başlat: " + name),
-                         .subtitle = vexoText("Instant APFS CoW disposable clone — auto-shreds on close",
-                                              "Anlık APFS CoW tek kullanımlık klon — kapatınca iz bırakmaz"),
+                         .subtitle = vexoText("Disposable clone — deleted on close",
+                                              "Tek kullanımlık klon — kapatınca silinir"),
                          .badge = "BURNER",
                          .symbolName = "flame.fill",
                          .tint = warning,
@@ -271,8 +271,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .run = viewModel.action(VMMachineAction::startBurner, id)}
                 << Entry{.id = "vm-snap-",
                          .title = vexoText("Quick APFS Snapshot: " + name, "Hızlı APFS Snapshot: " + name),
-                         .subtitle =
-                             vexoText("Capture zero-copy rollback point now", "Sıfır-kopya geri dönüş noktası al"),
+                         .subtitle = vexoText("Capture a rollback point now", "Geri dönüş noktası al"),
                          .badge = "SNAP",
                          .symbolName = "camera.on.rectangle.fill",
                          .tint = success,
