@@ -48,6 +48,7 @@ public:
     // Also when nobody asked for it: a window of QEMU's can pause the guest, and a full disk does.
     std::function<void(bool paused)> onPause;
     bool isHaltedByFullDisk() const { return m_isDiskFull; }
+    std::function<void()> onReset; // the guest begins anew in the same process
 
 protected:
     bool isRunning() const { return m_process && m_process->isRunning(); }

@@ -20,6 +20,7 @@ VirtualMachine::~VirtualMachine() {
     if (!m_process) return;
     // Tasks hold the process until it has ended.
     m_process->onPause = nullptr;
+    m_process->onReset = nullptr;
     if (m_process->network()) m_process->network()->onAddress = nullptr;
     m_process->stop();
 }
@@ -89,6 +90,9 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
     m_hasShare = !saved && configuration.share && !configuration.share->folders.isEmpty();
     process->onPause = [this](bool paused) {
         if (paused && m_state == State::running) setState(State::paused);
+    };
+    process->onReset = [this] {
+        if (const auto callback = onReset) callback();
     };
     if (NetworkLink* network = process->network())
         network->onAddress = [this](const QString& address) {

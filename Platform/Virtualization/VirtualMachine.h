@@ -57,6 +57,7 @@ public:
     std::function<void(std::optional<QString> error)> onStop;
     // The guest uses an address of its own in the network, another than before, or its old one after a restore.
     std::function<void(const QString& address)> onAddress;
+    std::function<void()> onReset; // the guest begins anew, and the machine runs on
 
     // Read-only images on the USB controller of a running machine.
     QCoro::Task<QString> attachImage(QString path); // returns its name for detaching

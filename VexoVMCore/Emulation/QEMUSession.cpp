@@ -62,6 +62,7 @@ QEMUSession::QEMUSession(const VMMachineSpec& machine, VMStartOptions options, Q
     , m_program(std::move(program))
     , m_socketPath(Files::temporary() + u"/vexovm-qmp-%1.sock"_s.arg(machine.id.toString(QUuid::Id128).left(8))) {
     m_process.onPause = [this](bool paused) { setPaused(paused); };
+    m_process.onReset = [this] { reportReset(); };
 }
 
 std::optional<NetworkCard> QEMUSession::networkCard() const { return MachineNetwork::card(specSnapshot); }

@@ -45,6 +45,7 @@ VMRuntimeController::ActiveSession::~ActiveSession() {
     m_machine->onStateChange = nullptr;
     m_machine->onStop = nullptr;
     m_machine->onAddress = nullptr;
+    m_machine->onReset = nullptr;
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
@@ -71,6 +72,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::makeMachine() {
     m_machine->onStateChange = [this](State) { machineChanged(); };
     m_machine->onStop = [this](const std::optional<QString>& error) { m_failure = error; };
     m_machine->onAddress = [this](const QString& address) { guestUses(address); };
+    m_machine->onReset = [this] { reportReset(); };
 }
 
 // Lets the guest go on where its memory was saved, or else boots it.

@@ -38,6 +38,10 @@ QCoro::Task<VMStartOutcome> VMEngine::start(VMMachineSpec machine, StartOptions 
                                  forwardPorts(*m_sessions.value(id));
                                  if (onGuestAddress) onGuestAddress(id, address);
                              },
+                         .reset =
+                             [this, id] {
+                                 if (onGuestReset) onGuestReset(id);
+                             },
                          .end =
                              [this, id] {
                                  m_forwards.stopAll(id);

@@ -134,6 +134,10 @@ void VMSession::reportPause(const QString& message, bool isHaltedByFullDisk) con
     report(halted);
 }
 
+void VMSession::reportReset() const {
+    if (m_isUp && listener.reset) listener.reset();
+}
+
 void VMSession::guestUses(const QString& address) {
     m_isAddressWatched = true;
     setAddress(address);

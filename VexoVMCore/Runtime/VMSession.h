@@ -23,6 +23,7 @@ public:
     struct Listener {
         std::function<void(const VMRuntimeStatus&)> status;
         std::function<void(const QString&)> serialOutput, address;
+        std::function<void()> reset;
         std::function<void()> end; // before the last status: whoever hears that may have the machine
     } listener;
 
@@ -65,6 +66,7 @@ protected:
     void report(const VMRuntimeStatus& status) const;
     void report(const QString& message) const { report(status(message)); }
     void reportPause(const QString& message, bool isHaltedByFullDisk) const;
+    void reportReset() const;
     void guestUses(const QString& address);
 
     VMStartOutcome m_outcome; // filled while it boots

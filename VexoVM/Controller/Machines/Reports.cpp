@@ -8,6 +8,7 @@ void VMStudioViewModel::Private::listenToEngines() {
         };
         engine->onSerialOutput = [this](const QUuid& id, const QString& text) { studio.serialBuffers.set(id, text); };
         engine->onGuestAddress = [this](const QUuid& id, const QString& address) { guestHasAddress(id, address); };
+        engine->onGuestReset = [this](const QUuid& id) { studio.events.guestWasReset.post(id); };
     }
 }
 

@@ -20,5 +20,6 @@ struct VMStudioEvents {
     Event<VMMachineSpec> machineWillStart; // past every question, right before its engine gets it
     Event<QUuid, VMRuntimeStatus /*before*/> statusChanged;
     Event<QUuid, QString /*address*/> guestHasAddress;
+    Event<QUuid> guestWasReset; // it boots again while its machine runs on
     Event<QUuid, VMRuntimeStatus /*before*/> machineCameToRest;
 };
