@@ -55,7 +55,7 @@ View torDescription(const VMMachineSpec& machine, const QString& gateway) {
             "SSH/VexoTools kopmadan · Windows/macOS: canlı sistem vekili)."));
 }
 
-View torRoutingNotice(const TorRouting& routing, const QString& name) {
+View torRoutingNotice(const TorRouting& routing, const QString& name, const VMTorGatewayStatus& tor) {
     using enum TorRouting::State;
     if (!routing.problem.isEmpty()) return VexoNotice(routing.problem, routing.state == failed ? danger : warning);
     if (routing.state == routed)
@@ -67,10 +67,25 @@ View torRoutingNotice(const TorRouting& routing, const QString& name) {
                      "'" + name + "' için Tor henüz doğrulanmadı. Misafir ve Tor bekleniyor…"),
             warning);
     if (routing.state == cutOff)
-        return VexoNotice(vexoText("Tor isn't connected: the Tor rules of '" + name + "' block its connections.",
-                                   "Tor bağlı değil: '" + name + "' içindeki Tor kuralları bağlantılarını engelliyor."),
-                          warning);
-    return {};
+        return VexoNotice(
+            vexoText("Tor isn't connected: the Tor rules of '" + name + "' block its TCP and DNS traffic.",
+                     "Tor bağlı değil: '" + name + "' içindeki Tor kuralları TCP ve DNS trafiğini engelliyor."),
+            warning);
+    if (!tor.isRunning) return {};
+    // Else the gateway's exit address would pass for this machine's.
+    return VexoNotice(vexoText("The gateway runs, but '" + name + "' is not known to be routed through it.",
+                               "Ağ geçidi çalışıyor, ancak '" + name + "' makinesinin ondan geçtiği bilinmiyor."),
+                      textSecondary);
+}
+
+View torCountryNotice(const QString& wanted, const VMTorGatewayStatus& tor) {
+    if (!tor.isRunning || wanted.isEmpty() || wanted == tor.exitCountry) return {};
+    const QString own = wanted.toUpper(), used = tor.exitCountry.isEmpty()
+                                                     ? vexoText("any country", "herhangi bir ülke")
+                                                     : tor.exitCountry.toUpper();
+    return VexoNotice(vexoText("All machines share one gateway. Its exit is now in " + used + ", not in " + own + ".",
+                               "Tüm makineler tek ağ geçidini paylaşır. Çıkışı şu an " + own + " değil, " + used + "."),
+                      warning);
 }
 
 // `anyCountry` names the choice without a code.
@@ -95,7 +110,9 @@ View torMachineSettings(VMStudioViewModel& studio, const VMMachineSpec& machine)
             vexoText("The rules are applied over SSH: until a booting guest answers, it goes out directly.",
                      "Kurallar SSH ile uygulanır: açılan bir misafir yanıt verene dek doğrudan çıkar."));
     };
-    return VexoWell(Column(6, Leading, {VexoSpread(onBoot, country), when(machine.autoRouteThroughTorOnBoot, gap)}),
+    return VexoWell(Column(6, Leading,
+                           {VexoSpread(onBoot, country),
+                            when(machine.autoRouteThroughTorOnBoot && VMStudioTor::guestGatewayIP(machine), gap)}),
                     {.color = torPurple()})
         .with(ControlSize::Small);
 }
@@ -173,7 +190,9 @@ View VMTorGatewayCardView(VMStudioViewModel& studio, const VMMachineSpec& machin
             torCardTitle(studio, tor),
             {gateway ? torDescription(machine, *gateway) : VexoNotice(VMStudioTor::whyUnroutable(machine), warning),
              when(gateway.has_value(),
-                  [&] { return torRoutingNotice(studio.tor().routing(machine.id), machine.name); }),
+                  [&] { return torRoutingNotice(studio.tor().routing(machine.id), machine.name, tor); }),
+             when(gateway.has_value(),
+                  [&] { return torCountryNotice(studio.tor().effectiveTorExitCountry(machine), tor); }),
              torMachineSettings(studio, machine), torGatewaySettings(studio, machine.guestOS),
              torRoutingButtons(studio, machine),
              when(gateway.has_value(), [&] { return torEndpoints(studio, machine); }), VMTorBridgesView(studio),

@@ -42,11 +42,13 @@ QString renderCheckCommand(VMGuestOS system) {
     return "curl --noproxy '*' -fsS --max-time 15 " + TorExitCheck::url + " && echo ''";
 }
 
-std::optional<QString> renderWatchCommand(VMGuestOS system) {
-    if (system == VMGuestOS::windows || system == VMGuestOS::macOS) return {};
-    return "sudo -n sh -c " +
-           shellQuoted(renderTorFile("watch-linux-root.sh",
-                                     {{"disabled", QString::number(disabledInGuest)}, {"heartbeat", heartbeat}}));
+bool isRoutedByRules(VMGuestOS system) { return system != VMGuestOS::windows && system != VMGuestOS::macOS; }
+
+QString renderWatchCommand() {
+    const Values values{{"heartbeat", heartbeat},
+                        {"disabled", QString::number(disabledInGuest)},
+                        {"lost", QString::number(rulesChanged)}};
+    return "sudo -n sh -c " + shellQuoted(renderTorFile("watch-linux-root.sh", values));
 }
 
 QList<Script> renderScripts(VMGuestOS system, const Route& route) {

@@ -22,10 +22,14 @@ QString renderDisableCommand(VMGuestOS system);
 // Prints the exit check's answer to a request that uses no proxy setting.
 QString renderCheckCommand(VMGuestOS system);
 
-// Runs for as long as the rules are in place. Nothing for a system whose routing outlasts a restart.
-std::optional<QString> renderWatchCommand(VMGuestOS system);
+// By packet rules, which a restart drops. The other systems get proxy settings, which last.
+bool isRoutedByRules(VMGuestOS system);
+
+// Runs for as long as those rules stay as it found them.
+QString renderWatchCommand();
 inline const QString heartbeat = QStringLiteral("rules-stand"); // what it prints every few seconds
 inline constexpr qint32 disabledInGuest = 4;                    // its exit code when somebody ran the disable command
+inline constexpr qint32 rulesChanged = 5;                       // and when they went or changed in another way
 
 // The two commands as files that a person runs; the enabling one comes first.
 struct Script {

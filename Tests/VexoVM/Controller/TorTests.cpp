@@ -4,7 +4,6 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVMCore/Tor/TorPrograms.h"
-#include <QCoroTimer>
 
 namespace {
 
@@ -42,63 +41,75 @@ struct TorGuest : testing::Test {
         });
         id = studio->id();
     }
-    VMStudioTor& tor() { return (*studio)->tor(); }
+    VMStudioViewModel& model() { return *studio->studio; }
+    VMStudioTor& tor() { return model().tor(); }
     std::string says(Operation operation) {
         try {
-            return await((*studio)->requested(std::move(operation)), 600s).text.toStdString();
+            return await(model().requested(std::move(operation)), 600s).text.toStdString();
         } catch (const std::exception& error) {
             return std::string("failed: ") + error.what();
         }
     }
     std::string inGuest(const QString& line, const QByteArray& input = {}) {
-        const auto result = await((*studio)->guests().runInGuest(id, {line, input, {}, 300s}), 600s);
+        const auto result = await(model().guests().runInGuest(id, {line, input}), 600s);
         return result.standardOutput.trimmed().toStdString();
     }
     bool becomes(Routing state) {
         return eventually([&] { return tor().routing(id).state == state; }, 400);
     }
-    // Each way out that works, and who the far end took it for.
+    bool warns(const QString& words) {
+        return eventually([&] { return studio->error().contains(words); }, 400);
+    }
+    // Each way out that works, and who the far end took it for. Those that don't take their time side by side.
     std::string waysOut() {
-        return inGuest("bash", R"(
-            for url in https://check.torproject.org http://198.51.100.7 'http://[2001:db8::7]'; do
-                curl --noproxy '*' -sm 30 $url | grep -o 'true\|false'
-            done | xargs -r echo web
-            RES_OPTIONS='timeout:5 attempts:1' getent ahostsv4 example.test | awk 'NR == 1 { print "dns", $1 }'
-            { echo udp >&3 && timeout 5 head -c 4 <&3; } 3<>/dev/udp/198.51.100.7/7
+        return inGuest("bash | sort", R"(
+            export RES_OPTIONS='timeout:5 attempts:1'
+            curl --noproxy '*' -sm 30 https://check.torproject.org http://198.51.100.7 'http://[2001:db8::7]' |
+                grep -o 'true\|false' | xargs -r echo web &
+            getent ahostsv4 example.test | awk 'NR == 1 { print "dns", $1 }' &
+            { echo udp >&3 && timeout 5 head -c 4 <&3; } 3<>/dev/udp/198.51.100.7/7 &
             sudo busybox ping -c 1 -W 5 198.51.100.7 >/dev/null && echo ping
+            wait
         )");
     }
-    const std::string direct = "web false false false\ndns 198.51.100.8\nudp\nping",
-                      throughTor = "web true true\ndns 198.51.100.7";
+    const std::string direct = "dns 198.51.100.8\nping\nudp\nweb false false false",
+                      throughTor = "dns 198.51.100.7\nweb true true";
+
+    void isRoutedWhenAsked();
+    void keepsItsAgentAndItsOwnCircuits();
+    void isCutOffWithoutTor();
+    void staysRoutedThroughHibernationAndReset();
+    void losesItsRules();
+    void refuses();
 
     std::optional<TestStudio> studio;
     QUuid id;
 };
 
-TEST_F(TorGuest, NothingPassesBesideTorWhileItIsCalledRouted) {
-    if (!studio) return;
-    VMStudioViewModel& model = *studio->studio;
+void TorGuest::isRoutedWhenAsked() {
     ASSERT_THAT(says(tor().startTorGateway()), HasSubstr("starting on 127.0.0.1"));
-    says(model.startMachine(id));
-    inGuest("sudo mkdir -p /etc/ssl/certs; sudo tee /etc/ssl/certs/ca-certificates.crt; mkdir Desktop; sync",
+    says(model().startMachine(id));
+    ASSERT_TRUE(await(model().guests().answersWithin(id, 300s), 600s));
+    inGuest("sudo mkdir -p /etc/ssl/certs; sudo tee /etc/ssl/certs/ca-certificates.crt; mkdir Desktop",
             Platform::Files::read(TorNetwork::file("certificate.pem")));
     ASSERT_EQ(waysOut(), direct);
     // A connection from before, which speaks again once it is told to.
-    inGuest("cat >older; setsid -f bash older >older.log 2>&1; until [ -s older.log ]; do sleep 1; done", R"(
+    inGuest("cat >older; setsid -f bash older >older.log 2>&1; until [ -s older.log ]; do sleep 0.2; done", R"(
         exec 3<>/dev/tcp/198.51.100.7/7; echo before >&3; head -1 <&3
         until [ -e go ]; do sleep 1; done
         (echo after >&3; timeout 5 head -1 <&3) 2>/dev/null; echo end)");
 
-    for (int time = 0; time < 2; ++time) ASSERT_EQ(says(tor().routeVMThroughTor(id)), "'Box' is routed through Tor.");
+    ASSERT_TRUE(eventually([&] { return tor().torGatewayStatus->isBootstrapped; }, 400));
+    ASSERT_EQ(says(tor().routeVMThroughTor(id)), "'Box' is routed through Tor.");
+    EXPECT_EQ(inGuest("touch go; until grep -q end older.log; do sleep 0.2; done; xargs <older.log;"
+                      "sudo iptables -I OUTPUT -j ACCEPT;" // as a firewall of the guest's own would
+                      ". /etc/profile.d/vexovm-tor.sh;"
+                      "curl -sm 30 http://a.test https://check.torproject.org | grep -o true | xargs"),
+              "before end\ntrue true");
     EXPECT_EQ(waysOut(), throughTor);
-    EXPECT_EQ(inGuest("touch go; until grep -q end older.log; do sleep 1; done; xargs <older.log"), "before end");
-    EXPECT_EQ(inGuest("sudo iptables -t nat -S OUTPUT | grep -c VEXOVM; grep -c ^all_proxy /etc/environment"), "1\n1");
-    EXPECT_EQ(inGuest(". /etc/profile.d/vexovm-tor.sh; curl -sm 30 http://a.test https://check.torproject.org | grep "
-                      "-o true | xargs"),
-              "true true");
-    EXPECT_EQ(says(tor().verifyGuestTorIP(id)), "'Box' comes out of Tor at 127.0.0.99");
+}
 
-    // Tor knows its circuits by its login.
+void TorGuest::keepsItsAgentAndItsOwnCircuits() {
     const QByteArray cookie =
         Platform::Files::read(VMTorGatewayEngine::defaultStorageRootURL() + "/control_auth_cookie");
     const QString circuits =
@@ -108,55 +119,89 @@ TEST_F(TorGuest, NothingPassesBesideTorWhileItIsCalledRouted) {
             .output;
     EXPECT_THAT(qPrintable(circuits), HasSubstr(qPrintable("SOCKS_USERNAME=\"vm-" + id.toString(QUuid::Id128))));
 
-    // The agent goes on talking to the host, and brings the scripts.
-    ASSERT_THAT(says(model.guests().mountWindowsGuestToolsISO(id)), HasSubstr("Agent is active"));
+    ASSERT_THAT(says(model().guests().mountWindowsGuestToolsISO(id)), HasSubstr("Agent is active"));
     EXPECT_THAT(says(tor().dropTorScriptsToVM(id)), HasSubstr("Sent Enable/Disable"));
-    ASSERT_TRUE(eventually([&] { return model.guests().guestDropBridge.pendingItems(id).isEmpty(); }));
+    ASSERT_TRUE(eventually([&] { return model().guests().guestDropBridge.pendingItems(id).isEmpty(); }));
+}
 
-    says(tor().stopTorGateway());
-    EXPECT_EQ(tor().routing(id).state, Routing::cutOff);
-    EXPECT_EQ(waysOut(), "");
-    says(tor().startTorGateway());
+void TorGuest::isCutOffWithoutTor() {
     ASSERT_TRUE(becomes(Routing::routed));
+    EXPECT_EQ(says(tor().verifyGuestTorIP(id)), "'Box' comes out of Tor at 127.0.0.99");
+    await(tor().stopTorGateway()); // with no banner of its own, as when Tor dies
+    EXPECT_FALSE(tor().isRouted(id));
+    EXPECT_TRUE(eventually([&] { return studio->status().isEmpty(); }));
+    ASSERT_TRUE(becomes(Routing::cutOff));
 
-    // A reset without a word of farewell.
-    inGuest("sync; sudo setsid -f sh -c 'sleep 1; echo b >/proc/sysrq-trigger' >/dev/null 2>&1");
+    inGuest("sudo pkill -STOP -f 'rules-stan[d]'"); // a watch that hangs vouches for nothing
+    EXPECT_EQ(waysOut(), "");
     ASSERT_TRUE(becomes(Routing::pending));
+    says(tor().startTorGateway());
+    inGuest("sudo pkill -CONT -f 'rules-stan[d]'");
+    ASSERT_TRUE(becomes(Routing::routed));
+}
+
+void TorGuest::staysRoutedThroughHibernationAndReset() {
+    says(tor().stopTorGateway());
+    await(model().shutdownAllForTermination(true), 600s);
+    studio->studio.reset();
+    studio->studio = std::make_unique<VMStudioViewModel>(studio->store, studio->desktop);
+    says(model().startMachine(id));
+    ASSERT_TRUE(becomes(Routing::routed)) << qPrintable(studio->error());
+    EXPECT_EQ(inGuest("sudo iptables -t nat -S OUTPUT | grep -c VEXOVM; grep -c ^all_proxy /etc/environment"), "1\n1");
+
+    std::optional<bool> wasRoutedAtReset;
+    const auto listening =
+        model().events.guestWasReset.subscribe([&](const QUuid&) { wasRoutedAtReset = tor().isRouted(id); });
+    inGuest("sync; sudo setsid -f sh -c 'sleep 1; echo b >/proc/sysrq-trigger' >/dev/null 2>&1");
+    ASSERT_TRUE(warns("goes out directly"));
+    EXPECT_EQ(wasRoutedAtReset, false);
     ASSERT_TRUE(becomes(Routing::routed)) << qPrintable(studio->error());
     EXPECT_EQ(waysOut(), throughTor);
+}
 
-    ASSERT_THAT(says(model.hibernateMachine(id)), testing::Not(HasSubstr("failed")));
-    says(tor().stopTorGateway());
-    EXPECT_FALSE(tor().isRouted(id));
-    says(model.startMachine(id));
+void TorGuest::losesItsRules() {
+    model().errorBanner = std::nullopt;
+    model().updateSettings([](VexoVMSettings& settings) { settings.torKillSwitchEnabled = false; });
+    inGuest("sudo iptables -t mangle -F VEXOVM_TOR_KS"); // its hook stays
+    ASSERT_TRUE(warns("goes out directly"));
     ASSERT_TRUE(becomes(Routing::routed)) << qPrintable(studio->error());
+    EXPECT_THAT(qPrintable(tor().routing(id).problem), HasSubstr("UDP and ping go out directly"));
+    EXPECT_EQ(waysOut(), "dns 198.51.100.7\nping\nudp\nweb true true");
 
     inGuest("bash Desktop/Disable-VexoVM-Tor.sh");
-    ASSERT_TRUE(becomes(Routing::failed));
-    EXPECT_THAT(says(tor().verifyGuestTorIP(id)), HasSubstr("is NOT routed"));
-
-    model.updateSettings([](VexoVMSettings& settings) { settings.torKillSwitchEnabled = false; });
-    ASSERT_EQ(says(tor().routeVMThroughTor(id)), "'Box' is routed through Tor.");
-    EXPECT_EQ(waysOut(), throughTor + "\nudp\nping");
-    EXPECT_EQ(says(tor().disableTorRoutingOnVM(id)), "'Box' reaches the internet directly again.");
-    EXPECT_EQ(tor().routing(id).state, Routing::direct);
+    ASSERT_TRUE(warns("switched off inside the guest"));
     EXPECT_EQ(waysOut(), direct);
-    inGuest("sync");
+    EXPECT_EQ(says(tor().disableTorRoutingOnVM(id)), "'Box' reaches the internet directly again.");
+    EXPECT_THAT(says(tor().verifyGuestTorIP(id)), HasSubstr("is NOT routed"));
+    EXPECT_EQ(tor().routing(id).state, Routing::direct);
+}
 
-    // At boot, here of a burner run.
-    says(model.forceStop(id));
-    says(tor().stopTorGateway());
-    model.updateMachine(id, [](VMMachineSpec& machine) { machine.autoRouteThroughTorOnBoot = true; });
-    ASSERT_THAT(says(model.startMachine(id, {.burner = true})), testing::Not(HasSubstr("failed")));
-    EXPECT_EQ(tor().routing(id).state, Routing::pending);
-    ASSERT_TRUE(becomes(Routing::routed)) << qPrintable(studio->error());
-
+void TorGuest::refuses() {
     inGuest("sudo rm /etc/sudoers.d/vexo");
     EXPECT_THAT(says(tor().routeVMThroughTor(id)), HasSubstr("is NOT routed through Tor."));
     EXPECT_EQ(tor().routing(id).state, Routing::failed);
-    says(model.forceStop(id));
+
+    tor().bootPatience = 1s;
+    model().updateMachine(id, [](VMMachineSpec& machine) {
+        machine.autoRouteThroughTorOnBoot = true;
+        machine.sshUsername = "stranger";
+    });
+    model().events.guestWasReset.post(id);
+    EXPECT_EQ(tor().routing(id).state, Routing::pending);
+    EXPECT_TRUE(warns("is NOT routed through Tor. It admits no SSH login as 'stranger'"));
+}
+
+// One network and one guest show it all: each takes long to come up.
+TEST_F(TorGuest, NothingPassesBesideTorWhileItIsCalledRouted) {
+    if (!studio) return;
+    ASSERT_NO_FATAL_FAILURE(isRoutedWhenAsked());
+    ASSERT_NO_FATAL_FAILURE(keepsItsAgentAndItsOwnCircuits());
+    ASSERT_NO_FATAL_FAILURE(isCutOffWithoutTor());
+    ASSERT_NO_FATAL_FAILURE(staysRoutedThroughHibernationAndReset());
+    ASSERT_NO_FATAL_FAILURE(losesItsRules());
+    ASSERT_NO_FATAL_FAILURE(refuses());
+    says(model().forceStop(id));
     EXPECT_EQ(tor().routing(id).state, Routing::direct);
-    await(QCoro::sleepFor(3s)); // the machine's tasks end at their next wait; until then they count as leaks
 }
 
 } // namespace

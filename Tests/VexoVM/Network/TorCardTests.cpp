@@ -26,7 +26,13 @@ TEST(TorCard, FollowsTheGatewayAndSavesBridgesOnlyWhenAsked) {
     studio->tor().torGatewayStatus = {.isRunning = true, .isBootstrapped = true, .verifiedExitIP = "192.0.2.9"};
     screen.settle();
     EXPECT_TRUE(screen.shows("● TOR 192.0.2.9"));
-    EXPECT_TRUE(screen.shows("Route 'Box' Through Tor IP"));
+    EXPECT_TRUE(screen.shows("The gateway runs, but 'Box' is not known to be routed through it."));
+
+    // Another machine may have had it restarted for a country of its own.
+    studio->updateMachine(studio.id(), [](VMMachineSpec& machine) { machine.torPreferredExitCountry = "de"; });
+    studio->tor().torGatewayStatus = {.isRunning = true, .exitCountry = "nl"};
+    screen.settle();
+    EXPECT_TRUE(screen.shows("All machines share one gateway. Its exit is now in NL, not in DE."));
 }
 
 } // namespace

@@ -9,9 +9,12 @@ VMStudioTor::VMStudioTor(VMStudioViewModel& studio) : VMStudioCapability(studio)
     m_gateway.onUnexpectedEnd = [&studio](const QString& why) {
         studio.warn(vexoText("VexoVM Tor Gateway has ended: ", "VexoVM Tor Ağ Geçidi sona erdi: ") + why);
     };
-    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) { machineWillStart(machine); });
+    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) { guestWillBoot(machine); });
     on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) { guestHasAddress(id); });
-    on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) { machineCameToRest(id); });
+    on(studio.events.guestWasReset, [this](const QUuid& id) { guestWasReset(id); });
+    on(studio.events.machineCameToRest,
+       [this](const QUuid& id, const VMRuntimeStatus& before) { machineCameToRest(id, before); });
+    on(studio.events.machineRemoved, [](const VMMachineSpec& machine) { setHibernatedBehindTor(machine.id, false); });
     on(studio.events.quitting, [this] { m_gateway.stop(); });
 }
 

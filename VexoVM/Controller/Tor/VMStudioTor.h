@@ -14,7 +14,7 @@ struct TorRouting {
         failed,  // asked for in vain
     };
     State state = State::direct;
-    QString problem = {};
+    QString problem = {}; // of a routed one: what goes past Tor all the same
     bool operator==(const TorRouting&) const = default;
 };
 
@@ -28,6 +28,8 @@ public:
     Platform::Published<bool> isProbingTorIP;
     TorRouting routing(const QUuid& id) const;
     bool isRouted(const QUuid& id) const { return routing(id).state == TorRouting::State::routed; }
+
+    std::chrono::seconds bootPatience = std::chrono::minutes(5); // with a guest until it admits SSH, and with Tor
 
     // The gateway. Starting one that runs restarts it, and so does a change of its settings.
     Operation startTorGateway(std::optional<QString> overrideExitCountry = {});
@@ -51,7 +53,8 @@ public:
     // Nothing for a bridged or isolated machine, which can't reach the host's loopback.
     static std::optional<QString> guestGatewayIP(const VMMachineSpec& machine);
     static QString whyUnroutable(const VMMachineSpec& machine);
-    QString endpointsLine(const VMMachineSpec& machine) const; // of one that can
+    QString endpointsLine(const VMMachineSpec& machine) const;           // of one that can
+    QString effectiveTorExitCountry(const VMMachineSpec& machine) const; // which the gateway may not be using
 
 private:
     // VMStudioTor.cpp
@@ -59,22 +62,30 @@ private:
     QCoro::Task<TorExitCheck> probe(bool withNewIdentity);
     Operation startTorGatewayForMachineIfNeeded(VMMachineSpec machine);
     static TorPorts portsOf(const VexoVMSettings& settings);
-    QString effectiveTorExitCountry(const VMMachineSpec& machine) const;
 
     // Routing.cpp. A token ends when the machine comes to rest, or something newer is asked for it.
     std::stop_token beginAnew(const QUuid& id);
     void forget(const QUuid& id);
-    void machineWillStart(const VMMachineSpec& machine);
-    void machineCameToRest(const QUuid& id);
-    void guestHasAddress(const QUuid& id);
-    Operation routeByScripts(VMMachineSpec machine);
     Operation applyRouting(QUuid id, std::chrono::seconds patience);
-    QCoro::Task<VMGuestExecResult> runEnableCommand(QUuid id, std::chrono::seconds patience, std::stop_token token);
+    QCoro::Task<VMGuestExecResult> runEnableCommand(QUuid id, TorGuestCommands::Route route,
+                                                    std::chrono::seconds patience, std::stop_token token);
     QCoro::Task<VMGuestExecResult> runInTurn(QUuid id, QString command, std::stop_token token);
     QCoro::Task<bool> gatewayConnects(std::stop_token token);
-    QCoro::Task<> watchRules(QUuid id, std::stop_token token);
+    Outcome whileItHolds(const QUuid& id, const QString& news);
     Platform::Error fail(const QUuid& id, const QString& reason);
     bool isReachable(const QUuid& id) const;
+
+    // Following.cpp
+    void guestWillBoot(const VMMachineSpec& machine);
+    void guestHasAddress(const QUuid& id);
+    void guestWasReset(const QUuid& id);
+    void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
+    Operation routeByScripts(VMMachineSpec machine);
+    QCoro::Task<> watchRules(QUuid id, std::stop_token token);
+    QCoro::Task<VMGuestExecResult> listenToWatch(QUuid id, std::stop_token token);
+    void warnOfLostRules(const QUuid& id);
+    static bool wasHibernatedBehindTor(const QUuid& id);
+    static void setHibernatedBehindTor(const QUuid& id, bool behindTor);
 
     // ByHand.cpp
     TorGuestCommands::Route routeOf(const VMMachineSpec& machine) const; // throws for one that can't be routed
@@ -89,5 +100,6 @@ private:
     QHash<QUuid, std::stop_source> m_work;
     QHash<QUuid, int> m_quickLosses; // of the rules, in a row
     QSet<QUuid> m_commandedVMIDs;    // a command of ours runs in them
-    QSet<QUuid> m_pendingAutoTorRouteVMIDs, m_hibernatedBehindTor;
+    QSet<QUuid> m_pendingAutoTorRouteVMIDs;
+    std::optional<Platform::Observation> m_lastNews; // takes its banner down
 };

@@ -30,9 +30,11 @@ static View remoteDesktopButton(const InspectedMachine& shown) {
                           "Mac klasör & pano paylaşımlı .rdp üretip Windows App ile bağlan"));
 }
 
-static View torButton(VMStudioViewModel& studio) {
+static View torButton(VMStudioViewModel& studio, const QUuid& id) {
     const VMTorGatewayStatus& tor = *studio.tor().torGatewayStatus;
-    const QString title = !tor.isRunning ? "Tor IP" : tor.verifiedExitIP ? "Tor ● " + *tor.verifiedExitIP : "Tor ●";
+    QString title = tor.isRunning ? "Tor ●" : "Tor IP";
+    if (tor.verifiedExitIP) // which, beside a machine's own address, would pass for that machine's
+        title += ' ' + (studio.tor().isRouted(id) ? *tor.verifiedExitIP : vexoText("not routed", "yönlendirilmedi"));
     const auto open = [&studio] {
         studio.selectedInspectorTab = VMInspectorTab::networkAndShares;
         if (!studio.tor().torGatewayStatus->isRunning) studio.request(studio.tor().startTorGateway());
@@ -57,7 +59,7 @@ static View guestToolsGroup(const InspectedMachine& shown) {
          VexoButton(vexoText("Send Files…", "Dosya Gönder…"), "tray.and.arrow.down.fill", sendFiles)
              .tooltip(vexoText("Send files or folders from Mac straight into VM",
                                "Mac'ten VM içine dosya veya klasör gönder")),
-         torButton(shown.studio)});
+         torButton(shown.studio, shown.machine.id)});
 }
 
 static View diskUsageLine(const InspectedMachine& shown) {

@@ -9,7 +9,7 @@ unchain() {
 }
 unchain iptables nat OUTPUT VEXOVM_TOR
 unchain iptables filter OUTPUT VEXOVM_TOR_KS
-unchain iptables mangle FORWARD VEXOVM_TOR_KS
+unchain iptables mangle POSTROUTING VEXOVM_TOR_KS
 unchain ip6tables filter OUTPUT VEXOVM_TOR_KS6
-unchain ip6tables mangle FORWARD VEXOVM_TOR_KS6
+unchain ip6tables mangle POSTROUTING VEXOVM_TOR_KS6
 systemctl stop redsocks 2>/dev/null || pkill -x redsocks 2>/dev/null || true

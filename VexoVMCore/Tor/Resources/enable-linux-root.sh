@@ -33,13 +33,14 @@ chain() {
   $program -t $table -C $hook -j $name 2>/dev/null || $program -t $table -I $hook -j $name
 }
 # PROGRAM CHAIN NETWORK...: beyond these networks no TCP gets out directly, and with the kill switch nothing does.
-# That holds for older connections too, and for the containers of this guest.
+# That holds for older connections too. The second chain is on every packet's way out: it also stops the containers of
+# this guest, and what a firewall or a VPN lets pass ahead of the first.
 fence() {
   local program=$1 name=$2 what="-p tcp" rules=("-o lo -j RETURN" "-p udp --dport 53 -j DROP" "-p tcp --dport 53 -j DROP"); shift 2
   [ "$KS" = 0 ] || what=
   for network in "$@"; do rules+=("-d $network -j RETURN"); done
   chain $program filter OUTPUT $name "${rules[@]}" "-p tcp -j REJECT --reject-with tcp-reset" "$what -j REJECT"
-  chain $program mangle FORWARD $name "${rules[@]}" "$what -j DROP"
+  chain $program mangle POSTROUTING $name "${rules[@]}" "$what -j DROP"
 }
 fence iptables VEXOVM_TOR_KS 127.0.0.0/8 192.168.0.0/16 10.0.0.0/8 172.16.0.0/12 255.255.255.255
 [ ! -e /proc/net/if_inet6 ] || fence ip6tables VEXOVM_TOR_KS6 fe80::/10 fc00::/7 ff02::/16
@@ -53,5 +54,5 @@ base { log_debug = off; log_info = off; log = "syslog:daemon"; daemon = on; redi
 redsocks { local_ip = 127.0.0.1; local_port = 12345; ip = $GW; port = $SP; type = socks5; login = "$LOGIN"; password = "vexovm"; }
 EOF
 systemctl stop redsocks 2>/dev/null || true
-for try in 1 2 3 4 5; do pkill -x redsocks || break; sleep 1; done
+for try in $(seq 25); do pkill -x redsocks || break; sleep 0.2; done
 systemctl start redsocks 2>/dev/null || redsocks -c /etc/redsocks.conf

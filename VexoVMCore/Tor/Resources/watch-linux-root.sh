@@ -1,5 +1,9 @@
+rules() { { iptables-save; ip6tables-save; } 2>/dev/null | grep "^-A .*VEXOVM_TOR"; }
+applied=$(rules)
+hooks=$(echo "$applied" | grep -c "j VEXOVM_TOR")
+# IPv4 takes three hooks, and IPv6, which may be switched on later, two.
+needed() { [ -e /proc/net/if_inet6 ] && echo 5 || echo 3; }
 # The echo is its heartbeat, and ends it once nobody listens.
-while iptables -w -t nat -C OUTPUT -j VEXOVM_TOR && iptables -w -C OUTPUT -j VEXOVM_TOR_KS &&
-  { [ ! -e /proc/net/if_inet6 ] || ip6tables -w -C OUTPUT -j VEXOVM_TOR_KS6; } && echo {{heartbeat}}; do sleep 3; done
+while [ "$hooks" -ge "$(needed)" ] && [ "$(rules)" = "$applied" ] && echo {{heartbeat}}; do sleep 3; done
 [ -e /etc/profile.d/vexovm-tor.sh ] || exit {{disabled}}
-exit 1
+exit {{lost}}

@@ -1,0 +1,136 @@
+// Following a guest that is to be behind Tor: through boots, resets and hibernation, and whatever befalls its rules.
+#include "Platform/Foundation/Preferences.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include <QCoroTimer>
+#include <QTimer>
+
+// Its rules are in its saved memory, which outlasts the studio.
+static QString torHibernationKey(const QUuid& id) { return "hibernatedBehindTor." + id.toString(QUuid::WithoutBraces); }
+
+bool VMStudioTor::wasHibernatedBehindTor(const QUuid& id) {
+    return Platform::Preferences::get<bool>(torHibernationKey(id)).value_or(false);
+}
+
+void VMStudioTor::setHibernatedBehindTor(const QUuid& id, bool behindTor) {
+    const QString key = torHibernationKey(id);
+    behindTor ? Platform::Preferences::set(key, true) : Platform::Preferences::remove(key);
+}
+
+void VMStudioTor::guestWillBoot(const VMMachineSpec& machine) {
+    if (!machine.autoRouteThroughTorOnBoot && !wasHibernatedBehindTor(machine.id)) return;
+    if (!guestGatewayIP(machine)) {
+        if (machine.networkMode != VMNetworkMode::isolated)
+            studio.warn(fail(machine.id, whyUnroutable(machine)).text());
+        return;
+    }
+    Platform::spawn(studio.announced(startTorGatewayForMachineIfNeeded(machine)));
+    // Also when the gateway doesn't start: the rules then keep the guest from going out directly.
+    m_pendingAutoTorRouteVMIDs.insert(machine.id);
+    m_routings.set(machine.id, {TorRouting::State::pending});
+}
+
+void VMStudioTor::guestHasAddress(const QUuid& id) {
+    if (!m_pendingAutoTorRouteVMIDs.remove(id)) return;
+    const auto machine = studio.machine(id);
+    if (!machine || !(machine->autoRouteThroughTorOnBoot || wasHibernatedBehindTor(id))) return forget(id);
+    Platform::spawn(studio.announced(machine->guestOS == VMGuestOS::windows ? routeByScripts(*machine)
+                                                                            : applyRouting(id, bootPatience)));
+}
+
+// What was to happen by itself needs a person here, who must hear of that.
+Operation VMStudioTor::routeByScripts(VMMachineSpec machine) {
+    const QString advice =
+        vexoText("Run Enable-VexoVM-Tor.bat inside it. ", "İçinde Enable-VexoVM-Tor.bat çalıştırın. ");
+    studio.warn(fail(machine.id, advice).text());
+    co_return co_await sendScripts(machine);
+}
+
+void VMStudioTor::guestWasReset(const QUuid& id) {
+    const auto machine = studio.machine(id);
+    if (!machine || !TorGuestCommands::isRoutedByRules(machine->guestOS) || m_pendingAutoTorRouteVMIDs.contains(id))
+        return;
+    if (const auto state = routing(id).state;
+        state == TorRouting::State::direct || state == TorRouting::State::failed) {
+        guestWillBoot(*machine); // a boot like any other
+        if (isReachable(id)) guestHasAddress(id);
+        return;
+    }
+    warnOfLostRules(id);
+    Platform::spawn(studio.announced(applyRouting(id, bootPatience)));
+}
+
+void VMStudioTor::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
+    if (!before.isBurnerSession) { // which leaves the saved memory alone
+        if (!studio.hibernatedVMIDs.contains(id))
+            setHibernatedBehindTor(id, false);
+        else if (m_routings.contains(id))
+            setHibernatedBehindTor(id, true);
+    }
+    forget(id);
+}
+
+void VMStudioTor::warnOfLostRules(const QUuid& id) {
+    const QString name = studio.requireMachine(id).name;
+    studio.warn(vexoText(
+        "'" + name + "' has restarted or lost its Tor rules. It goes out directly until they are applied again.",
+        "'" + name +
+            "' yeniden başladı veya Tor kurallarını yitirdi. Kurallar yeniden uygulanana dek doğrudan çıkar."));
+}
+
+// One connection stays open for as long as the rules stand. However it ends, they are no longer known to.
+QCoro::Task<> VMStudioTor::watchRules(QUuid id, std::stop_token token) {
+    const QDeadlineTimer steady(std::chrono::seconds(30));
+    const VMGuestExecResult end = co_await listenToWatch(id, token);
+    if (token.stop_requested()) co_return;
+    const auto giveUp = [&](const QString& reason) {
+        m_quickLosses.remove(id);
+        studio.warn(fail(id, reason).text());
+    };
+    if (end.exitCode == TorGuestCommands::disabledInGuest)
+        co_return giveUp(
+            vexoText("Routing was switched off inside the guest.", "Yönlendirme misafirin içinden kapatıldı."));
+    // Rules that don't last, time after time, aren't put back for ever.
+    int& losses = m_quickLosses[id];
+    losses = steady.hasExpired() ? 0 : losses + 1;
+    if (losses > 3)
+        co_return giveUp(vexoText("Its Tor rules don't stay in place. ", "Tor kuralları yerinde kalmıyor. ") +
+                         end.standardError.trimmed());
+    Platform::spawn(studio.announced(applyRouting(id, bootPatience)));
+    if (end.exitCode == TorGuestCommands::rulesChanged) co_return warnOfLostRules(id);
+
+    // A guest that shuts down ends the connection too, and that is no news: it gets a moment to be gone.
+    co_await QCoro::sleepFor(std::chrono::seconds(15));
+    if (routing(id).state == TorRouting::State::pending && isReachable(id)) warnOfLostRules(id);
+}
+
+// To its end. A guest that hangs, or has gone over to another kernel, falls silent long before that.
+QCoro::Task<VMGuestExecResult> VMStudioTor::listenToWatch(QUuid id, std::stop_token token) {
+    const auto silence = std::make_shared<QTimer>();
+    silence->setSingleShot(true);
+    silence->callOnTimeout([this, id, token, alive = lifetime()] {
+        if (alive && !token.stop_requested()) m_silentVMIDs.insert(id);
+    });
+    const auto heard = [this, id, token, alive = lifetime(), weak = std::weak_ptr(silence)](const QString& output) {
+        if (!output.contains(TorGuestCommands::heartbeat)) return; // the client's last words come this way too
+        Platform::onMainThread([=, this] {
+            const auto silence = weak.lock();
+            if (!alive || !silence || token.stop_requested()) return;
+            m_silentVMIDs.remove(id);
+            silence->start();
+        });
+    };
+    silence->start(std::chrono::seconds(8)); // it speaks every 3
+    const QString address = studio.status(id).guestIPAddress.value_or(QString()),
+                  user = studio.requireMachine(id).sshUsername;
+    try {
+        co_return co_await VMGuestSSHExecEngine::runCommand(address, user, VMGuestSSHExecEngine::sshPort,
+                                                            TorGuestCommands::renderWatchCommand(),
+                                                            {.cancellation = token, .onOutput = heard});
+    } catch (const std::exception& error) {
+        VMGuestExecResult end;
+        end.standardError = Platform::errorText(error);
+        co_return end;
+    }
+}
