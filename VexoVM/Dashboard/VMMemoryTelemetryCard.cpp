@@ -46,22 +46,26 @@ static View capabilityPills(VMStudioViewModel& viewModel) {
                  capPill(host.supportsSecureBoot, "UEFI Secure Boot")});
 }
 
+struct VMDashboardUIState {
+    Published<bool> showMemorySparkline{true};
+};
+
 View VMMemoryTelemetryCard(VMStudioViewModel& viewModel) {
-    return Component([&viewModel](Published<bool>& isGraphHidden) {
+    return Component([&viewModel](VMDashboardUIState& ui) {
         const auto& host = *viewModel.hostCapabilities;
         const QString usage = QStringLiteral("%1 / %2 (%3%)")
                                   .arg(memoryText(host.hostMemoryUsedBytes), memoryText(host.hostPhysicalMemoryBytes))
                                   .arg(int(host.hostMemoryUsedFraction() * 100));
         const View toggle =
-            VexoSymbolButton(*isGraphHidden ? "chevron.down" : "chevron.up",
+            VexoSymbolButton(*ui.showMemorySparkline ? "chevron.up" : "chevron.down",
                              vexoText("Show / Hide Live Memory Graph", "Canlı Bellek Grafiğini Göster / Gizle"),
-                             [&isGraphHidden] { animated(0.16, [&] { isGraphHidden = !*isGraphHidden; }); });
+                             [&ui] { animated(0.16, [&] { ui.showMemorySparkline = !*ui.showMemorySparkline; }); });
         const QString free = VexoByteFormatter::format(host.storageFreeBytes);
         return VexoTitledCard(
             {.title = vexoText("Live Memory Telemetry", "Canlı Bellek Telemetrisi"),
              .symbol = "waveform.path.ecg",
              .trailing = Group({Text(usage).font(11.5, QFont::Bold).monospaced(), toggle})},
-            {when(!*isGraphHidden, [&] { return memoryGraph(*viewModel.ramUsageHistory); }),
+            {when(*ui.showMemorySparkline, [&] { return memoryGraph(*viewModel.ramUsageHistory); }),
              VexoSpread(capabilityPills(viewModel),
                         VexoCaption(vexoText("Volume Free: " + free, "Boş Disk: " + free)).monospaced())});
     });

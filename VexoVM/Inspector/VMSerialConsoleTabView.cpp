@@ -34,14 +34,18 @@ static View serialLog(const InspectedMachine& shown) {
     return SerialLogWell(log, placeholder).key(keyText(shown.machine.id));
 }
 
+struct VMSerialInputState {
+    Published<QString> serialCommand;
+};
+
 static View serialInput(const InspectedMachine& shown) {
-    return Component([shown](Published<QString>& serialCommand) {
-        const auto sendCurrentLine = [&studio = shown.studio, id = shown.machine.id, &serialCommand] {
-            if (studio.sendSerialLine(id, *serialCommand)) serialCommand = QString();
+    return Component([shown](VMSerialInputState& input) {
+        const auto sendCurrentLine = [&studio = shown.studio, id = shown.machine.id, &input] {
+            if (studio.sendSerialLine(id, *input.serialCommand)) input.serialCommand = QString();
         };
         return Row(8,
                    {TextField(vexoText("Send shell command to guest serial TTY…", "Misafir seri TTY'ye komut gönder…"),
-                              serialCommand, {.onSubmit = sendCurrentLine})
+                              input.serialCommand, {.onSubmit = sendCurrentLine})
                         .font(12.5)
                         .monospaced(),
                     VexoPrimaryButton(vexoText("Send", "Gönder"), {}, sendCurrentLine)

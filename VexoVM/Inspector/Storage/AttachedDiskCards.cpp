@@ -7,16 +7,6 @@ using namespace VexoGlassTokens;
 
 namespace {
 
-struct NewDataDisk {
-    Published<QString> newDiskName{"Data Disk"};
-    Published<qint64> newDiskSizeGB{32};
-};
-
-struct NewNetworkDisk {
-    Published<QString> newNBDName{"Remote NBD"}, newNBDURL{"nbd://127.0.0.1:10809/export"};
-    Published<bool> newNBDReadOnly;
-};
-
 View attachedDiskRow(const QString& symbol, const QString& name, const QString& detail, bool readOnly, Action remove) {
     return VexoWell(
         Row(8, {Symbol(symbol).foreground(VMVisualStyle::accent()),
@@ -54,8 +44,8 @@ View seedDiscRow(const InspectedMachine& shown) {
 
 } // namespace
 
-View secondaryDisksCard(const InspectedMachine& shown) {
-    return Component([shown](NewDataDisk& form) {
+View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form) {
+    return Component([shown, &form] {
         VMStudioViewModel& studio = shown.studio;
         const QUuid id = shown.machine.id;
         const QString count = QString::number(shown.machine.extraDisks.size());
@@ -91,8 +81,8 @@ View isoMediaCard(const InspectedMachine& shown) {
                           {VexoSpread(name, bootDiscButtons(shown)), seedDiscRow(shown)});
 }
 
-View networkDisksCard(const InspectedMachine& shown) {
-    return Component([shown](NewNetworkDisk& form) -> View {
+View networkDisksCard(const InspectedMachine& shown, VMStorageFormState& form) {
+    return Component([shown, &form] {
         VMStudioViewModel& studio = shown.studio;
         const auto row = [&](const VMNetworkBlockDisk& disk) {
             return attachedDiskRow("server.rack", disk.name, disk.nbdURL, disk.readOnly,

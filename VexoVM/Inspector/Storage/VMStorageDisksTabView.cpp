@@ -25,9 +25,9 @@ static View hostFreeSpaceWarning(VMStudioViewModel& studio) {
 }
 
 View VMStorageDisksTabView(const InspectedMachine& shown) {
-    return Component([shown] {
+    return Component([shown](VMStorageFormState& form) {
         return VexoPage({VMHardwareLockedBanner(shown.studio, shown.machine, shown.status),
-                         hostFreeSpaceWarning(shown.studio), primaryDiskCard(shown), secondaryDisksCard(shown),
-                         isoMediaCard(shown), networkDisksCard(shown)});
+                         hostFreeSpaceWarning(shown.studio), primaryDiskCard(shown), secondaryDisksCard(shown, form),
+                         isoMediaCard(shown), networkDisksCard(shown, form)});
     });
 }
