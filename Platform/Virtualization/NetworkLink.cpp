@@ -69,6 +69,9 @@ QCoro::Task<> NetworkLink::reconnect() {
     if (!m_isUnplugged) co_return;
     co_await QCoro::sleepFor(2s);
     co_await Failure::of(setCable(true)); // it may have ended meanwhile
+    // Not every guest asks anew. One that keeps its address is known to the host by another.
+    co_await QCoro::sleepFor(10s);
+    if (m_used.isEmpty()) take(std::exchange(m_lost, {}));
 }
 
 QCoro::Task<> NetworkLink::setCable(bool plugged) {

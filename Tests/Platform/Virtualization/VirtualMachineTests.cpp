@@ -206,6 +206,22 @@ TEST(SavedMachine, goesOnWhereItWas) {
     EXPECT_EQ(console.run("until [ $(wc -l </tmp/lines) -gt " + later + " ]; do sleep 0; done; echo goes on"),
               "goes on");
     EXPECT_TRUE(pageAt(QString::fromUtf8(address)).endsWith("Tiny guest at " + address + "\n"));
+    {
+        // A machine made from it goes on beside it, and is told apart though its guest keeps the address.
+        GuestConsole twinConsole;
+        auto copy = configuration;
+        copy.identifier = QUuid::createUuid();
+        copy.network->macAddress = u"52:54:00:aa:00:13"_s;
+        copy.serialConsole = twinConsole.line();
+        VirtualMachine twin(copy);
+        QString known;
+        twin.onAddress = [&](const QString& now) { known = now; };
+        ASSERT_EQ(failureOf(twin.restoreState(state)), QString());
+        ASSERT_EQ(failureOf(twin.resume()), QString());
+        ASSERT_TRUE(waitUntil([&] { return !known.isEmpty(); }));
+        EXPECT_NE(known.toUtf8(), address);
+        EXPECT_TRUE(pageAt(known).endsWith("Tiny guest at " + address + "\n"));
+    }
     std::optional<QString> error = u"not stopped"_s;
     machine.onStop = [&](std::optional<QString> reason) { error = reason; };
     console.type("poweroff -f");
