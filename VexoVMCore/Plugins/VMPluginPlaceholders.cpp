@@ -33,13 +33,14 @@ VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values) {
 }
 
 // What is there needs no network: a second Install may be meant to mend the guest's tunnel. apt refuses to wait for its
-// lists, so Installs that are pressed together take turns at a lock of ours.
+// lists, so Installs that are pressed together take turns at a lock of ours. Nobody is there to be asked, so
+// a conflict fails the Install and removes nothing.
 constexpr auto installingFunction = R"(vexo_install() {
 command -v apt-get >/dev/null || { echo 'This plugin needs a guest with apt.' >&2; exit 1; }
 dpkg-query -Wf '${db:Status-Status}\n' -- "$@" 2>&1 | grep -qvx installed || return 0
 export DEBIAN_FRONTEND=noninteractive
 flock /run/vexovm-apt.lock apt-get update -q
-flock /run/vexovm-apt.lock apt-get install -qy --no-install-recommends -o DPkg::Lock::Timeout=300 -- "$@"
+flock /run/vexovm-apt.lock apt-get install -qy --no-remove --no-install-recommends -o DPkg::Lock::Timeout=300 -- "$@"
 })";
 
 // Values go into variables, which the shell expands and never runs, whatever quotes a placeholder stands between.
