@@ -4,6 +4,7 @@
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
+#include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QDir>
 #include <algorithm>
@@ -137,7 +138,12 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     if (given(machine.isoInstallerPath))
         add({QStringLiteral("-drive"), disc(*machine.isoInstallerPath) + QStringLiteral(",if=ide,index=2"),
              QStringLiteral("-boot"), QStringLiteral("order=dc")});
-    if (given(machine.cloudInitSeedISOPath)) onCable(disc(*machine.cloudInitSeedISOPath), QStringLiteral("ide-cd"));
+    // A cloud image may have no driver for a disc drive, or none yet when it looks for its seed.
+    if (const QString seed = machine.cloudInitSeedISOPath.value_or(QString());
+        !legacy && QFileInfo(seed).fileName() == CloudInitSeedBuilder::fileName)
+        drive(file(seed) + ",format=raw,readonly=on,if=virtio");
+    else if (!seed.isEmpty())
+        onCable(disc(seed), QStringLiteral("ide-cd"));
     for (const VMSharedFolder& folder : machine.sharedFolders) {
         if (!QFile::exists(folder.hostPath)) continue;
         onCable(QStringLiteral("file=fat:ro:") + escapeQEMUOptionValue(folder.hostPath) +

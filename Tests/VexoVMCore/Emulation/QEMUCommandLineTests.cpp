@@ -63,6 +63,16 @@ TEST(QEMUCommandLine, FirmwareNeedsUEFIAndItsCode) {
     EXPECT_EQ(flash({.ovmfCodePath = "/f/code", .ovmfVarsPath = "/v/vars"}).size(), 0);
 }
 
+TEST(QEMUCommandLine, ACloudImageFindsItsSeedWithoutADiscDrive) {
+    VMMachineSpec spec = machine();
+    const auto attached = [&](const QString& path) {
+        spec.cloudInitSeedISOPath = path;
+        return values(Engine::buildArguments(spec, {}), "-drive").filter(path).join(u' ');
+    };
+    EXPECT_EQ(attached("/b/cidata-seed.iso"), "file=/b/cidata-seed.iso,format=raw,readonly=on,if=virtio");
+    EXPECT_TRUE(attached("/b/unattend-win11.iso").contains("media=cdrom"));
+}
+
 TEST(QEMUCommandLine, NetworkFollowsTheRecord) {
     VMMachineSpec spec = machine();
     spec.networkMode = VMNetworkMode::bridged;
