@@ -13,35 +13,36 @@ struct GroundNode : NodeOf<class GroundElement> {
 
 class GroundElement : public ElementOf<GroundNode> {
     static constexpr int Coarse = 4; // pixels in which the fine colour hardly changes
-    static constexpr int Step = 16;  // pictures start at multiples of this, so that parts painted alone fit the rest
 
     void update(const GroundNode* before) override {
         auto fills = node().fills.isEmpty() ? QList<Fill>{environment().ground} : node().fills;
-        if (std::exchange(m_fills, fills) != fills) repaint();
+        if (std::exchange(m_fills, fills) == fills) return;
+        m_picture = {};
+        repaint();
     }
     Size fit(Proposal offer) override { return {offer.width.value_or(0), offer.height.value_or(0)}; }
 
     void paint(QPainter& painter) override {
-        const QRect room = frame().intersected(visible()).toAlignedRect();
+        const QRect whole = frame().toAlignedRect(), room = frame().intersected(visible()).toAlignedRect();
         if (room.isEmpty()) return;
-        const QPoint start(room.left() & -Step, room.top() & -Step);
         const double ratio = painter.device()->devicePixelRatioF();
-        const QSize size(int(std::ceil((room.right() + 1 - start.x()) * ratio)),
-                         int(std::ceil((room.bottom() + 1 - start.y()) * ratio)));
-        QImage fine((size + QSize(Coarse - 1, Coarse - 1)) / Coarse, QImage::Format_RGBA64_Premultiplied);
-        fine.fill(Qt::black);
-        QPainter gradients(&fine);
-        gradients.scale(ratio / Coarse, ratio / Coarse);
-        gradients.translate(-start);
-        for (const auto& fill : m_fills)
-            gradients.fillRect(QRectF(start, QSizeF(size) / ratio).adjusted(0, 0, Coarse, Coarse), fill.brush(frame()));
-        gradients.end();
-
-        const QImage picture = dithered(fine, size, (QPointF(start) * ratio).toPoint());
-        painter.drawImage(room, picture, QRectF(QPointF(room.topLeft() - start) * ratio, QSizeF(room.size()) * ratio));
+        const QSize size(int(std::ceil(whole.width() * ratio)), int(std::ceil(whole.height() * ratio)));
+        if (m_picture.size() != size) m_picture = dithered(gradients(size, ratio), size);
+        painter.drawImage(room, m_picture,
+                          QRectF(QPointF(room.topLeft() - whole.topLeft()) * ratio, QSizeF(room.size()) * ratio));
     }
 
-    static QImage dithered(const QImage& fine, QSize size, QPoint start) {
+    QImage gradients(QSize pixels, double ratio) const {
+        QImage fine((pixels + QSize(Coarse - 1, Coarse - 1)) / Coarse, QImage::Format_RGBA64_Premultiplied);
+        fine.fill(Qt::black);
+        QPainter painter(&fine);
+        painter.scale(ratio / Coarse, ratio / Coarse);
+        const QRectF area({0, 0}, QSizeF(pixels) / ratio);
+        for (const auto& fill : m_fills) painter.fillRect(area.adjusted(0, 0, Coarse, Coarse), fill.brush(area));
+        return fine;
+    }
+
+    static QImage dithered(const QImage& fine, QSize size) {
         constexpr int Side = 64;
         static const auto noise = [] {
             std::array<quint16, Side * Side> noise;
@@ -56,12 +57,12 @@ class GroundElement : public ElementOf<GroundNode> {
         for (int y = 0; y < size.height(); ++y) {
             const auto* from = reinterpret_cast<const QRgba64*>(fine.constScanLine(y / Coarse));
             auto* to = reinterpret_cast<QRgb*>(picture.scanLine(y));
-            const quint16* row = &noise[size_t((y + start.y()) & (Side - 1)) * Side];
+            const quint16* row = &noise[size_t(y & (Side - 1)) * Side];
             for (int x = 0; x < size.width(); ++from) {
                 const auto level = [](uint value) { return value - (value >> 8); }; // 256 to a shade
                 const uint redAndBlue = level(from->red()) << 16 | level(from->blue()), green = level(from->green());
                 for (const int end = std::min(x + Coarse, size.width()); x < end; ++x) {
-                    const uint more = row[(x + start.x()) & (Side - 1)];
+                    const uint more = row[x & (Side - 1)];
                     to[x] = 0xff000000 | ((redAndBlue + more * 0x10001) >> 8 & 0xff00ff) | ((green + more) & 0xff00);
                 }
             }
@@ -69,6 +70,7 @@ class GroundElement : public ElementOf<GroundNode> {
         return picture;
     }
     QList<Fill> m_fills;
+    QImage m_picture; // kept, for it lies below everything else that is repainted
 };
 
 View Ground(const QList<Fill>& fills) {
