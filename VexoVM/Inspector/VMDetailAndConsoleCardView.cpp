@@ -13,18 +13,21 @@ static View emptyWelcomeView(VMStudioViewModel& studio) {
     const View templates =
         VexoButton(vexoText("OS Templates & Downloader", "OS Şablonları & İndirici"), "arrow.down.circle.fill",
                    [&] { studio.selectedSection = VMStudioSection::templates; });
-    return Column(16, {VexoBrandMark(56, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
-                       Text(vexoText("VexoVM Pro — Virtualization Studio", "VexoVM Pro — Sanallaştırma Stüdyosu"))
-                           .font(TextStyle::Title2, QFont::Bold)
-                           .foreground(Qt::white),
-                       Text(vexoText("Linux (+ Cloud-Init) & Windows 11 ARM64 with RAM Hibernation, Snapshots, TCP "
-                                     "Port Forwarding, Serial TTY & Burner Sandboxes.",
-                                     "RAM Hazırda Bekletme, Snapshot, TCP Port Yönlendirme, Seri TTY, Zero-Touch "
-                                     "Cloud-Init ve Burner İzole Ortamlarıyla Linux & Windows 11 ARM64."))
-                           .font(TextStyle::Callout)
-                           .foreground(textSecondary)
-                           .frame({.maxWidth = 560}),
-                       Row(12, {create, templates})})
+    return Column(
+               16,
+               {VexoBrandMark(56, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
+                Text(vexoText("VexoVM Pro — Virtualization Studio", "VexoVM Pro — Sanallaştırma Stüdyosu"))
+                    .font(TextStyle::Title2, QFont::Bold)
+                    .foreground(Qt::white),
+                Text(vexoText(
+                         "Linux (+ Cloud-Init, RAM Hibernation) & Windows 11 ARM64 with Snapshots, TCP "
+                         "Port Forwarding, Serial TTY & Burner Sandboxes.",
+                         "Snapshot, TCP Port Yönlendirme, Seri TTY, Zero-Touch "
+                         "Cloud-Init ve Burner İzole Ortamlarıyla Linux (+ RAM Hazırda Bekletme) & Windows 11 ARM64."))
+                    .font(TextStyle::Callout)
+                    .foreground(textSecondary)
+                    .frame({.maxWidth = 560}),
+                Row(12, {create, templates})})
         .textAlign(Center)
         .padding(32)
         .fillBoth();
