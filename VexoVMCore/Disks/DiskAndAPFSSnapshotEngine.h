@@ -15,6 +15,7 @@
 namespace DiskAndAPFSSnapshotEngine {
 
 // Disk images: raw files whose unwritten ranges are holes.
+constexpr qint64 largestGB = 4096;
 void createSparseRawDisk(const QString& path, qint64 sizeGB);
 void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint64 newSizeGB);
 qint64 logicalFileSizeBytes(const QString& path); // 0 when it can't be read, as below

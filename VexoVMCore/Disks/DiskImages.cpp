@@ -7,8 +7,6 @@
 
 namespace DiskAndAPFSSnapshotEngine {
 
-static constexpr qint64 largestGB = 4096;
-
 void createSparseRawDisk(const QString& path, qint64 sizeGB) {
     if (sizeGB < 1 || sizeGB > largestGB) throw VMDiskError::invalidSize(sizeGB);
     NewFile file(path);

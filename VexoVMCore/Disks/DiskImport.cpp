@@ -82,7 +82,7 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
     }
     qint64 size = ::lseek(file.descriptor(), 0, SEEK_END);
     if (size >> 30 < targetDiskSizeGB) {
-        if (targetDiskSizeGB > 4096) throw VMDiskError::invalidSize(targetDiskSizeGB);
+        if (targetDiskSizeGB > largestGB) throw VMDiskError::invalidSize(targetDiskSizeGB);
         size = targetDiskSizeGB << 30;
         if (::ftruncate(file.descriptor(), size) != 0) throw VMDiskError::sparseCreationFailed(qt_error_string());
     }

@@ -71,7 +71,7 @@ VMMachineSpec VMManagerService::fittedMachine(const CreationRequest& request,
     const qint64 memoryLimit = qint64(qMax<quint64>(host.maxAllowedMemoryBytes, 2ull << 30) >> 30);
     spec.cpuCount = qMin(qMax(spec.cpuCount, host.minAllowedCPUCount), host.maxCPUCount(spec.architecture));
     spec.memoryGB = qBound(1, spec.memoryGB, memoryLimit);
-    spec.diskSizeGB = qBound(4, spec.diskSizeGB, 4096);
+    spec.diskSizeGB = qBound(4, spec.diskSizeGB, DiskAndAPFSSnapshotEngine::largestGB);
     spec.enableNestedVirtualization &= host.supportsNestedVirtualization;
     spec.normalize();
     return spec;

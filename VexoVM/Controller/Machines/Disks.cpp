@@ -9,6 +9,9 @@ Operation VMStudioViewModel::expandPrimaryDisk(QUuid id, qint64 addGB) {
     const VMMachineSpec machine = requireMachine(id);
     const qint64 increment = qMax<qint64>(addGB, 8);
     const QString name = machine.name, added = QString::number(increment);
+    // Before the question, whose answer may discard the saved memory.
+    if (machine.diskSizeGB + increment > DiskAndAPFSSnapshotEngine::largestGB)
+        throw VMDiskError::invalidSize(machine.diskSizeGB + increment);
     co_await guardMutationAllowed(
         id, {.actionTitleEN = "Expand Virtual Disk",
              .actionTitleTR = "Sanal Diski Büyütmek",
