@@ -10,8 +10,9 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     : actions(actions)
     , session(machine, actions)
     , bridge(actions.desktop) {
-    m_problem = std::make_unique<Platform::Observation>([this] {
-        if (const auto problem = session.status().lastErrorMessage) tellError(*problem); // why the guest stands still
+    m_problem = std::make_unique<Platform::Observation>([this, told = std::optional<QString>()]() mutable {
+        const auto problem = session.status().lastErrorMessage; // why the guest stands still, or what it has lost
+        if (std::exchange(told, problem) != problem && problem) tellError(*problem);
     });
     m_noticeEnds.setSingleShot(true);
     m_noticeEnds.callOnTimeout([this] { ui.notice = std::nullopt; });
