@@ -19,6 +19,8 @@ if(CMAKE_BUILD_TYPE STREQUAL Debug)
 else()
     set(VEXO_UNITY ON)
     set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+    # Inlining only what is small saves a third of the first build; the hot loops are the libraries'.
+    add_compile_options("SHELL:-mllvm -inline-threshold=25" "SHELL:-mllvm -inlinehint-threshold=50")
     set(CMAKE_CXX_FLAGS_FUZZ "-O1 -gline-tables-only -fsanitize=fuzzer-no-link")
 endif()
 if(CMAKE_BUILD_TYPE MATCHES "^(Debug|Fuzz)$")
