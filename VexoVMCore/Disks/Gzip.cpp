@@ -34,7 +34,8 @@ void GzipWriter::write(const char* bytes, qsizetype size) {
 }
 
 void GzipWriter::compressBlock() {
-    m_running.push_back(QtConcurrent::run(compressed, std::exchange(m_block, {})));
+    static QThreadPool compressors; // not Qt's global pool: painting a window waits for that one
+    m_running.push_back(QtConcurrent::run(&compressors, compressed, std::exchange(m_block, {})));
     passOn(2 * qMin(QThread::idealThreadCount(), 16));
 }
 

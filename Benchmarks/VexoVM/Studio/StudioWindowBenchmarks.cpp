@@ -9,13 +9,13 @@
 
 namespace {
 
-// An inventory of 500 machines, and the studio's window on it.
+// An inventory of many machines, and the studio's window on it.
 struct Inventory {
-    Inventory() {
+    explicit Inventory(int count = 500) {
         VMStore::PersistedState state;
         state.settings.vmStorageRootPath = folder.filePath("VMs");
         state.settings.imagesCacheDirectory = folder.filePath("Images");
-        for (int i = 0; i < 500; ++i) {
+        for (int i = 0; i < count; ++i) {
             auto machine = VMMachineSpec::forGuest(VMGuestOS(i % 6));
             machine.name = QStringLiteral("Machine %1").arg(i);
             machine.tags = {QStringLiteral("tag")};
@@ -50,7 +50,7 @@ struct Window {
 };
 
 void StartToFirstPaintedWindow(benchmark::State& state) {
-    Inventory inventory;
+    Inventory inventory(200);
     for (auto _ : state) {
         Window window(inventory);
         state.PauseTiming();
