@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/AddressWatch.h"
 #include "Platform/Foundation/Error.h"
+#include "Platform/Virtualization/GuestNetwork.h"
 #include <QHostAddress>
 #include <QtEndian>
 #include <fcntl.h>
@@ -40,7 +41,7 @@ void AddressWatch::read() {
         // On a bridge QEMU records a header of its own before each frame.
         for (const qsizetype ownHeader : {0, 10, 12}) {
             const QString address = examine(QByteArrayView(frame).sliced(std::min(ownHeader, frame.size())));
-            if (address.isEmpty()) continue;
+            if (!GuestNetwork::canBeAGuests(address)) continue;
             m_network = networkOf(address);
             m_found(address);
             break;
@@ -67,7 +68,6 @@ QString AddressWatch::examine(QByteArrayView frame) const {
     if (frame.size() < 42 || (number(12) != ipv4 && number(12) != arp)) return {};
     if (frame.sliced(6, 6) == m_macAddress) { // one of its own, which it may send without an address yet
         const QHostAddress sender = address(number(12) == ipv4 ? 26 : 28);
-        if (sender == QHostAddress(QHostAddress::AnyIPv4) || sender.isLinkLocal()) return {};
         // A guest that routes for others sends in their names, but never asks for its neighbours in them.
         const bool isRouted = number(12) == ipv4 && !m_network.isEmpty() && networkOf(sender.toString()) != m_network;
         return isRouted ? QString() : sender.toString();

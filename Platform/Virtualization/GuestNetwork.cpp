@@ -31,6 +31,11 @@ std::optional<QString> hostAddress(GuestArchitecture architecture, const Network
     return {};
 }
 
+bool canBeAGuests(const QString& address) {
+    const QHostAddress parsed(address);
+    return parsed.protocol() == QAbstractSocket::IPv4Protocol && parsed.toString() == address && parsed.isGlobal();
+}
+
 static QList<Member*>& members() {
     static QList<Member*> list;
     return list;
@@ -51,6 +56,7 @@ QString Member::freeAddress(const QString& preferred) const {
     QSet<QString> taken{QString()};
     for (const Member* other : members())
         if (other != this) taken << other->m_offered << other->m_address;
+    if (preferred != m_offered) taken << m_offered; // so that it shows when the guest moves there after all
     QString address = preferred;
     const size_t start = qHash(m_macAddress, 0);
     for (uint i = 0; i < offeredCount && taken.contains(address); ++i)

@@ -16,6 +16,10 @@ QString leasesFile();
 // This host as the guest behind such a card finds it; nothing on a bridge where the host has no address. Any thread.
 std::optional<QString> hostAddress(GuestArchitecture architecture, const NetworkCard& card);
 
+// For what a guest, or a stranger's saved memory, calls its address. One at this host's loopback would get the
+// connections that are meant for other machines' forwards. Any thread.
+bool canBeAGuests(const QString& address);
+
 struct Endpoint {
     QString host;
     quint16 port = 0;

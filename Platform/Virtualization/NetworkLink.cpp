@@ -68,7 +68,8 @@ QCoro::Task<> NetworkLink::restore() {
 QCoro::Task<> NetworkLink::reconnect() {
     if (!m_isUnplugged) co_return;
     co_await QCoro::sleepFor(2s);
-    co_await Failure::of(setCable(true)); // it may have ended meanwhile
+    co_await Failure::of(setCable(true));            // it may have ended meanwhile
+    if (!m_options.card.bridge.isEmpty()) co_return; // there its old address leads to the other machine
     // Not every guest asks anew. One that keeps its address is known to the host by another.
     co_await QCoro::sleepFor(10s);
     if (m_used.isEmpty()) take(std::exchange(m_lost, {}));

@@ -22,7 +22,7 @@ public:
     QString sharedNetworkOptions() const { return m_member.networkOptions(); } // for "-netdev user"
     QStringList watchArguments();
 
-    const QString& guestsOwnAddress() const { return m_used; }
+    const QString& guestsOwnAddress() const { return m_used.isEmpty() ? m_lost : m_used; }
     std::function<void(const QString& address)> onAddress; // by which GuestNetwork reaches it, also after a change
 
     // For a guest that comes back with its earlier address in mind: before it runs, and after.

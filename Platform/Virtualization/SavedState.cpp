@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include <QFile>
 #include <QFileInfo>
@@ -67,7 +68,9 @@ SavedState SavedState::read(const QString& path, Descriptor& file) {
     start.truncate(count);
     const qsizetype end = start.indexOf('\n', magic.size());
     if (!start.startsWith(magic) || end < 0) throw Error(path + u": no saved memory"_s);
-    return Json::read<SavedState>(start.mid(magic.size(), end - magic.size()));
+    auto state = Json::read<SavedState>(start.mid(magic.size(), end - magic.size()));
+    if (!GuestNetwork::canBeAGuests(state.guestAddress)) state.guestAddress.clear(); // it may come from an import
+    return state;
 }
 
 void SavedState::load(int file, const GuestMemory& memory) {

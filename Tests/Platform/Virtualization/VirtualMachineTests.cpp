@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Enum.h"
 #include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Platform/Virtualization/GuestConsole.h"
 #include "Tests/Support/Await.h"
@@ -227,6 +228,20 @@ TEST(SavedMachine, goesOnWhereItWas) {
     console.type("poweroff -f");
     EXPECT_TRUE(waitUntil([&] { return !error; }));
     EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
+}
+
+TEST(SavedMachine, bringsNoAddressThatAGuestCannotHave) {
+    const auto addressRead = [](const QByteArray& written) {
+        QTemporaryFile file;
+        EXPECT_TRUE(file.open());
+        file.write("machine memory 1\n{\"hardware\":[],\"diskSizes\":[],\"guestAddress\":\"" + written + "\"}\n");
+        file.flush();
+        Descriptor opened;
+        return SavedState::read(file.fileName(), opened).guestAddress.toUtf8();
+    };
+    for (const char* own : {"192.168.64.77", "10.1.2.3"}) EXPECT_EQ(addressRead(own), own);
+    for (const char* forged : {"127.0.0.1", "0.0.0.0", "::1", "stranger.example", "-oProxyCommand=id", "10.1.2.3\\n"})
+        EXPECT_EQ(addressRead(forged), "") << forged;
 }
 
 TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
