@@ -172,7 +172,7 @@ void Element::repaint(QRectF area) {
     auto* root = m_environment ? m_environment->root : nullptr;
     if (!root || area.isEmpty()) return;
     for (auto* e = m_parent; e; e = e->m_parent) area = e->painted(area.translated(e->origin()));
-    root->update(area.toAlignedRect().adjusted(-1, -1, 1, 1));
+    root->update(area.toAlignedRect().adjusted(-2, -2, 2, 2)); // with a focused field's ring
 }
 
 QRectF Element::frameInWindow() const {

@@ -100,7 +100,6 @@ protected:
         this->paintWidget(painter);
         painter.setOpacity(opacity);
     }
-    void repaintRinged() { this->repaint(this->frame().adjusted(-4, -4, 4, 4)); }
 
 private:
     std::shared_ptr<int> m_life = std::make_shared<int>();
@@ -142,7 +141,7 @@ public:
         if (!before) {
             m_line = new LineInput;
             m_line->setFrame(false);
-            m_line->focusChanged = [this] { repaintRinged(); };
+            m_line->focusChanged = [this] { repaint(); };
             setWidget(m_line);
             // Not textEdited: that leaves out what a screen reader or dictation enters.
             QObject::connect(m_line, &QLineEdit::textChanged, m_line, [this](const QString& text) {
@@ -256,7 +255,7 @@ public:
             m_area->document()->setDocumentMargin(0);
             m_area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
             m_area->setTabChangesFocus(true);
-            m_area->focusChanged = [this] { repaintRinged(); };
+            m_area->focusChanged = [this] { repaint(); };
             setWidget(m_area);
             QObject::connect(m_area, &QPlainTextEdit::textChanged, m_area, [this] {
                 if (m_showing) return;
