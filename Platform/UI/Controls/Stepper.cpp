@@ -27,10 +27,13 @@ public:
     RangeInput() : Bare(Qt::Horizontal) {
         setFocusPolicy(Qt::TabFocus);
         setTracking(true);
+        // Only a screen reader moves it by itself.
+        connect(this, &QSlider::valueChanged, [this](int position) { jump(double(position) / maximum()); });
     }
     void show(const RangeNode& node, bool enabled, bool mirrored) {
         const double length = node.span.to - node.span.from;
         const double step = stepOf(node.span);
+        const QSignalBlocker shownNotAsked(this);
         setLayoutDirection(mirrored ? Qt::RightToLeft : Qt::LeftToRight);
         setRange(0, std::max(0, int(std::lround(length / step))));
         setValue(int(std::lround((node.value - node.span.from) / step)));

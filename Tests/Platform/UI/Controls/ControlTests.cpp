@@ -63,20 +63,24 @@ TEST(Controls, ShowingAValueNeverWritesIt) {
 TEST(Controls, TakeWhatAScreenReaderEnters) {
     Watched<QString> system("linux"), name("a");
     Watched<bool> on(false);
+    Watched<int> memory(4);
     Screen screen(Component([&] {
         return Column(4,
                       {Segments("System", system.binding(), QList<Choice<QString>>{{"linux", "L"}, {"windows", "W"}}),
-                       TextField("Name", name.binding()), Toggle("On", on.binding())});
+                       TextField("Name", name.binding()), Toggle("On", on.binding()),
+                       Slider("Memory", memory.binding(), {4, 64, 4})});
     }));
     const auto control = [&](const char* name) { return QAccessible::queryAccessibleInterface(screen.widget(name)); };
     for (const char* name : {"W", "On"})
         control(name)->actionInterface()->doAction(QAccessibleActionInterface::toggleAction());
     control("Name")->setText(QAccessible::Value, "box");
+    control("Memory")->valueInterface()->setCurrentValue(3); // steps
     screen.settle();
+    EXPECT_EQ(*memory.value, 16);
     EXPECT_EQ(*system.value, "windows");
     EXPECT_EQ(*name.value, "box");
     EXPECT_TRUE(*on.value);
-    EXPECT_EQ(system.writes + name.writes + on.writes, 3);
+    EXPECT_EQ(system.writes + name.writes + on.writes + memory.writes, 4);
 }
 
 TEST(Controls, SteppingStartsFromTheValueAndStaysInTheSpan) {
