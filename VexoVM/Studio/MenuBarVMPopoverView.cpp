@@ -88,8 +88,9 @@ static View machineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machin
                                   when(status.state == VMRunState::hibernated, memoryBadge)});
         return Row(
             8, {VexoDot(VMVisualStyle::color(status.state), 7),
-                Column(1, Leading, {name, Text(details).font(10).monospaced().lineLimit(1).foreground(textSecondary)}),
-                Spacer(), Row(6, {machineButtons(viewModel, machine, status)}).fixedSize()});
+                Column(1, Leading, {name, Text(details).font(10).monospaced().lineLimit(1).foreground(textSecondary)})
+                    .fillWidth(Leading),
+                Row(6, {machineButtons(viewModel, machine, status)}).fixedSize()});
     });
 }
 
