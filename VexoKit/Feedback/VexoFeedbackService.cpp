@@ -100,6 +100,13 @@ static QList<std::pair<QString, QString>> formFields(const VexoFeedbackReport& r
         {"source", "desktop_app"}};
 }
 
+// Invalid unless it is a web address: the desktop would open anything else too, as a file or in another program.
+static QUrl vendorAddress(const std::optional<QString>& baseURL, const QString& path) {
+    const QUrl url(VexoFeedbackService::resolvedBaseURL(baseURL) + path, QUrl::StrictMode);
+    const bool isWeb = url.scheme() == u"https" || url.scheme() == u"http";
+    return url.isValid() && isWeb && !url.host().isEmpty() ? url : QUrl();
+}
+
 namespace VexoFeedbackService {
 
 QByteArray buildMultipartBody(const QByteArray& boundary, const QList<std::pair<QString, QString>>& fields,
@@ -119,8 +126,8 @@ QByteArray buildMultipartBody(const QByteArray& boundary, const QList<std::pair<
 QCoro::Task<VexoFeedbackReceipt> submit(VexoFeedbackReport report) {
     using enum VexoFeedbackError::Kind;
     validate(report);
-    const QUrl endpoint(resolvedBaseURL(report.baseURL) + "/api/v1/feedback", QUrl::StrictMode);
-    if (!endpoint.isValid() || endpoint.host().isEmpty()) throw VexoFeedbackError(invalidEndpoint);
+    const QUrl endpoint = vendorAddress(report.baseURL, "/api/v1/feedback");
+    if (!endpoint.isValid()) throw VexoFeedbackError(invalidEndpoint);
 
     const QByteArray boundary = "VexoFeedback-" + QUuid::createUuid().toByteArray(QUuid::WithoutBraces).toUpper();
     Platform::Http::Response reply;
@@ -176,7 +183,8 @@ QUrl webFeedbackURL(const QString& appName, const VexoAppVersion& version, VexoF
                     const std::optional<QString>& baseURL) {
     const QString path = language == VexoLanguage::tr ? QStringLiteral("/tr/geri-bildirim")
                                                       : u'/' + language.rawValue() + QStringLiteral("/feedback");
-    QUrl url(resolvedBaseURL(baseURL) + path);
+    QUrl url = vendorAddress(baseURL, path);
+    if (!url.isValid()) return {};
     QUrlQuery query;
     query.addQueryItem(QStringLiteral("type"), wireName(kind));
     query.addQueryItem(QStringLiteral("source"), QStringLiteral("desktop_app"));

@@ -1,3 +1,4 @@
+#include "Tests/Support/Await.h"
 #include "VexoKit/Feedback/VexoFeedbackService.h"
 #include <QUrlQuery>
 #include <gtest/gtest.h>
@@ -15,4 +16,24 @@ TEST(VexoFeedbackService, TheWebFormKnowsTheProgram) {
     EXPECT_TRUE(VexoFeedbackService::webFeedbackURL({}, {}, VexoFeedbackKind::bug, VexoLanguage::ptBR)
                     .path()
                     .startsWith(QStringLiteral("/pt-BR/feedback")));
+}
+
+static std::optional<VexoFeedbackError::Kind> refusal(const VexoFeedbackReport& report) {
+    try {
+        await(VexoFeedbackService::submit(report));
+        return {};
+    } catch (const VexoFeedbackError& error) {
+        return error.kind;
+    }
+}
+
+TEST(VexoFeedbackService, ABaseThatIsNoWebAddressIsNeitherOpenedNorSentTo) {
+    for (const char* base : {"https://a b.example", "https://a.example/b c", "a.example", "file://host/tmp", "///"}) {
+        EXPECT_FALSE(
+            VexoFeedbackService::webFeedbackURL("App", {}, VexoFeedbackKind::bug, VexoLanguage::en, base).isValid())
+            << base;
+        EXPECT_EQ(refusal({.email = "a@b.c", .message = "0123456789", .baseURL = base}),
+                  VexoFeedbackError::Kind::invalidEndpoint)
+            << base;
+    }
 }
