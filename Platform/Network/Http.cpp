@@ -166,23 +166,25 @@ QCoro::Task<QByteArray> Stream::read() {
 
 QCoro::Task<std::optional<QByteArray>> Stream::readLine() {
     for (qsizetype searched = 0;;) {
-        const qsizetype end = m_line.indexOf('\n', searched);
-        if (end >= 0) {
-            QByteArray line = m_line.left(end);
-            m_line.remove(0, end + 1);
-            if (line.endsWith('\r')) line.chop(1);
+        const auto endsLine = [](char c) { return c == '\n' || c == '\r'; };
+        const qsizetype end = std::find_if(m_line.cbegin() + searched, m_line.cend(), endsLine) - m_line.cbegin();
+        const QByteArrayView rest = QByteArrayView(m_line).sliced(end);
+        // A carriage return ends a line by itself too, but what follows it may be its line feed.
+        if (rest.size() > 1 || rest.startsWith('\n')) {
+            const QByteArray line = m_line.left(end);
+            m_line.remove(0, end + (rest.startsWith("\r\n") ? 2 : 1));
             co_return line;
         }
         if (m_line.size() > m_maximumSize)
             throw Error(Error::Kind::tooLarge, QStringLiteral("%1 sends a line without end.").arg(m_head.url.host()));
-        searched = m_line.size();
+        searched = end;
         const QByteArray more = co_await read();
         if (!more.isEmpty())
             m_line += more;
         else if (m_line.isEmpty())
             co_return std::nullopt;
         else
-            co_return std::exchange(m_line, {});
+            co_return std::exchange(m_line, {}).left(end);
     }
 }
 

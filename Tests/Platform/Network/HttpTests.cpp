@@ -129,6 +129,14 @@ TEST(Http, StreamsLinesAsTheyCome) {
     EXPECT_EQ(await(lines(request)), (QList<QByteArray>{"one", "", "two", "th"}));
 }
 
+TEST(Http, ACarriageReturnAloneEndsALine) {
+    Server server([](const QByteArray&) {
+        return QByteArray("HTTP/1.1 200 OK\r\nContent-Length: 13\r\n\r\none\r\rtwo\r\nth\r");
+    });
+    const Http::Request request{.url = server.url()};
+    EXPECT_EQ(await(lines(request)), (QList<QByteArray>{"one", "", "two", "th"}));
+}
+
 TEST(Http, DownloadsGoOnWhereTheyStopped) {
     const QByteArray content = QByteArray(3 << 20, 'a') + "end";
     QByteArray tag = "\"1\"";
