@@ -15,7 +15,7 @@ QString portalHost() { return QUrl(defaultPortalURL()).host(); }
 QString gatewayURLDefaultsKey() { return vexoIdentifier(u"creditsGatewayURL"_s); }
 
 QString resolvedGatewayURL(const std::optional<QString>& override) {
-    return ServiceAddress{"PELLANDON_API_URL", gatewayURLDefaultsKey(), defaultGatewayURL()}.resolved(override);
+    return ServiceAddress{"PELLANDON_API_URL", gatewayURLDefaultsKey(), defaultGatewayURL()}.resolvedBase(override);
 }
 
 std::optional<QUrl> webURL(const QString& text) {

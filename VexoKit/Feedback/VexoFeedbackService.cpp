@@ -176,7 +176,7 @@ QString currentOSDescription() {
 QString resolvedBaseURL(const std::optional<QString>& override) {
     const ServiceAddress address{"PELLANDON_FEEDBACK_BASE_URL", vexoIdentifier(QStringLiteral("feedbackBaseURL")),
                                  QStringLiteral("https://www.pellandon.example")};
-    return address.resolved(override);
+    return address.resolvedBase(override);
 }
 
 QUrl webFeedbackURL(const QString& appName, const VexoAppVersion& version, VexoFeedbackKind kind, VexoLanguage language,

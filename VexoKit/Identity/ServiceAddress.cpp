@@ -6,9 +6,13 @@ QString ServiceAddress::resolved(const std::optional<QString>& override) const {
     for (const QString& candidate :
          {override.value_or(QString()), qEnvironmentVariable(environmentVariable), settled}) {
         const QString address = candidate.trimmed();
-        if (!address.isEmpty()) return withoutOuterSlashes(address);
+        if (!address.isEmpty()) return address;
     }
     return builtIn;
+}
+
+QString ServiceAddress::resolvedBase(const std::optional<QString>& override) const {
+    return withoutOuterSlashes(resolved(override));
 }
 
 QString ServiceAddress::withoutOuterSlashes(QString address) {

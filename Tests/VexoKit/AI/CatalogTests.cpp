@@ -51,6 +51,12 @@ TEST_F(Catalog, IsDownloadedWhenDueAndKeptWhenTheAnswerIsOfNoUse) {
     EXPECT_EQ(syncAfterRestart(true).meta.etag, "v1");
 }
 
+TEST_F(Catalog, ItsAddressKeepsAClosingSlash) {
+    server.says("/models/", Json::write(document));
+    VexoAIModelRegistry registry(folder.path(), " " + server.url("/models/") + "\n");
+    EXPECT_TRUE(await(registry.syncIfNeeded(false)).updated);
+}
+
 TEST_F(Catalog, NoTagIsStoredForACatalogThatIsNot) {
     QDir(folder.path()).mkpath("models.json/in the way");
     offer("v1");
