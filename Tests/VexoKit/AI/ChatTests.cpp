@@ -6,6 +6,7 @@
 #include <QProcess>
 #include <QTcpServer>
 #include <QTcpSocket>
+#include <QTranslator>
 #include <fstream>
 #include <gmock/gmock.h>
 
@@ -212,4 +213,21 @@ TEST(AgentValue, IsReadLenientlyAndStoredUnderItsKind) {
     EXPECT_EQ(Json::read<AnySendableValue>(Json::write(nested)), nested);
     for (const char* bad : {"{}", R"({"null":{},"bool":{"_0":true}})", R"({"bool":{"_0":1}})"})
         EXPECT_THROW(Json::read<AnySendableValue>(bad), Json::Error);
+}
+
+TEST_F(Chat, ALocalServerThatIsDownIsKnownInAnyLanguage) {
+    struct : QTranslator {
+        bool isEmpty() const override { return false; }
+        QString translate(const char*, const char*, const char*, int) const override { return "Verweigert"; }
+    } german;
+    QCoreApplication::installTranslator(&german);
+    const QString gone = CannedServer().url("/chat");
+    try {
+        answerTo(agentRun({{ollamaLocal, gone, "m"}}));
+        FAIL() << "Somebody answered.";
+    } catch (const Platform::Error& error) {
+        EXPECT_EQ(error.text(), "Verweigert");
+        EXPECT_THAT(VexoAgentChatEngine::friendlyErrorMessage(error, VexoLanguage::en).toStdString(),
+                    HasSubstr("Could not reach your local AI server"));
+    }
 }

@@ -1,6 +1,7 @@
 #include "VexoKit/AI/Agent/VexoAgentChatEngine.h"
 #include "VexoKit/AI/Chat/ChatJson.h"
 #include "VexoKit/Texts/VexoText.h"
+#include <QCoreApplication>
 #include <QRegularExpression>
 
 namespace {
@@ -135,7 +136,9 @@ QString VexoAgentChatEngine::friendlyErrorMessage(const std::exception& error, V
     if (const auto* ours = dynamic_cast<const VexoAIClientError*>(&error)) return ours->localizedDescription(language);
     const QString text = Platform::errorText(error);
     const auto mentions = [&](const char* words) { return text.toLower().contains(QRegularExpression(words)); };
-    if (mentions("11434|1234|could not connect|connection refused"))
+    // Qt words its own failures in the interface's language.
+    const bool wasRefused = text == QCoreApplication::translate("QHttp", "Connection refused");
+    if (wasRefused || mentions("11434|1234|could not connect|connection refused"))
         return vexoText("Could not reach your local AI server (Ollama / LM Studio). Start it or switch to PellandOn "
                         "Credits in AI Settings.",
                         "Yerel AI motoruna (Ollama / LM Studio) ulaşılamadı. Uygulamanın açık olduğundan emin olun "
