@@ -56,7 +56,8 @@ View actionChip(const Chip& chip, const VexoSuiteQuickActionsOptions& options) {
     const View label =
         VexoBadge(Text(chip.title).foreground(chip.isEmphasized ? QColor(Qt::white) : chip.tint), chip.tint,
                   {.symbol = chip.symbol, .size = options.compact ? 10.0 : 11.0, .plain = true});
-    return Button(label, [command] { return fire(command); })
+    const View emphasis = Capsule().fill(faded(chip.tint, 0.16)).border(faded(chip.tint, 0.65), 1);
+    return Button(chip.isEmphasized ? label.background(emphasis) : label, [command] { return fire(command); })
         .with(plainButton(Capsule()))
         .tooltip(chip.help)
         .key(keyText(chip.kind));
@@ -65,7 +66,8 @@ View actionChip(const Chip& chip, const VexoSuiteQuickActionsOptions& options) {
 } // namespace
 
 View VexoSuiteQuickActionsStrip(const VexoSuiteQuickActionsOptions& options) {
-    const QString news = options.processStatus ? options.processStatus->timestamp.toString() : QString();
+    const QString news = (options.processStatus ? options.processStatus->timestamp.toString() : QString()) +
+                         QString::number(options.vmSummary ? options.vmSummary->physicalUsedBytes : 0);
     return withSuiteTools(news, [options](const SuiteTools& tools) {
         Views buttons;
         for (const Chip& chip : chips(options))

@@ -42,6 +42,19 @@ TEST_F(SuiteViews, ChipsStandForTheToolsThatAreThereAndRunThem) {
               VexoSuiteCommandKind::processesProblems);
 }
 
+TEST_F(SuiteViews, AToolInstalledLaterGetsItsChipsWithTheNextFigures) {
+    install("VexoProcesses", "");
+    Platform::Published<VexoVirtualMemorySummary> memory;
+    Screen screen(UI::Component([&] {
+                      return VexoSuiteQuickActionsStrip({.currentApp = VexoSuiteApp::vexoVM, .vmSummary = *memory});
+                  }),
+                  {1200, 60});
+    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Problems"); }));
+    install("vexomemory-cli", "");
+    memory = {.physicalUsedBytes = 1};
+    EXPECT_TRUE(screen.waitFor([&] { return screen.shows("Smart Offload"); }));
+}
+
 TEST_F(SuiteViews, TheCardOffersWhatTheMemoryToolCanDoInItsOwnLanguage) {
     install("vexomemory-cli", "echo \"ran $*\"");
     Screen screen(VexoVirtualMemoryGaugeCard({.physicalTotalBytes = 8, .physicalUsedBytes = 1, .frozenAppCount = 3},
