@@ -53,7 +53,9 @@ static View matchingModels(const AICard& card) {
     // By position, since nothing keeps a catalogue from using an id twice.
     const View rows =
         LazyColumn(6, matching, std::identity(), [card](qsizetype i) { return modelRow(card, card.allRows[i]); });
-    return Scroll(rows.padding(0, 2)).height(matching.size() > 2 ? 260 : 160);
+    const bool isLong = matching.size() > 2;
+    const double besideScrollBar = isLong ? 12 : 0;
+    return Scroll(rows.padding({0, 2, besideScrollBar, 2})).height(isLong ? 260 : 160);
 }
 
 View allModelsDisclosure(const AICard& card) {
