@@ -19,7 +19,8 @@ protected:
         const bool down = orientation() == Qt::Vertical;
         const double room = down ? height() : width(), all = maximum() + pageStep();
         const double length = std::max(24.0, room * pageStep() / std::max(1.0, all)) - 4;
-        const double start = 2 + (room - 4 - length) * value() / std::max(1, maximum());
+        const int passed = !down && isRightToLeft() ? maximum() - value() : value();
+        const double start = 2 + (room - 4 - length) * passed / std::max(1, maximum());
         const double breadth = underMouse() || isSliderDown() ? 7 : 4;
         const double side = (down ? width() : height()) - breadth - 2;
         QPainter painter(this);
@@ -54,6 +55,7 @@ private:
             });
         }
         bar()->color = environment().foreground.color();
+        bar()->setLayoutDirection(environment().mirrored ? Qt::RightToLeft : Qt::LeftToRight);
     }
     Size fit(Proposal offer) override { return {offer.width.value_or(10), offer.height.value_or(10)}; }
     void paint(QPainter& painter) override { paintWidget(painter); }
@@ -76,6 +78,7 @@ public:
 protected:
     void wheelEvent(QWheelEvent* event) override {
         QPointF delta = event->hasPixelDelta() ? QPointF(event->pixelDelta()) : QPointF(event->angleDelta()) / 2;
+        if (element && element->environment().mirrored) delta.rx() *= -1; // the offset counts from the right then
         const bool sideways = element && element->node().scrolling.axes == Qt::Horizontal;
         if (sideways && delta.x() == 0) delta = {delta.y(), 0};
         if (element && element->canScroll(-delta))

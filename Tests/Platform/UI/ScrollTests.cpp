@@ -1,5 +1,6 @@
 #include "Platform/UI/Scroll.h"
 #include "Tests/Platform/UI/Screen.h"
+#include <QScrollBar>
 
 using namespace UI;
 
@@ -65,6 +66,23 @@ TEST(Scroll, GivesTheWheelToTheOneAroundItAtItsEnd) {
     EXPECT_EQ(screen.find("inner")->frameInWindow().top(), -50);
     screen.scroll({100, 100}, 60);
     EXPECT_EQ(screen.find("outer")->frameInWindow().top(), -60);
+}
+
+TEST(Scroll, SidewaysTheBarStartsWhereTheContentDoesAndTheContentFollowsTheFingers) {
+    for (const bool mirrored : {false, true}) {
+        SCOPED_TRACE(mirrored ? "mirrored" : "plain");
+        Screen screen(Scroll({.axes = Qt::Horizontal}, Text("wide").size(900, 60, Top)).mirrored(mirrored), {300, 60});
+        const QImage picture = screen.picture();
+        EXPECT_NE(picture.pixel(mirrored ? 280 : 20, 56), picture.pixel(150, 56));
+        EXPECT_EQ(picture.pixel(mirrored ? 20 : 280, 56), picture.pixel(150, 56));
+
+        const double before = screen.find("wide")->frameInWindow().left();
+        const QPoint swipe(mirrored ? 40 : -40, 0);
+        QWheelEvent event({}, {}, swipe, swipe * 2, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(screen.root.findChild<QScrollBar*>()->parentWidget(), &event);
+        screen.settle();
+        EXPECT_EQ(screen.find("wide")->frameInWindow().left(), before + swipe.x());
+    }
 }
 
 } // namespace
