@@ -1,5 +1,6 @@
 #include "VexoKit/Account/VexoCreditsAccountStore.h"
 #include "Platform/Desktop/Desktop.h"
+#include "VexoKit/Browser/OpenInBrowser.h"
 
 using Platform::Failure;
 
@@ -180,9 +181,9 @@ QString VexoCreditsAccountStore::portalBase() const {
 }
 
 void VexoCreditsAccountStore::openTopUpPage(Platform::Desktop& desktop, VexoLanguage language) const {
-    if (const auto page = GatewayAddress::topUpURL(portalBase(), language)) desktop.open(*page);
+    if (const auto page = GatewayAddress::topUpURL(portalBase(), language)) openInBrowser(desktop, *page);
 }
 
 void VexoCreditsAccountStore::openBudgetsPage(Platform::Desktop& desktop, VexoLanguage language) const {
-    if (const auto page = GatewayAddress::budgetsURL(portalBase(), language)) desktop.open(*page);
+    if (const auto page = GatewayAddress::budgetsURL(portalBase(), language)) openInBrowser(desktop, *page);
 }

@@ -1,4 +1,5 @@
 #include "VexoKit/AccountViews/VexoCreditsAuthBlock.h"
+#include "VexoKit/Browser/OpenInBrowser.h"
 #include "VexoKit/Look/VexoLook.h"
 
 using namespace UI;
@@ -23,7 +24,7 @@ View quietTitle(const QString& title) { return Text(title).font(11, QFont::Mediu
 
 View openButton(const VexoCreditsContext& context, const QString& title, const std::optional<QUrl>& page) {
     return when(page.has_value(),
-                [&] { return VexoButton(title, {}, [context, page] { context.desktop.open(*page); }); });
+                [&] { return VexoButton(title, {}, [context, page] { openInBrowser(context.desktop, *page); }); });
 }
 
 View browserButton(const VexoCreditsContext& context) {

@@ -4,6 +4,7 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Environment.h"
 #include "Platform/UI/Font.h"
+#include "VexoKit/Browser/OpenInBrowser.h"
 #include "VexoKit/Feedback/VexoFeedbackService.h"
 #include "VexoKit/Menus/FocusedText.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -111,8 +112,9 @@ QList<VexoMenuElement> VexoAppMenuController::applicationMenu() const {
     }
     elements << Item{[] { return vexoText("Send Feedback & Ideas…", "Geri Bildirim & Fikir Gönder…"); },
                      [this, name] {
-                         m_desktop.open(VexoFeedbackService::webFeedbackURL(
-                             name, VexoAppVersion::current(), VexoFeedbackKind::feature, VexoLanguage::current()));
+                         openInBrowser(m_desktop, VexoFeedbackService::webFeedbackURL(name, VexoAppVersion::current(),
+                                                                                      VexoFeedbackKind::feature,
+                                                                                      VexoLanguage::current()));
                      }}
              << Divider{};
     elements << Item{[name] { return vexoText("Hide " + name, name + " Uygulamasını Gizle"); },

@@ -1,6 +1,7 @@
 #include "VexoKit/Views/VexoFeedbackButton.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Browser/OpenInBrowser.h"
 #include "VexoKit/Look/VexoBadge.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -15,7 +16,7 @@ View VexoFeedbackButton(const VexoFeedbackButtonOptions& options) {
     const auto open = [options] {
         const QUrl form = VexoFeedbackService::webFeedbackURL(options.appName, options.version, options.kind,
                                                               options.language, options.baseURL);
-        if (form.isValid()) options.desktop.open(form);
+        if (form.isValid()) openInBrowser(options.desktop, form);
     };
 
     if (options.style == VexoFeedbackButtonStyle::labeledPill) {

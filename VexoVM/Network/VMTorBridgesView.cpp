@@ -1,5 +1,6 @@
 #include "VexoVM/Network/VMTorBridgesView.h"
 #include "Platform/Foundation/Enum.h"
+#include "VexoKit/Browser/OpenInBrowser.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVM/Look/VMVisualStyle.h"
@@ -42,8 +43,9 @@ View bridgeModeRow(VMStudioViewModel& studio, BridgeDraft& draft) {
     return VexoSpread(Flow(10, 6,
                            {Row(8, {VexoCaption(label), PopUp(label, Binding(draft.mode), modes)}).fixedSize(),
                             transportBadge(*draft.mode)}),
-                      VexoButton(vexoText("Get Bridges", "Köprü Al"), "safari",
-                                 [&studio] { studio.desktop.open(QUrl("https://bridges.torproject.org/options")); }));
+                      VexoButton(vexoText("Get Bridges", "Köprü Al"), "safari", [&studio] {
+                          openInBrowser(studio.desktop, QUrl("https://bridges.torproject.org/options"));
+                      }));
 }
 
 View bridgeLinesEditor(BridgeDraft& draft) {

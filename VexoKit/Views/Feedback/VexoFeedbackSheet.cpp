@@ -1,4 +1,5 @@
 #include "VexoKit/Views/Feedback/VexoFeedbackSheet.h"
+#include "VexoKit/Browser/OpenInBrowser.h"
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/Feedback/VexoFeedbackSheetState.h"
@@ -99,14 +100,14 @@ struct FeedbackForm {
     }
 
     View actionRow() const {
-        const auto openInBrowser = [form = *this] {
+        const auto openWebForm = [form = *this] {
             const auto& o = form.options;
             const QUrl address =
                 VexoFeedbackService::webFeedbackURL(o.appName, o.version, *form.state.kind, o.language, o.baseURL);
-            if (address.isValid()) o.desktop.open(address);
+            if (address.isValid()) openInBrowser(o.desktop, address);
         };
         const bool isSending = *state.isSubmitting;
-        return Row(10, {VexoButton(say("Open in Browser", "Tarayıcıda Aç"), "safari", openInBrowser), Spacer(),
+        return Row(10, {VexoButton(say("Open in Browser", "Tarayıcıda Aç"), "safari", openWebForm), Spacer(),
                         Text(options.appName + u' ' + options.version.tag())
                             .font(TextStyle::Caption2)
                             .monospaced()
