@@ -24,12 +24,12 @@ static WizardChoice engineWords(VMArchitecture architecture, bool isNative) {
     const bool isARM = architecture == VMArchitecture::arm64Native;
     if (isARM && isNative)
         return {"bolt.shield.fill", "ARM64 (QEMU KVM)",
-                vexoText("Near-native CPU, NVMe & RAM hibernation.", "Donanım hızı, NVMe ve RAM hazırda bekletme."),
+                vexoText("Near-native CPU, NVMe or RAM hibernation.", "Donanım hızı, NVMe veya RAM hazırda bekletme."),
                 success};
     if (isARM)
         return {"cpu", "ARM64 (QEMU TCG)",
-                vexoText("Multi-threaded ARM64 emulation · NVMe & RAM hibernation.",
-                         "Çok izlekli ARM64 emülasyonu · NVMe ve RAM hazırda bekletme."),
+                vexoText("Multi-threaded ARM64 emulation · NVMe or RAM hibernation.",
+                         "Çok izlekli ARM64 emülasyonu · NVMe veya RAM hazırda bekletme."),
                 wizardLavender};
     if (isNative)
         return {"bolt.shield.fill", "Intel x86_64 (QEMU KVM)",
