@@ -10,7 +10,7 @@ static View sizeLine(const VMMachineSpec& machine) {
                     .arg(machine.cpuCount)
                     .arg(machine.memoryGB)
                     .arg(machine.diskSizeGB))
-        .font(10.5)
+        .font(10)
         .monospaced()
         .lineLimit(1)
         .foreground(VexoGlassTokens::textSecondary)
