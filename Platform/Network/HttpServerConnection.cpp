@@ -40,7 +40,9 @@ QByteArray replyHead(const Reply& reply, qint64 length) {
         head += name + ": " + value.replace('\r', ' ').replace('\n', ' ') + "\r\n";
     };
     if (!reply.contentType.isEmpty()) add("Content-Type", reply.contentType);
-    if (!reply.contentType.isEmpty() || length > 0) add("Content-Length", QByteArray::number(length));
+    // A client takes an empty reply without a length for one that broke off, and may ask again.
+    const bool isEmptyByStatus = reply.status == 204 || reply.status == 304;
+    if (!reply.contentType.isEmpty() || !isEmptyByStatus) add("Content-Length", QByteArray::number(length));
     for (const auto& [name, value] : reply.headers) add(name, value);
     return head + "Connection: close\r\n\r\n";
 }

@@ -30,6 +30,7 @@ struct HttpServer : testing::Test {
         if (request.path == u"/file") co_return Reply{.contentType = "a/b", .file = file};
         if (request.path == u"/stranger") co_return Reply::text(401, u"Who?"_s);
         if (request.path == u"/fails") throw Error(u"No luck"_s);
+        if (request.path == u"/gone") co_return Reply{.status = 404};
         if (request.path == u"/empty") co_return Reply{.status = 204, .headers = {{"X", "a\r\nY: b"}}};
         if (request.path == u"/upload") co_await request.saveBody(file, 32 << 20);
         if (request.path == u"/later") {
@@ -80,6 +81,7 @@ TEST_F(HttpServer, GivesExactReplies) {
     EXPECT_EQ(ask(post("/echo", "ü")),
               "HTTP/1.1 200 OK\r\nContent-Type: a/b\r\nContent-Length: 2\r\nConnection: close\r\n\r\nü");
     EXPECT_EQ(ask("GET /empty\r\n\r\n"), "HTTP/1.1 204 No Content\r\nX: a  Y: b\r\nConnection: close\r\n\r\n");
+    EXPECT_EQ(ask("GET /gone\r\n\r\n"), "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\nConnection: close\r\n\r\n");
     EXPECT_EQ(bodyOf(ask("GET /fails\r\n\r\n")), "No luck");
     EXPECT_EQ(ask(""), "");
 }
