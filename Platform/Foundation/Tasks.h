@@ -29,10 +29,12 @@ public:
             bool await_ready() const { return future.isFinished(); }
             void await_suspend(std::coroutine_handle<> task) {
                 auto* watcher = new QFutureWatcher<T>;
-                QObject::connect(watcher, &QFutureWatcherBase::finished, watcher, [watcher, task] {
+                const auto goOn = [watcher, task] {
                     watcher->deleteLater();
                     task.resume();
-                });
+                };
+                // Taking the result resets the future, and a promise that is destroyed after that finishes it again.
+                QObject::connect(watcher, &QFutureWatcherBase::finished, watcher, goOn, Qt::SingleShotConnection);
                 watcher->setFuture(future);
             }
             T await_resume() {

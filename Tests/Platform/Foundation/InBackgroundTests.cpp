@@ -22,3 +22,17 @@ static QCoro::Task<bool> holdsTheOnlyCopy() {
 }
 
 TEST(InBackground, NobodyElseKeepsTheResult) { EXPECT_TRUE(await(holdsTheOnlyCopy())); }
+
+TEST(BackgroundWork, ResumesItsTaskOnceThoughThePromiseOutlivesTheResult) {
+    auto promise = std::make_unique<QPromise<int>>();
+    promise->start();
+    const auto task = [](QFuture<int> future) -> QCoro::Task<int> {
+        co_return co_await Platform::BackgroundWork<int>(future);
+    }(promise->future());
+    promise->addResult(1);
+    promise->finish();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::FutureCallOut);
+    EXPECT_TRUE(task.isReady());
+    promise.reset();
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::FutureCallOut); // would resume what has ended
+}
