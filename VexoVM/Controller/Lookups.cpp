@@ -31,6 +31,11 @@ VMRuntimeStatus VMStudioViewModel::status(const QUuid& id) const {
     return status;
 }
 
+bool VMStudioViewModel::isStarting(const QUuid& id) const {
+    const VMRunState state = status(id).state;
+    return state == VMRunState::starting || (m->startingVMIDs.contains(id) && !facts(state).isActive);
+}
+
 QList<VMMachineSpec> VMStudioViewModel::activeRunningMachines() const {
     QList<VMMachineSpec> running;
     for (const auto& machine : *machines)

@@ -114,6 +114,7 @@ public:
     VMMachineSpec requireMachine(const QUuid& id) const;  // for operations: declines when it is gone
     std::optional<VMMachineSpec> selectedMachine() const; // else the first of the list
     VMRuntimeStatus status(const QUuid& id) const;
+    bool isStarting(const QUuid& id) const;                    // also before its engine has it
     VMEngine& engine(const QUuid& id) const;                   // which runs it, or would
     VMAbilities abilities(const VMMachineSpec& machine) const; // offer nothing else for it
     QList<VMMachineSpec> activeRunningMachines() const;        // starting, running or paused, as in the next two

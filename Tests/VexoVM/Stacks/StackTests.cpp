@@ -64,6 +64,28 @@ TEST(Stacks, ShuttingDownDuringThePauseLeavesTheRestDown) {
     EXPECT_EQ(studio.error(), "");
 }
 
+TEST(Stacks, AMemberThatIsStillStartingIsNotPassedOverInSilence) {
+    TestStudio studio({"db", "web"});
+    VMStudioStacks& stacks = studio->stackManager();
+    const QUuid stack = studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 0))->created;
+    const QString problem = "'web' is still starting. Try again once it runs.";
+    const auto isRefused = [&](Operation operation) {
+        studio->errorBanner = std::nullopt;
+        return !studio.request(std::move(operation)) && studio.error().endsWith(problem);
+    };
+    studio.report(VMRunState::starting, 1);
+    EXPECT_TRUE(isRefused(stacks.stopStack(stack))) << qPrintable(studio.error());
+    EXPECT_TRUE(isRefused(stacks.hibernateStack(stack))) << qPrintable(studio.error());
+
+    // No engine has it yet when one link follows the other.
+    studio.report(VMRunState::stopped, 1);
+    QFile::remove(studio.machine(1).diskImagePath()); // so that nothing boots
+    Operation start = studio->startMachine(studio.id(1));
+    EXPECT_TRUE(isRefused(studio->handleURLCommand(*VMURLCommand::parse(QUrl("vexovm://stop/web")))));
+    EXPECT_FALSE(studio.request(std::move(start)));
+    EXPECT_TRUE(studio.request(stacks.stopStack(stack)));
+}
+
 TEST(Stacks, ABlueprintOfThreeBootsInOrderHibernatesAndStops) {
     TestStudio studio;
     studio->openFiles(

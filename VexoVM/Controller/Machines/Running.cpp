@@ -9,6 +9,15 @@ static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
         throw Declined(vexoText("'" + name + "' isn't running.", "'" + name + "' çalışmıyor."));
 }
 
+// There is no guest yet, and one that has only just begun would miss its power button. So it comes up, and whoever
+// asked must hear that.
+static void requireStartIsOver(const VMStudioViewModel& studio, const QUuid& id) {
+    const QString name = studio.requireMachine(id).name;
+    if (studio.isStarting(id))
+        throw Platform::Error(vexoText("'" + name + "' is still starting. Try again once it runs.",
+                                       "'" + name + "' hâlâ başlatılıyor. Çalıştığında yeniden deneyin."));
+}
+
 static VMEngine& engineOf(const VMStudioViewModel& studio, VMArchitecture architecture) {
     const auto [native, emulated] = studio.engines;
     return architecture == VMArchitecture::x86_64QEMU ? *emulated : *native;
@@ -40,6 +49,7 @@ Operation VMStudioViewModel::openConsole(QUuid id) {
 
 Operation VMStudioViewModel::hibernateMachine(QUuid id) {
     const QString name = requireMachine(id).name;
+    requireStartIsOver(*this, id);
     co_await engine(id).hibernate(id);
     co_return {vexoText("'" + name + "' hibernated (RAM saved to disk for a quick resume).",
                         "'" + name + "' hazırda beklemeye alındı (RAM diske kaydedildi).")};
@@ -71,6 +81,7 @@ Operation VMStudioViewModel::offerToForceOff(QUuid id) {
 }
 
 Operation VMStudioViewModel::gracefulShutdown(QUuid id) {
+    requireStartIsOver(*this, id);
     if (!facts(status(id).state).isActive) requireLive(*this, id);
     co_await guests().trimBeforeShutdown(id);
     co_await engine(id).requestGracefulShutdown(id);

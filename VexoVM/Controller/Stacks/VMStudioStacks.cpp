@@ -96,7 +96,8 @@ Operation VMStudioStacks::hibernateStack(QUuid id) {
     giveUpBoot(id);
     const VMStackSpec stack = requireStack(id);
     co_await forEachMember(stack, [this](QUuid member) {
-        return studio.status(member).isLive() ? studio.hibernateMachine(member) : nothingToDo();
+        const bool staysUp = studio.status(member).isLive() || studio.isStarting(member);
+        return staysUp ? studio.hibernateMachine(member) : nothingToDo();
     });
     co_return {vexoText("Hibernated all active VMs in '" + stack.name + "'.",
                         "'" + stack.name + "' yığınındaki tüm çalışan VM'ler hazırda beklemeye alındı.")};
@@ -117,7 +118,8 @@ Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
 Operation VMStudioStacks::stopStack(QUuid id) {
     giveUpBoot(id);
     co_await forEachMember(requireStack(id), [this](QUuid member) {
-        return studio.status(member).state == VMRunState::running ? studio.gracefulShutdown(member) : nothingToDo();
+        const bool staysUp = studio.status(member).state == VMRunState::running || studio.isStarting(member);
+        return staysUp ? studio.gracefulShutdown(member) : nothingToDo();
     });
     co_return {};
 }
