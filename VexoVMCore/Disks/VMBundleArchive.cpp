@@ -9,6 +9,8 @@
 #include "VexoVMCore/Disks/Utf8Names.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include <QDirIterator>
+#include <QHostAddress>
+#include <QUrl>
 #include <archive.h>
 #include <archive_entry.h>
 #include <fcntl.h>
@@ -298,10 +300,20 @@ std::optional<VMMachineSpec> readManifest(const QString& path) {
     }
 }
 
+// Here, such an address would hand the guest whichever disk this host happens to serve.
+bool isServedByItsHost(const VMNetworkBlockDisk& disk) {
+    QString host = QUrl(disk.nbdURL.trimmed()).host();
+    if (host.endsWith(u'.')) host.chop(1);
+    const QHostAddress address(host);
+    return address.isLoopback() || address.isEqual(QHostAddress::AnyIPv4) || address == QHostAddress::AnyIPv6 ||
+           host.section(u'.', -1) == u"localhost";
+}
+
 VMMachineSpec importedRecord(const VMMachineSpec& manifest) {
     VMMachineSpec spec = NewBundle::recordFrom(manifest);
     spec.name += QStringLiteral(" (Imported)");
     spec.snapshots = manifest.snapshots;
+    for (VMSnapshot& snapshot : spec.snapshots) snapshot.usedAPFSClone = false; // unpacked, each takes its full room
     // Nothing that names a place or a service of the host that it comes from.
     const VMMachineSpec fresh;
     spec.autoExpandDisk = fresh.autoExpandDisk;
@@ -312,6 +324,7 @@ VMMachineSpec importedRecord(const VMMachineSpec& manifest) {
     spec.isoInstallerPath = spec.linuxKernelPath = spec.linuxInitrdPath = std::nullopt;
     spec.linuxKernelCmdline = fresh.linuxKernelCmdline;
     spec.sharedFolders.clear();
+    spec.nbdDisks.removeIf(isServedByItsHost);
     return spec;
 }
 

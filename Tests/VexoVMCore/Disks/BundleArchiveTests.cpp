@@ -23,6 +23,7 @@ struct Archived : Machine {
         write(spec.savedStatePath(), 0, "memory");
         write(spec.bundlePath + QStringLiteral("/çalışma.txt"), 0, "notes");
         spec.snapshots.append(Engine::createSnapshot(claim(), spec, QStringLiteral("First"), {}));
+        spec.snapshots[0].usedAPFSClone = true;
         spec.activeSnapshotID = spec.snapshots[0].id;
         spec.sharedFolders.append(VMSharedFolder());
         spec.cloudInit = VMCloudInitConfig{.password = QStringLiteral("s3cret")};
@@ -64,11 +65,24 @@ TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
     EXPECT_EQ(imported.name, QStringLiteral("Dev (Imported)"));
     EXPECT_TRUE(QFileInfo(imported.bundlePath).fileName().startsWith(QStringLiteral("dev-")));
     EXPECT_NE(imported.id, machine.spec.id);
-    EXPECT_EQ(imported.snapshots, machine.spec.snapshots);
+    VMSnapshot unpacked = machine.spec.snapshots[0];
+    unpacked.usedAPFSClone = false;
+    EXPECT_EQ(imported.snapshots, QList{unpacked});
     EXPECT_FALSE(imported.activeSnapshotID || imported.cloudInit || !imported.sharedFolders.isEmpty());
     // The data disk hasn't changed since the snapshot, as the copy can tell too.
     EXPECT_TRUE(Engine::restoreSnapshot(VMMachineClaim::take(imported.bundlePath, Use::snapshot), imported.snapshots[0],
                                         imported));
+}
+
+TEST(BundleArchive, ANetworkDiskOfItsOwnHostStaysBehind) {
+    Machine machine;
+    for (const char* address : {"nbd://nas.example/data", "nbds://192.0.2.7:10809/data", "nbd://localhost/a",
+                                " NBD://LocalHost.:1/a", "nbd://vm.localhost", "nbd://127.0.0.2", "nbd://2130706433",
+                                "nbd://0.0.0.0", "nbd://[::1]/a", "nbd://[::]", "nbd://[::ffff:127.0.0.1]"})
+        machine.spec.nbdDisks.append({.id = QUuid::createUuid(), .nbdURL = QString::fromLatin1(address)});
+    const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
+    Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
+    EXPECT_EQ(Engine::importBundleArchive(archive, machine.root()).nbdDisks, machine.spec.nbdDisks.first(2));
 }
 
 TEST(BundleArchive, ADiskOnAnotherDriveTravelsToo) {
