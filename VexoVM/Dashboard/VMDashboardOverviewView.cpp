@@ -39,10 +39,11 @@ static View metricRow(VMStudioViewModel& viewModel) {
                        vexoText("out of " + logicalGB + " GB logical", "/ " + logicalGB + " GB mantıksal"),
                        colorFromHex(0x56F0FF, 1));
         viewModel.portForwardMetrics.all(); // they tell when forwards come and go
+        const char* snapshots = viewModel.hostCapabilities->storageSharesBlocks ? " APFS CoW snapshots" : " snapshots";
         const View forwards =
             metricCard("arrow.left.arrow.right.circle.fill", vexoText("Port Forwards & Snaps", "Port & Snapshot"),
                        number(viewModel.runtimeController.portForwardEngine.totalActiveForwardCount()) + " fwd",
-                       number(viewModel.totalSnapshotsCount()) + " APFS CoW snapshots", colorFromHex(0xB894FF, 1));
+                       number(viewModel.totalSnapshotsCount()) + snapshots, colorFromHex(0xB894FF, 1));
         // In pairs, so that a narrow window shows two and two, never three and one.
         return VexoCardGrid({VexoCardGrid({machines, memory}, 120, 12), VexoCardGrid({disks, forwards}, 120, 12)}, 370,
                             12);

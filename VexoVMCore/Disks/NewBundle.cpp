@@ -18,8 +18,7 @@ NewBundle::NewBundle(const QString& storageRoot)
 }
 
 void NewBundle::addHardwareAndExtraDisks(const VMMachineSpec& source) {
-    for (const QString& file : {source.macHardwareModelPath(), source.x86VariableStorePath()})
-        copies.addIfPresent(file, path(QFileInfo(file).fileName()));
+    copies.addIfPresent(source.macHardwareModelPath(), path(QFileInfo(source.macHardwareModelPath()).fileName()));
     for (const VMExtraDisk& disk : source.extraDisks)
         copies.addIfPresent(source.extraDiskPath(disk), path(QStringLiteral("Disks/") + disk.filename));
 }

@@ -10,6 +10,14 @@ namespace DiskAndAPFSSnapshotEngine {
 
 namespace {
 
+// Each firmware keeps its variables in a form of its own, and the name of a copy says whose they are.
+constexpr char armVariablesSuffix[] = "efi.bin", x86VariablesSuffix[] = "vars.fd";
+
+QString originalOfVariables(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    const bool isX86 = snapshot.nvramCloneFilename.value_or(QString()).endsWith(QLatin1StringView(x86VariablesSuffix));
+    return isX86 ? machine.x86VariableStorePath() : machine.efiVariableStorePath();
+}
+
 struct SnapshotInTheMaking {
     SnapshotInTheMaking(const VMMachineSpec& machine, const QString& name, const QString& notes) : machine(machine) {
         snapshot = {.id = QUuid::createUuid(), .parentSnapshotID = machine.activeSnapshotID, .notes = notes};
@@ -27,7 +35,9 @@ struct SnapshotInTheMaking {
         return fileName(suffix);
     }
     void addFirmware() {
-        snapshot.nvramCloneFilename = addIfPresent(machine.efiVariableStorePath(), "efi.bin");
+        snapshot.nvramCloneFilename = machine.architecture == VMArchitecture::x86_64QEMU
+                                          ? addIfPresent(machine.x86VariableStorePath(), x86VariablesSuffix)
+                                          : addIfPresent(machine.efiVariableStorePath(), armVariablesSuffix);
         snapshot.auxCloneFilename = addIfPresent(machine.macAuxiliaryStoragePath(), "aux.img");
     }
     void commit(const VMDiskWork& work, NewFile* also = nullptr) {
@@ -99,7 +109,8 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
     claim.mustCover(machine.bundlePath);
     FileCopies files, memory;
     if (snapshot.nvramCloneFilename)
-        files.addIfPresent(machine.snapshotFilePath(*snapshot.nvramCloneFilename), machine.efiVariableStorePath());
+        files.addIfPresent(machine.snapshotFilePath(*snapshot.nvramCloneFilename),
+                           originalOfVariables(snapshot, machine));
     if (snapshot.auxCloneFilename)
         files.addIfPresent(machine.snapshotFilePath(*snapshot.auxCloneFilename), machine.macAuxiliaryStoragePath());
     files.add(machine.snapshotFilePath(snapshot.diskCloneFilename), machine.diskImagePath()); // changes last
@@ -146,7 +157,9 @@ VMMachineSpec branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSna
                                    bundle.path(QFileInfo(live).fileName()));
     };
     bundle.copies.add(source.snapshotFilePath(snapshot.diskCloneFilename), bundle.path(QStringLiteral("disk.img")));
-    saved(snapshot.nvramCloneFilename, source.efiVariableStorePath());
+    for (const QString& variables : {source.efiVariableStorePath(), source.x86VariableStorePath()})
+        saved(variables == originalOfVariables(snapshot, source) ? snapshot.nvramCloneFilename : std::nullopt,
+              variables);
     saved(snapshot.auxCloneFilename, source.macAuxiliaryStoragePath());
     if (memoryFitsDisks(snapshot, source)) saved(snapshot.savedStateCloneFilename, source.savedStatePath());
     bundle.addHardwareAndExtraDisks(source);

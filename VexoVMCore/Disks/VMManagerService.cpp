@@ -86,9 +86,9 @@ VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, co
     return spec;
 }
 
-VMMachineSpec VMManagerService::cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source,
-                                             const QString& newName, const QString& storageRoot,
-                                             const VMDiskWork& work) {
+VMManagerService::Clone VMManagerService::cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source,
+                                                       const QString& newName, const QString& storageRoot,
+                                                       const VMDiskWork& work) {
     claim.mustCover(source.bundlePath);
     VMMachineSpec spec = NewBundle::recordFrom(source);
     spec.name = newName;
@@ -101,12 +101,13 @@ VMMachineSpec VMManagerService::cloneMachine(const VMMachineClaim& claim, const 
 
     NewBundle bundle(storageRoot);
     bundle.copies.add(source.diskImagePath(), bundle.path(QStringLiteral("disk.img")));
-    for (const QString& file : {source.efiVariableStorePath(), source.macAuxiliaryStoragePath()})
+    for (const QString& file :
+         {source.efiVariableStorePath(), source.x86VariableStorePath(), source.macAuxiliaryStoragePath()})
         bundle.copies.addIfPresent(file, bundle.path(QFileInfo(file).fileName()));
     bundle.addHardwareAndExtraDisks(source);
     bundle.copies.copy(work);
     spec.bundlePath = bundle.commit(spec.name, spec.id);
-    return spec;
+    return {spec, bundle.copies.sharesBlocks()};
 }
 
 // A damaged record must not cost the user another folder.

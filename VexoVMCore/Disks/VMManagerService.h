@@ -49,8 +49,12 @@ VMMachineSpec requestedMachine(const CreationRequest& request);
 VMMachineSpec fittedMachine(const CreationRequest& request, const HostVirtualizationCapabilities& host); // and after
 VMMachineSpec createMachine(const CreationRequest& request, const QString& storageRoot,
                             const HostVirtualizationCapabilities& host);
-VMMachineSpec cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source, const QString& newName,
-                           const QString& storageRoot, const VMDiskWork& work = {});
+struct Clone {
+    VMMachineSpec machine;
+    bool sharesBlocks = false; // else its disk is a full copy
+};
+Clone cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source, const QString& newName,
+                   const QString& storageRoot, const VMDiskWork& work = {});
 // Before the machine's record is given up: from then on the next launch removes a bundle that nobody names any more.
 void markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine);
 void deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine);

@@ -52,7 +52,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     m_restores = options.restoreHibernationIfPresent && !options.burner &&
                  co_await inBackground(&VMMachineSpec::hasHibernatedState, specSnapshot);
     report(m_restores       ? u"Restoring saved RAM state…"_s
-           : options.burner ? u"Preparing instant APFS Burner clone…"_s
+           : options.burner ? u"Preparing APFS Burner clone…"_s
                             : u"Booting ARM64 VM…"_s);
     co_await prepare(specSnapshot.enableSerialConsole);
     co_await makeMachine();

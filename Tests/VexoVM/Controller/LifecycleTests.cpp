@@ -136,7 +136,9 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     EXPECT_FALSE(*studio->isBusy);
 
     studio.request(studio->cloneMachine(studio.id(1)));
-    EXPECT_EQ(studio.status(), "Instant APFS clone 'web Clone' ready.");
+    await(studio->hostIsKnown());
+    EXPECT_EQ(studio.status(), studio->hostCapabilities->storageSharesBlocks ? "Instant APFS clone 'web Clone' ready."
+                                                                             : "Clone 'web Clone' ready.");
     EXPECT_EQ(start(studio.machine().diskImagePath(), 10), "web's data");
     const QString bundle = studio.machine().bundlePath;
     studio.report(VMRunState::running);

@@ -137,7 +137,7 @@ TEST(Unrecorded, WhatAKilledProcessLeftIsSettledByTheNextLaunch) {
         EXPECT_EQ(Machine::contents(machine.folder.path()), before) << c.name;
     }
 
-    VMMachineSpec gone = VMManagerService::cloneMachine(machine.claim(), machine.spec, {}, machine.root());
+    VMMachineSpec gone = VMManagerService::cloneMachine(machine.claim(), machine.spec, {}, machine.root()).machine;
     Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
     EXPECT_TRUE(QFileInfo::exists(gone.diskImagePath())) << "this process is still at it";
     Unrecorded::forget({gone.bundlePath});

@@ -34,6 +34,27 @@ TEST(Snapshots, BringBackDiskFirmwareAndMemory) {
     EXPECT_LT(Engine::actualAllocatedBytes(machine.spec.diskImagePath()), 3 * Machine::MiB);
 }
 
+TEST(Snapshots, AnX86MachineGetsTheBootEntriesThatFitItsDisk) {
+    Machine machine;
+    machine.spec.architecture = VMArchitecture::x86_64QEMU;
+    const QString variables = machine.spec.x86VariableStorePath();
+    const auto branchGets = [&](const VMSnapshot& snapshot) {
+        return firstByte(Engine::branchMachineFromSnapshot(machine.claim(), snapshot, machine.spec, {}, machine.root())
+                             .x86VariableStorePath());
+    };
+    const VMSnapshot without = Engine::createSnapshot(machine.claim(), machine.spec, {}, {});
+    Machine::write(variables, 0, "first system");
+    const VMSnapshot snapshot = Engine::createSnapshot(machine.claim(), machine.spec, {}, {});
+    Machine::write(variables, 0, "second");
+
+    EXPECT_EQ(branchGets(snapshot), QByteArray("f"));
+    EXPECT_EQ(branchGets(without), QByteArray("s"));
+    const auto clone = VMManagerService::cloneMachine(machine.claim(), machine.spec, {}, machine.root());
+    EXPECT_EQ(firstByte(clone.machine.x86VariableStorePath()), QByteArray("s"));
+    Engine::restoreSnapshot(machine.claim(), snapshot, machine.spec);
+    EXPECT_EQ(firstByte(variables), QByteArray("f"));
+}
+
 TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {
     const struct {
         const char* name;

@@ -70,7 +70,8 @@ TEST(VMManagerService, ACloneHasTheDisksAndNoneOfThePast) {
     spec.maxAutoExpandDiskGB = 8;
     spec.isLocked = true;
     const auto clone =
-        VMManagerService::cloneMachine(machine.claim(Use::cloning), spec, QStringLiteral("Copy"), machine.root());
+        VMManagerService::cloneMachine(machine.claim(Use::cloning), spec, QStringLiteral("Copy"), machine.root())
+            .machine;
     EXPECT_EQ(Machine::contents(clone.bundlePath).keys(),
               (QStringList{QStringLiteral("Disks"), QStringLiteral("Disks/") + spec.extraDisks[0].filename,
                            QStringLiteral("disk.img"), QStringLiteral("efi-nvram.bin")}));

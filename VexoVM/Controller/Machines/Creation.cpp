@@ -95,10 +95,13 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
     };
     const auto clone = co_await work().workOnFiles(id, Use::cloning, copy,
                                                    vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));
-    co_await work().addMachine(clone.result);
-    co_return {vexoText("Instant APFS clone '" + clone.result.name + "' ready.",
-                        "Anlık APFS klonu '" + clone.result.name + "' hazır."),
-               clone.result.id};
+    const VMMachineSpec& made = clone.result.machine;
+    co_await work().addMachine(made);
+    co_return {
+        clone.result.sharesBlocks
+            ? vexoText("Instant APFS clone '" + made.name + "' ready.", "Anlık APFS klonu '" + made.name + "' hazır.")
+            : vexoText("Clone '" + made.name + "' ready.", "Klon '" + made.name + "' hazır."),
+        made.id};
 }
 
 Operation VMStudioViewModel::deleteMachine(QUuid id) {

@@ -51,8 +51,8 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
 }
 
 QCoro::Task<> VMStudioSmartGuard::takeSnapshot(VMMachineSpec machine, QString name) {
-    const VMSnapshot snapshot =
-        co_await studio.engine(machine.id).snapshotRunning(machine, name, "Automatic SmartGuard APFS CoW");
+    VMSnapshot snapshot = co_await studio.engine(machine.id).snapshotRunning(machine, name, "Automatic SmartGuard");
+    if (snapshot.usedAPFSClone) snapshot.notes += " APFS CoW";
     co_await studio.work().addSnapshot(machine.id, snapshot, [](VMMachineSpec& record) {
         const QList<VMSnapshot> surplus = guardedSnapshots(record).mid(qMax(record.smartGuardMaxSnapshots, 1));
         for (const VMSnapshot& old : surplus) DiskAndAPFSSnapshotEngine::removeSnapshotRecord(record, old.id);
