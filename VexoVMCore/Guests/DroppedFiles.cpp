@@ -55,6 +55,12 @@ QString moveInto(const QString& folder, const QString& name, const QString& from
     throw Error(folder + u'/' + name, qt_error_string(EEXIST));
 }
 
+QString freeName(const QString& name, const QStringList& taken) {
+    int number = 0;
+    while (taken.contains(numbered(name, number), Qt::CaseInsensitive)) ++number;
+    return numbered(name, number);
+}
+
 void copy(const QString& from, const QString& to) {
     const QString source = QFileInfo(from).canonicalFilePath();
     if (source.isEmpty()) throw Error(from, qt_error_string(ENOENT));

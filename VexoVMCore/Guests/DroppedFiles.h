@@ -15,6 +15,8 @@ QString fitted(const QString& name, const QString& ending = {});
 // Gives a finished file or folder the first free of "name.ext", "name-1.ext" … in its own file system. Returns its
 // path.
 QString moveInto(const QString& folder, const QString& name, const QString& from);
+// The first of those names that isn't taken where the case of letters makes no difference.
+QString freeName(const QString& name, const QStringList& taken);
 
 // Copies a file, or a folder with all that is in it, to a path that is free. Links inside a folder stay links.
 void copy(const QString& from, const QString& to);

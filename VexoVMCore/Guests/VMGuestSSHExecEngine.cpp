@@ -93,13 +93,14 @@ static std::optional<QString> copyToSharedFolder(const QStringList& paths, const
     return u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->folderName());
 }
 
-// Links to the items, no two of one name: scp follows them.
-static QStringList linkedApart(const QStringList& paths, const QString& folder) {
+// Links to the items, no two of one name and none of a name that is taken: scp follows them.
+static QStringList linkedApart(const QStringList& paths, const QString& folder, QStringList taken) {
     QStringList links;
     for (const QString& path : paths) {
-        const QString link = folder + u'/' + QUuid::createUuid().toString(QUuid::Id128);
-        if (QFile file(QFileInfo(path).absoluteFilePath()); !file.link(link)) throw Platform::Files::Error(file);
-        links << DroppedFiles::moveInto(folder, QDir(path).dirName(), link);
+        taken << DroppedFiles::freeName(QDir(path).dirName(), taken);
+        links << Platform::Files::child(folder, taken.last());
+        if (QFile file(QFileInfo(path).absoluteFilePath()); !file.link(links.last()))
+            throw Platform::Files::Error(file);
     }
     return links;
 }
@@ -110,7 +111,7 @@ static void requireTransferred(qint32 exitCode, const QString& problem) {
                                                                        : problem.trimmed());
 }
 
-static QCoro::Task<> copyWithSCP(QStringList paths, Target target, QString folder) {
+static QCoro::Task<> copyWithSCP(QStringList paths, Target target, QString folder, QStringList taken = {}) {
     const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, sshPort);
     const QStringList options =
         QStringList{"-r"} + unattended() + QStringList{"-P", QString::number(endpoint.port), "--"};
@@ -118,9 +119,24 @@ static QCoro::Task<> copyWithSCP(QStringList paths, Target target, QString folde
     co_await Platform::inBackground([=] {
         const QTemporaryDir links = DroppedFiles::workplaceIn(Platform::Files::temporary());
         const auto result =
-            VexoProcessRunner::run(u"/usr/bin/scp"_s, options + linkedApart(paths, links.path()) << destination);
+            VexoProcessRunner::run(u"/usr/bin/scp"_s, options + linkedApart(paths, links.path(), taken) << destination);
         requireTransferred(result.exitCode, result.stderrString());
     });
+}
+
+// What is in a folder of the user's home, which is made if need be. It takes no shell, whose language may be any.
+static QCoro::Task<QStringList> namesInGuestFolder(Target target, QString folder) {
+    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, sshPort);
+    const QStringList arguments =
+        unattended() +
+        QStringList{"-b", "-", "-P", QString::number(endpoint.port), "--", target.user + u'@' + endpoint.host};
+    const VexoProcessRunner::Options run{.environment = {{"LC_ALL", "C.UTF-8"}}, // else it spells out foreign letters
+                                         .input = u"@-mkdir %1\n@cd %1\n@ls -1a\n"_s.arg(folder).toUtf8(),
+                                         .keptStdout = 16 << 20};
+    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, u"/usr/bin/sftp"_s, arguments, run);
+    requireTransferred(result.exitCode, result.stderrString());
+    if (result.stdoutWasCut) throw VMGuestExecError::transferFailed(folder + u" holds too many items."_s);
+    co_return result.stdoutString().split(u'\n');
 }
 
 // scp replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places.
@@ -148,7 +164,7 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
     const bool isWindows = spec.guestOS == VMGuestOS::windows; // which has no such shell
     const QString folder = isWindows ? u"Downloads/"_s : u"~/Downloads/"_s;
     if (isWindows)
-        co_await copyWithSCP(paths, target, folder);
+        co_await copyWithSCP(paths, target, folder, co_await namesInGuestFolder(target, folder));
     else
         co_await copyReplacingNothing(paths, target);
     co_return u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user, target.host,

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 
 namespace {
@@ -55,6 +56,19 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     EXPECT_EQ(output("cd Downloads; cat Ödevler/çözüm 'ığdır şiiri.txt' Ödevler-1/çözüm çözüm 'ığdır şiiri'-*.txt"),
               "eskieskiklasörklasördosyadosya");
     EXPECT_EQ(output("ls -A Downloads | wc -l"), "6");
+
+    // Where no shell helps, and capitals make no other name.
+    VMMachineSpec windows = studio.machine();
+    windows.guestOS = VMGuestOS::windows;
+    const auto sendToWindows = [&](const QStringList& paths) {
+        await(VMGuestSSHExecEngine::transferFilesToGuest(paths, windows, studio->status(id).guestIPAddress), 120s);
+    };
+    output("rm -r Downloads");
+    sendToWindows({file});
+    output("cd Downloads; echo -n ' eski ' >> ığdır*; mkdir ödevler");
+    sendToWindows({file, folder, file});
+    EXPECT_EQ(output("cd Downloads; cat 'ığdır şiiri.txt' 'ığdır şiiri'-[12].txt Ödevler-1/çözüm"),
+              "dosya eski dosyadosyaklasör");
 
     // The second installation ends the first agent and not its own shell.
     for (int time = 0; time < 2; ++time)
