@@ -1,14 +1,17 @@
 #include "VexoVMCore/Plugins/VMPluginPlaceholders.h"
 #include "VexoKit/Host/ShellQuoted.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Plugins/ShellQuoting.h"
 
 namespace VMPluginPlaceholders {
 
-static QString replaced(const QString& text, const std::function<QString(const QString& name)>& replacement) {
+static QString replaced(const QString& text,
+                        const std::function<QString(const QString& name, qsizetype at)>& replacement) {
     static const QRegularExpression placeholder(QStringLiteral(R"(\{\{((?:vm|config)\.\w+)\}\})"));
     QString result;
     qsizetype done = 0;
     for (const QRegularExpressionMatch& match : placeholder.globalMatch(text)) {
-        result += text.mid(done, match.capturedStart() - done) + replacement(match.captured(1));
+        result += text.mid(done, match.capturedStart() - done) + replacement(match.captured(1), match.capturedStart());
         done = match.capturedEnd();
     }
     return result + text.mid(done);
@@ -16,7 +19,7 @@ static QString replaced(const QString& text, const std::function<QString(const Q
 
 QStringList namesIn(const QString& text) {
     QStringList names;
-    replaced(text, [&](const QString& name) { return (names << name).last(); });
+    replaced(text, [&](const QString& name, qsizetype) { return (names << name).last(); });
     names.removeDuplicates();
     return names;
 }
@@ -26,7 +29,7 @@ QStringList namesIn(const VMPluginHostCommand& command) {
 }
 
 VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values) {
-    const auto value = [&](const QString& name) { return values.value(name); };
+    const auto value = [&](const QString& name, qsizetype) { return values.value(name); };
     for (QString& argument : command.arguments) argument = replaced(argument, value);
     for (QString& text : command.environment) text = replaced(text, value);
     return command;
@@ -50,6 +53,13 @@ QByteArray script(const VMPluginGuestAction& action, const Values& values, const
     const auto variable = [&](const QString& name) { return "vexo_" + QString::number(names.indexOf(name)); };
     // One word, both bare and between double quotes.
     const auto expansion = [&](const QString& name) { return QStringLiteral(R"(${%1+"$%1"})").arg(variable(name)); };
+    const auto inBody = [&, quoting = shellQuotingOf(body)](const QString& name, qsizetype at) -> QString {
+        if (quoting[at] == ShellQuoting::verbatim)
+            throw Platform::Error(
+                vexoText("{{" + name + "}} can't be filled in a here-document whose end word is quoted.",
+                         "{{" + name + "}}, bitiş sözcüğü tırnaklı bir here-document içinde doldurulamaz."));
+        return quoting[at] == ShellQuoting::singleQuotes ? u'\'' + expansion(name) + u'\'' : expansion(name);
+    };
     QStringList lines{"set -e"};
     if (!files.isEmpty()) lines << R"(vexo_files=$(mktemp -d); trap 'rm -rf "$vexo_files"' EXIT)";
     for (const QString& name : names)
@@ -64,7 +74,7 @@ QByteArray script(const VMPluginGuestAction& action, const Values& values, const
         for (const QString& package : action.aptPackages) call += u' ' + shellQuoted(package);
         lines << installingFunction << call;
     }
-    lines << replaced(body, expansion) << "} </dev/null\n";
+    lines << replaced(body, inBody) << "} </dev/null\n";
     return lines.join(u'\n').toUtf8();
 }
 

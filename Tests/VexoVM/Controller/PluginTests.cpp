@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/Command.h"
 #include "Tests/Support/Keyring.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
@@ -6,6 +7,7 @@
 #include "VexoVM/Controller/Phones/MobileBridgeHandlers.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
+#include "VexoVMCore/Plugins/VMPluginPlaceholders.h"
 #include <QTcpServer>
 #include <csignal>
 
@@ -53,6 +55,30 @@ TEST_F(Plugins, TheCatalogIsSoundAndItsScriptsParse) {
     }
     for (const VMPluginStarterPack& pack : VMPluginCatalog::starterPacks())
         for (const QString& id : pack.pluginIDs) EXPECT_TRUE(VMPluginCatalog::find(id));
+}
+
+TEST_F(Plugins, APlaceholderIsOneWordWhateverQuotesItStandsIn) {
+    const QString value = "a  * 'b' \"$(echo ran)\" \\";
+    const char* const commands[] = {
+        "printf %s '<@>'",
+        R"(printf %s "<@>" # it's a remark)",
+        "# it's a remark\nprintf %s \\<@\\>",
+        R"(: "it's" it\'s a#'b'; printf %s '<'@'>')",
+        R"-(printf %s "$(printf %s '<@>')")-",
+        R"(printf %s "`printf %s '<@>'`")",
+        R"-(: "(" "$(: '"')"; printf %s "'<@>'" | sed "s/^'//; s/'$//")-",
+        "sed \"s/^'//; s/'$//\" <<END\n'<@>'\nEND",
+        ": <<-'END' <<\\NEXT\nit's\n\tEND\n\"\nNEXT\nprintf %s '<@>'",
+        ": $((1 << 2))\nprintf %s '<@>'",
+    };
+    const auto script = [&](QString command) {
+        return VMPluginPlaceholders::script({.commands = {command.replace(u'@', "{{vm.name}}")}}, {{"vm.name", value}});
+    };
+    for (const char* shell : {"dash", "bash"})
+        for (const char* command : commands)
+            EXPECT_EQ(runCommand(shell, {"-c", QString::fromUtf8(script(command))}).output, u'<' + value + u'>')
+                << command;
+    EXPECT_THROW(script("cat <<'END'\n@\nEND"), Platform::Error);
 }
 
 TEST_F(Plugins, UnfitPackagesAreRefused) {
