@@ -4,7 +4,6 @@
 #include "Platform/UI/Root.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
-#include <QApplication>
 #include <QCloseEvent>
 #include <QMenuBar>
 #include <QVBoxLayout>
@@ -44,10 +43,6 @@ VMStudioWindowController::~VMStudioWindowController() = default;
 
 void VMStudioWindowController::show() {
     if (!m_window) m_window = std::make_unique<Window>(*this);
-    // It may be minimised, as closing it leaves it where there is no tray: only a new window is sure to be seen.
-    const QWidget* inUse = QApplication::activeWindow(); // a sheet or question counts as the window below it
-    while (inUse && inUse->parentWidget()) inUse = inUse->parentWidget();
-    if (UI::isUnderWayland() && inUse != m_window.get()) m_window->hide();
     UI::bringToFront(m_window.get());
 }
 

@@ -1,9 +1,11 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include <QApplication>
 #include <QScreen>
+#include <QTimer>
 #include <QWidget>
 #include <QWindow>
 #include <qpa/qplatformnativeinterface.h>
+#include <qpa/qplatformwindow.h>
 
 namespace UI {
 
@@ -23,16 +25,39 @@ void placeOnScreen(QWidget* window, QSize wishedSize) {
     window->move(room.center() - QRect({}, window->size().grownBy(frame)).center());
 }
 
+// A question or sheet over a window takes the keyboard in its place.
+static QWindow* foremostOver(QWindow* window) {
+    if (auto* modal = QGuiApplication::modalWindow(); modal && modal->modality() == Qt::ApplicationModal) return modal;
+    for (QWindow* over : QGuiApplication::topLevelWindows())
+        if (over->isVisible() && over->isModal() && over->transientParent() == window) return foremostOver(over);
+    return window;
+}
+
+// A Wayland compositor may not listen, or only mark the window, but it shows every new one. So a window that hasn't
+// come after a moment is made anew for it, which the widgets don't notice.
+static void insistOnFront(QWindow* window) {
+    auto* patience = new QTimer(window);
+    QObject::connect(window, &QWindow::activeChanged, patience, &QObject::deleteLater);
+    patience->callOnTimeout([window, patience] {
+        patience->deleteLater();
+        QWindow* foremost = foremostOver(window);
+        if (!window->isVisible() || foremost->isActive()) return;
+        foremost->handle()->setVisible(false);
+        foremost->handle()->setVisible(true);
+        if (auto* widget = QWidget::find(foremost->winId())) widget->update(); // an old picture is never sent again
+    });
+    patience->setSingleShot(true);
+    patience->start(300);
+}
+
 void bringToFront(QWidget* window) {
+    const bool isNew = !window->isVisible();
     window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
     window->show();
     window->raise();
-    // A question or sheet over it takes the keyboard in its place.
-    auto* modal = QApplication::activeModalWidget();
-    auto* under = modal;
-    while (under && under != window) under = under->parentWidget();
-    const bool blocked = modal && (under || modal->windowModality() == Qt::ApplicationModal);
-    (blocked ? modal : window)->activateWindow();
+    QWindow* foremost = foremostOver(window->windowHandle());
+    foremost->requestActivate();
+    if (isUnderWayland() && !isNew && !foremost->isActive()) insistOnFront(window->windowHandle());
 }
 
 bool isUnderWayland() { return QGuiApplication::platformName().startsWith(QLatin1StringView("wayland")); }
