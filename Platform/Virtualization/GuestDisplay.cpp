@@ -1,6 +1,7 @@
 #include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Tasks.h"
+#include <QtEndian>
 #include <linux/input-event-codes.h>
 #include <mutex>
 #include <poll.h>
@@ -8,6 +9,7 @@
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <thread>
+#include <zlib.h>
 
 namespace Platform {
 
@@ -43,6 +45,8 @@ struct GuestDisplay::Connection : std::enable_shared_from_this<GuestDisplay::Con
     void run();
     bool greet(rfbClient* client);
     void serve(rfbClient* client);
+    bool receive(rfbClient* client);
+    bool receiveClipboard(rfbClient* client);
     void show();
 };
 
@@ -91,11 +95,6 @@ void GuestDisplay::Connection::run() {
             if (display.onCursor) display.onCursor(shape, hotSpot);
         });
     };
-    client->GotXCutText = [](rfbClient* client, const char* text, int length) {
-        connectionOf(client).tell([text = QString::fromUtf8(text, length)](GuestDisplay& display) {
-            if (display.onClipboard) display.onClipboard(text);
-        });
-    };
     if (greet(client)) serve(client);
     client->frameBuffer = nullptr;
     rfbClientCleanup(client);
@@ -114,9 +113,9 @@ bool GuestDisplay::Connection::greet(rfbClient* client) {
     if (!client->MallocFrameBuffer(client)) return false;
     // QEMU's pixels are ours already, and go as they are: both ends share this host's memory.
     constexpr quint32 encodings[] = {rfbEncodingRaw, rfbEncodingNewFBSize, rfbEncodingRichCursor,
-                                     rfbEncodingQemuExtendedKeyEvent};
+                                     rfbEncodingQemuExtendedKeyEvent, rfbEncodingExtendedClipboard};
     send(client, rfbSetEncodings, quint8(0), quint16(std::size(encodings)), encodings[0], encodings[1], encodings[2],
-         encodings[3]);
+         encodings[3], encodings[4]);
     return SendFramebufferUpdateRequest(client, 0, 0, client->width, client->height, FALSE);
 }
 
@@ -133,8 +132,50 @@ void GuestDisplay::Connection::serve(rfbClient* client) {
         if (client->buffered <= 0 && ::poll(ready, 2, -1) < 0) continue;
         eventfd_t count;
         if (ready[1].revents) ::eventfd_read(wake.get(), &count);
-        if ((client->buffered > 0 || ready[0].revents) && !HandleRFBServerMessage(client)) return;
+        if ((client->buffered > 0 || ready[0].revents) && !receive(client)) return;
     }
+}
+
+// QEMU tells what a guest copies only in the clipboard's longer messages, which the library doesn't know.
+bool GuestDisplay::Connection::receive(rfbClient* client) {
+    char kind = 0;
+    if (client->buffered > 0)
+        kind = *client->bufoutptr;
+    else if (::recv(socket, &kind, 1, MSG_PEEK) <= 0)
+        return false;
+    return kind == rfbServerCutText ? receiveClipboard(client) : HandleRFBServerMessage(client);
+}
+
+constexpr quint32 longestClipboard = 1 << 20; // packed or not
+
+// Its length, then its bytes. Empty where it is too long.
+static QString unpackedText(QByteArrayView packed) {
+    QByteArray bytes(longestClipboard, Qt::Uninitialized);
+    uLongf size = longestClipboard;
+    const int result = ::uncompress(reinterpret_cast<Bytef*>(bytes.data()), &size,
+                                    reinterpret_cast<const Bytef*>(packed.data()), uLong(packed.size()));
+    if (result != Z_OK || size < 4) return {};
+    return QString::fromUtf8(bytes.constData() + 4, qsizetype(qstrnlen(bytes.constData() + 4, size - 4)));
+}
+
+// The guest's text is announced, asked for, and then provided.
+bool GuestDisplay::Connection::receiveClipboard(rfbClient* client) {
+    rfbServerCutTextMsg head;
+    if (!ReadFromRFBServer(client, reinterpret_cast<char*>(&head), sz_rfbServerCutTextMsg)) return false;
+    const quint32 length = -qFromBigEndian(head.length); // the longer messages have a negative one
+    if (length < 4 || length > 2 * longestClipboard) return false;
+    QByteArray body(length, Qt::Uninitialized);
+    if (!ReadFromRFBServer(client, body.data(), length)) return false;
+
+    constexpr quint32 text = rfbExtendedClipboard_Text;
+    const auto flags = qFromBigEndian<quint32>(body.constData());
+    if (flags == (rfbExtendedClipboard_Notify | text))
+        send(client, rfbClientCutText, quint8(0), quint16(0), qint32(-4), quint32(rfbExtendedClipboard_Request | text));
+    if (flags == (rfbExtendedClipboard_Provide | text))
+        tell([copied = unpackedText(QByteArrayView(body).sliced(4))](GuestDisplay& display) {
+            if (display.onClipboard && !copied.isEmpty()) display.onClipboard(copied);
+        });
+    return true;
 }
 
 void GuestDisplay::Connection::show() {

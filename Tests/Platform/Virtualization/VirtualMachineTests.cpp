@@ -134,6 +134,37 @@ TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
               "1024x768");
 }
 
+TEST_F(RunningMachines, shareTheirClipboardBothWays) {
+    // The guest's shell plays the SPICE agent.
+    enum Kind : quint32 { data = 4, abilities = 6, offer = 7, request = 8 };
+    constexpr quint32 byDemand = 1 << 5, utf8 = 1;
+    const auto agentSays = [](Kind kind, const QList<quint32>& words, const QByteArray& text = {}) {
+        const quint32 size = 4 * words.size() + text.size();
+        const QList<quint32> head = QList<quint32>{1, 20 + size, 1, kind, 0, 0, size} + words;
+        QByteArray escaped;
+        for (const char byte : QByteArray(reinterpret_cast<const char*>(head.data()), 4 * head.size()) + text)
+            escaped += '\\' + QByteArray::number(quint8(byte), 8);
+        first->console.run("printf '" + escaped + "' >&3");
+    };
+    const auto display = QCoro::waitFor(first->machine->openDisplay());
+    ASSERT_TRUE(waitUntil([&] { return !display->size().isEmpty(); }));
+    QString copied;
+    display->onClipboard = [&](const QString& text) { copied = text; };
+    first->console.run("exec 3<>/dev/$(basename $(dirname $(grep -l spice /sys/class/virtio-ports/*/name))); "
+                       "(cat <&3 >/tmp/pasted &)");
+    agentSays(abilities, {1, byDemand});
+
+    agentSays(offer, {utf8});
+    agentSays(data, {utf8}, "çay\nkahve");
+    EXPECT_TRUE(waitUntil([&] { return copied == u"çay\nkahve"_s; })) << copied.toStdString();
+
+    display->setClipboard(u"from the host"_s);
+    EXPECT_TRUE(waitUntil([&] {
+        agentSays(request, {utf8});
+        return first->console.run("cat /tmp/pasted").contains("from the host");
+    }));
+}
+
 TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
     QTemporaryFile image;
     ASSERT_TRUE(image.open());
