@@ -178,19 +178,24 @@ bool GuestDisplay::Connection::receiveClipboard(rfbClient* client) {
     return true;
 }
 
+// A guest leaves each pixel's fourth byte empty. Qt copies it into the window, where Wayland takes it for transparency.
+static void copyOpaque(const QImage& from, QImage& to, const QRect& rect) {
+    for (int y = rect.top(); y <= rect.bottom(); ++y) {
+        const auto* source = reinterpret_cast<const QRgb*>(from.constScanLine(y)) + rect.left();
+        std::transform(source, source + rect.width(), reinterpret_cast<QRgb*>(to.scanLine(y)) + rect.left(),
+                       [](QRgb pixel) { return pixel | 0xff000000; });
+    }
+}
+
 void GuestDisplay::Connection::show() {
     const std::lock_guard guard(lock);
     if (picture.size() != incoming.size()) {
-        picture = incoming.copy();
+        picture = QImage(incoming.size(), incoming.format()); // all of it has changed
         tell([size = picture.size()](GuestDisplay& display) {
             if (display.onResize) display.onResize(size);
         });
-    } else {
-        for (const QRect& rect : changed)
-            for (int y = rect.top(); y <= rect.bottom(); ++y)
-                memcpy(picture.scanLine(y) + 4 * rect.left(), incoming.constScanLine(y) + 4 * rect.left(),
-                       4 * size_t(rect.width()));
     }
+    for (const QRect& rect : changed) copyOpaque(incoming, picture, rect);
     damage += std::exchange(changed, {});
     // A busy main thread finds one message with all that changed.
     if (std::exchange(announced, true)) return;

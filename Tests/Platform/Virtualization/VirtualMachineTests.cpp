@@ -114,6 +114,8 @@ TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
     const auto colour = [&](QPoint place) { return QColor(display->copy().pixel(place)).lightness(); };
     EXPECT_TRUE(waitUntil([&] { return colour({790, 590}) > 100; }, 5));
     EXPECT_TRUE(damage.contains(QPoint(790, 590)));
+    display->draw(
+        [](const QImage& picture) { EXPECT_EQ(qAlpha(*reinterpret_cast<const QRgb*>(picture.bits())), 255); });
 
     first->console.type("(echo lis''tening; read typed; echo \"typed $typed\") </dev/tty1");
     ASSERT_TRUE(first->console.shows("listening"));
