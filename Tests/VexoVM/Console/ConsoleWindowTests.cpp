@@ -1,6 +1,8 @@
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
+#include <QAbstractButton>
 
 using namespace Qt::StringLiterals;
 
@@ -100,4 +102,28 @@ TEST_F(Consoles, askNothingOfAMachineThatEndedMeanwhile) {
     studio.desktop.whileAsking = [this] { studio.report(VMRunState::stopped); };
     close(VMConsoleCloseBehavior::ask, u"Shut Down VM"_s);
     EXPECT_EQ(studio.error(), QString());
+}
+
+TEST_F(Consoles, speakAPacksLanguageInEveryMenu) {
+    installVexoLook(VexoProductPalette::deepCobalt); // which makes open windows follow the language
+    VexoLanguage::setCurrent(VexoLanguage::ja);
+    const auto restore = qScopeGuard([] { VexoLanguage::setCurrent(VexoLanguage::en); });
+    const QRegularExpression japaneseKeysOrSize(uR"([\p{Hiragana}\p{Katakana}\p{Han}]| \+ |^F11| × |^RAM \d|^$)"_s);
+    QWidget* window = windows().first();
+    for (const char* name :
+         {"Live Display Resolution, Fit-to-Window & Fullscreen", "Live Memory Ballooning (Reclaim RAM to Mac)",
+          "Keyboard Chords, Type Clipboard & System Keys (Captured)",
+          "Tor Privacy Gateway — Route VM OS Through Tor IP", "Mac ↔ VM File Transfer"}) {
+        const auto button = [&]() -> QAbstractButton* {
+            for (auto* button : window->findChildren<QAbstractButton*>())
+                if (button->accessibleName() == vexoText(name, {})) return button;
+            return nullptr;
+        };
+        ASSERT_TRUE(eventually([&] { return button() != nullptr; })) << name;
+        button()->click();
+        ASSERT_TRUE(eventually([] { return QApplication::activePopupWidget() != nullptr; }));
+        for (const QAction* entry : QApplication::activePopupWidget()->actions())
+            EXPECT_TRUE(entry->text().contains(japaneseKeysOrSize)) << qPrintable(entry->text());
+        QApplication::activePopupWidget()->close();
+    }
 }
