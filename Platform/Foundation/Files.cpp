@@ -81,9 +81,13 @@ static void syncFolderOf(const QString& path) {
 
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions) {
     QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly) || !file.setPermissions(permissions) || file.write(bytes) != bytes.size() ||
-        !file.commit())
+    // Committing overlooks that buffered bytes find no room, and that the disk refuses them: it would put an empty file
+    // in the old one's place.
+    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) || !file.setPermissions(permissions) ||
+        file.write(bytes) != bytes.size())
         throw Error(file);
+    if (::fsync(file.handle()) != 0) throw Error(path, qt_error_string(errno));
+    if (!file.commit()) throw Error(file);
     syncFolderOf(path);
 }
 

@@ -79,19 +79,22 @@ TEST(Files, WhatFindsNoRoomLeavesTheOldFileAndSaysSo) {
     Files::replace(path, "old");
     rlimit before{};
     ::getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit little{.rlim_cur = 30'000, .rlim_max = before.rlim_max};
     ::signal(SIGXFSZ, SIG_IGN);
-    ::setrlimit(RLIMIT_FSIZE, &little);
-    QString problem;
-    try {
-        Files::replace(path, QByteArray(60'000, 'x'));
-    } catch (const Files::Error& error) {
-        problem = error.text();
+    // A few bytes would wait in a buffer, and meet the full disk only when the file is closed.
+    for (const auto& [size, room] : {std::pair{60'000, 30'000}, {600, 300}, {600, 0}}) {
+        const rlimit little{.rlim_cur = rlim_t(room), .rlim_max = before.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &little);
+        QString problem;
+        try {
+            Files::replace(path, QByteArray(size, 'x'));
+        } catch (const Files::Error& error) {
+            problem = error.text();
+        }
+        ::setrlimit(RLIMIT_FSIZE, &before);
+        EXPECT_EQ(problem, path + QLatin1StringView(room ? ": No space left on device" : ": File too large")) << size;
+        EXPECT_EQ(Files::read(path), "old");
+        EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
     }
-    ::setrlimit(RLIMIT_FSIZE, &before);
-    EXPECT_EQ(problem, path + QStringLiteral(": No space left on device"));
-    EXPECT_EQ(Files::read(path), "old");
-    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
 }
 
 } // namespace
