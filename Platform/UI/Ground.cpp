@@ -1,4 +1,5 @@
 #include "Platform/UI/Element.h"
+#include "Platform/UI/Strips.h"
 #include "Platform/UI/View.h"
 #include <array>
 #include <cmath>
@@ -28,8 +29,8 @@ class GroundElement : public ElementOf<GroundNode> {
         const double ratio = painter.device()->devicePixelRatioF();
         const QSize size(int(std::ceil(whole.width() * ratio)), int(std::ceil(whole.height() * ratio)));
         if (m_picture.size() != size) m_picture = dithered(gradients(size, ratio), size);
-        painter.drawImage(room, m_picture,
-                          QRectF(QPointF(room.topLeft() - whole.topLeft()) * ratio, QSizeF(room.size()) * ratio));
+        const QRectF part(QPointF(room.topLeft() - whole.topLeft()) * ratio, QSizeF(room.size()) * ratio);
+        paintInStrips(painter, room, visible(), [&] { painter.drawImage(room, m_picture, part); });
     }
 
     QImage gradients(QSize pixels, double ratio) const {

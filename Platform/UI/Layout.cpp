@@ -1,4 +1,5 @@
 #include "Platform/UI/Layout.h"
+#include "Platform/UI/Strips.h"
 #include <cmath>
 #include <numeric>
 
@@ -351,7 +352,9 @@ class DividerElement : public ElementOf<DividerNode> {
         return environment().axis == Qt::Horizontal ? Size(1, offer.height.value_or(10))
                                                     : Size(offer.width.value_or(10), 1);
     }
-    void paint(QPainter& painter) override { painter.fillRect(frame(), node().fill.brush(frame())); }
+    void paint(QPainter& painter) override {
+        paintInStrips(painter, frame(), visible(), [&] { painter.fillRect(frame(), node().fill.brush(frame())); });
+    }
 };
 View Divider(const Fill& fill) {
     return make<DividerNode>([&](DividerNode& n) { n.fill = fill; });

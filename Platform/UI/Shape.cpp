@@ -1,4 +1,5 @@
 #include "Platform/UI/Shape.h"
+#include "Platform/UI/Strips.h"
 #include <cmath>
 
 namespace UI {
@@ -91,9 +92,11 @@ class ShapeElement : public ElementOf<ShapeNode> {
         if (n.fill || !n.stroke) {
             const QBrush brush = n.fill.value_or(m_ink).brush(frame());
             if (n.kind == ShapeNode::Rectangle)
-                painter.fillRect(frame(), brush);
-            else
-                painter.fillPath(n.path(frame()), brush);
+                paintInStrips(painter, frame(), visible(), [&] { painter.fillRect(frame(), brush); });
+            else {
+                const QPainterPath path = n.path(frame());
+                paintInStrips(painter, path.controlPointRect(), visible(), [&] { painter.fillPath(path, brush); });
+            }
         }
         if (n.stroke && n.line.width > 0) {
             const double in = n.inside ? n.line.width / 2 : 0;
@@ -105,7 +108,10 @@ class ShapeElement : public ElementOf<ShapeNode> {
                 for (double length : n.line.dashes) pattern << length / n.line.width;
                 pen.setDashPattern(pattern);
             }
-            painter.strokePath(edge.path(frame().adjusted(in, in, -in, -in)), pen);
+            const QPainterPath path = edge.path(frame().adjusted(in, in, -in, -in));
+            const double reach = 2 * n.line.width; // of a pointed corner
+            paintInStrips(painter, path.controlPointRect().adjusted(-reach, -reach, reach, reach), visible(),
+                          [&] { painter.strokePath(path, pen); });
         }
     }
     Fill m_ink;
