@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Tasks.h"
+#include <QAbstractEventDispatcher>
 #include <QTimer>
 #include <future>
 
@@ -13,8 +14,16 @@ QThreadPool& blockingPool() {
     return *pool;
 }
 
+void usePlainEventLoopsInThreads() { qputenv("QT_NO_THREADED_GLIB", "1"); }
+
 void onMainThread(std::function<void()> work) {
     QMetaObject::invokeMethod(QCoreApplication::instance(), std::move(work), Qt::QueuedConnection);
+}
+
+void Wakeup::wake() {
+    if (const auto task = std::exchange(m_waiting, nullptr))
+        QMetaObject::invokeMethod(
+            QAbstractEventDispatcher::instance(), [task] { task.resume(); }, Qt::QueuedConnection);
 }
 
 static QCoro::Task<> guarded(QCoro::Task<> task) {

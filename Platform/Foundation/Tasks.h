@@ -74,26 +74,28 @@ template<class F, class... Args> auto inBackground(F work, Args... args) {
     return BackgroundWork<Result>(future);
 }
 
+// Threads but the main one get Qt's own event loop. GLib's makes a system call for every event that is posted, and Qt
+// posts a dozen for each 16 KiB that come by https. Call it in main(), before there are threads.
+void usePlainEventLoopsInThreads();
+
 // Runs `work` on the main thread, in a later turn of its event loop.
 void onMainThread(std::function<void()> work);
 
 // Lets a task run on by itself. What it throws is logged as a programming error: a task handles its own failures.
 void spawn(QCoro::Task<> task);
 
-// Where a task on the main thread waits until something happens, however often that is:
+// Where a task waits until something happens, however often that is:
 //
 //   connect(socket, &QIODevice::readyRead, this, [this] { m_news.wake(); });
 //   while (!enough()) co_await m_news;
 //
-// It goes on in a later turn of the event loop. (Awaiting a signal directly is a trap: QCoro 0.8 touches freed memory
-// when the signal comes twice in one turn.)
+// It goes on in a later turn of the event loop of its thread, on which it must be woken too. (Awaiting a signal
+// directly is a trap: QCoro 0.8 touches freed memory when the signal comes twice in one turn.)
 class Wakeup {
 public:
     Wakeup() = default;
     Wakeup(const Wakeup&) = delete;
-    void wake() {
-        if (const auto task = std::exchange(m_waiting, nullptr)) onMainThread([task] { task.resume(); });
-    }
+    void wake();
     auto operator co_await() {
         struct Awaiter {
             std::coroutine_handle<>& waiting;

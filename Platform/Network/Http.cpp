@@ -19,8 +19,8 @@ class ProxyChoice : public QNetworkProxyFactory {
 };
 
 QNetworkAccessManager& network() {
-    Q_ASSERT(QThread::currentThread() == QCoreApplication::instance()->thread());
-    static auto* manager = [] {
+    Q_ASSERT(!blockingPool().contains(QThread::currentThread())); // they have no event loop
+    thread_local auto* manager = [] {
         auto* made = new QNetworkAccessManager; // outlives the application object, like those who use it
         made->setProxyFactory(new ProxyChoice);
         made->setRedirectPolicy(QNetworkRequest::ManualRedirectPolicy);

@@ -3,7 +3,10 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Foundation/Writeback.h"
 #include "Platform/Network/Http.h"
+#include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QFile>
+#include <QThread>
 
 namespace Platform::Http {
 namespace {
@@ -68,9 +71,7 @@ void complete(const SharedPart& part, const QString& path) {
     QFile::remove(originPath(path));
 }
 
-} // namespace
-
-QCoro::Task<> download(Request request, QString path, Progress progress) {
+QCoro::Task<> receive(Request request, QString path, Progress progress) {
     const QString url = request.url.toString(QUrl::FullyEncoded);
     const SharedPart part = co_await inBackground(openPart, path, url);
     qint64 received = part->file.size();
@@ -94,14 +95,55 @@ QCoro::Task<> download(Request request, QString path, Progress progress) {
         co_await inBackground(startAnew, part, path, url, versionOf(head));
     }
     const qint64 total = stream->expectedSize() < 0 ? -1 : received + stream->expectedSize();
-    for (;;) {
-        if (progress) progress(received, total);
+    for (QDeadlineTimer nextReport;;) {
+        if (nextReport.hasExpired()) {
+            progress(received, total);
+            nextReport.setRemainingTime(20);
+        }
         const QByteArray bytes = co_await stream->read();
         if (bytes.isEmpty()) break;
         co_await inBackground(&Part::write, part, bytes);
         received += bytes.size();
     }
+    progress(received, total);
     co_await inBackground(complete, part, path);
+}
+
+// A fast line brings thousands of small pieces a second: they would keep the window's thread busy, and wait for it.
+void onDownloadThread(std::function<void()> work) {
+    static auto* const thread = new QThread;
+    static auto* const context = [] {
+        auto* made = new QObject;
+        made->moveToThread(thread);
+        thread->start();
+        qAddPostRoutine([] {
+            thread->quit();
+            thread->wait();
+        });
+        return made;
+    }();
+    QMetaObject::invokeMethod(context, std::move(work), Qt::QueuedConnection);
+}
+
+} // namespace
+
+QCoro::Task<> download(Request request, QString path, Progress progress) {
+    // The other thread speaks through the main thread's queue: in order, and of its end last.
+    struct Listener {
+        Progress progress;
+        Failure failure = {};
+        Wakeup ended = {};
+    } listener{std::move(progress)};
+    const auto run = [](Request request, QString path, Listener* listener) -> QCoro::Task<> {
+        const Progress report = [listener](qint64 received, qint64 total) {
+            if (listener->progress) onMainThread([=] { listener->progress(received, total); });
+        };
+        listener->failure = co_await Failure::of(receive(request, path, report));
+        onMainThread([listener] { listener->ended.wake(); });
+    };
+    onDownloadThread([=, &listener] { spawn(run(request, path, &listener)); });
+    co_await listener.ended;
+    if (listener.failure) listener.failure.rethrow();
 }
 
 void discardPartialDownload(const QString& path) {

@@ -1,6 +1,7 @@
 #include "Platform/Desktop/EndingSignals.h"
 #include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
+#include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/WidgetDesktop.h"
 #include "VexoKit/Look/ApplicationIcon.h"
@@ -22,6 +23,7 @@ static QStringList addressed(QStringList arguments) {
 
 int main(int argc, char** argv) {
     Platform::SessionBus::neverLaunch();
+    Platform::usePlainEventLoopsInThreads();
     const QStringList arguments = addressed(QStringList(argv + 1, argv + argc));
     const bool headless = arguments.contains("--headless");
     const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };

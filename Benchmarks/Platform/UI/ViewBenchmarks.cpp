@@ -1,7 +1,6 @@
 #include "Platform/UI/Layout.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Scroll.h"
-#include <QApplication>
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
@@ -156,10 +155,3 @@ void openingAndClosingASheet(benchmark::State& state) {
 BENCHMARK(openingAndClosingASheet)->Iterations(200)->Unit(benchmark::kMillisecond);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM")) qputenv("QT_QPA_PLATFORM", "offscreen");
-    QApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

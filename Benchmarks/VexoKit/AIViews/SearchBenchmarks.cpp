@@ -37,11 +37,3 @@ static void SearchKey(benchmark::State& state) {
     }
 }
 BENCHMARK(SearchKey)->Iterations(100)->Unit(benchmark::kMillisecond)->UseRealTime();
-
-int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication application(argc, argv);
-    installVexoLook(VexoProductPalette::deepCobalt);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

@@ -54,5 +54,3 @@ void sha256sumOfTheSameFile(benchmark::State& state) {
 BENCHMARK(sha256sumOfTheSameFile)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
-
-BENCHMARK_MAIN();

@@ -23,4 +23,3 @@ static void EightThreads(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * 80'000);
 }
 BENCHMARK(EightThreads)->Unit(benchmark::kMillisecond)->UseRealTime();
-BENCHMARK_MAIN();

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <benchmark/benchmark.h>
+#include <mutex>
 
 // One language with 3,000 texts and 500 templates.
 static void writePack() {
@@ -17,6 +18,8 @@ static void writePack() {
 }
 
 static void lookup(benchmark::State& state, const char* pattern, VexoLanguage language) {
+    static std::once_flag packIsWritten;
+    std::call_once(packIsWritten, writePack);
     QStringList texts;
     for (int i = 0; i < 500; ++i)
         texts.append(QString::fromUtf8(pattern).replace(u'#', QString::number(i)).replace(u'@', QChar(u'A' + i % 26)));
@@ -34,11 +37,3 @@ BENCHMARK(English)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(Hit)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(Template)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(Miss)->Threads(1)->Threads(8)->UseRealTime();
-
-int main(int argc, char** argv) {
-    const QTemporaryDir home;
-    qputenv("XDG_DATA_HOME", home.path().toLocal8Bit());
-    writePack();
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

@@ -1,5 +1,4 @@
 #include "VexoVM/Look/SerialLogView.h"
-#include <QApplication>
 #include <benchmark/benchmark.h>
 
 // A guest writes without end into an open drawer: each step shows the latest 120,000 characters, of which `fresh` are
@@ -28,10 +27,3 @@ static void lines(benchmark::State& state) {
 static void oneLineWithoutEnd(benchmark::State& state) { flood(state, QStringLiteral(" y")); }
 BENCHMARK(lines)->Arg(2000)->Arg(20000)->Arg(120000)->Unit(benchmark::kMillisecond);
 BENCHMARK(oneLineWithoutEnd)->Arg(2000)->Arg(120000)->Unit(benchmark::kMillisecond);
-
-int main(int argc, char** argv) {
-    qputenv("QT_QPA_PLATFORM", "offscreen");
-    QApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

@@ -1,10 +1,8 @@
 #include "Platform/UI/Root.h"
 #include "Tests/Support/ScriptedDesktop.h"
-#include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
-#include <QApplication>
 #include <benchmark/benchmark.h>
 
 namespace {
@@ -124,13 +122,3 @@ void ScrollingATreeOfSnapshots(benchmark::State& state) {
 BENCHMARK(ScrollingATreeOfSnapshots)->Unit(benchmark::kMillisecond)->Iterations(500);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    const QTemporaryDir home;
-    for (const char* variable : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
-        qputenv(variable, home.path().toLocal8Bit());
-    QApplication application(argc, argv);
-    installVexoLook(VexoProductPalette::deepCobalt);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

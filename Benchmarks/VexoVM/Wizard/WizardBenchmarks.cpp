@@ -1,12 +1,10 @@
 #include "Platform/UI/Root.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/ScriptedDesktop.h"
-#include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Wizard/VMCreationSheetView.h"
 #include <QAbstractButton>
 #include <QAbstractSlider>
-#include <QApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <benchmark/benchmark.h>
@@ -87,13 +85,3 @@ void TypingTheName(benchmark::State& state) {
 BENCHMARK(TypingTheName)->Unit(benchmark::kMillisecond);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    const QTemporaryDir home;
-    for (const char* variable : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_RUNTIME_DIR"})
-        qputenv(variable, home.path().toLocal8Bit());
-    QApplication application(argc, argv);
-    installVexoLook(VexoProductPalette::deepCobalt);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

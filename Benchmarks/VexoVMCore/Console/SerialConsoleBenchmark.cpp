@@ -84,9 +84,3 @@ BENCHMARK_CAPTURE(serialConsole, coloured, "\x1B[32mok\x1B[0m \x1B[1mçalışıy
     ->Unit(benchmark::kMillisecond);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    QCoreApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

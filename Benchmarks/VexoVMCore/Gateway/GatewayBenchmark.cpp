@@ -125,7 +125,16 @@ private:
     ChildProcess m_wrk;
 };
 
+// The two servers aren't among the packages of the tests: installing them starts a service.
+bool lacksPeers(benchmark::State& state) {
+    for (const std::string program : {"/usr/sbin/nginx", "/usr/sbin/haproxy", "/usr/bin/wrk"})
+        if (!QFile::exists(QString::fromStdString(program)))
+            state.SkipWithError((program + " is not installed.").c_str());
+    return state.error_occurred();
+}
+
 void Traffic(benchmark::State& state) {
+    if (lacksPeers(state)) return;
     const Way way(state, Road(state.range(0)));
     for (auto _ : state) {
         state.counters["bytes/s"] = Load(way, u"large"_s, 4).figure(u"Transfer/sec:"_s);
@@ -142,6 +151,7 @@ BENCHMARK(Traffic)->DenseRange(direct, haproxy)->Iterations(1)->UseRealTime()->U
 
 // What a thousand connections cost that have each sent these bytes.
 void Memory(benchmark::State& state, const QByteArray& bytes) {
+    if (lacksPeers(state)) return;
     const Way way(state, gateway);
     const auto heapKB = [] { return double(::mallinfo2().uordblks + ::mallinfo2().hblkhd) / 1024; };
     for (auto _ : state) {
@@ -158,15 +168,3 @@ BENCHMARK_CAPTURE(Memory, stalledHead, QByteArray(TcpRelay::headLimit - 1, 'x'))
 BENCHMARK_CAPTURE(Memory, endlessHead, QByteArray(1 << 20, 'x'))->Iterations(1);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    QCoreApplication application(argc, argv);
-    // The two servers aren't among the packages of the tests: installing them starts a service.
-    for (const char* program : {"/usr/sbin/nginx", "/usr/sbin/haproxy", "/usr/bin/wrk"})
-        if (!QFile::exists(QString::fromLatin1(program))) {
-            qWarning("Nothing is measured: %s is not installed.", program);
-            return 0;
-        }
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

@@ -126,9 +126,3 @@ BENCHMARK(upload256MiB)->Iterations(7)->Unit(benchmark::kMillisecond);
 BENCHMARK(unpack5000Files)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    QCoreApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

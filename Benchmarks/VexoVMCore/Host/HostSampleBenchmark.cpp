@@ -18,9 +18,3 @@ static void fullProbe(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(HostVirtualizationProbe::inspect());
 }
 BENCHMARK(fullProbe)->Unit(benchmark::kMicrosecond);
-
-int main(int argc, char** argv) {
-    const QCoreApplication application(argc, argv); // the probe looks for tools beside the program
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

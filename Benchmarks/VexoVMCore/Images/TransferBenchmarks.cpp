@@ -3,6 +3,7 @@
 #include "VexoVMCore/Images/TartOCIPullEngine.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
 #include <QElapsedTimer>
+#include <QSslConfiguration>
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 #include <sys/resource.h>
@@ -61,19 +62,44 @@ void measure(benchmark::State& state, const QStringList& addresses, const std::f
     state.counters["peakMB"] = statusMegabytes("VmHWM:");
 }
 
-void Download(benchmark::State& state) {
-    const Nginx server(rateLimit(state));
-    server.put("os.iso", randomFileContents(256 << 20));
-    measure(state, {server.url("os.iso").toString()}, [&](const QString& folder) {
+void measureDownload(benchmark::State& state, const Nginx& server, const QUrl& address) {
+    server.put(address.fileName(), randomFileContents(256 << 20));
+    measure(state, {address.toString()}, [&](const QString& folder) {
         QEventLoop loop;
         VMImageDownloaderService service;
         service.onJobUpdated = [&](const VMDownloadJob& job) {
             if (job.errorMessage) qFatal("%s", qPrintable(*job.errorMessage));
             if (job.isCompleted) loop.quit();
         };
-        service.startDownload("OS", server.url("os.iso"), folder + "/os.iso");
+        service.startDownload("OS", address, folder + "/os.iso");
         loop.exec();
     });
+}
+
+void Download(benchmark::State& state) {
+    const Nginx server(rateLimit(state));
+    measureDownload(state, server, server.url("os.iso"));
+}
+
+void SecureDownload(benchmark::State& state) {
+    const QTemporaryDir folder;
+    const QString certificate = folder.filePath("certificate"), key = folder.filePath("key");
+    QTcpServer probe;
+    probe.listen(QHostAddress::LocalHost);
+    const quint16 port = probe.serverPort();
+    probe.close();
+    const QString making = "req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj /CN=localhost";
+    if (!runCommand("openssl", making.split(u' ') << "-out" << certificate << "-keyout" << key).ok)
+        qFatal("openssl failed");
+    QSslConfiguration trust = QSslConfiguration::defaultConfiguration();
+    trust.addCaCertificates(certificate);
+    QSslConfiguration::setDefaultConfiguration(trust);
+    qputenv("CURL_CA_BUNDLE", QFile::encodeName(certificate));
+    const Nginx server(
+        rateLimit(state) +
+        QString("listen 127.0.0.1:%1 ssl; ssl_protocols TLSv1.3; ssl_certificate %2; ssl_certificate_key %3;")
+            .arg(QString::number(port), certificate, key));
+    measureDownload(state, server, QUrl(QString("https://localhost:%1/os.iso").arg(port)));
 }
 
 // A disk of 512 MB that packs to half.
@@ -96,12 +122,7 @@ void PullMachine(benchmark::State& state) {
 }
 
 BENCHMARK(Download)->Arg(100)->Arg(0)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(SecureDownload)->Arg(100)->Arg(0)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 BENCHMARK(PullMachine)->Arg(25)->Arg(0)->Iterations(3)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    QCoreApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

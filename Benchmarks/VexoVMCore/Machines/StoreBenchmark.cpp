@@ -49,9 +49,3 @@ void Persist(benchmark::State& run) {
 BENCHMARK(Persist);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    QCoreApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}

@@ -140,9 +140,3 @@ BENCHMARK(SaveAndResume<Ours>)->Unit(benchmark::kMillisecond)->UseManualTime()->
 BENCHMARK(SaveAndResume<Bare>)->Unit(benchmark::kMillisecond)->UseManualTime()->Iterations(3);
 
 } // namespace
-
-int main(int argc, char** argv) {
-    const QCoreApplication application(argc, argv);
-    benchmark::Initialize(&argc, argv);
-    benchmark::RunSpecifiedBenchmarks();
-}
