@@ -3,6 +3,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoVM/Look/Bindings.h"
+#include "VexoVM/Look/VMFolderAsDiskCaption.h"
 #include "VexoVM/Look/VMHardwareLockedBanner.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMTorGatewayCardView.h"
@@ -113,10 +114,7 @@ View mountHint(bool isLive) {
         return VexoCode("Linux mount: sudo mkdir -p /mnt/VexoShare && sudo mount -t virtiofs VexoShare /mnt/VexoShare")
             .font(TextStyle::Caption2)
             .foreground(textMuted);
-    return VexoCaption(vexoText(
-        "An x86-64 machine gets its first folder as a disk when it starts. What the guest writes there doesn't reach "
-        "the folder.",
-        "x86-64 makine ilk klasörünü açılışta bir disk olarak alır. Misafirin oraya yazdıkları klasöre ulaşmaz."));
+    return VMFolderAsDiskCaption();
 }
 
 View sharedFoldersCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {

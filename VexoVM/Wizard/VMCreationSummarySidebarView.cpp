@@ -36,17 +36,48 @@ static View emblemHeaderCard(VMCreationWizard& wizard) {
     });
 }
 
-// Here, where every step shows it: a machine can be created from the first.
+static View missingImageNotice(VMCreationFormState& form) {
+    constexpr auto mediaStep = VMCreationStep::mediaNetworkAndFeatures;
+    return sidebarCard({VexoCaption(vexoText("No image is chosen yet: without one, the machine has nothing to boot.",
+                                             "Henüz imaj seçilmedi: imaj olmadan makinenin açacağı bir sistem yok.")),
+                        when(*form.step != mediaStep,
+                             [&] {
+                                 return VexoTintedButton(vexoText("Choose or Download", "Seç veya İndir"),
+                                                         "opticaldisc", warning, [&form] { form.step = mediaStep; });
+                             })},
+                       warning);
+}
+
 static View missingSeedNotice(VMCreationFormState& form) {
-    return Component([&form] {
-        if (*form.guestOS != VMGuestOS::linux || !form.bootDiskImportPath() || *form.autoProvisionSeedISO)
-            return View();
-        return sidebarCard(
-            {VexoCaption(vexoText("If this disk is a cloud image, it has no login without the Cloud-Init ISO.",
-                                  "Bu disk bir bulut imajıysa, Cloud-Init ISO olmadan oturum açılamaz.")),
-             VexoTintedButton(vexoText("Add Cloud-Init ISO", "Cloud-Init ISO Ekle"), "wand.and.stars", warning,
-                              [&form] { form.autoProvisionSeedISO = true; })},
-            warning);
+    return sidebarCard(
+        {VexoCaption(vexoText("If this disk is a cloud image, it has no login without the Cloud-Init ISO.",
+                              "Bu disk bir bulut imajıysa, Cloud-Init ISO olmadan oturum açılamaz.")),
+         VexoTintedButton(vexoText("Add Cloud-Init ISO", "Cloud-Init ISO Ekle"), "wand.and.stars", warning,
+                          [&form] { form.autoProvisionSeedISO = true; })},
+        warning);
+}
+
+static View loginNotice(const VMCreationWizard& wizard) {
+    const QString user = wizard.form.buildCreationRequest().sshUsername;
+    const View login =
+        VexoCaption(vexoText("Log in as '" + user + "'. Cloud-Init & ISO Lab shows the password.",
+                             "'" + user + "' olarak oturum açın. Parolayı Cloud-Init & ISO Lab gösterir."));
+    if (!*wizard.lacksSSHKey) return sidebarCard({login});
+    return sidebarCard({login, VexoCaption(vexoText("You have no SSH key, which the studio needs to work in the guest: "
+                                                    "run `ssh-keygen` before you create the machine.",
+                                                    "Stüdyonun misafirde çalışması için gereken SSH anahtarınız yok: "
+                                                    "makineyi oluşturmadan önce `ssh-keygen` çalıştırın."))},
+                       warning);
+}
+
+// What the first boot will lack or ask for. Here, where every step shows it: a machine can be created from the first.
+static View firstBootNotice(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        auto& form = wizard.form;
+        if (form.isoPath->isEmpty()) return missingImageNotice(form);
+        if (*form.autoProvisionSeedISO && form.canProvision()) return loginNotice(wizard);
+        return when(*form.guestOS == VMGuestOS::linux && form.bootDiskImportPath(),
+                    [&] { return missingSeedNotice(form); });
     });
 }
 
@@ -113,6 +144,7 @@ static View mediaSummaryRow(const VMCreationFormState& form) {
 static View configurationSummaryCard(const VMCreationFormState& form) {
     return Component([&form] {
         const bool isNVMe = *form.guestOS != VMGuestOS::macOS && *form.storageBus == VMStorageBusType::nvme;
+        const bool isARM64 = *form.architecture == VMArchitecture::arm64Native;
         const VMDisplayPreset display = form.selectedDisplayPreset();
         const auto& network = facts(*form.networkMode);
         const qsizetype ports = form.selectedPortPresets->size(), shares = form.sharedFolders->size();
@@ -122,9 +154,12 @@ static View configurationSummaryCard(const VMCreationFormState& form) {
              summaryRow("memorychip.fill", "RAM", gigabytesText(*form.memoryGB)),
              summaryRow("internaldrive.fill", vexoText("Disk", "Disk"),
                         gigabytesText(*form.diskSizeGB) + (isNVMe ? " · NVMe" : " · VirtIO")),
-             summaryRow("display", vexoText("Display", "Ekran"),
-                        QStringLiteral("%1×%2").arg(display.width).arg(display.height) +
-                            (*form.retinaHiDPI ? " 2×" : "")),
+             when(isARM64,
+                  [&] {
+                      return summaryRow("display", vexoText("Display", "Ekran"),
+                                        QStringLiteral("%1×%2").arg(display.width).arg(display.height) +
+                                            (*form.retinaHiDPI ? " 2×" : ""));
+                  }),
              summaryRow("network", vexoText("Network", "Ağ"), vexoText(network.labelEN, network.labelTR)),
              summaryRow("arrow.left.arrow.right", vexoText("Ports", "Portlar"),
                         ports ? QString::number(ports) + " TCP" : vexoText("None", "Yok")),
@@ -136,7 +171,7 @@ static View configurationSummaryCard(const VMCreationFormState& form) {
                   }),
              when(shares > 0, [&] {
                  return summaryRow("folder.fill", vexoText("Shares", "Paylaşım"),
-                                   QString::number(shares) + " VirtioFS");
+                                   isARM64 ? QString::number(shares) + " VirtioFS" : vexoText("1 disk", "1 disk"));
              })});
     });
 }
@@ -161,7 +196,7 @@ static View hostHeadroomCard(VMCreationWizard& wizard) {
 
 View VMCreationSummarySidebarView(VMCreationWizard& wizard) {
     return Scroll(Column(10, Leading,
-                         {emblemHeaderCard(wizard), missingSeedNotice(wizard.form), performanceScoreCard(wizard),
+                         {emblemHeaderCard(wizard), firstBootNotice(wizard), performanceScoreCard(wizard),
                           configurationSummaryCard(wizard.form), hostHeadroomCard(wizard)})
                       .padding(12))
         .width(268)

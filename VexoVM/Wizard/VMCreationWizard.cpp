@@ -2,6 +2,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include <QFileInfo>
 #include <QMimeData>
 
@@ -23,6 +24,8 @@ QCoro::Task<> VMCreationWizard::configureInitialState() {
         if (path != std::exchange(last, path) && path) attachImage(*path);
     });
     if (studio.images().cachedImages->isEmpty()) studio.images().refreshCachedImages();
+    const QString key = co_await Platform::inBackground(CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey);
+    lacksSSHKey = key.isEmpty();
 }
 
 const HostVirtualizationCapabilities& VMCreationWizard::host() const { return *studio.hostCapabilities; }
@@ -43,6 +46,13 @@ std::optional<QString> VMCreationWizard::droppedImage(const QMimeData& data) {
 
 void VMCreationWizard::download(const VMTemplateItem& item) {
     studio.request(studio.images().startInAppISODownload(item));
+    m_awaitedDownload.emplace([this, item, wasComplete = true]() mutable {
+        const auto job = downloadOf(item);
+        const bool isComplete = job && job->isCompleted;
+        const bool hasJustArrived = !std::exchange(wasComplete, isComplete) && isComplete;
+        if (hasJustArrived && form.isoPath->isEmpty() && *form.selectedTemplateID == item.id)
+            attachImage(job->destinationPath);
+    });
 }
 
 std::optional<VMDownloadJob> VMCreationWizard::downloadOf(const VMTemplateItem& item) const {

@@ -14,12 +14,13 @@ public:
 
     VMStudioViewModel& studio;
     VMCreationFormState form;
+    Platform::Published<bool> lacksSSHKey; // that a seed could give to the guest
     const HostVirtualizationCapabilities& host() const;
 
     void attachImage(const QString& path);
     QCoro::Task<> pickInstallerImage();
     static std::optional<QString> droppedImage(const QMimeData& data);
-    void download(const VMTemplateItem& item);
+    void download(const VMTemplateItem& item); // and attach it, unless another image is chosen meanwhile
     std::optional<VMDownloadJob> downloadOf(const VMTemplateItem& item) const; // the newest
     void openOfficialPage(const VMTemplateItem& item);
     QCoro::Task<> pickSharedFolder();
@@ -31,5 +32,5 @@ public:
 private:
     QCoro::Task<> configureInitialState();
 
-    std::optional<Platform::Observation> m_openedImages;
+    std::optional<Platform::Observation> m_openedImages, m_awaitedDownload;
 };

@@ -101,6 +101,23 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
     }
 }
 
+TEST_F(CreationForm, AnImageGoesByItsOwnDistributionUnlessAPersonTypedOtherwise) {
+    const std::pair<const char*, QStringList> inTurn[] = {
+        {"ubuntu-24.04-server-cloudimg-arm64.img", {"Ubuntu 24.04 LTS Server ARM64", "ubuntu"}},
+        {"debian-12-genericcloud-amd64.qcow2", {"Debian", "debian"}},
+        {"Arch-Linux-x86_64-cloudimg.qcow2", {"Arch Linux", "arch"}},
+        {"Fedora-Cloud-Base-41.aarch64.qcow2", {"Fedora", "fedora"}}};
+    for (const auto& [image, nameAndLogin] : inTurn) {
+        form.attachInstallerPath(image, host);
+        EXPECT_EQ((QStringList{form.effectiveName(), *form.sshUser}), nameAndLogin) << image;
+    }
+    form.name = "mine";
+    form.sshUser = "ada";
+    form.attachInstallerPath("debian-13-generic-arm64.qcow2", host);
+    EXPECT_EQ((QStringList{form.effectiveName(), *form.sshUser, *form.distroLabel}),
+              (QStringList{"mine", "ada", "Debian"}));
+}
+
 TEST_F(CreationForm, ACloudImageBringsItsSeedAlongAndTakesItAway) {
     const std::pair<const char*, bool> inTurn[] = {
         {"ubuntu-24.04-server-cloudimg-arm64.img", true}, {"my-old-server.qcow2", false}, // a seed would rename it

@@ -1,9 +1,11 @@
 #include "Tests/Platform/UI/Screen.h"
+#include "Tests/Support/WebServers.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Wizard/Form/VMWorkloadTier.h"
 #include "VexoVM/Wizard/VMCreationSheetView.h"
+#include "VexoVM/Wizard/VMCreationWizard.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include <QAbstractSlider>
 #include <QPushButton>
@@ -67,14 +69,14 @@ TEST_F(CreationSheet, MakesTheMachineThatItShowedByKeyboardAlone) {
     press("Next");
     press("Pro Developer");
     press("Turbo IOPS");
-    press("1280×800");
+    EXPECT_FALSE(screen.shows("1280×800")) << "an x86-64 machine would ignore it";
     press("Next");
     studio.desktop.choices = {{"/images/plain.iso"}, {"/srv/code"}};
     press("Browse…");
     press("HTTP Web");
     press("Add Folder…");
-    press("R/W");
-    for (const char* shown : {"builder", "4 vCPU", "8 GB", "64 GB · VirtIO", "2 TCP", "plain.iso", "1 VirtioFS"})
+    EXPECT_TRUE(screen.text().contains("doesn't reach the folder"));
+    for (const char* shown : {"builder", "4 vCPU", "8 GB", "64 GB · VirtIO", "2 TCP", "plain.iso", "1 disk"})
         EXPECT_TRUE(screen.shows(shown)) << shown;
 
     screen.key(Qt::Key_Return, Qt::ControlModifier);
@@ -84,11 +86,43 @@ TEST_F(CreationSheet, MakesTheMachineThatItShowedByKeyboardAlone) {
     EXPECT_EQ(machine.tags, (QStringList{"linux", "x86_64", "bios"}));
     EXPECT_EQ((VMMachineSizes{machine.cpuCount, machine.memoryGB, machine.diskSizeGB}), (VMMachineSizes{4, 8, 64}));
     EXPECT_EQ(machine.diskIOProfile, VMDiskIOProfile::turbo);
-    EXPECT_EQ(machine.displayWidth, 1280);
     EXPECT_EQ(machine.isoInstallerPath, "/images/plain.iso");
     EXPECT_EQ(machine.sshUsername, "debian");
     EXPECT_EQ(machine.portForwards.size(), 2);
-    EXPECT_TRUE(machine.sharedFolders.value(0).readOnly);
+    EXPECT_EQ(machine.sharedFolders.size(), 1);
+}
+
+TEST_F(CreationSheet, LeadsFromATemplateToItsImageAndTellsTheLogin) {
+    open();
+    press("Next");
+    press("1280×800");
+    press("Choose or Download");
+    studio.desktop.choices = {{"/images/debian-12-genericcloud-arm64.qcow2"}, {"/srv/code"}};
+    press("Browse…");
+    press("Add Folder…");
+    press("R/W");
+    EXPECT_TRUE(screen.waitFor([&] { return screen.text().contains("ssh-keygen"); }));
+    EXPECT_TRUE(screen.text().contains("Log in as 'debian'"));
+    EXPECT_FALSE(screen.text().contains("nothing to boot"));
+
+    screen.click("Create Virtual Machine");
+    EXPECT_EQ(created().displayWidth, 1280);
+    EXPECT_TRUE(created().sharedFolders.value(0).readOnly);
+}
+
+TEST_F(CreationSheet, TakesTheImageThatItDownloadedUnlessAnotherWasChosenMeanwhile) {
+    const Nginx server;
+    server.put("guest.iso", "an installer");
+    for (const QString chosen : {"", "/images/mine.iso"}) {
+        VMCreationWizard wizard(*studio.studio);
+        VMTemplateItem item = wizard.form.selectedTemplate().value();
+        item.directISOURL = server.url("guest.iso").toString();
+        wizard.download(item);
+        if (!chosen.isEmpty()) wizard.attachImage(chosen);
+        ASSERT_TRUE(eventually([&] { return wizard.downloadOf(item).value_or(VMDownloadJob()).isCompleted; }));
+        screen.settle();
+        EXPECT_EQ(*wizard.form.isoPath, chosen.isEmpty() ? studio.folder.filePath("Images/guest.iso") : chosen);
+    }
 }
 
 TEST_F(CreationSheet, StartsAfreshFromWhatItWasOpenedWith) {

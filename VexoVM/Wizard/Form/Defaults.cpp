@@ -57,6 +57,22 @@ void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& 
     if (const auto item = VMTemplateCatalog::first(*guestOS, wanted)) applyTemplate(*item, host, !hasOwnName());
 }
 
+// One distribution's image doesn't go by the name of another's template. What a person typed stays.
+void VMCreationFormState::nameAfter(const LinuxDistribution& distribution) {
+    const auto& templates = VMTemplateCatalog::allTemplates();
+    const auto& distributions = LinuxDistribution::all();
+    const auto holds = [](const auto& rows, auto field, const QString& value) {
+        return std::ranges::find(rows, value, field) != rows.end();
+    };
+    const bool isTyped = !holds(templates, &VMTemplateItem::name, *distroLabel) &&
+                         !holds(distributions, &LinuxDistribution::name, *distroLabel);
+    if (isTyped || distroLabel->startsWith(distribution.name)) return;
+    selectedTemplateID = std::nullopt;
+    distroLabel = distribution.name;
+    if (!hasOwnName()) name = QString();
+    if (holds(distributions, &LinuxDistribution::usualLogin, *sshUser)) sshUser = distribution.usualLogin;
+}
+
 void VMCreationFormState::attachInstallerPath(const QString& path, const Host& host) {
     const auto hints = ImageNameHints::of(path);
     if (hints.isCloudImage != ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = hints.isCloudImage;
@@ -65,6 +81,7 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
     if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS, host);
     if (*guestOS == VMGuestOS::macOS) return;
     if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture, host);
+    if (hints.distribution && *guestOS == VMGuestOS::linux) nameAfter(*hints.distribution);
     if (hints.needsLegacyBIOS) {
         architecture = VMArchitecture::x86_64QEMU;
         bootMode = VMBootMode::legacyBIOS;

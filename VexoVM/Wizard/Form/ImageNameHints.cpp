@@ -2,6 +2,19 @@
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include <QFileInfo>
 
+const QList<LinuxDistribution>& LinuxDistribution::all() {
+    static const QList<LinuxDistribution> rows{{"Ubuntu", "ubuntu", {"ubuntu"}},
+                                               {"Debian", "debian", {"debian"}},
+                                               {"Fedora", "fedora", {"fedora"}},
+                                               {"Kali Linux", "kali", {"kali"}},
+                                               {"Alpine Linux", "root", {"alpine"}},
+                                               {"Rocky Linux", "rocky", {"rocky"}},
+                                               {"openSUSE", "opensuse", {"suse"}},
+                                               {"NixOS", "nixos", {"nixos"}},
+                                               {"Arch Linux", "arch", {"archlinux", "arch-linux"}}};
+    return rows;
+}
+
 ImageNameHints ImageNameHints::of(const QString& path) {
     const QString name = QFileInfo(path).fileName().toLower();
     const auto mentions = [&](const QStringList& words) {
@@ -14,6 +27,10 @@ ImageNameHints ImageNameHints::of(const QString& path) {
     hints.isCloudImage = hints.isBootDisk && mentions({"cloud", "-generic-"}) && !mentions({"nocloud", "nextcloud"});
     hints.needsLegacyBIOS = mentions({"freedos", "fd13", "win7"});
 
+    const auto& distributions = LinuxDistribution::all();
+    const auto distribution = std::ranges::find_if(distributions, mentions, &LinuxDistribution::words);
+    if (distribution != distributions.end()) hints.distribution = *distribution;
+
     // Linux comes last: "arch" stands in every "aarch64".
     if (name.endsWith(".ipsw") || mentions({"macos"}))
         hints.guestOS = VMGuestOS::macOS;
@@ -25,7 +42,7 @@ ImageNameHints ImageNameHints::of(const QString& path) {
         hints.guestOS = VMGuestOS::other;
     else if (mentions({"win11", "win10", "win7", "windows"}))
         hints.guestOS = VMGuestOS::windows;
-    else if (mentions({"ubuntu", "debian", "fedora", "arch", "kali", "alpine", "rocky", "suse", "nixos"}))
+    else if (hints.distribution || mentions({"arch"}))
         hints.guestOS = VMGuestOS::linux;
 
     if (mentions({"x86_64", "amd64", "x64", "i386", "i686"}))

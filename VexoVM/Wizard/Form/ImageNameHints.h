@@ -1,11 +1,20 @@
 #pragma once
 #include "VexoVMCore/Machines/VMGuestOS.h"
+#include <QStringList>
 #include <optional>
+
+struct LinuxDistribution {
+    QString name, usualLogin;
+    QStringList words; // in the names of its images
+
+    static const QList<LinuxDistribution>& all();
+};
 
 // What the name of an installer or disk image tells about the machine that it is for. The file is never opened.
 struct ImageNameHints {
     std::optional<VMGuestOS> guestOS;
     std::optional<VMArchitecture> architecture;
+    std::optional<LinuxDistribution> distribution;
     bool isBootDisk = false;
     bool isCloudImage = false; // which has no login without a seed
     bool needsLegacyBIOS = false;

@@ -5,6 +5,8 @@
 #include "VexoVMCore/Machines/VMDisplayPreset.h"
 #include "VexoVMCore/Machines/VMTemplateItem.h"
 
+struct LinuxDistribution;
+
 enum class VMCreationStep { systemAndTemplate, computeAndStorage, mediaNetworkAndFeatures };
 
 // Every choice of the new-machine wizard. Writing a field never changes another: the operations keep them consistent.
@@ -84,5 +86,6 @@ public:
 private:
     void setSizes(const VMMachineSizes& sizes);
     void setRosetta(bool on);
+    void nameAfter(const LinuxDistribution& distribution);
     bool hasOwnName() const; // one that a person typed
 };

@@ -1,4 +1,5 @@
 // How the guest is connected: its network, the ports that lead into it, and the folders that it sees.
+#include "VexoVM/Look/VMFolderAsDiskCaption.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 
 using namespace UI;
@@ -82,9 +83,13 @@ static View sharedFolderRow(VMCreationFormState& form, const VMSharedFolder& fol
                                Text(folder.hostPath).font(10).monospaced().foreground(textMuted)});
     return VexoWell(Row(8, {Symbol("folder.fill").foreground(VMVisualStyle::accent()),
                             words.lineLimit(1).truncation(Qt::ElideMiddle).fillWidth(Leading),
-                            VexoTintedButton(folder.readOnly ? "RO" : "R/W", {}, folder.readOnly ? warning : success,
-                                             [&form, id = folder.id] { form.toggleSharedFolderReadOnly(id); })
-                                .fixedSize(),
+                            when(*form.architecture == VMArchitecture::arm64Native,
+                                 [&] {
+                                     return VexoTintedButton(
+                                                folder.readOnly ? "RO" : "R/W", {}, folder.readOnly ? warning : success,
+                                                [&form, id = folder.id] { form.toggleSharedFolderReadOnly(id); })
+                                         .fixedSize();
+                                 }),
                             VexoSymbolButton("trash", vexoText("Remove", "Kaldır"), textSecondary,
                                              [&form, id = folder.id] { form.removeSharedFolder(id); })}));
 }
@@ -92,14 +97,17 @@ static View sharedFolderRow(VMCreationFormState& form, const VMSharedFolder& fol
 View sharedFoldersSection(VMCreationWizard& wizard) {
     return Component([&wizard] {
         const auto& folders = *wizard.form.sharedFolders;
+        const View promise = when(folders.isEmpty(), [] {
+            return VexoCaption(
+                vexoText("Share any Mac folder directly into the guest at near-native speed (mount tag: VexoShare).",
+                         "Mac'inizdeki herhangi bir klasörü misafir sisteme neredeyse yerel hızda bağlayın (bağlantı "
+                         "etiketi: VexoShare)."));
+        });
         const View list =
-            folders.isEmpty()
-                ? VexoCaption(vexoText(
-                      "Share any Mac folder directly into the guest at near-native speed (mount tag: VexoShare).",
-                      "Mac'inizdeki herhangi bir klasörü misafir sisteme neredeyse yerel hızda bağlayın (bağlantı "
-                      "etiketi: VexoShare)."))
-                : Column(6, each(folders, &VMSharedFolder::id,
-                                 [&](const VMSharedFolder& folder) { return sharedFolderRow(wizard.form, folder); }));
+            Column(6, Leading,
+                   {*wizard.form.architecture == VMArchitecture::x86_64QEMU ? VMFolderAsDiskCaption() : promise,
+                    each(folders, &VMSharedFolder::id,
+                         [&](const VMSharedFolder& folder) { return sharedFolderRow(wizard.form, folder); })});
         return wizardCard({.title = vexoText("VirtioFS Shared Folders", "VirtioFS Paylaşılan Klasörler"),
                            .symbol = "folder.badge.person.crop",
                            .trailing = VexoButton(vexoText("Add Folder…", "Klasör Ekle…"), "plus",

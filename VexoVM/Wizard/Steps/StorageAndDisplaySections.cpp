@@ -56,6 +56,7 @@ static QString shortPresetLabel(const VMDisplayPreset& preset) {
 
 View displaySection(VMCreationFormState& form) {
     return Component([&form] {
+        if (*form.architecture == VMArchitecture::x86_64QEMU) return View(); // its guest chooses a size itself
         const auto tile = [&form](const VMDisplayPreset& preset) {
             return choiceTile(Text(QStringLiteral("%1×%2").arg(preset.width).arg(preset.height)).monospaced(),
                               Text(shortPresetLabel(preset)), *form.displayPresetID == preset.id,
