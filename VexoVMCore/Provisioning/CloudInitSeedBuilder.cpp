@@ -34,6 +34,9 @@ constexpr auto mountSharedFolders = R"sh(mkdir -p /mnt/VexoShare
 grep -q '^VexoShare ' /etc/fstab || echo 'VexoShare /mnt/VexoShare virtiofs defaults,nofail 0 0' >>/etc/fstab
 mountpoint -q /mnt/VexoShare || mount /mnt/VexoShare)sh";
 
+// The serial console of ARM64 machines. An image offers no login there if its driver loads after systemd has looked.
+constexpr auto offerSerialLogin = "[ ! -e /dev/hvc0 ] || systemctl --no-block start serial-getty@hvc0 || :";
+
 // What the user typed stays an argument, and never becomes part of the script.
 QJsonValue guestScript(const char* script, const QStringList& arguments = {}) {
     return QJsonArray::fromStringList(QStringList{u"sh"_s, u"-c"_s, QString::fromLatin1(script), u"sh"_s} + arguments);
@@ -123,6 +126,7 @@ QByteArray CloudInitSeedBuilder::userData(const VMCloudInitConfig& config) {
     const QJsonObject user = guestUser(config);
     QJsonObject data{{u"user"_s, user},
                      {u"manage_etc_hosts"_s, u"localhost"_s}, // or sudo complains of the new name, every time
+                     {u"bootcmd"_s, QJsonArray{guestScript(offerSerialLogin)}},
                      {u"disable_root"_s, config.username != "root"_L1},
                      // A short password is for the console, unless nothing else opens the guest.
                      {u"ssh_pwauth"_s, !user.contains("ssh_authorized_keys"_L1)}};
