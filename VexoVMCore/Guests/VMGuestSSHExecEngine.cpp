@@ -54,14 +54,24 @@ static QString keptText(const VexoProcessResult& result) {
            u'\n' + result.stdoutString();
 }
 
+// ssh doesn't say that the password, which it was told never to ask for, is of no use here.
+static QString explainedError(const VexoProcessResult& result, const QString& login, quint16 port) {
+    const QString said = result.stderrString();
+    if (result.exitCode != noConnection || !said.contains(login + u": Permission denied ("_s)) return said;
+    const QString command = u"ssh-copy-id -p %1 %2"_s.arg(port).arg(login);
+    return said + vexoText("VexoVM logs in with your SSH key only. Give it to the guest: " + command,
+                           "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: " + command);
+}
+
 QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command,
                                           RunOptions options) {
     const Target target = validateSSHTarget(host, username);
     QElapsedTimer timer;
     timer.start();
     const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, port);
-    const QStringList arguments = unattended() + QStringList{"-p", QString::number(endpoint.port), "--",
-                                                             target.user + u'@' + endpoint.host, command};
+    const QString login = target.user + u'@' + endpoint.host;
+    const QStringList arguments =
+        unattended() + QStringList{"-p", QString::number(endpoint.port), "--", login, command};
     const VexoProcessRunner::Options run{.input = options.input,
                                          .keptStdout = keptOutput,
                                          .cancellation = options.cancellation,
@@ -72,7 +82,7 @@ QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint1
                                 .command = command,
                                 .exitCode = result.exitCode,
                                 .standardOutput = keptText(result),
-                                .standardError = result.stderrString(),
+                                .standardError = explainedError(result, login, endpoint.port),
                                 .durationSeconds = double(timer.elapsed()) / 1000,
                                 .executedAt = QDateTime::currentDateTimeUtc(),
                                 .wasStopped = options.interruption.stop_requested() && result.exitCode != 0};
