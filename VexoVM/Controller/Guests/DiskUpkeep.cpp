@@ -11,10 +11,12 @@ Operation VMStudioGuests::growGuestRootPartition(QUuid id) {
     const VMRuntimeStatus status = studio.status(id);
     if (status.state == VMRunState::running && status.guestIPAddress) {
         const QString size = QString::number(machine.diskSizeGB);
-        co_return co_await runToSuccess(
+        co_await runToSuccess(
             id, {command},
             vexoText("Growing root partition & filesystem inside '" + machine.name + "' to " + size + " GB…",
                      "'" + machine.name + "' içindeki kök bölüm ve dosya sistemi " + size + " GB'a büyütülüyor…"));
+        co_return {vexoText("The resize has run in '" + machine.name + "'. Guest SSH shows the size that it reached.",
+                            "'" + machine.name + "' içinde genişletme çalıştı. Ulaşılan boyutu Misafir SSH gösterir.")};
     }
     studio.desktop.setClipboardText(command);
     co_return {
@@ -45,14 +47,16 @@ Operation VMStudioGuests::trimGuestDiskNow(QUuid id) {
     const VMRuntimeStatus status = studio.status(id);
     if (!facts(status.state).isActive) co_return co_await studio.compactPrimaryDisk(id);
     const QString command = DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine.guestOS);
-    if (status.guestIPAddress)
-        co_return co_await runToSuccess(
-            id, {command},
-            vexoText("Trimming deleted guest blocks inside '" + machine.name +
-                         "' (`fstrim`) — Mac SSD space will be reclaimed on shutdown.",
-                     "'" + machine.name +
-                         "' içindeki silinmiş bloklar temizleniyor (`fstrim`) — Mac SSD alanı "
-                         "kapanışta geri kazanılacak."));
+    if (status.guestIPAddress) {
+        co_await runToSuccess(id, {command},
+                              vexoText("Trimming deleted guest blocks inside '" + machine.name +
+                                           "' (`fstrim`) — Mac SSD space will be reclaimed on shutdown.",
+                                       "'" + machine.name +
+                                           "' içindeki silinmiş bloklar temizleniyor (`fstrim`) — Mac SSD alanı "
+                                           "kapanışta geri kazanılacak."));
+        co_return {vexoText("Trimmed the deleted blocks inside '" + machine.name + "' (`fstrim`).",
+                            "'" + machine.name + "' içindeki silinmiş bloklar temizlendi (`fstrim`).")};
+    }
     studio.desktop.setClipboardText(command);
     co_return {vexoText("Copied guest TRIM command — paste it inside '" + machine.name +
                             "' Terminal, then shut down to reclaim Mac SSD space.",

@@ -46,10 +46,10 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runInGuest(QUuid id, GuestCommand
     co_return result;
 }
 
-Operation VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QString text) {
-    const auto progress = studio.work().showProgress(text);
+QCoro::Task<> VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QString meanwhile) {
+    const auto progress = studio.work().showProgress(meanwhile);
     const VMGuestExecResult result = co_await runInGuest(id, command);
-    if (result.succeeded()) co_return {text};
+    if (result.succeeded()) co_return;
     const QString code = QString::number(result.exitCode);
     const QString complaint = result.standardError.trimmed();
     throw Platform::Error(vexoText("The command in the guest failed with code " + code + ": ",

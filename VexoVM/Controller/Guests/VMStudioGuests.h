@@ -34,8 +34,8 @@ public:
 
     // Commands. Each result goes to guestExecLogs; they throw when there is no way into the guest.
     QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command); // whatever its exit code
-    // Throws unless it succeeds. The text says what it does, meanwhile and as its outcome.
-    Operation runToSuccess(QUuid id, GuestCommand command, QString text);
+    // Throws unless it succeeds. The text says meanwhile what it does.
+    QCoro::Task<> runToSuccess(QUuid id, GuestCommand command, QString meanwhile);
     Operation runGuestSSHCommand(QUuid id, QString command); // what a person typed: the log tells how it went
     void stopTypedCommands(const QUuid& id);
     // Grown and trimmed at once, or by hand with the command on the clipboard.

@@ -202,12 +202,13 @@ Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action
     const VMMachineSpec machine = studio.requireMachine(vmID);
     const QString shell = action.asRoot && machine.sshUsername != u"root" ? "sudo -n sh -s" : "sh -s";
     const auto probe = atExit([this] { refreshPluginPortHealth(); });
-    const Outcome outcome = co_await studio.guests().runToSuccess(
-        vmID,
-        {.text = shell + " # " + plugin.manifest.id,
-         .input = VMPluginPlaceholders::script(action, filling.values, files),
-         .secretsToMask = filling.secrets,
-         .patience = std::chrono::seconds(180)},
-        plugin.manifest.name + " · " + pluginText(action.titleEN, action.titleTR) + " · " + machine.name);
-    co_return {outcome.text + vexoText(": done.", ": tamamlandı.")};
+    const QString title =
+        plugin.manifest.name + " · " + pluginText(action.titleEN, action.titleTR) + " · " + machine.name;
+    co_await studio.guests().runToSuccess(vmID,
+                                          {.text = shell + " # " + plugin.manifest.id,
+                                           .input = VMPluginPlaceholders::script(action, filling.values, files),
+                                           .secretsToMask = filling.secrets,
+                                           .patience = std::chrono::seconds(180)},
+                                          title);
+    co_return {title + vexoText(": done.", ": tamamlandı.")};
 }
