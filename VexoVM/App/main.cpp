@@ -1,9 +1,10 @@
+#include "Platform/Desktop/Display.h"
 #include "Platform/Desktop/EndingSignals.h"
 #include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Desktop/Activation.h"
-#include "Platform/UI/Desktop/WidgetDesktop.h"
+#include "Platform/UI/Desktop/UnseenDesktop.h"
 #include "VexoKit/Look/ApplicationIcon.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoLocalizationStore.h"
@@ -26,14 +27,8 @@ int main(int argc, char** argv) {
     Platform::usePlainEventLoopsInThreads();
     const QStringList arguments = addressed(QStringList(argv + 1, argv + argc));
     const bool headless = arguments.contains("--headless");
-    const auto isSet = [](const char* name) { return !qEnvironmentVariableIsEmpty(name); };
-    if (!isSet("QT_QPA_PLATFORM") && !isSet("DISPLAY") && !isSet("WAYLAND_DISPLAY")) {
-        if (!headless) {
-            qCritical("VexoVM needs a display. Start it in a desktop session, or without a window: VexoVM --headless");
-            return 1;
-        }
-        qputenv("QT_QPA_PLATFORM", "offscreen");
-    }
+    const bool isUnseen = !Platform::hasDisplay() && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM");
+    if (isUnseen) qputenv("QT_QPA_PLATFORM", "offscreen");
 
     const QString activationToken = UI::activationToken();
     QApplication application(argc, argv);
@@ -47,7 +42,12 @@ int main(int argc, char** argv) {
         if (!instance.claim(QStringList(activationToken) + arguments)) return 0;
     } catch (const Platform::Error& error) {
         qCritical("%s", error.what());
-        if (!headless) QMessageBox::critical(nullptr, "VexoVM", QString::fromUtf8(error.what()));
+        if (!headless && !isUnseen) QMessageBox::critical(nullptr, "VexoVM", QString::fromUtf8(error.what()));
+        return 1;
+    }
+    // Only now: a script needs no display to hand a link to the studio that runs.
+    if (isUnseen && !headless) {
+        qCritical("VexoVM needs a display. Start it in a desktop session, or without a window: VexoVM --headless");
         return 1;
     }
 
@@ -56,9 +56,10 @@ int main(int argc, char** argv) {
     QApplication::setWindowIcon(
         QPixmap::fromImage(applicationIcon(VexoAppIdentity::vexoVM, VexoProductPalette::deepCobalt, 256)));
 
-    UI::WidgetDesktop desktop;
+    const std::unique_ptr<UI::WidgetDesktop> desktop(isUnseen ? new UI::UnseenDesktop : new UI::WidgetDesktop);
     VMStore store;
-    VexoVMAppDelegate delegate(store, desktop);
+    VexoVMAppDelegate delegate(store, *desktop);
+    delegate.isUnseen = isUnseen;
     delegate.onQuitting = [&instance] { instance.refuseOthers(); };
     instance.onOtherStart = [&delegate](const QStringList& message) {
         UI::useActivationToken(message.value(0));

@@ -68,6 +68,14 @@ void VexoVMAppDelegate::installHooks() {
         std::bind_front(&VMConsoleWindowController::handleDisplayInput, &m_consoles);
 }
 
+void VexoVMAppDelegate::openStudio() {
+    if (!isUnseen) return m_studio.show();
+    m_desktop.notify(
+        "VexoVM",
+        vexoText("VexoVM is running without a display. To see its window, quit it and start it on the desktop.",
+                 "VexoVM ekransız çalışıyor. Penceresini görmek için kapatıp masaüstünde başlatın."));
+}
+
 void VexoVMAppDelegate::launch(const QStringList& arguments) {
     using enum VexoHotkeyDescriptor::Modifier;
     m_hotkeys.registerHotkey({.keyCode = KEY_V, .carbonModifiers = control | option | shift},

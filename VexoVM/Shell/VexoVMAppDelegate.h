@@ -21,6 +21,7 @@ public:
     QCoro::Task<> quit(Quit how);
     bool hasQuit() const { return m_phase == Phase::finished; }
     std::function<void()> onQuitting; // nothing holds it back any more
+    bool isUnseen = false;            // it has no display
 
     VMStudioViewModel& viewModel() { return m_viewModel; }
     const VMStudioWindowController& studio() const { return m_studio; }
@@ -28,7 +29,7 @@ public:
 private:
     void installHooks();
     std::optional<QUuid> meantMachine() const;
-    void openStudio() { m_studio.show(); }
+    void openStudio();
     void open(const QUrl& address);
     QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running);
 

@@ -27,6 +27,12 @@ namespace UI {
 
 using namespace Platform;
 
+AlertAnswer dismissed(const Alert& alert) {
+    for (int i = 0; i < alert.buttons.size(); ++i)
+        if (alert.buttons[i].cancels) return {.button = i};
+    return {.button = int(alert.buttons.size()) - 1};
+}
+
 namespace {
 
 // Clipboard histories leave out what carries the first; the others come from peers that follow another desktop's habit.
@@ -71,7 +77,7 @@ public:
         setAttribute(Qt::WA_DeleteOnClose);
         followContent();
     }
-    ~AlertWindow() override { finish(dismissed()); }
+    ~AlertWindow() override { finish(dismissed(*m_alert)); }
 
     void showOver(QWidget* behind) {
         settle();
@@ -87,7 +93,7 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override {
-        finish(dismissed());
+        finish(dismissed(*m_alert));
         Root::closeEvent(event);
     }
 
@@ -173,11 +179,6 @@ private:
         const QString title = m_alert->buttons.value(defaultButtonOf(*m_alert)).title;
         for (auto* button : findChildren<QPushButton*>())
             if (button->isVisible() && button->accessibleName() == title) button->setFocus();
-    }
-    AlertAnswer dismissed() const {
-        for (int i = 0; i < m_alert->buttons.size(); ++i)
-            if (m_alert->buttons[i].cancels) return {.button = i};
-        return {.button = int(m_alert->buttons.size()) - 1};
     }
     void finish(const AlertAnswer& answer) {
         const auto promise = std::exchange(m_promise, nullptr);

@@ -8,6 +8,9 @@ class QFileDialog;
 
 namespace UI {
 
+// What a question comes to when it is closed without an answer.
+Platform::AlertAnswer dismissed(const Platform::Alert& alert);
+
 // The real desktop, around the program's windows.
 class WidgetDesktop : public QObject, public Platform::Desktop {
 public:

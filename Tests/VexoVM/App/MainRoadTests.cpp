@@ -114,4 +114,42 @@ TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
     EXPECT_TRUE(eventually([&] { return !program->isRunning(); }));
 }
 
+TEST(WithoutADisplay, LinksReachTheStudioAndNothingWaitsUnseen) {
+    VMStore::PersistedState state;
+    state.settings.localDomainGatewayPort = freePort();
+    VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
+    machine.name = "intel";
+    machine.architecture = VMArchitecture::x86_64QEMU; // QEMU would open a window for it
+    machine.enableAudio = false;
+    machine.memoryGB = machine.cpuCount = 1;
+    machine.bundlePath = Files::home() + "/intel.vexovm";
+    Files::makeFolder(machine.bundlePath);
+    Files::replace(machine.diskImagePath(), QByteArray(1 << 20, 0));
+    state.machines = {machine};
+    VMStore().save(state);
+    for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) qunsetenv(variable);
+
+    ChildProcess::Options options = theProgram();
+    const auto follow = [&](const QString& link) { return runCommand(options.program, {link}); };
+    EXPECT_TRUE(follow("vexovm://open").error.contains("needs a display"));
+
+    QTemporaryFile terminal;
+    ASSERT_TRUE(terminal.open());
+    const auto says = [&](const char* words) {
+        return eventually([&] { return Files::read(terminal.fileName()).contains(words); }, 120);
+    };
+    options.arguments = {"--headless"};
+    options.error = {.descriptor = terminal.handle()};
+    ChildProcess program(options);
+    ASSERT_TRUE(says("runs without a window"));
+    ASSERT_TRUE(follow("vexovm://open").ok && says("is running without a display"));
+    ASSERT_TRUE(follow("vexovm://start/intel").ok);
+    const QString inventory = VMStore::defaultDirectory() + "/vm-inventory.json";
+    ASSERT_TRUE(eventually([&] { return Files::read(inventory).contains("lastBootedAt"); }, 120));
+    ASSERT_TRUE(follow("vexovm://compact/intel").ok);
+    EXPECT_TRUE(says("Stop 'intel' to Reclaim SSD Space") && says("'intel' must be shut down"));
+    program.signal(SIGKILL); // quitting would wait for a guest that isn't there
+    EXPECT_TRUE(eventually([&] { return !program.isRunning(); }));
+}
+
 } // namespace

@@ -1,4 +1,5 @@
 // What lies between "Start" and a running machine.
+#include "Platform/Desktop/Display.h"
 #include "VexoVM/Controller/Studio.h"
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
@@ -111,7 +112,8 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     VMMachineSpec machine = studio.requireMachine(id);
     if (isQuitting()) throw Declined();
     machine.retinaHiDPI = isShownHiDPI(machine);
-    const bool isHeadless = options.headless.value_or(machine.headlessByDefault);
+    const bool cantOpenWindow = !studio.abilities(machine).consoleWindow && !Platform::hasDisplay(); // QEMU's own
+    const bool isHeadless = cantOpenWindow || options.headless.value_or(machine.headlessByDefault);
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine);
 
