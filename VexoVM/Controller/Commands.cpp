@@ -2,17 +2,13 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Controller/Shared/FindNamed.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 
 std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameOrID) const {
-    if (const QUuid id = QUuid::fromString(nameOrID); !id.isNull()) return machine(id);
-    for (const auto& machine : *machines)
-        if (machine.name.compare(nameOrID, Qt::CaseInsensitive) == 0) return machine;
-    for (const auto& machine : *machines)
-        if (machine.name.contains(nameOrID, Qt::CaseInsensitive)) return machine;
-    return {};
+    return findNamed(*machines, nameOrID);
 }
 
 void VMStudioViewModel::showSection(VMStudioSection section) {
@@ -90,12 +86,11 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case compactDisk: inspect(); co_return co_await compactPrimaryDisk(id);
     case renameMachine: inspect(); co_return co_await this->renameMachine(id, command.newName.value_or(QString()));
 
-    case branchSnapshot:
-        for (const VMSnapshot& point : machine->snapshots)
-            if (point.name.contains(command.snapshot, Qt::CaseInsensitive) ||
-                point.id == QUuid::fromString(command.snapshot))
-                co_return co_await branchNewVMFromSnapshot(point.id, id, command.newName.value_or(QString()));
-        throw Declined();
+    case branchSnapshot: {
+        const auto point = findNamed(machine->snapshots, command.snapshot);
+        if (!point) throw Declined();
+        co_return co_await branchNewVMFromSnapshot(point->id, id, command.newName.value_or(QString()));
+    }
 
     case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id);
 

@@ -76,6 +76,10 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
     follow("vexovm://start/nobody");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
+    follow("vexovm://snapshot/web?label=Point%201");
+    follow("vexovm://snapshot/web?label=Point%2010");
+    follow("vexovm://branch/web?snapshot=point%201");
+    EXPECT_EQ(studio.machine().name, "web [Point 1]");
     follow("vexovm://templates");
     EXPECT_EQ(*studio->selectedSection, VMStudioSection::templates);
     studio->openFiles({"/tmp/Debian.ISO", "/tmp/readme.txt"});

@@ -3,10 +3,13 @@
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
+static QString isNotRunning(const QString& name) {
+    return vexoText("'" + name + "' isn't running.", "'" + name + "' çalışmıyor.");
+}
+
 static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
     const QString name = studio.requireMachine(id).name;
-    if (!studio.status(id).isLive())
-        throw Declined(vexoText("'" + name + "' isn't running.", "'" + name + "' çalışmıyor."));
+    if (!studio.status(id).isLive()) throw Declined(isNotRunning(name));
 }
 
 // There is no guest yet, and one that has only just begun would miss its power button. So it comes up, and whoever
@@ -50,6 +53,7 @@ Operation VMStudioViewModel::openConsole(QUuid id) {
 Operation VMStudioViewModel::hibernateMachine(QUuid id) {
     const QString name = requireMachine(id).name;
     requireStartIsOver(*this, id);
+    if (!facts(status(id).state).isActive) throw Platform::Error(isNotRunning(name));
     co_await engine(id).hibernate(id);
     co_return {vexoText("'" + name + "' hibernated (RAM saved to disk for a quick resume).",
                         "'" + name + "' hazırda beklemeye alındı (RAM diske kaydedildi).")};

@@ -32,7 +32,8 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
 
 Operation VMStudioViewModel::captureLiveRAMAndDiskSnapshot(QUuid id, QString name) {
     if (status(id).isLive()) co_await hibernateMachine(id);
-    co_return co_await createSnapshot(id, name, "Includes saved RAM hibernation state");
+    const bool hasMemory = hibernatedVMIDs.contains(id); // one that is shut down has none to include
+    co_return co_await createSnapshot(id, name, hasMemory ? "Includes saved RAM hibernation state" : "");
 }
 
 static std::optional<VMSnapshot> find(const VMMachineSpec& machine, const QUuid& snapshotID) {

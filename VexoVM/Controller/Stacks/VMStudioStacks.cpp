@@ -1,5 +1,6 @@
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/FindNamed.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 
 QList<VMMachineSpec> VMStudioStacks::machines(const VMStackSpec& stack) const {
@@ -10,12 +11,7 @@ QList<VMMachineSpec> VMStudioStacks::machines(const VMStackSpec& stack) const {
 }
 
 std::optional<VMStackSpec> VMStudioStacks::findStack(const QString& nameOrID) const {
-    for (const VMStackSpec& stack : *studio.stacks)
-        if (stack.name.compare(nameOrID, Qt::CaseInsensitive) == 0 || stack.id == QUuid::fromString(nameOrID))
-            return stack;
-    for (const VMStackSpec& stack : *studio.stacks)
-        if (stack.name.contains(nameOrID, Qt::CaseInsensitive)) return stack;
-    return {};
+    return findNamed(*studio.stacks, nameOrID);
 }
 
 VMStackSpec VMStudioStacks::requireStack(const QUuid& id) const {
