@@ -18,9 +18,11 @@ struct VMCommandPaletteState {
 using State = VMCommandPaletteState;
 
 void run(VMStudioViewModel& viewModel, const Entry& entry) {
-    const auto action = entry.run; // closing the palette ends the entry
     viewModel.isCommandPalettePresented = false;
-    action();
+    // Once its window has gone: a file panel opened over the palette would go with it.
+    Platform::onMainThread([alive = viewModel.lifetime(), action = entry.run] {
+        if (alive) action();
+    });
 }
 
 void runSelected(VMStudioViewModel& viewModel, const State& state) {

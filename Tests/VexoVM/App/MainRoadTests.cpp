@@ -114,6 +114,15 @@ TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
     EXPECT_TRUE(eventually([&] { return !program->isRunning(); }));
 }
 
+TEST(CommandPalette, AFilePanelOutlastsIt) {
+    const TestDesktop desktop;
+    const ChildProcess program(theProgram());
+    const ScreenReader window([&] { return program.isRunning(); });
+    ASSERT_TRUE(window.press("Quick Command Palette") && window.fill("Jump to VM", "vault"));
+    ASSERT_TRUE(window.press("Import Encrypted VM Vault (.vexovm.enc)… Decrypt"));
+    EXPECT_TRUE(window.fill("File name", "none.enc") && window.press("Cancel"));
+}
+
 TEST(WithoutADisplay, LinksReachTheStudioAndNothingWaitsUnseen) {
     VMStore::PersistedState state;
     state.settings.localDomainGatewayPort = freePort();
