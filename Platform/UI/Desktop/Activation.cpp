@@ -33,18 +33,25 @@ static QWindow* foremostOver(QWindow* window) {
     return window;
 }
 
-// A Wayland compositor may not listen, or only mark the window, but it shows every new one. So a window that hasn't
-// come after a moment is made anew for it, which the widgets don't notice.
+// For the compositor only: the widgets notice nothing.
+static void makeAnew(QWindow* window) {
+    window->handle()->setVisible(false);
+    window->handle()->setVisible(true);
+    if (auto* widget = QWidget::find(window->winId())) widget->update(); // an old picture is never sent again
+}
+
+// A Wayland compositor may not listen, or only mark the window, but it shows every new one. A window made anew would
+// cover its own sheet, so its turn comes when that has gone.
 static void insistOnFront(QWindow* window) {
     auto* patience = new QTimer(window);
-    QObject::connect(window, &QWindow::activeChanged, patience, &QObject::deleteLater);
+    QObject::connect(qApp, &QGuiApplication::focusWindowChanged, patience, [window, patience](QWindow* focused) {
+        if (focused == window) patience->deleteLater();
+    });
     patience->callOnTimeout([window, patience] {
-        patience->deleteLater();
         QWindow* foremost = foremostOver(window);
-        if (!window->isVisible() || foremost->isActive()) return;
-        foremost->handle()->setVisible(false);
-        foremost->handle()->setVisible(true);
-        if (auto* widget = QWidget::find(foremost->winId())) widget->update(); // an old picture is never sent again
+        if (window->isVisible() && !foremost->isActive()) makeAnew(foremost);
+        if (foremost == window) return patience->deleteLater();
+        QObject::connect(foremost, &QWindow::visibleChanged, patience, qOverload<>(&QTimer::start));
     });
     patience->setSingleShot(true);
     patience->start(300);
