@@ -3,12 +3,14 @@
 #include "Platform/UI/Controls/Chevron.h"
 #include "Platform/UI/Controls/Composed.h"
 #include "Platform/UI/Controls/MenuStyle.h"
+#include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
 #include <QApplication>
 #include <QContextMenuEvent>
 #include <QMenu>
+#include <QScreen>
 
 namespace UI {
 
@@ -50,6 +52,16 @@ static void fillMenu(QMenu& menu, const MenuItems& items, bool mirrored) {
     }
 }
 
+// Under Wayland only the window is known to be on the screen. A menu beyond it may end below the screen's edge, and the
+// last rows of one that scrolls can't be reached.
+static QPoint keptInWindow(QMenu& menu, QPoint corner) {
+    const QRect window = menu.parentWidget()->geometry();
+    if (menu.sizeHint().height() > menu.screen()->size().height()) menu.setMaximumHeight(window.height());
+    const QSize size = menu.sizeHint().boundedTo(menu.maximumSize());
+    return {std::max(window.left(), std::min(corner.x(), window.right() + 1 - size.width())),
+            std::max(window.top(), std::min(corner.y(), window.bottom() + 1 - size.height()))};
+}
+
 QMenu* openMenu(const MenuItems& items, QWidget* owner, const QPoint& at, bool mirrored) {
     auto* menu = new QMenu(owner->window());
     menu->setAttribute(Qt::WA_DeleteOnClose);
@@ -60,7 +72,8 @@ QMenu* openMenu(const MenuItems& items, QWidget* owner, const QPoint& at, bool m
         QEvent leave(QEvent::Leave);
         QCoreApplication::sendEvent(under, &leave);
     });
-    menu->popup(mirrored ? at - QPoint(menu->sizeHint().width(), 0) : at);
+    const QPoint corner = mirrored ? at - QPoint(menu->sizeHint().width(), 0) : at;
+    menu->popup(isUnderWayland() ? keptInWindow(*menu, corner) : corner);
     return menu;
 }
 
