@@ -20,6 +20,11 @@ TEST(Images, ATemplateIsDownloadedIntoTheImagesFolderOrOpensItsPage) {
     EXPECT_EQ(Files::read(studio.folder.filePath("Images/guest-arm64.iso")), "an installer");
     EXPECT_EQ(images.downloadJobs->size(), 1);
     EXPECT_EQ(studio.status(), "Downloaded guest-arm64.iso cleanly!");
+
+    item.directISOURL = server.url("images/gone.iso").toString();
+    studio.request(images.startInAppISODownload(item));
+    ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
+    EXPECT_EQ(studio.status(), ""); // no longer "Downloading"
 }
 
 TEST(Images, AnOlderChecksumDoesNotOverwriteANewerOne) {

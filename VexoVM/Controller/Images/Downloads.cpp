@@ -21,13 +21,16 @@ QCoro::Task<> VMStudioImages::listCachedImages() {
     cachedImages = co_await Platform::inBackground(listImages, studio.settings->imagesCacheDirectory);
 }
 
+static QString downloadingText(const QString& file) {
+    return vexoText("Downloading " + file + " directly inside VexoVM…", file + " doğrudan VexoVM içine indiriliyor…");
+}
+
 Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     const QUrl source(item.directISOURL.value_or(QString()), QUrl::StrictMode);
     const QString file = source.fileName();
     if (!source.isValid() || file.isEmpty()) co_return co_await openURLInSuiteDownloadManager(item.officialDownloadURL);
     downloader.startDownload(item.name, source, Platform::Files::child(studio.settings->imagesCacheDirectory, file));
-    co_return {
-        vexoText("Downloading " + file + " directly inside VexoVM…", file + " doğrudan VexoVM içine indiriliyor…")};
+    co_return {downloadingText(file)};
 }
 
 Operation VMStudioImages::openURLInSuiteDownloadManager(QString url) {
@@ -55,9 +58,10 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
         *known = job;
     downloadJobs = jobs;
 
+    const QString name = QFileInfo(job.destinationPath).fileName();
+    if (!job.isInProgress() && *studio.statusBanner == downloadingText(name)) studio.statusBanner = std::nullopt;
     if (job.isCompleted) {
         refreshCachedImages();
-        const QString name = QFileInfo(job.destinationPath).fileName();
         studio.tell(vexoText("Downloaded " + name + " cleanly!", name + " sorunsuz indirildi!"));
     } else if (job.errorMessage) {
         studio.warn(*job.errorMessage);
