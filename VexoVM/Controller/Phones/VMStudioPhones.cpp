@@ -29,7 +29,7 @@ void VMStudioPhones::configureMobileBridgeOnLaunch() {
 QCoro::Task<> VMStudioPhones::report(Operation operation) {
     try {
         const Outcome outcome = co_await operation;
-        mobileBridgeFeedback = outcome.text;
+        mobileBridgeFeedback = "✓ " + outcome.text;
     } catch (const Declined&) { // a later request has overtaken it
     } catch (const std::exception& error) {
         mobileBridgeFeedback = "✗ " + Platform::errorText(error);
@@ -40,8 +40,8 @@ Operation VMStudioPhones::setMobileBridgeEnabled(bool on) {
     studio.updateSettings([on](VexoVMSettings& settings) { settings.enableMobileBridge = on; });
     if (on) co_return co_await startBridge();
     mobileBridge.stop();
-    co_return {vexoText("✓ Mobile Bridge stopped (0.0% idle CPU, zero open LAN ports).",
-                        "✓ Mobil Köprü kapatıldı (%0.0 boşta CPU, açık LAN portu yok).")};
+    co_return {vexoText("Mobile Bridge stopped (0.0% idle CPU, zero open LAN ports).",
+                        "Mobil Köprü kapatıldı (%0.0 boşta CPU, açık LAN portu yok).")};
 }
 
 Operation VMStudioPhones::startBridge() {
@@ -60,8 +60,8 @@ Operation VMStudioPhones::startBridge() {
         status.isAnnounced ? vexoText("Bonjour _vexovm-mobile._tcp active", "Bonjour _vexovm-mobile._tcp açık")
                            : vexoText("not announced by Avahi: pair by QR code or address",
                                       "Avahi ile duyurulmuyor: QR kod veya adresle eşleştirin");
-    co_return {vexoText("✓ Mobile Bridge online on " + address + " (" + announcement + ")",
-                        "✓ Mobil Köprü aktif: " + address + " (" + announcement + ")")};
+    co_return {vexoText("Mobile Bridge online on " + address + " (" + announcement + ")",
+                        "Mobil Köprü aktif: " + address + " (" + announcement + ")")};
 }
 
 Operation VMStudioPhones::applyAddress(QString host, QString port) {
@@ -72,7 +72,7 @@ Operation VMStudioPhones::applyAddress(QString host, QString port) {
         if (typed >= firstUnprivileged) settings.mobileBridgePort = typed;
     });
     if (!mobileBridgeStatus->isListening)
-        co_return {vexoText("✓ Saved Mobile Bridge address settings.", "✓ Mobil Köprü adres ayarları kaydedildi.")};
+        co_return {vexoText("Saved Mobile Bridge address settings.", "✓ Mobil Köprü adres ayarları kaydedildi.")};
     mobileBridge.stop();
     co_return co_await studio.requested(startBridge());
 }
@@ -92,8 +92,8 @@ std::optional<MobilePairingPayload> VMStudioPhones::currentMobilePairingPayload(
 Operation VMStudioPhones::rotateMobilePairingPIN() {
     const QString pin = mobileBridge.rotatePairingPIN();
     studio.logger.info(u"Rotated Mobile Bridge pairing PIN (len=%1)"_s.arg(pin.size()), "mobile");
-    co_return {vexoText("✓ Generated fresh 6-digit pairing PIN (valid 10 min) at " + timeOfDay() + ".",
-                        "✓ Yeni 6 haneli eşleştirme PIN'i üretildi (10 dk geçerli) · " + timeOfDay() + ".")};
+    co_return {vexoText("Generated fresh 6-digit pairing PIN (valid 10 min) at " + timeOfDay() + ".",
+                        "Yeni 6 haneli eşleştirme PIN'i üretildi (10 dk geçerli) · " + timeOfDay() + ".")};
 }
 
 Operation VMStudioPhones::copyMobilePairingURI() {
@@ -104,8 +104,8 @@ Operation VMStudioPhones::copyMobilePairingURI() {
                                        "Eşleştirme bağlantısı oluşturmak için önce Mobil Köprüyü açın."));
     studio.desktop.setClipboardText(payload->pairingURI(), true);
     const QString address = payload->hostAddress + u':' + QString::number(payload->port);
-    co_return {vexoText("✓ Copied concealed-clipboard pairing URI for " + address + ".",
-                        "✓ " + address + " için eşleştirme bağlantısı korumalı panoya kopyalandı.")};
+    co_return {vexoText("Copied concealed-clipboard pairing URI for " + address + ".",
+                        address + " için eşleştirme bağlantısı korumalı panoya kopyalandı.")};
 }
 
 Operation VMStudioPhones::revoked(QCoro::Task<> revocation, QString text) {
@@ -119,15 +119,15 @@ Operation VMStudioPhones::revoked(QCoro::Task<> revocation, QString text) {
 
 Operation VMStudioPhones::revokeMobileDevice(MobilePairedDevice device) {
     return revoked(mobileBridge.revokeDevice(device.id),
-                   vexoText("✓ Revoked '" + device.name + "' — token invalidated immediately.",
-                            "✓ '" + device.name + "' cihazının erişimi anında iptal edildi."));
+                   vexoText("Revoked '" + device.name + "' — token invalidated immediately.",
+                            "'" + device.name + "' cihazının erişimi anında iptal edildi."));
 }
 
 Operation VMStudioPhones::revokeAllMobileDevices() {
     const QString count = QString::number(mobileBridge.currentStatus().pairedDevices.size());
     return revoked(mobileBridge.revokeAllDevices(),
-                   vexoText("✓ Revoked " + count + " paired mobile device(s).",
-                            "✓ " + count + " eşleştirilmiş mobil cihazın tamamı iptal edildi."));
+                   vexoText("Revoked " + count + " paired mobile device(s).",
+                            count + " eşleştirilmiş mobil cihazın tamamı iptal edildi."));
 }
 
 Operation VMStudioPhones::runMobileBridgeSelfCheck() {
@@ -147,8 +147,8 @@ Operation VMStudioPhones::runMobileBridgeSelfCheck() {
         const QString figures =
             u"HTTP %1 · %2 ms · v%3 · %4"_s.arg(QString::number(response.status), QString::number(clock.elapsed()),
                                                 health.appVersion, QString::number(studio.machines->size()));
-        co_return {vexoText("✓ Healthy (" + figures + " VMs ready) · " + timeOfDay(),
-                            "✓ Sağlıklı (" + figures + " VM hazır) · " + timeOfDay())};
+        co_return {vexoText("Healthy (" + figures + " VMs ready) · " + timeOfDay(),
+                            "Sağlıklı (" + figures + " VM hazır) · " + timeOfDay())};
     } catch (const Platform::Error& error) {
         throw Platform::Error(vexoText("Health check failed: ", "Sağlık testi başarısız: ") + error.text());
     }
