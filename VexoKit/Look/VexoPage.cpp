@@ -75,8 +75,7 @@ View pageTitle(const VexoPageTitle& title) {
 } // namespace
 
 View VexoPage(const Views& cards) {
-    constexpr double belowLastCard = 60; // so that it can be scrolled clear of the window's banner
-    return Scroll(Column(14, Leading, cards).fillWidth(Leading).padding({16, 16, 16, belowLastCard}));
+    return Scroll(Column(14, Leading, cards).fillWidth(Leading).padding({16, 16, 16, roomForBanner}));
 }
 
 View VexoPageHeading(const VexoPageTitle& title) {

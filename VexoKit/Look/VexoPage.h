@@ -1,6 +1,9 @@
 #pragma once
 #include "Platform/UI/View.h"
 
+// Below the last card of what scrolls, so that it can be scrolled clear of the window's banner.
+constexpr double roomForBanner = 60;
+
 // A tab or a section: its cards under each other, scrolling.
 UI::View VexoPage(const UI::Views& cards);
 

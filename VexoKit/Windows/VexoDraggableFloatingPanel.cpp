@@ -1,4 +1,5 @@
 #include "VexoKit/Windows/VexoDraggableFloatingPanel.h"
+#include "Platform/UI/Desktop/Activation.h"
 #include <QAbstractSlider>
 #include <QGuiApplication>
 #include <QLineEdit>
@@ -48,7 +49,7 @@ bool VexoDraggableFloatingPanel::mouseMoved() {
     if (begins) {
         m_drag = Drag::running;
         QGuiApplication::setOverrideCursor(Qt::ClosedHandCursor);
-        if (QGuiApplication::platformName().startsWith(QLatin1StringView("wayland"))) windowHandle()->startSystemMove();
+        if (UI::isUnderWayland()) windowHandle()->startSystemMove();
     }
     move(m_startOrigin + way);
     if (begins && onDragBegan) onDragBegan(frameGeometry());

@@ -181,9 +181,7 @@ QCoro::Task<> takeScreenshot(VMConsole& console) {
     }
 }
 
-// The desktop decides: where it doesn't let programs stand in front, the button isn't shown.
-bool canPin() { return QGuiApplication::platformName() != u"wayland"; }
-
+// Under Wayland no program may stay in front, and the button isn't shown.
 void togglePin(VMConsole& console) {
     const bool pinned = !*console.ui.isPinnedFloating;
     console.ui.isPinnedFloating = pinned;
@@ -233,7 +231,7 @@ View VMConsoleActionCluster(VMConsole& console) {
                                                 "Canlı Seri Konsol Çekmecesini Aç/Kapat (hvc0)"),
                                        [&console, hasDrawer] { console.ui.isSerialDrawerOpen = !hasDrawer; });
                      }),
-                when(canPin(),
+                when(!UI::isUnderWayland(),
                      [&] {
                          return button(isPinned ? "pin.fill" : "pin", isPinned ? accent : plain,
                                        vexoText("Pin Console Always-on-Top", "Konsolu Her Zaman Üstte Tut"),

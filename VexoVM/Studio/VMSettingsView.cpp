@@ -79,6 +79,10 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                                    ? QString()
                                    : vexoText("No effect here: this desktop has no tray.",
                                               "Burada etkisiz: bu masaüstünde sistem tepsisi yok.");
+        const QString noCapture = isUnderWayland()
+                                      ? vexoText("No effect here: under Wayland the desktop keeps its shortcuts.",
+                                                 "Burada etkisiz: Wayland'de masaüstü kısayollarını bırakmaz.")
+                                      : QString();
         // Only X11 lets a program keep its windows out of the taskbar.
         const bool canHide = QGuiApplication::platformName() == "xcb";
         const QString port = QString::number(viewModel.settings->localDomainGatewayPort);
@@ -96,8 +100,7 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                     &S::autoReclaimRAMUnderPressure, onlyARM),
              travelRow(viewModel), closingPickers(viewModel),
              toggle("Capture macOS system keys inside VM display by default",
-                    "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault)
-                 .disabled(isUnderWayland()),
+                    "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault, noCapture),
              toggle("Auto APFS snapshot before every regular VM boot",
                     "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot),
              toggle("Auto-sync VM host aliases (*.vexovm) to ~/.ssh/config",
@@ -149,5 +152,6 @@ View VMSettingsView(VMStudioViewModel& viewModel) {
                                                   .desktop = viewModel.desktop});
     const View cards =
         Column(margin, Leading, {preferencesCard(viewModel), aiCard(viewModel), VMCommandLineCard(viewModel)});
-    return Scroll(Column(0, Leading, {cards.padding({margin, margin, margin, 0}), versions}));
+    return Scroll(Column(0, Leading, {cards.padding({margin, margin, margin, 0}), versions})
+                      .padding({.bottom = roomForBanner - margin}));
 }
