@@ -99,6 +99,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
     co_await inBackground(&SavedMemory::putAside, SavedMemory(specSnapshot));
     mustGoOn();
     co_await m_machine->resume();
+    // Every session begins with the whole memory, but the balloon was saved as it was.
+    co_await Failure::of(m_machine->setMemoryTarget(m_machine->configuration().memory));
     m_outcome.mustMountSharesAgain = losses.sharedMounts;
     m_outcome.missingDisks = losses.disks;
 }
@@ -190,6 +192,7 @@ VMRunState VMRuntimeController::ActiveSession::state() const {
 VMRuntimeStatus VMRuntimeController::ActiveSession::status(const QString& message) const {
     VMRuntimeStatus status = VMSession::status(message);
     status.hotPluggedISOName = m_hotPluggedISOName;
+    if (m_memoryTargetMB != 0) status.balloonTargetMB = m_memoryTargetMB;
     return status;
 }
 

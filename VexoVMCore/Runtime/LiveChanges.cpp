@@ -43,9 +43,7 @@ QCoro::Task<qint64> VMRuntimeController::ActiveSession::setMemoryTarget(qint64 t
     const qint64 applied = qBound(leastMemoryTargetMB, targetMB, most);
     co_await m_machine->setMemoryTarget(applied << 20);
     m_memoryTargetMB = applied;
-    VMRuntimeStatus changed = status(u"Live RAM Balloon target set to %1 MB"_s.arg(applied));
-    changed.balloonTargetMB = applied;
-    report(changed);
+    report(u"Live RAM Balloon target set to %1 MB"_s.arg(applied));
     co_return applied;
 }
 

@@ -111,6 +111,7 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
         controller.syncPortForwards(machine.spec);
         EXPECT_EQ(page(port), QString());
         await(controller.resume(runtime.id));
+        EXPECT_EQ(runtime.reports.last().balloonTargetMB, 512);
         EXPECT_EQ(runtime.states(), QList{State::running});
 
         runtime.run(u"(while true; do echo; done >>/tmp/lines) & true"_s);
