@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
+#include <QCoroTimer>
 #include <QFileInfo>
 #include <QMimeData>
 
@@ -10,6 +11,7 @@ static const QStringList imageExtensions{"iso", "ipsw", "img", "qcow2", "vhdx", 
 
 VMCreationWizard::VMCreationWizard(VMStudioViewModel& studio) : studio(studio) {
     Platform::spawn(configureInitialState());
+    Platform::spawn(lookForSSHKey());
 }
 
 QCoro::Task<> VMCreationWizard::configureInitialState() {
@@ -24,8 +26,15 @@ QCoro::Task<> VMCreationWizard::configureInitialState() {
         if (path != std::exchange(last, path) && path) attachImage(*path);
     });
     if (studio.images().cachedImages->isEmpty()) studio.images().refreshCachedImages();
-    const QString key = co_await Platform::inBackground(CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey);
-    lacksSSHKey = key.isEmpty();
+}
+
+// The sheet asks a person without one to make it now.
+QCoro::Task<> VMCreationWizard::lookForSSHKey() {
+    while ((co_await Platform::inBackground(CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey)).isEmpty()) {
+        lacksSSHKey = true;
+        co_await QCoro::sleepFor(std::chrono::seconds(2));
+    }
+    lacksSSHKey = false;
 }
 
 const HostVirtualizationCapabilities& VMCreationWizard::host() const { return *studio.hostCapabilities; }

@@ -31,6 +31,7 @@ public:
 
 private:
     QCoro::Task<> configureInitialState();
+    QCoro::Task<> lookForSSHKey();
 
     std::optional<Platform::Observation> m_openedImages, m_awaitedDownload;
 };
