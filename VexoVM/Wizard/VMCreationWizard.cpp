@@ -16,6 +16,9 @@ VMCreationWizard::VMCreationWizard(VMStudioViewModel& studio) : studio(studio) {
 
 QCoro::Task<> VMCreationWizard::configureInitialState() {
     co_await studio.hostIsKnown(); // not yet, when the program was started by opening an image
+    form.takenNames.change([this](QStringList& names) {
+        for (const VMMachineSpec& machine : *studio.machines) names << machine.name;
+    });
     form.preselectBridgedInterface(host());
     const auto& requested = *studio.creationTemplate;
     form.applyTemplate(requested.value_or(*VMTemplateCatalog::find(VMTemplateCatalog::defaultTemplateID)), host(),

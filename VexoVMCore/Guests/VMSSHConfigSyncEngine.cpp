@@ -20,12 +20,17 @@ static QString takeAlias(const VMMachineSpec& machine, QSet<QString>& taken) {
     return name + u".vexovm"_s;
 }
 
-QString sshAlias(const QUuid& vmID, const QList<VMMachineSpec>& machines) {
+// The oldest first: a new machine mustn't take over a name that scripts and habits lead to another by.
+static QHash<QUuid, QString> aliasesOf(const QList<VMMachineSpec>& machines) {
+    std::vector<std::reference_wrapper<const VMMachineSpec>> byAge(machines.begin(), machines.end());
+    std::ranges::stable_sort(byAge, {}, &VMMachineSpec::createdAt);
     QSet<QString> taken;
-    for (const VMMachineSpec& machine : machines)
-        if (const QString alias = takeAlias(machine, taken); machine.id == vmID) return alias;
-    return {};
+    QHash<QUuid, QString> aliases;
+    for (const VMMachineSpec& machine : byAge) aliases.insert(machine.id, takeAlias(machine, taken));
+    return aliases;
 }
+
+QString sshAlias(const QUuid& vmID, const QList<VMMachineSpec>& machines) { return aliasesOf(machines).value(vmID); }
 
 static QByteArray removeExistingManagedBlock(QByteArray content) {
     const qsizetype first = content.indexOf(beginMarker);
@@ -53,9 +58,9 @@ Rendering renderManagedConfig(const QByteArray& existingContent, const QList<VMM
                               const Endpoints& endpoints) {
     Rendering result{.content = removeExistingManagedBlock(existingContent)};
     QStringList entries;
-    QSet<QString> taken;
+    const QHash<QUuid, QString> aliases = aliasesOf(machines);
     for (const VMMachineSpec& machine : machines) {
-        const QString alias = takeAlias(machine, taken);
+        const QString alias = aliases.value(machine.id);
         const auto endpoint = endpoints.constFind(machine.id);
         if (endpoint == endpoints.cend()) continue;
         try {

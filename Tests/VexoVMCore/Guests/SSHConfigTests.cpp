@@ -48,6 +48,14 @@ TEST_F(SSHConfig, EveryMachineHasAnAliasOfItsOwnWhoeverRuns) {
     EXPECT_FALSE(QFile::permissions(path) & (QFile::ReadGroup | QFile::ReadOther));
 }
 
+TEST_F(SSHConfig, ANewMachineOfTheSameNameLeavesTheOlderItsAlias) {
+    add("Debian", "me", {});
+    const QUuid older = add("Debian", "me", {});
+    machines[0].createdAt = QDateTime::fromSecsSinceEpoch(2);
+    machines[1].createdAt = QDateTime::fromSecsSinceEpoch(1);
+    EXPECT_EQ(sshAlias(older, machines), "debian.vexovm");
+}
+
 TEST_F(SSHConfig, AStrangersUserNameAddsNoLineAndBreaksNoHost) {
     for (const char* user : {"me\n    ProxyCommand touch /tmp/x", "two words", "\"open", "o'neil", "#", "-oX"})
         add(user, user, {{"10.0.0.1", 22}});

@@ -4,8 +4,15 @@
 #include <QDir>
 
 QString VMCreationFormState::effectiveName() const {
-    if (const QString typed = name->trimmed(); !typed.isEmpty()) return typed;
-    return distroLabel->isEmpty() ? VMManagerService::defaultName(*guestOS) : *distroLabel;
+    const QString given = name->trimmed();
+    if (!given.isEmpty() && hasOwnName()) return given;
+    const QString usual = !given.isEmpty()         ? given
+                          : distroLabel->isEmpty() ? VMManagerService::defaultName(*guestOS)
+                                                   : *distroLabel;
+    // Links and web addresses find a machine by its name.
+    QString free = usual;
+    for (int number = 2; takenNames->contains(free); ++number) free = usual + u' ' + QString::number(number);
+    return free;
 }
 
 std::optional<VMTemplateItem> VMCreationFormState::selectedTemplate() const {

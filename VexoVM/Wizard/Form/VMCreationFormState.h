@@ -22,6 +22,7 @@ public:
     Field<QString> templateSearchQuery;
 
     Field<QString> name;
+    Field<QStringList> takenNames; // of the machines that exist
     Field<VMGuestOS> guestOS{VMGuestOS::linux};
     Field<VMArchitecture> architecture{VMArchitecture::arm64Native};
     Field<VMBootMode> bootMode{VMBootMode::efi};
