@@ -72,7 +72,7 @@ Operation VMStudioPhones::applyAddress(QString host, QString port) {
         if (typed >= firstUnprivileged) settings.mobileBridgePort = typed;
     });
     if (!mobileBridgeStatus->isListening)
-        co_return {vexoText("Saved Mobile Bridge address settings.", "✓ Mobil Köprü adres ayarları kaydedildi.")};
+        co_return {vexoText("Saved Mobile Bridge address settings.", "Mobil Köprü adres ayarları kaydedildi.")};
     mobileBridge.stop();
     co_return co_await studio.requested(startBridge());
 }
