@@ -40,7 +40,8 @@ static QByteArray removeExistingManagedBlock(QByteArray content) {
     const qsizetype begin = content.lastIndexOf(beginMarker, end);
     end += qstrlen(endMarker);
     while (end < content.size() && (content[end] == '\n' || content[end] == '\r')) ++end;
-    return content.remove(begin, end - begin).trimmed();
+    content = content.remove(begin, end - begin).trimmed();
+    return content.isEmpty() ? content : content + '\n'; // else what somebody appends would join the last line
 }
 
 static QString hostEntry(const QString& alias, const VMGuestSSHExecEngine::Target& target, quint16 port) {

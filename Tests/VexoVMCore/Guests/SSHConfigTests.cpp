@@ -76,7 +76,7 @@ TEST_F(SSHConfig, TheUsersLinesSurviveEverySync) {
         const QByteArray once = renderManagedConfig(before, machines, endpoints).content;
         EXPECT_EQ(once, kept + "\n\n" + block);
         EXPECT_EQ(renderManagedConfig(once, machines, endpoints).content, once);
-        EXPECT_EQ(renderManagedConfig(once, machines, {}).content, kept);
+        EXPECT_EQ(renderManagedConfig(once, machines, {}).content, kept + '\n');
     }
 }
 
