@@ -101,6 +101,14 @@ public:
         check(archive_write_finish_entry(m_archive.get()));
     }
 
+    void addBytes(const QByteArray& bytes, const QString& name) {
+        const Entry entry = newEntry(name, AE_IFREG, bytes.size());
+        archive_entry_set_mtime(entry.get(), QDateTime::currentSecsSinceEpoch(), 0);
+        check(archive_write_header(m_archive.get(), entry.get()));
+        check(archive_write_data(m_archive.get(), bytes.constData(), size_t(bytes.size())));
+        check(archive_write_finish_entry(m_archive.get()));
+    }
+
     void finish() {
         check(archive_write_close(m_archive.get()));
         m_output.stream.finish();
@@ -109,15 +117,20 @@ public:
 private:
     void check(la_int64_t result) { m_output.check(m_archive.get(), result); }
 
+    static Entry newEntry(const QString& name, mode_t type, qint64 size) {
+        Entry entry(archive_entry_new(), archive_entry_free);
+        archive_entry_copy_pathname(entry.get(), QFile::encodeName(name).constData());
+        archive_entry_set_filetype(entry.get(), type);
+        archive_entry_set_perm(entry.get(), type == AE_IFDIR ? 0700 : 0600);
+        archive_entry_set_size(entry.get(), size);
+        return entry;
+    }
+
     void writeHeader(const QFileInfo& file, const QString& name, const std::function<void(archive_entry*)>& describe) {
         struct stat info;
         if (::stat(QFile::encodeName(file.filePath()).constData(), &info) != 0)
             throw Platform::Files::Error(file.filePath(), qt_error_string());
-        const Entry entry(archive_entry_new(), archive_entry_free);
-        archive_entry_copy_pathname(entry.get(), QFile::encodeName(name).constData());
-        archive_entry_set_filetype(entry.get(), info.st_mode & S_IFMT);
-        archive_entry_set_perm(entry.get(), file.isDir() ? 0700 : 0600);
-        archive_entry_set_size(entry.get(), file.isDir() ? 0 : file.size());
+        const Entry entry = newEntry(name, info.st_mode & S_IFMT, file.isDir() ? 0 : file.size());
         archive_entry_set_mtime(entry.get(), info.st_mtim.tv_sec, info.st_mtim.tv_nsec);
         if (describe) describe(entry.get());
         check(archive_write_header(m_archive.get(), entry.get()));
@@ -164,12 +177,18 @@ private:
 } // namespace
 
 void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork& work) {
+    // Such an archive could never be imported, and may be about to replace one that can.
+    if (!QFileInfo::exists(machine.diskImagePath())) throw VMDiskError::sourceDiskMissing(machine.diskImagePath());
     const Utf8Names utf8;
     VMMachineSpec manifest = machine;
     manifest.cloudInit.reset(); // it holds a password
     manifest.cloudInitSeedISOPath.reset();
-    Platform::Files::replace(machine.bundlePath + u'/' + manifestName, Json::write(manifest),
-                             Platform::Files::privateFile);
+    const QByteArray record = Json::write(manifest);
+    try {
+        Platform::Files::replace(machine.bundlePath + u'/' + manifestName, record, Platform::Files::privateFile);
+    } catch (const Platform::Files::Error&) {
+        // The archive gets its own. A drive that is full or has turned read-only is the best reason to export.
+    }
 
     const QDir bundle(machine.bundlePath);
     const QString seed = QDir::cleanPath(machine.cloudInitSeedISOPath.value_or(QString()));
@@ -184,7 +203,7 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
     while (files.hasNext()) {
         const QFileInfo file(files.next());
         const QString name = bundle.relativeFilePath(file.filePath());
-        if (staysBehind(name) || file.filePath() == seed) continue;
+        if (staysBehind(name) || name == manifestName || file.filePath() == seed) continue;
         // A snapshot that is being deleted is no longer the machine's.
         if (Unrecorded::isMarked(file.filePath()) && !recorded.contains(file.fileName())) continue;
         // A disk may be a link to another place: its contents travel. Sockets and pipes are left by a run.
@@ -198,6 +217,7 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
 
     Writer writer(sink, work, total);
     writer.addFolder(QFileInfo(bundle.path()), bundle.dirName());
+    writer.addBytes(record, bundle.dirName() + u'/' + manifestName);
     for (const QString& name : std::as_const(names)) {
         const QFileInfo file(bundle, name);
         const QString path = bundle.dirName() + u'/' + name;

@@ -187,6 +187,18 @@ TEST(BundleArchive, AFailedExportKeepsTheEarlierArchive) {
     EXPECT_THROW(Engine::exportBundleArchive(machine.claim(), machine.spec, machine.archive(), work),
                  VMDiskWorkStopped);
     EXPECT_EQ(Machine::contents(machine.folder.path()), before);
+
+    const QByteArray earlier = Platform::Files::read(machine.archive());
+    QFile::remove(machine.spec.diskImagePath());
+    EXPECT_THROW(machine.save(), VMDiskError);
+    EXPECT_EQ(Platform::Files::read(machine.archive()), earlier);
+}
+
+TEST(BundleArchive, AMachineLeavesADriveThatTakesNothingMore) {
+    const Archived machine;
+    ASSERT_TRUE(QDir(machine.spec.bundlePath).mkdir(QStringLiteral("vexovm-manifest.json"))); // stops root too
+    machine.save();
+    EXPECT_EQ(Engine::importBundleArchive(machine.archive(), machine.root()).extraDisks, machine.spec.extraDisks);
 }
 
 TEST(BundleArchive, WhatLiesAroundTheMachineIsPassedOver) {
@@ -210,8 +222,7 @@ TEST(BundleArchive, WhatLiesAroundTheMachineIsPassedOver) {
 
 TEST(BundleArchive, OneWithoutADiskIsNoMachine) {
     const Archived machine;
-    QFile::remove(machine.spec.diskImagePath());
-    machine.save();
+    shell(machine.root(), QStringLiteral("tar -czSf ../a.vexovm.tar.gz --exclude disk.img *.vexovm"));
     EXPECT_TRUE(machine.problemOfImport().startsWith(u"Virtual disk image not found at dev-"));
 }
 
