@@ -5,6 +5,7 @@
 #include <QStandardPaths>
 #include <QTemporaryDir>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/file.h>
 
 namespace Platform::Files {
@@ -55,7 +56,9 @@ QString temporary() {
 }
 
 void makeFolder(const QString& path) {
-    if (!QDir().mkpath(path)) throw Error(path, QStringLiteral("The folder can't be created."));
+    std::error_code problem;
+    std::filesystem::create_directories(QFile::encodeName(path).toStdString(), problem);
+    if (problem) throw Error(path, QStringLiteral("The folder can't be created: ") + qt_error_string(problem.value()));
 }
 
 void makePrivateFolder(const QString& path) {

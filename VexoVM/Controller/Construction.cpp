@@ -1,6 +1,7 @@
 #include "Platform/Desktop/HostSleep.h"
 #include "VexoKit/Suite/VexoSuiteCommandBus.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 
 VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     : desktop(desktop)
@@ -43,10 +44,11 @@ VMStudioViewModel::~VMStudioViewModel() {
 void VMStudioViewModel::Private::listenToStore() {
     studio.store.onSaveFailed = [this](const QString& problem) {
         studio.logger.error("Failed to persist VexoVM state: " + problem, "store");
+        studio.warn(inventoryIsUnsaved());
     };
     studio.store.onDamagedFileKept = [this](const QString& path) {
-        studio.warn(
-            vexoText("The damaged inventory is kept at " + path + ".", "Hasarlı envanter şurada saklanıyor: " + path));
+        studio.warn(vexoText("The inventory that wasn't read is kept at " + path + ".",
+                             "Okunmayan envanter şurada saklanıyor: " + path));
     };
     if (const auto& problem = studio.store.loadProblem()) {
         studio.logger.error("The inventory can't be read: " + *problem, "store");
@@ -70,7 +72,10 @@ QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
     const bool isComplete = !studio.store.loadProblem() && !studio.store.keepsDamagedFile();
     const auto sweep = [isComplete, machines = *studio.machines, root = studio.settings->vmStorageRootPath] {
         DiskAndAPFSSnapshotEngine::sweepOrphanBurnerSessions(machines);
-        if (isComplete) DiskAndAPFSSnapshotEngine::sweepUnrecordedFiles(root, machines);
+        if (isComplete)
+            DiskAndAPFSSnapshotEngine::sweepUnrecordedFiles(root, machines);
+        else
+            Unrecorded::sweepUnfinished(root); // no inventory has ever named these
     };
     co_await Platform::inBackground(sweep);
     studio.refreshDiskAndHibernationCache();

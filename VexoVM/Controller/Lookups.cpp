@@ -26,6 +26,8 @@ VMRuntimeStatus VMStudioViewModel::status(const QUuid& id) const {
     // Off, or hibernated: its files decide, which also change without a run.
     if (status.state == VMRunState::stopped || status.state == VMRunState::hibernated)
         status.state = hibernatedVMIDs.contains(id) ? VMRunState::hibernated : VMRunState::stopped;
+    // A start that failed has left the memory as it was, and other hardware would spoil it.
+    if (status.state == VMRunState::error && hibernatedVMIDs.contains(id)) status.state = VMRunState::hibernated;
     if (status.state == VMRunState::hibernated && !status.consoleStatusMessage)
         status.consoleStatusMessage = "Hibernated RAM state ready";
     return status;

@@ -37,6 +37,7 @@ void VMStudioViewModel::cleanupBackgroundServicesBeforeExit() {
     m->hostSleep.end();
     m->suiteCommands.end();
     events.quitting.post();
+    const bool wasSaved = store.flush();
     persist();
-    store.flush();
+    if (!store.flush() && !wasSaved) desktop.notify("VexoVM", inventoryIsUnsaved()); // no banner would be seen
 }

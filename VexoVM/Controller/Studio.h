@@ -45,6 +45,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     // Caches of what lies on the disk.
     int diskCacheRequests = 0;
+    bool isADiskAway = false; // its drive may come back, with a saved memory on it
     QCoro::Task<> measureDisks();
     void disksChanged();
 

@@ -2,6 +2,7 @@
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // What is done to the files of machines at rest. Everything that takes a VMDiskWork can take long: call it by
@@ -37,9 +38,9 @@ VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& m
 // doesn't hold was written since. The disk has the size of then again: the caller stores it in the record.
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
                      const VMDiskWork& work = {});
-VMMachineSpec branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
-                                        const VMMachineSpec& source, const QString& newName, const QString& storageRoot,
-                                        const VMDiskWork& work = {});
+VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
+                                                  const VMMachineSpec& source, const QString& newName,
+                                                  const QString& storageRoot, const VMDiskWork& work = {});
 // Takes a snapshot out of the machine's record: its children and the active mark move to its parent.
 void removeSnapshotRecord(VMMachineSpec& machine, const QUuid& snapshotID);
 // Takes the oldest automatic snapshots beyond the machine's limit out of its record and returns them.

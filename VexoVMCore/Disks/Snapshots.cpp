@@ -140,9 +140,9 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
     return resumes;
 }
 
-VMMachineSpec branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
-                                        const VMMachineSpec& source, const QString& newName, const QString& storageRoot,
-                                        const VMDiskWork& work) {
+VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
+                                                  const VMMachineSpec& source, const QString& newName,
+                                                  const QString& storageRoot, const VMDiskWork& work) {
     claim.mustCover(source.bundlePath);
     VMMachineSpec spec = NewBundle::recordFrom(source);
     spec.name = newName.trimmed();
@@ -165,7 +165,7 @@ VMMachineSpec branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSna
     bundle.addHardwareAndExtraDisks(source);
     bundle.copies.copy(work);
     spec.bundlePath = bundle.commit(spec.name, spec.id);
-    return spec;
+    return {spec, bundle.copies.sharesBlocks()};
 }
 
 void removeSnapshotRecord(VMMachineSpec& machine, const QUuid& snapshotID) {

@@ -4,6 +4,7 @@
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <QDir>
+#include <unistd.h>
 
 VMManagerService::CreationRequest::CreationRequest(VMGuestOS guestOS) : guestOS(guestOS) {
     const auto& usual = facts(guestOS);
@@ -115,9 +116,17 @@ static bool isBundle(const QString& path) {
     return QDir::isAbsolutePath(path) && QDir::cleanPath(path).endsWith(bundleExtension);
 }
 
-void VMManagerService::markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine) {
+void VMManagerService::requireChangeableBundle(const VMMachineSpec& machine) {
+    if (::access(QFile::encodeName(machine.bundlePath).constData(), W_OK) != 0)
+        throw Platform::Files::Error(machine.bundlePath, qt_error_string());
+}
+
+bool VMManagerService::markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine) {
     claim.mustCover(machine.bundlePath);
-    if (isBundle(machine.bundlePath)) Unrecorded::mark({machine.bundlePath});
+    if (!isBundle(machine.bundlePath) || !QFileInfo::exists(machine.bundlePath)) return false;
+    requireChangeableBundle(machine);
+    Unrecorded::mark({machine.bundlePath});
+    return true;
 }
 
 void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine) {

@@ -55,8 +55,12 @@ struct Clone {
 };
 Clone cloneMachine(const VMMachineClaim& claim, const VMMachineSpec& source, const QString& newName,
                    const QString& storageRoot, const VMDiskWork& work = {});
+// Throws when the machine's folder is away with its drive, or can't be written. A change that went ahead would lose the
+// record of files that stay, or put new ones where the drive hides them on its return.
+void requireChangeableBundle(const VMMachineSpec& machine);
 // Before the machine's record is given up: from then on the next launch removes a bundle that nobody names any more.
-void markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine);
+// False when there is none. Throws when it couldn't be removed.
+bool markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine);
 void deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine);
 
 // A name as it appears in folder, host and file names.

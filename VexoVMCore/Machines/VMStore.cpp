@@ -10,9 +10,12 @@ using namespace Platform;
 VMStore::VMStore(const QString& directory)
     : m_path(directory + QStringLiteral("/vm-inventory.json"))
     , m_queue(QStringLiteral("inventory")) {
-    m_timer.setSingleShot(true);
     m_timer.setInterval(100);
-    m_timer.callOnTimeout([this] { m_queue.async([this] { writePending(); }); });
+    m_retryTimer.setInterval(3000);
+    for (QTimer* timer : {&m_timer, &m_retryTimer}) {
+        timer->setSingleShot(true);
+        timer->callOnTimeout([this] { m_queue.async([this] { writePending(); }); });
+    }
 }
 
 VMStore::~VMStore() { flush(); }
@@ -27,18 +30,23 @@ static QFileInfo draftOf(const QString& path) {
 
 VMStore::PersistedState VMStore::load() {
     const std::lock_guard lock(m_fileLock);
-    m_fileIsDamaged = false;
+    m_known = Known();
     m_loadProblem.reset();
     const QFileInfo draft = draftOf(m_path); // left by a process that was killed
     for (const QString& name : draft.dir().entryList({draft.fileName() + u'*'}, QDir::Files)) draft.dir().remove(name);
     if (!QFileInfo::exists(m_path)) return {};
     try {
-        return Json::read<PersistedState>(Files::read(m_path));
+        const QByteArray bytes = Files::read(m_path);
+        m_known = Known{Json::read<PersistedState>(bytes), qHash(bytes)};
     } catch (const Platform::Error& error) {
-        m_fileIsDamaged = true;
         m_loadProblem = error.text();
-        return {};
     }
+    return m_known->state;
+}
+
+bool VMStore::isFileUnread() const {
+    if (!m_known || !QFileInfo(m_path).isFile()) return false;
+    return !m_known->fileHash || qHash(Files::read(m_path)) != m_known->fileHash;
 }
 
 bool VMStore::keepsDamagedFile() const {
@@ -51,13 +59,15 @@ void VMStore::save(const PersistedState& state) {
     const QByteArray bytes = Json::write(stored);
 
     const std::lock_guard lock(m_fileLock);
-    // Who only starts the program and quits is told again at the next start.
-    if (m_fileIsDamaged && state == PersistedState()) return;
+    const bool isUnread = isFileUnread();
+    // Who only starts the program and quits leaves it to the next start.
+    if (isUnread && state == m_known->state) return;
     Files::makePrivateFolder(QFileInfo(m_path).path());
-    if (m_fileIsDamaged) keepDamagedFile();
+    if (isUnread) keepDamagedFile();
     const QFileInfo draft = draftOf(m_path);
     Files::replace(draft.filePath(), bytes, Files::privateFile);
     Files::moveOver(draft.filePath(), draft.dir().filePath(draft.completeBaseName()));
+    m_known = Known{state, qHash(bytes)};
 }
 
 void VMStore::keepDamagedFile() {
@@ -68,7 +78,6 @@ void VMStore::keepDamagedFile() {
         kept = QStringLiteral("%1/vm-inventory damaged %2 (%3).json").arg(folder, name).arg(i);
     QFile file(m_path);
     if (!file.rename(kept)) throw Files::Error(file);
-    m_fileIsDamaged = false;
     report(&VMStore::onDamagedFileKept, kept);
 }
 
@@ -76,6 +85,7 @@ void VMStore::persist(PersistedState state) {
     {
         const std::lock_guard lock(m_pendingLock);
         m_pending = std::move(state);
+        m_isPendingReported = false;
     }
     if (!m_timer.isActive()) m_timer.start();
 }
@@ -92,9 +102,11 @@ QCoro::Task<bool> VMStore::written() {
     co_return co_await future;
 }
 
-void VMStore::flush() {
+bool VMStore::flush() {
     m_timer.stop();
-    m_queue.sync([this] { writePending(); });
+    bool isWritten = false;
+    m_queue.sync([&] { isWritten = writePending(); });
+    return isWritten;
 }
 
 bool VMStore::writePending() {
@@ -108,9 +120,12 @@ bool VMStore::writePending() {
         save(*state);
         return true;
     } catch (const std::exception& error) {
-        report(&VMStore::onSaveFailed, errorText(error));
         // The disk may have room again by the next time, which is at the latest on quitting.
+        onMainThread([this, alive = m_lifetime.token()] {
+            if (alive) m_retryTimer.start();
+        });
         const std::lock_guard lock(m_pendingLock);
+        if (!std::exchange(m_isPendingReported, true)) report(&VMStore::onSaveFailed, errorText(error));
         if (!m_pending) m_pending = std::move(state);
         return false;
     }

@@ -30,7 +30,8 @@ public:
     static QString defaultDirectory();
 
     // Never fails: a file that can't be read counts as empty, and loadProblem() says what is wrong with it. The first
-    // save moves such a file aside instead of replacing it; while there is nothing to save, it stays where it is.
+    // save moves such a file aside instead of replacing it; while there is nothing to save, it stays where it is. The
+    // same goes for a file that turns up later: with its drive, or out of a backup.
     PersistedState load();
     const std::optional<QString>& loadProblem() const { return m_loadProblem; }
     bool keepsDamagedFile() const; // an earlier inventory, which may name machines that today's doesn't
@@ -39,15 +40,16 @@ public:
     void save(const PersistedState& state);
 
     // Saves in the background, a moment later. Of states that follow one another quickly only the last is written.
+    // One that can't be written is reported once, and tried again every few seconds.
     void persist(PersistedState state);
     // Writes the last state at once and tells when it is on the disk; false when it can't be written. Ask before files
     // go that an older state still names, and before a success is announced. Asking again tries again.
     QCoro::Task<bool> written();
-    // Waits until the last state is written. Only for quitting.
-    void flush();
+    // Waits until the last state is written; false when it can't be. Only for quitting.
+    bool flush();
 
     // Called on the main thread.
-    std::function<void(const QString& path)> onDamagedFileKept; // where the unreadable inventory is now
+    std::function<void(const QString& path)> onDamagedFileKept; // where the inventory that wasn't read is now
     std::function<void(const QString& problem)> onSaveFailed;
 
     // The user's keys for AI providers, in the desktop's keyring. It may ask the user for its password and wait: not on
@@ -59,18 +61,24 @@ public:
     static bool hasSavedAIAPIKey(VexoAIProvider provider);
 
 private:
+    bool isFileUnread() const;
     void keepDamagedFile();
     bool writePending(); // false when it can't be written
     void report(std::function<void(const QString&)> VMStore::*listener, const QString& text);
 
     const QString m_path;
     std::mutex m_fileLock; // one save at a time, and none while loading
-    bool m_fileIsDamaged = false;
+    struct Known {
+        PersistedState state;
+        std::optional<size_t> fileHash; // none when no file held it
+    };
+    std::optional<Known> m_known; // what was last loaded or saved
     std::optional<QString> m_loadProblem;
 
     std::mutex m_pendingLock;
     std::optional<PersistedState> m_pending;
-    QTimer m_timer;
+    bool m_isPendingReported = false;
+    QTimer m_timer, m_retryTimer;
     Platform::Lifetime m_lifetime;
     Platform::SerialQueue m_queue;
 };

@@ -38,6 +38,14 @@ private:
     QString m_path, m_folder;
 };
 
+// Links to a drive that is away, most likely. The guest starts without them.
+QStringList absentDataDisks(const VMMachineSpec& machine) {
+    QStringList names;
+    for (const VMExtraDisk& disk : machine.extraDisks)
+        if (!QFileInfo::exists(machine.extraDiskPath(disk))) names << disk.name;
+    return names;
+}
+
 } // namespace
 
 VMRuntimeController::ActiveSession::~ActiveSession() {
@@ -56,6 +64,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
                             : u"Booting ARM64 VM…"_s);
     co_await prepare(specSnapshot.enableSerialConsole);
     co_await makeMachine();
+    m_outcome.missingDisks = co_await inBackground(absentDataDisks, specSnapshot);
     mustGoOn();
     co_await (options.burner ? startAfresh() : launch());
     mustGoOn();
@@ -102,12 +111,12 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
     // Every session begins with the whole memory, but the balloon was saved as it was.
     co_await Failure::of(m_machine->setMemoryTarget(m_machine->configuration().memory));
     m_outcome.mustMountSharesAgain = losses.sharedMounts;
-    m_outcome.missingDisks = losses.disks;
+    m_outcome.missingDisks += losses.disks;
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::startAfresh() {
     mustGoOn();
-    m_outcome.missingDisks = (co_await m_machine->start()).disks;
+    m_outcome.missingDisks += (co_await m_machine->start()).disks;
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::untilGuestEnds() {

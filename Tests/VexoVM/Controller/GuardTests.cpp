@@ -38,6 +38,7 @@ TEST(Guards, ASavedMemoryStateIsNotThrownAwayUnasked) {
     EXPECT_TRUE(studio.status().startsWith("Action cancelled")) << qPrintable(studio.status());
 
     studio.report(VMRunState::error); // its start has failed, and the memory is still there
+    EXPECT_TRUE(facts(studio->status(studio.id()).state).locksHardwareMutations);
     EXPECT_FALSE(studio.passes(studio->guardMutationAllowed(studio.id(), growing)));
     EXPECT_TRUE(saved.exists());
 
@@ -49,7 +50,7 @@ TEST(Guards, ASavedMemoryStateIsNotThrownAwayUnasked) {
 
 TEST(Guards, AFullDiskStopsAStart) {
     // The kernel's own file system has no free bytes; a folder that doesn't exist has no figure.
-    TestStudio full({"web"}, [](auto& state) { state.settings.vmStorageRootPath = "/proc"; });
+    TestStudio full({"web"}, [](auto& state) { state.machines[0].bundlePath = "/proc/sys"; });
     EXPECT_FALSE(full.passes(full->confirmHostStorageBeforeBoot(full.id())));
     ASSERT_EQ(full.desktop.alerts.size(), 1);
     EXPECT_EQ(full.desktop.alerts[0].style, Platform::Alert::Style::critical);
@@ -57,7 +58,10 @@ TEST(Guards, AFullDiskStopsAStart) {
     full.desktop.buttons = {"Boot Anyway"};
     EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id())));
 
-    TestStudio unknown({"web"}, [](auto& state) { state.settings.vmStorageRootPath = "/nowhere"; });
+    TestStudio unknown({"web"}, [](auto& state) {
+        state.machines[0].bundlePath = "/nowhere/web";
+        state.settings.vmStorageRootPath = "/proc"; // not where this machine lies
+    });
     EXPECT_TRUE(unknown.passes(unknown->confirmHostStorageBeforeBoot(unknown.id())));
 }
 

@@ -41,8 +41,12 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
         return says(answer);
     };
 
+    studio.request(studio->addSecondaryDisk(id, "Photos", 8));
+    QFile::remove(studio.machine().extraDiskPath(studio.machine().extraDisks.at(0)));
     studio.request(studio->startMachine(id));
     EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
+    EXPECT_EQ(studio.error(), "'tiny' runs without these disks, which can't be reached: Photos");
+    studio->updateMachine(id, [](VMMachineSpec& machine) { machine.extraDisks.clear(); });
     EXPECT_TRUE(studio.machine().lastBootedAt);
     studio.request(studio->startMachine(id));
     EXPECT_EQ(studio.error(), "'tiny' is already running.");

@@ -40,7 +40,7 @@ TEST(Snapshots, AnX86MachineGetsTheBootEntriesThatFitItsDisk) {
     const QString variables = machine.spec.x86VariableStorePath();
     const auto branchGets = [&](const VMSnapshot& snapshot) {
         return firstByte(Engine::branchMachineFromSnapshot(machine.claim(), snapshot, machine.spec, {}, machine.root())
-                             .x86VariableStorePath());
+                             .machine.x86VariableStorePath());
     };
     const VMSnapshot without = Engine::createSnapshot(machine.claim(), machine.spec, {}, {});
     Machine::write(variables, 0, "first system");
@@ -105,7 +105,8 @@ TEST(Snapshots, ABranchIsAMachineOfItsOwn) {
     machine.spec.cloudInit = VMCloudInitConfig();
     machine.spec.diskSizeGB = 96; // grown since
     const auto branch = Engine::branchMachineFromSnapshot(machine.claim(), machine.snapshot, machine.spec,
-                                                          QStringLiteral(" "), machine.root());
+                                                          QStringLiteral(" "), machine.root())
+                            .machine;
     EXPECT_EQ(branch.name, QStringLiteral("Dev — Snapshot"));
     EXPECT_EQ(branch.notes, QStringLiteral("Branched from 'Dev' snapshot 'Snapshot'"));
     EXPECT_EQ(firstByte(branch.diskImagePath()), QByteArray("a"));

@@ -99,8 +99,29 @@ TEST_F(Store, ReportsAFailedSave) {
     EXPECT_FALSE(await(store.written())) << "nothing new to write, but the last state isn't on the disk";
 
     QFile::remove(parent.path() + u"/a"_s);
-    store.flush();
-    EXPECT_EQ(store.load().machines.size(), 1) << "the last state is written once it can be";
+    EXPECT_TRUE(eventually([&] { return QFileInfo::exists(file); })) << "unasked, once it can be";
+    EXPECT_EQ(store.load().machines.size(), 1);
+}
+
+TEST_F(Store, AnInventoryThatTurnsUpLaterIsNotWrittenOver) {
+    const QByteArray theirs = Json::write(someState(3));
+    for (const bool hadOne : {false, true}) { // its drive was away, or a backup is put in its place
+        QDir(folder).removeRecursively();
+        if (hadOne) VMStore(folder).save(someState());
+        VMStore store(folder);
+        QString kept;
+        store.onDamagedFileKept = [&](const QString& path) { kept = path; };
+        const auto loaded = store.load();
+        write(theirs);
+        store.save(loaded); // as quitting does
+        EXPECT_EQ(read(file), theirs);
+
+        store.save(someState(2));
+        store.save(someState(2));
+        ASSERT_TRUE(eventually([&] { return !kept.isEmpty(); }));
+        EXPECT_EQ(read(kept), theirs);
+        EXPECT_EQ(files().size(), 2);
+    }
 }
 
 TEST_F(Store, StoresNoPasswordOnceTheSeedImageIsBuilt) {

@@ -49,6 +49,7 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
         facts = co_await Platform::inBackground(measure, measured);
     }
     diskCacheRequests = 0;
+    isADiskAway = std::ranges::count(facts.diskSizeGB, 0) > 0;
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
     studio.cachedPrimaryDiskBytes.setAll(facts.primaryBytes);
     studio.hibernatedVMIDs.setAll(facts.hibernated);

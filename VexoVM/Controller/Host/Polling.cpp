@@ -40,6 +40,7 @@ QCoro::Task<> VMStudioViewModel::poll() {
     const Sample now = co_await Platform::inBackground(sample);
     m->powerWasSampled(now.power);
     m->hostWasSampled(now.live.hostMemoryUsedBytes, now.live.storageFreeBytes);
+    if (m->isADiskAway) refreshDiskAndHibernationCache();
     if (runningCount() > 0) {
         co_await m->reclaimMemoryUnderPressure();
         co_await m->refreshAddresses();

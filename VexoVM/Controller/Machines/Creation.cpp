@@ -116,10 +116,10 @@ Operation VMStudioViewModel::deleteMachine(QUuid id) {
              .lockedActionTR = "Sil"});
 
     const auto giveUp = [](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
-        VMManagerService::markUnrecorded(claim, machine);
-        return machine;
+        return std::pair(machine, VMManagerService::markUnrecorded(claim, machine));
     };
     const auto given = co_await work().workOnFiles(id, Use::deleting, giveUp);
+    const auto [removed, hadFiles] = given.result;
     machines.change([&](QList<VMMachineSpec>& list) {
         list.removeIf([&](const VMMachineSpec& machine) { return machine.id == id; });
     });
@@ -129,7 +129,10 @@ Operation VMStudioViewModel::deleteMachine(QUuid id) {
         selectedMachineID = machines->isEmpty() ? std::nullopt : std::optional(machines->first().id);
     persist();
     publishTelemetry();
-    events.machineRemoved.post(given.result);
-    co_await work().discard([given] { VMManagerService::deleteMachineBundle(given.claim, given.result); });
+    events.machineRemoved.post(removed);
+    co_await work().discard([given] { VMManagerService::deleteMachineBundle(given.claim, given.result.first); });
+    if (const QString folder = removed.bundlePath; !hadFiles)
+        co_return {vexoText("Removed '" + name + "' from the list. Nothing was erased: " + folder + " isn't there.",
+                            "'" + name + "' listeden kaldırıldı. Hiçbir şey silinmedi: " + folder + " bulunamadı.")};
     co_return {vexoText("Deleted VM '" + name + "'.", "'" + name + "' silindi.")};
 }

@@ -43,6 +43,7 @@ Operation VMStudioViewModel::addSecondaryDisk(QUuid id, QString name, qint64 siz
              .detailTR = "Yeni VirtIO veri diski eklemeden önce '" + machine.name + "' kapatılmalıdır."});
 
     const auto create = [name, sizeGB](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
+        VMManagerService::requireChangeableBundle(machine);
         return DiskAndAPFSSnapshotEngine::createSecondaryDisk(claim, machine, name, sizeGB, false);
     };
     const auto created = co_await work().workOnFiles(id, Use::growing, create);
@@ -67,6 +68,7 @@ Operation VMStudioViewModel::removeSecondaryDisk(QUuid diskID, QUuid id) {
          .detailTR = "'" + disk->name + "' ikincil diskini kaldırmadan önce '" + machine.name + "' kapatılmalıdır."});
 
     const auto giveUp = [disk = *disk](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
+        VMManagerService::requireChangeableBundle(machine);
         QStringList files;
         try {
             files.append(machine.extraDiskPath(disk));

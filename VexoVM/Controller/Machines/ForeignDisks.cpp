@@ -28,6 +28,7 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
 
     const auto convert = [source, tool = hostCapabilities->qemuImgPath](
                              const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
+        VMManagerService::requireChangeableBundle(machine);
         DiskAndAPFSSnapshotEngine::convertExternalDiskToRaw(claim, source, machine.diskImagePath(), tool, work);
         return diskSizeInGB(machine.diskImagePath());
     };

@@ -80,16 +80,16 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
 
 QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool unattended) {
     // A full disk has no free bytes either; only a missing folder has no figure.
-    const auto look = [folder = settings->vmStorageRootPath]() -> std::optional<qint64> {
+    const auto look = [](const QString& folder) -> std::optional<qint64> {
         if (!QFileInfo::exists(folder)) return {};
         return HostVirtualizationProbe::sampleLiveTelemetry(folder).storageFreeBytes;
     };
-    const std::optional<qint64> free = co_await Platform::inBackground(look);
+    if (const auto inStorage = co_await Platform::inBackground(look, settings->vmStorageRootPath))
+        hostCapabilities.change([&](HostVirtualizationCapabilities& host) { host.storageFreeBytes = *inStorage; });
+    // A machine stays on its drive when the storage folder changes.
+    const std::optional<qint64> free = co_await Platform::inBackground(look, requireMachine(id).bundlePath);
     const VMMachineSpec machine = requireMachine(id);
     if (!free) co_return;
-    HostVirtualizationCapabilities host = *hostCapabilities;
-    host.storageFreeBytes = *free;
-    hostCapabilities = host;
 
     const bool isInstalling = machine.isoInstallerPath && !machine.isoInstallerPath->isEmpty();
     const qint64 known = qMax(*free, 1); // 0 would mean that there is no figure

@@ -101,13 +101,17 @@ Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
     if (!snapshot) throw Declined();
     const QString name =
         customName.trimmed().isEmpty() ? source.name + " [" + snapshot->name + "]" : customName.trimmed();
-    const auto copy = [claim = *claim, snapshot = *snapshot, source, name](const QString& root,
-                                                                           const VMDiskWork& work) {
-        return DiskAndAPFSSnapshotEngine::branchMachineFromSnapshot(claim, snapshot, source, name, root, work);
+    const auto sharesBlocks = std::make_shared<bool>(); // the storage folder may be on another drive than the snapshot
+    const auto copy = [claim = *claim, snapshot = *snapshot, source, name, sharesBlocks](const QString& root,
+                                                                                         const VMDiskWork& work) {
+        const auto made =
+            DiskAndAPFSSnapshotEngine::branchMachineFromSnapshot(claim, snapshot, source, name, root, work);
+        *sharesBlocks = made.sharesBlocks;
+        return made.machine;
     };
     const VMMachineSpec branch =
         co_await work().importMachine(copy, vexoText("Branching '" + name + "'…", "'" + name + "' dallandırılıyor…"));
-    co_return {snapshot->usedAPFSClone
+    co_return {*sharesBlocks
                    ? vexoText("Branched new VM '" + name + "' instantly via zero-copy APFS CoW!",
                               "'" + name + "' sıfır-kopya APFS CoW ile anında yeni VM olarak dallandırıldı!")
                    : vexoText("Branched new VM '" + name + "'!", "'" + name + "' yeni VM olarak dallandırıldı!"),
@@ -121,7 +125,11 @@ Operation VMStudioViewModel::deleteSnapshot(QUuid snapshotID, QUuid id) {
     if (VMMachineClaim::holder(machine.bundlePath) == Use::exporting) // its archive shall be whole
         throw VMMachineBusy(Use::exporting);
     const QStringList files = DiskAndAPFSSnapshotEngine::snapshotFiles(*snapshot, machine);
-    co_await Platform::inBackground(Unrecorded::mark, files);
+    const auto giveUp = [machine, files] {
+        VMManagerService::requireChangeableBundle(machine);
+        Unrecorded::mark(files);
+    };
+    co_await Platform::inBackground(giveUp);
     updateMachine(
         id, [&](VMMachineSpec& machine) { DiskAndAPFSSnapshotEngine::removeSnapshotRecord(machine, snapshotID); });
     co_await work().discard([files] { Unrecorded::remove(files); });
@@ -132,6 +140,7 @@ Operation VMStudioViewModel::discardHibernatedState(QUuid id) {
     const VMMachineSpec machine = requireMachine(id);
     // The next start would go on from a memory that comes back, over a disk that has changed since.
     const auto remove = [](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
+        VMManagerService::requireChangeableBundle(machine);
         QFile memory(machine.savedStatePath());
         if (memory.exists() && !memory.remove()) throw Platform::Files::Error(memory.fileName(), memory.errorString());
         syncFolder(machine.bundlePath);

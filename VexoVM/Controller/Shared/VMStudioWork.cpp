@@ -40,10 +40,7 @@ QCoro::Task<> VMStudioWork::stored(QStringList newFiles) {
     const bool isWritten = co_await m_studio.store.written();
     // Also when it isn't: the user sees and uses what was made, and no later launch may remove that.
     if (!newFiles.isEmpty()) co_await Platform::inBackground(Unrecorded::forget, newFiles);
-    if (!isWritten)
-        throw Platform::Error(
-            vexoText("The list of machines can't be saved: the last changes are lost when VexoVM ends.",
-                     "Makine listesi kaydedilemiyor: VexoVM kapanınca son değişiklikler kaybolur."));
+    if (!isWritten) throw Platform::Error(inventoryIsUnsaved());
 }
 
 // The record goes first, then the files: whenever the studio ends, what they belong to is there whole or not at all.
@@ -90,6 +87,11 @@ QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSp
     co_await addMachine(machine);
     m_studio.selectedSection = VMStudioSection::machines;
     co_return machine;
+}
+
+QString inventoryIsUnsaved() {
+    return vexoText("The list of machines can't be saved: the last changes are lost when VexoVM ends.",
+                    "Makine listesi kaydedilemiyor: VexoVM kapanınca son değişiklikler kaybolur.");
 }
 
 qint64 diskSizeInGB(const QString& disk) {

@@ -87,5 +87,6 @@ private:
     int m_busyCount = 0;
 };
 
+QString inventoryIsUnsaved();             // what the person is told
 qint64 diskSizeInGB(const QString& disk); // 0 when there is none
 void setDiskSize(VMMachineSpec& machine, qint64 sizeGB);

@@ -1,0 +1,68 @@
+// Drives that are away, read-only or full.
+#include "Platform/Foundation/Files.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+
+namespace {
+
+TEST(Drives, AMachineThatIsAwayComesBackAsItWas) {
+    TestStudio studio({"web"});
+    const QUuid id = studio.id();
+    studio.request(studio->addSecondaryDisk(id, "Data", 8));
+    studio.request(studio->createSnapshot(id, "A", ""));
+    const VMMachineSpec before = studio.machine();
+    const QString away = studio.folder.filePath("away");
+    ASSERT_TRUE(QDir().rename(before.bundlePath, away));
+    Platform::Files::replace(away + '/' + QFileInfo(before.savedStatePath()).fileName(), "memory");
+
+    EXPECT_FALSE(studio.request(studio->deleteSnapshot(before.snapshots[0].id, id)));
+    EXPECT_FALSE(studio.request(studio->removeSecondaryDisk(before.extraDisks[0].id, id)));
+    EXPECT_FALSE(studio.request(studio->addSecondaryDisk(id, "More", 8)));
+    EXPECT_FALSE(studio.request(studio->discardHibernatedState(id)));
+    EXPECT_EQ(studio.machine(), before);
+    ASSERT_TRUE(eventually([&] { return studio->allocatedDiskBytes(id) == 0; }));
+    Platform::blockingPool().waitForDone();
+
+    ASSERT_TRUE(QDir().rename(away, before.bundlePath)) << "nothing was made in its place";
+    EXPECT_TRUE(eventually([&] {
+        await(studio->poll());
+        return studio->status(id).state == VMRunState::hibernated;
+    }));
+}
+
+TEST(Drives, DeletingSaysWhatItDidNotErase) {
+    TestStudio studio({"stuck", "away"});
+    for (const VMMachineSpec& machine : *studio->machines) ASSERT_TRUE(QDir(machine.bundlePath).removeRecursively());
+    ASSERT_TRUE(QFile::link("/proc/sys", studio.machine(0).bundlePath)); // where not even root may write
+    EXPECT_FALSE(studio.request(studio->deleteMachine(studio.id(0))));
+    ASSERT_EQ(studio->machines->size(), 2);
+
+    EXPECT_TRUE(studio.request(studio->deleteMachine(studio.id(1))));
+    EXPECT_TRUE(studio.status().contains("Nothing was erased")) << qPrintable(studio.status());
+    EXPECT_EQ(studio->machines->size(), 1);
+}
+
+TEST(Drives, AChangeThatCantBeSavedIsNotKeptSecret) {
+    TestStudio studio({"web"});
+    const QString inventory = studio.folder.filePath("App/vm-inventory.json");
+    ASSERT_TRUE(QFile::remove(inventory) && QDir().mkpath(inventory + "/in the way"));
+    studio.request(studio->updateMachineTagsAndNotes(studio.id(), "", "the only copy"));
+    EXPECT_TRUE(eventually([&] { return studio.error().startsWith("The list of machines can't be saved"); }));
+    studio->cleanupBackgroundServicesBeforeExit();
+    EXPECT_EQ(studio.desktop.notifications.filter("can't be saved").size(), 1);
+}
+
+TEST(Drives, BesideADamagedInventoryOnlyWhatNeverWasWholeIsSwept) {
+    TestStudio studio({"web"});
+    const QString root = studio->settings->vmStorageRootPath, half = root + "/.unfinished-0123abcd1-abcdef",
+                  unnamed = root + "/db-123456.vexovm";
+    studio.studio.reset();
+    for (const QString& folder : {half, unnamed}) Platform::Files::makeFolder(folder);
+    Platform::Files::replace(root + "/.unrecorded-db-123456.vexovm", "an earlier run");
+    Platform::Files::replace(studio.folder.filePath("App/vm-inventory damaged earlier.json"), "{");
+    studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+    EXPECT_TRUE(eventually([&] { return !QFileInfo::exists(half); }));
+    Platform::blockingPool().waitForDone();
+    EXPECT_TRUE(QFileInfo::exists(unnamed));
+}
+
+} // namespace
