@@ -30,8 +30,7 @@ public:
     static double roundness(bool popover) { return popover ? 10 : 14; }
     void openAt(const QRect& anchor) {
         m_anchor = anchor;
-        setMaximumSize(room().size());
-        followContent();
+        followContent(room().size());
         settle();
         place(); // a move during show() never reaches the QWindow, and drops would miss their targets
         show();

@@ -133,8 +133,8 @@ QSize Root::sizeHint() const {
     return {int(std::ceil(size.width())), int(std::ceil(size.height()))};
 }
 
-void Root::followContent() {
-    m_followsContent = true;
+void Root::followContent(QSize largest) {
+    m_largest = largest;
     layOutLater();
 }
 
@@ -170,7 +170,8 @@ void Root::settle() {
         std::sort(batch.begin(), batch.end());
         for (auto [_, component] : batch)
             if (m_dirty.erase(component)) component->run();
-        if (m_needsLayout && m_followsContent && size() != sizeHint()) resize(sizeHint());
+        // Fixed, or a tiling desktop would give it a tile.
+        if (m_needsLayout && m_largest) setFixedSize(sizeHint().boundedTo(*m_largest));
         if (std::exchange(m_needsLayout, false)) m_top->place(rect(), {double(width()), double(height())});
         if (std::exchange(m_orderChanged, false)) order();
         // Only now: hiding one moves the focus, and the sender of the event that led here may be among them.

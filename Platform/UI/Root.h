@@ -21,7 +21,8 @@ public:
     void dismantle(); // ends all views, before the window itself goes
 
     Size idealSize(Proposal offer = {});
-    void followContent();         // from now on it is as large as its content would like it to be
+    // From now on it is as large as its content would like it to be.
+    void followContent(QSize largest = {QWIDGETSIZE_MAX, QWIDGETSIZE_MAX});
     void fade(double seconds);    // from how it looks now to what comes
     void shade(bool behindSheet); // darker while a sheet is open
     static const std::set<Root*>& all() { return s_all; }
@@ -59,7 +60,8 @@ private:
     QList<QPointer<QWidget>> m_buried;
     std::set<ComponentElement*> m_dirty;
     std::vector<std::function<void()>> m_after;
-    bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false, m_followsContent = false;
+    bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false;
+    std::optional<QSize> m_largest; // where it follows its content
     bool m_wasShown = false;
     int m_shades = 0;
     QPixmap m_before; // fading away
