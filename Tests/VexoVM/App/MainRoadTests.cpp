@@ -161,4 +161,41 @@ TEST(WithoutADisplay, LinksReachTheStudioAndNothingWaitsUnseen) {
     EXPECT_TRUE(eventually([&] { return !program.isRunning(); }));
 }
 
+// Weston lets no window ask for the keyboard, and has no tray. Keys arrive only at a window that is on its screen.
+TEST(MainRoad, UnderWaylandAnotherStartBringsBackTheStudioOrItsSheet) {
+    const TestDesktop desktop;
+    const ChildProcess compositor({.program = "/usr/bin/weston",
+                                   .arguments = {"--backend=x11-backend.so", "--use-pixman", "--width=1366",
+                                                 "--height=768", "--socket=screen", "--idle-time=0", "--no-config"},
+                                   .signalWhenApplicationEnds = SIGTERM});
+    ASSERT_TRUE(eventually([] { return QFile::exists(qEnvironmentVariable("XDG_RUNTIME_DIR") + "/screen"); }));
+    const auto asClient = [](ChildProcess::Options options) {
+        options.environment.insert("WAYLAND_DISPLAY", "screen");
+        options.environment.insert("QT_QPA_PLATFORM", "wayland");
+        return options;
+    };
+    const ChildProcess program(asClient(theProgram()));
+    const ScreenReader window([&] { return program.isRunning(); });
+    const auto afterAnotherStart = [&](const QString& key, bool wizardIsOpen) {
+        const auto attempt = [&] {
+            const ChildProcess second(asClient(theProgram()));
+            return eventually([&] { return !second.isRunning(); }) && runCommand("xdotool", {"key", key}).ok &&
+                   window.shows("Operating System Family") == wizardIsOpen;
+        };
+        return eventually(attempt, 120);
+    };
+
+    ASSERT_TRUE(window.press("Close Window"));
+    ASSERT_TRUE(afterAnotherStart("ctrl+n", true));
+
+    const QString typed = Files::home() + "/typed";
+    const ChildProcess terminal(asClient({.program = "/usr/bin/weston-terminal",
+                                          .arguments = {"--shell=/bin/sh"},
+                                          .signalWhenApplicationEnds = SIGTERM}));
+    ASSERT_TRUE(repeatedly([&] {
+        return runCommand("xdotool", {"type", "\ntouch " + typed + "\n"}).ok && QFile::exists(typed);
+    }));
+    EXPECT_TRUE(afterAnotherStart("Escape", false) && window.reads("New VM"));
+}
+
 } // namespace

@@ -28,6 +28,14 @@ ScreenReader::ScreenReader(std::function<bool()> programRuns)
     : m_programRuns(std::move(programRuns))
     , m_bus(accessibilityBus()) {}
 
+ScreenReader::Thing ScreenReader::desktop() { return {"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root"}; }
+
+bool ScreenReader::shows(const QString& words) const {
+    QStringList seen;
+    const auto holdsThem = [&](const Thing& thing) { return thing.name.contains(words); };
+    return find(desktop(), holdsThem, seen).has_value();
+}
+
 bool ScreenReader::reads(const QString& words, int seconds) const {
     return waitFor(
                words, [&](const Thing& thing) { return thing.name.contains(words); }, seconds)
@@ -51,12 +59,11 @@ std::optional<ScreenReader::Thing> ScreenReader::usable(const QString& name, con
 }
 
 std::optional<ScreenReader::Thing> ScreenReader::waitFor(const QString& what, const Wanted& wanted, int seconds) const {
-    const Thing desktop{"org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root"};
     std::optional<Thing> found;
     QStringList seen;
     const auto isOver = [&] {
         seen.clear();
-        found = find(desktop, wanted, seen);
+        found = find(desktop(), wanted, seen);
         if (!found) QThread::msleep(500); // looking keeps the program busy
         return found || !m_programRuns();
     };

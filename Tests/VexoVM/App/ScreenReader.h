@@ -9,6 +9,8 @@ class ScreenReader {
 public:
     explicit ScreenReader(std::function<bool()> programRuns);
 
+    bool shows(const QString& words) const; // now, anywhere in a text
+
     // Each waits for the thing to be there, and fails the test with all that is there when it doesn't come.
     [[nodiscard]] bool reads(const QString& words, int seconds = 120) const; // anywhere in a text
     [[nodiscard]] bool press(const QString& name) const;                     // how its name begins
@@ -18,6 +20,7 @@ private:
     struct Thing {
         QString service, path, name = {};
     };
+    static Thing desktop();
     using Wanted = std::function<bool(const Thing&)>;
     std::optional<Thing> waitFor(const QString& what, const Wanted& wanted, int seconds = 120) const;
     std::optional<Thing> find(const Thing& parent, const Wanted& wanted, QStringList& seen) const;
