@@ -48,6 +48,7 @@ static View keyEntry(const AICard& card) {
     const auto save = [&state, store = card.onSaveAPIKey] {
         return followKeyChange(state, store(state.apiKeyInput->trimmed()), KeyFeedback::saved);
     };
+    const bool isEmpty = state.apiKeyInput->trimmed().isEmpty();
     const auto clear = [&state, remove = card.onClearAPIKey] {
         return followKeyChange(state, remove(), KeyFeedback::removed);
     };
@@ -59,9 +60,9 @@ static View keyEntry(const AICard& card) {
                                     return VexoBadge(card.t("Saved securely", "Güvenle kayıtlı"), success,
                                                      {.symbol = "checkmark.shield.fill", .size = 10, .plain = true});
                                 })}),
-                   Row(8, {TextField(placeholder, state.apiKeyInput, {.masked = true, .name = label}),
-                           VexoTaskButton(card.t("Save Key", "Kaydet"), {}, save, {.primary = true})
-                               .disabled(state.apiKeyInput->trimmed().isEmpty()),
+                   Row(8, {TextField(placeholder, state.apiKeyInput,
+                                     {.onSubmit = isEmpty ? Action() : save, .masked = true, .name = label}),
+                           VexoTaskButton(card.t("Save Key", "Kaydet"), {}, save, {.primary = true}).disabled(isEmpty),
                            when(card.hasSavedAPIKey && card.onClearAPIKey,
                                 [&] { return VexoTaskButton(card.t("Clear", "Temizle"), {}, clear); })}),
                    when(feedback != KeyFeedback::none, [&] {
