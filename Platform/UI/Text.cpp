@@ -26,10 +26,13 @@ private:
     std::vector<std::pair<Proposal, Size>> m_sizes;
 };
 
-// Letters that join, as Arabic ones do, fall apart in cells of equal width: they get the ordinary font.
+// The fixed font sets letter after letter. There Arabic falls apart, the brackets of Hebrew face outwards and the marks
+// of Thai collide: such texts get the ordinary font.
 static Font suited(Font font, const QString& text) {
-    const auto joins = [](QChar letter) { return letter.joiningType() == QChar::Joining_Dual; };
-    font.monospaced = font.monospaced && std::ranges::none_of(text, joins);
+    const auto needsShaping = [](QChar letter) {
+        return letter.isMark() || letter.direction() == QChar::DirR || letter.direction() == QChar::DirAL;
+    };
+    font.monospaced = font.monospaced && std::ranges::none_of(text, needsShaping);
     return font;
 }
 
@@ -87,6 +90,8 @@ class TextElement : public ElementOf<TextNode> {
             lay(*m_drawn, setting.text, setting.font, Infinity);
         }
         painter.setPen(QPen(m_look.foreground.brush(frame()), 1));
+        // Lines stand where they were measured, also when letters come from a taller font, as Japanese ones do.
+        const QFontMetricsF metrics(m_drawn->font());
         double y = frame().top();
         for (int i = 0; i < m_drawn->lineCount(); ++i) {
             const auto line = m_drawn->lineAt(i);
@@ -94,8 +99,8 @@ class TextElement : public ElementOf<TextNode> {
             const double room = frame().width() - line.naturalTextWidth() - lead;
             double x = m_look.align & Qt::AlignHCenter ? room / 2 : m_look.align & Trailing ? room : 0;
             if (m_mirrored) x = room - x;
-            line.draw(&painter, {frame().left() + x + lead, y});
-            y += std::ceil(line.height()) + m_look.lineSpacing;
+            line.draw(&painter, {frame().left() + x + lead, y + metrics.ascent() - line.ascent()});
+            y += std::ceil(metrics.height()) + m_look.lineSpacing;
         }
     }
 

@@ -6,6 +6,7 @@
 #include <QButtonGroup>
 #include <QFontMetricsF>
 #include <QRadioButton>
+#include <numeric>
 
 namespace UI {
 
@@ -98,12 +99,29 @@ private:
     double width(const ChoiceText& choice, const QFontMetricsF& metrics) const {
         return metrics.horizontalAdvance(choice.title) + symbolRoom(choice);
     }
+    // Equal shares; but a title too long for its share gets what it lacks from the room that the others have to spare.
+    QList<double> shares() const {
+        const QFontMetricsF metrics(font(true).resolved());
+        const double whole = frame().width() - 4, equal = whole / double(node().choices.size());
+        QList<double> shares;
+        double lacking = 0, spare = 0;
+        for (const auto& choice : node().choices) {
+            shares << width(choice, metrics) + 12;
+            (shares.last() > equal ? lacking : spare) += std::abs(shares.last() - equal);
+        }
+        const double moved = std::min(lacking, spare);
+        for (double& share : shares)
+            share = moved == 0 ? equal : equal + (share - equal) * moved / (share > equal ? lacking : spare);
+        return shares;
+    }
     QRectF segment(int index) const {
-        const double count = double(m_buttons.size()), width = (frame().width() - 4) / count;
-        const double place = environment().mirrored ? count - 1 - index : index;
-        return {frame().left() + 2 + place * width, frame().top() + 2, width, frame().height() - 4};
+        const double before = 2 + std::accumulate(m_shares.begin(), m_shares.begin() + index, 0.0);
+        const double width = m_shares[index];
+        const double left = environment().mirrored ? frame().right() - before - width : frame().left() + before;
+        return {left, frame().top() + 2, width, frame().height() - 4};
     }
     void placeButtons() {
+        m_shares = shares();
         const QPoint corner = m_row->pos();
         for (int i = 0; i < m_buttons.size(); ++i)
             m_buttons[i]->setGeometry(segment(i).toAlignedRect().translated(-corner));
@@ -166,6 +184,7 @@ private:
     QWidget* m_row = nullptr;
     QButtonGroup* m_group = nullptr;
     QList<BareButton<QRadioButton>*> m_buttons;
+    QList<double> m_shares;
 };
 
 View SegmentsOf(const QString& name, const QList<ChoiceText>& choices, int chosen, std::function<void(int)> choose) {

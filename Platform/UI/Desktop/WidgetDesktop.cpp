@@ -221,16 +221,16 @@ QStringList patterns(const QStringList& extensions) {
 
 } // namespace
 
-WidgetDesktop::WidgetDesktop() : m_followLanguage([this] { translateStandardTexts(language().get()); }) {
+WidgetDesktop::WidgetDesktop() {
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] { ++m_clipboardChanges; });
 }
 
-// The words in Qt's own file panels and text menus.
-void WidgetDesktop::translateStandardTexts(const QLocale& locale) {
-    QCoreApplication::removeTranslator(&m_translator);
-    if (m_translator.load(locale, QStringLiteral("qtbase"), QStringLiteral("_"),
-                          QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
-        QCoreApplication::installTranslator(&m_translator);
+void WidgetDesktop::StandardTexts::follow() {
+    const QLocale locale = track([] { return language().get(); });
+    QCoreApplication::removeTranslator(&translator);
+    if (translator.load(locale, QStringLiteral("qtbase"), QStringLiteral("_"),
+                        QLibraryInfo::path(QLibraryInfo::TranslationsPath)))
+        QCoreApplication::installTranslator(&translator);
 }
 
 void WidgetDesktop::openAtLastChoice(QFileDialog* dialog) {

@@ -33,13 +33,20 @@ public:
     void notify(const QString& title, const QString& text) override;
 
 private:
-    void translateStandardTexts(const QLocale& locale);
+    // The words in Qt's own file panels, text menus and names of keys. They follow the language at once, not in a later
+    // turn: the views that are rebuilt for it ask for them.
+    struct StandardTexts : Platform::Reader {
+        StandardTexts() { follow(); }
+        void sourceChanged() override { follow(); }
+        void follow();
+        QTranslator translator;
+    };
+
     void openAtLastChoice(QFileDialog* dialog);
 
     int m_clipboardChanges = 0;
     QString m_lastFolder = QDir::homePath();
-    QTranslator m_translator;
-    Platform::Observation m_followLanguage;
+    StandardTexts m_standardTexts;
 };
 
 } // namespace UI

@@ -60,6 +60,15 @@ TEST(Controls, ShowingAValueNeverWritesIt) {
     EXPECT_EQ(cores.writes + memory.writes + disk.writes + system.writes + name.writes + on.writes, 0);
 }
 
+TEST(Controls, ALongSegmentGetsTheRoomThatOthersSpare) {
+    Watched<int> tab(0);
+    const QList<Choice<int>> tabs{{0, "A"}, {1, "Netzwerk und Freigaben"}, {2, "B"}};
+    Screen screen(Column(4, {Segments("Tight", tab.binding(), tabs).width(270)}));
+    const auto width = [&](const char* name) { return screen.widget(name)->width(); };
+    EXPECT_GT(width("Netzwerk und Freigaben"), 130);
+    EXPECT_NEAR(width("A") + width("Netzwerk und Freigaben") + width("B"), 266, 4);
+}
+
 TEST(Controls, TakeWhatAScreenReaderEnters) {
     Watched<QString> system("linux"), name("a");
     Watched<bool> on(false);

@@ -109,8 +109,7 @@ TEST(WidgetDesktop, ReturnPressesTheButtonThatHasTheFocus) {
 
 TEST(WidgetDesktop, FilePanelsSpeakTheLanguageAndStartAtHome) {
     UI::WidgetDesktop desktop;
-    UI::language() = QLocale(QLocale::Turkish);
-    QCoreApplication::processEvents();
+    UI::language() = QLocale(QLocale::Turkish); // no turn of the event loop: a view may be the next to ask
     const auto chosen = desktop.chooseFiles({});
     auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
     ASSERT_TRUE(panel);
