@@ -12,10 +12,11 @@ using namespace VexoGlassTokens;
 
 static View metricCard(const QString& icon, const QString& title, const QString& value, const QString& sub,
                        const QColor& tint) {
-    return VexoCard(Column(
-        6, Leading,
-        {Row(6, {Symbol(icon).font(12).foreground(tint), VexoCaption(title).weight(QFont::DemiBold)}),
-         Text(value).font(20, QFont::Bold).monospacedDigits(), Text(sub).font(10.5).monospaced().foreground(tint)}));
+    return VexoCard(Column(6, Leading,
+                           {Row(6, {Symbol(icon).font(12).foreground(tint),
+                                    VexoCaption(title).weight(QFont::DemiBold).lineLimit(1).shrinking(0.8)}),
+                            Text(value).font(20, QFont::Bold).monospacedDigits(),
+                            Text(sub).font(10.5).monospaced().foreground(tint)}));
 }
 
 static View metricRow(VMStudioViewModel& viewModel) {

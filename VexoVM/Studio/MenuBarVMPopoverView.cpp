@@ -58,10 +58,10 @@ static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& ma
         return Group({display, symbolButton("stop.fill", vexoText("Force Off…", "Zorla Kapat…"), giveUp)});
     if (!status.isLive() && facts(status.state).isActive) return {}; // it starts, or is being saved
     if (!status.isLive())
-        return Group(
-            {symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"), viewModel.action(VMMachineAction::start, id),
-                          Weight::Prominent),
-             symbolButton("flame.fill", "Burner Sandbox", viewModel.action(VMMachineAction::startBurner, id))});
+        return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"),
+                                   viewModel.action(VMMachineAction::start, id), Weight::Prominent),
+                      symbolButton("flame.fill", vexoText("Burner Sandbox", "Burner İzole Ortam"),
+                                   viewModel.action(VMMachineAction::startBurner, id))});
     const auto hibernate = [&] {
         return symbolButton("moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
                             viewModel.action(VMMachineAction::hibernate, id));
@@ -146,8 +146,10 @@ static View footer(VMStudioViewModel& viewModel, const MenuBarVMPopoverActions& 
                 "moon.zzz.fill", vexoText("Hibernate All Active VMs", "Tüm Aktif VM'leri Hazırda Beklet"),
                 [&viewModel] { viewModel.request(viewModel.hibernateAllRunningMachines()); }, Weight::Plain, size);
         };
-        return Row(6, {Button(vexoText("Open Studio", "Stüdyoyu Aç"), actions.openStudio).with(prominentButton(size)),
-                       Button(vexoText("New VM", "Yeni VM"), create).with(borderedButton(size)), Spacer(),
+        const Views worded{
+            Button(vexoText("Open Studio", "Stüdyoyu Aç"), actions.openStudio).with(prominentButton(size)),
+            Button(vexoText("New VM", "Yeni VM"), create).with(borderedButton(size))};
+        return Row(6, {Flow(6, 6, worded).fillWidth(Leading),
                        when(std::ranges::any_of(viewModel.activeRunningMachines(), canHibernate), hibernateAll),
                        symbolButton("power",
                                     vexoText("Quit VexoVM (asks to hibernate running VMs)",

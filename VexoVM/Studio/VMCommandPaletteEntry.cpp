@@ -346,12 +346,16 @@ QList<Entry> VMCommandPaletteEntry::all(VMStudioViewModel& viewModel) {
     return entries;
 }
 
+// In lower case "İ" keeps its dot as a mark of its own, which nobody types; input methods of East Asia type wide
+// blanks.
+static QString searchable(const QString& text) { return text.simplified().toLower().remove(u'\u0307'); }
+
 QList<Entry> VMCommandPaletteEntry::matching(VMStudioViewModel& viewModel, const QString& query) {
     QList<Entry> entries = all(viewModel);
-    const QStringList words = query.trimmed().toLower().split(u' ', Qt::SkipEmptyParts);
+    const QStringList words = searchable(query).split(u' ', Qt::SkipEmptyParts);
     if (words.isEmpty()) return entries.first(qMin(14, entries.size()));
     entries.removeIf([&](const Entry& entry) {
-        const QString text = QStringList{entry.title, entry.subtitle, entry.keywords}.join(u' ').toLower();
+        const QString text = searchable(QStringList{entry.title, entry.subtitle, entry.keywords}.join(u' '));
         return !std::ranges::all_of(words, [&](const QString& word) { return text.contains(word); });
     });
     return entries;

@@ -114,7 +114,7 @@ static View suiteMiniButton(VMStudioViewModel& viewModel, VexoSuiteApp app, cons
                                 },
                             .shape = shape};
     return Button(Row(4, {Symbol(app.symbolName()).font(10),
-                          Text(label).font(10.5, QFont::DemiBold).lineLimit(1).shrinking(0.85)})
+                          Text(label).font(10.5, QFont::DemiBold).lineLimit(1).shrinking(0.75)})
                       .foreground(faded(Qt::white, 0.85)),
                   [&viewModel, app] { viewModel.request(launchSibling(app)); })
         .with(style)

@@ -78,6 +78,16 @@ TEST(LanguagePacks, TakeNoPartOfASentenceForAName) {
     }
 }
 
+// Left to the sentence around it, the name "3 Web" is shown as "Web 3", which may be another machine's.
+TEST(LanguagePacks, KeepANameApartFromTextThatRunsFromTheRight) {
+    const QRegularExpression isolated(R"(\x{2068}.*?\x{2069})");
+    for (const VexoLanguage language : VexoLanguage::allCases()) {
+        if (!language.isRTL()) continue;
+        for (QString text : entriesOf(language))
+            EXPECT_EQ(placeholdersOf(text.remove(isolated)), QStringList()) << qPrintable(text);
+    }
+}
+
 TEST(LanguagePacks, TranslateAQuestionWithAName) {
     VexoLocalizationStore store;
     EXPECT_EQ(store.resolve({}, "Delete 'Box'?", "'Box' silinsin mi?", VexoLanguage::de), "„Box“ löschen?");

@@ -274,6 +274,8 @@ TEST(CommandPalette, FindsByEveryWordAndRunsWhatIsChosen) {
     screen.type(field, "snapshot  DEB");
     EXPECT_TRUE(screen.shows("Quick APFS Snapshot: Debian"));
     EXPECT_FALSE(screen.shows("Quick APFS Snapshot: Ubuntu"));
+    screen.type(field, "SNAPSHOT\u3000DEBİAN"); // as typed with a Japanese and a Turkish keyboard
+    EXPECT_TRUE(screen.shows("Quick APFS Snapshot: Debian"));
     screen.type(field, "no such thing");
     screen.key(Qt::Key_Down);
     screen.key(Qt::Key_Return);

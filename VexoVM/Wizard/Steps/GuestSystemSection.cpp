@@ -44,7 +44,7 @@ View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
     const View tags = Row(4, each(words.tags, std::identity(), [&](const QString& tag) {
                               return VexoBadge(tag, selected ? tint : textSecondary, {.size = 8.5});
                           }));
-    const View title = Text(words.title).font(13, QFont::Bold).lineLimit(1).shrinking(0.85);
+    const View title = Text(words.title).font(13, QFont::Bold).lineLimit(2).shrinking(0.85);
     const View name = Column(3, Leading, {title.padding({.trailing = 22}), tags}); // beside the mark
     return VexoSelectableCard(
         {.selected = selected, .color = tint}, [&wizard, os] { wizard.form.selectGuestOS(os, wizard.host()); },

@@ -90,7 +90,7 @@ static View sharedFolderRow(VMCreationFormState& form, const VMSharedFolder& fol
                                                 [&form, id = folder.id] { form.toggleSharedFolderReadOnly(id); })
                                          .fixedSize();
                                  }),
-                            VexoSymbolButton("trash", vexoText("Remove", "Kaldır"), textSecondary,
+                            VexoSymbolButton("trash", vexoText("Stop Sharing", "Paylaşımı Kaldır"), textSecondary,
                                              [&form, id = folder.id] { form.removeSharedFolder(id); })}));
 }
 

@@ -38,7 +38,8 @@ View resourceCard(const Resource& resource, const Views& below) {
     };
     const View amount =
         Row(6, FirstBaseline,
-            {Text(resource.amountText).font(13, QFont::Bold).foreground(resource.color), resource.ofHost.font(10.5)});
+            {Text(resource.amountText).font(13, QFont::Bold).foreground(resource.color), resource.ofHost.font(10.5)})
+            .mirrored(false); // "4 GB / 24 GB" reads from the left in every language
     return wizardCard(
                {.title = resource.title,
                 .symbol = resource.symbol,
