@@ -1,6 +1,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include <QStorageInfo>
 #include <fcntl.h>
 
 namespace {
@@ -98,6 +99,8 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
 }
 
 TEST(Lifecycle, BeforeAStartTheDiskGrowsAndASnapshotIsTaken) {
+    if (QStorageInfo(QDir::tempPath()).bytesAvailable() < qint64(22) << 30)
+        GTEST_SKIP() << "This disk takes nearly 4 GB, and none grows on a host with less than 16 GB free.";
     TestStudio studio({"full"}, [](auto& state) {
         state.settings.autoSnapshotBeforeBoot = true;
         auto& machine = state.machines[0];
