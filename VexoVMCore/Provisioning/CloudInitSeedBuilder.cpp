@@ -37,6 +37,20 @@ mountpoint -q /mnt/VexoShare || mount /mnt/VexoShare)sh";
 // The serial console of ARM64 machines. An image offers no login there if its driver loads after systemd has looked.
 constexpr auto offerSerialLogin = "[ ! -e /dev/hvc0 ] || systemctl --no-block start serial-getty@hvc0 || :";
 
+// A clone, a branch or an import has no seed, and another MAC.
+QJsonArray filesForCopies() {
+    const auto file = [](const char* path, const char* content) {
+        return QJsonObject{{u"path"_s, path}, {u"content"_s, content}};
+    };
+    return {
+        // On ARM64 cloud-init would search for a cloud for minutes, then start anew and lock the user's password.
+        file("/etc/cloud/ds-identify.cfg", "policy: search,found=all,maybe=none,notfound=disabled\n"),
+        // It has tied the network to the first MAC. This rule comes last, so it takes only a card that is left over.
+        file("/etc/systemd/network/zz-vexovm.network", "[Match]\nDriver=virtio_net e1000\n\n[Network]\nDHCP=ipv4\n"),
+        file("/etc/udev/rules.d/99-vexovm.rules", R"(KERNEL=="hvc0", ENV{SYSTEMD_WANTS}+="serial-getty@hvc0.service")"
+                                                  "\n")};
+}
+
 // What the user typed stays an argument, and never becomes part of the script.
 QJsonValue guestScript(const char* script, const QStringList& arguments = {}) {
     return QJsonArray::fromStringList(QStringList{u"sh"_s, u"-c"_s, QString::fromLatin1(script), u"sh"_s} + arguments);
@@ -127,6 +141,7 @@ QByteArray CloudInitSeedBuilder::userData(const VMCloudInitConfig& config) {
     QJsonObject data{{u"user"_s, user},
                      {u"manage_etc_hosts"_s, u"localhost"_s}, // or sudo complains of the new name, every time
                      {u"bootcmd"_s, QJsonArray{guestScript(offerSerialLogin)}},
+                     {u"write_files"_s, filesForCopies()},
                      {u"disable_root"_s, config.username != "root"_L1},
                      // A short password is for the console, unless nothing else opens the guest.
                      {u"ssh_pwauth"_s, !user.contains("ssh_authorized_keys"_L1)}};

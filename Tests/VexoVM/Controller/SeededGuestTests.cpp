@@ -31,5 +31,11 @@ TEST(SeededGuest, GetsItsUserKeyAndCommandsFromCloudInit) {
     EXPECT_EQ(said("sudo grep ^$USER: /etc/shadow | cut -d: -f2 | cut -c1-3"), "$6$");
     EXPECT_EQ(said("sudo sshd -T | grep ^passwordauthentication"), "passwordauthentication no");
     EXPECT_EQ(said("findmnt -no FSTYPE /mnt/VexoShare"), "virtiofs");
+
+    // Without its seed, as a clone is, the guest is not set up a second time.
+    const QString wouldRun = "sudo /usr/lib/cloud-init/ds-identify --force && echo runs || echo rests";
+    EXPECT_EQ(said(wouldRun), "runs");
+    said("basename $(realpath /sys/block/vdb/device) | sudo tee /sys/bus/virtio/drivers/virtio_blk/unbind");
+    EXPECT_EQ(said(wouldRun), "rests");
     studio.request(studio->forceStop(studio.id()));
 }
