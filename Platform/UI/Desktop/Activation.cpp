@@ -33,11 +33,15 @@ static QWindow* foremostOver(QWindow* window) {
     return window;
 }
 
-// For the compositor only: the widgets notice nothing.
+// For the compositor only: the widgets aren't hidden.
 static void makeAnew(QWindow* window) {
+    QWidget* widget = QWidget::find(window->winId());
+    if (!widget) return;
     window->handle()->setVisible(false);
+    // The size that it starts with is the one that it returns to from the full screen.
+    if (widget->isFullScreen() || widget->isMaximized()) window->resize(widget->normalGeometry().size());
     window->handle()->setVisible(true);
-    if (auto* widget = QWidget::find(window->winId())) widget->update(); // an old picture is never sent again
+    widget->update(); // an old picture is never sent again
 }
 
 // A Wayland compositor may not listen, or only mark the window, but it shows every new one. A window made anew would
