@@ -176,7 +176,8 @@ QList<VexoMenuElement> VexoAppMenuController::windowMenu(QWidget* window) const 
         Divider{},
         Item{[] { return vexoText("Bring All to Front", "Tümünü Öne Getir"); },
              [window] {
-                 for (QWidget* other : UI::openWindows()) other->raise();
+                 for (QWidget* other : UI::openWindows()) // Wayland can't merely raise
+                     UI::isUnderWayland() ? UI::bringToFront(other) : other->raise();
                  UI::bringToFront(window);
              }},
         Divider{},
