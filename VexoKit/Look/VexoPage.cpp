@@ -28,11 +28,11 @@ struct SpreadLayout : Layout {
 
         const Size last = items.back()->measure({});
         const Proposal rest{size.width() - gap - last.width(), {}};
-        if (*rest.width + 0.5 < std::min(comfortable, first.measure({}).width())) {
+        const Size beside = first.measure(rest);
+        if (*rest.width + 0.5 < std::max(beside.width(), std::min(comfortable, first.measure({}).width()))) {
             const Size above = first.measure(all);
             return {{{{0, 0}, above}, all}, {{{0, above.height() + lineGap}, items.back()->measure(all)}, all}};
         }
-        const Size beside = first.measure(rest);
         const double height = std::max(beside.height(), last.height());
         return {{{{0, (height - beside.height()) / 2}, beside}, rest},
                 {{{size.width() - last.width(), (height - last.height()) / 2}, last}, {}}};
