@@ -78,10 +78,11 @@ void SavedState::load(int file, const GuestMemory& memory) {
     ::lseek(file, memoryStart + memory.size(), SEEK_SET);
 }
 
-SavedState::Writer::Writer(const QString& path, const SavedState& state, std::shared_ptr<const GuestMemory> memory)
+SavedState::Writer::Writer(const QString& path, const QString& draftName, const SavedState& state,
+                           std::shared_ptr<const GuestMemory> memory)
     : m_path(path)
     , m_memory(std::move(memory))
-    , m_file(QFileInfo(path).absolutePath() + u"/.XXXXXX.part"_s) {
+    , m_file(QFileInfo(path).absolutePath() + u'/' + draftName) {
     const QByteArray start = magic.toByteArray() + Json::write(state, {.pretty = false}) + '\n';
     if (!m_file.open()) throw Error(path + u": "_s + m_file.errorString());
     if (::write(devices(), start.constData(), size_t(start.size())) != start.size()) fail(path);

@@ -55,10 +55,11 @@ struct SavedState {
     // Fills the guest's memory; the descriptor then stands at the devices.
     static void load(int file, const GuestMemory& memory);
 
-    // Writes a state that appears in its place when it is complete. Whatever dies before then leaves nothing behind.
+    // Writes a state that appears in its place when it is complete.
     class Writer {
     public:
-        Writer(const QString& path, const SavedState& state, std::shared_ptr<const GuestMemory> memory);
+        Writer(const QString& path, const QString& draftName, const SavedState& state,
+               std::shared_ptr<const GuestMemory> memory);
         int devices() const { return m_file.handle(); } // write them here
         // Writes what it can of the memory while the guest still runs, so that less is left for the end.
         void writeAhead(std::stop_token stop);

@@ -42,8 +42,9 @@ public:
     // Writes the paused or running guest's memory to a file, which appears only when it is complete. The machine is
     // paused afterwards, to be stopped; after a failure it goes on as before. What QEMU can't save is unplugged for it
     // and comes back with the guest: images, the clipboard's port, and the shared folders, which the guest has to mount
-    // again.
-    QCoro::Task<> saveState(QString file);
+    // again. Until it is whole the file has no name or, where the file system needs one, `draftName` with random
+    // characters for its XXXXXX.
+    QCoro::Task<> saveState(QString file, QString draftName = QStringLiteral(".XXXXXX.part"));
     bool hasSharedFilesOpen() const; // saving would cut them off
     // Brings a stopped machine back, paused, with the display and the read-only images that it had. Fails when other
     // hardware, its disks' sizes or its identity differ from the saved ones; it is then stopped and may start afresh.
@@ -83,7 +84,7 @@ private:
     QCoro::Task<Losses> launch(MachineConfiguration configuration, std::optional<SavedState> saved);
     QCoro::Task<> watch(Process process);
     QCoro::Task<> change(State from, State during, State to, QString command);
-    QCoro::Task<> write(Process process, QString file);
+    QCoro::Task<> write(Process process, QString file, QString draftName);
     QCoro::Task<> undoSaving(Process process, bool wasPaused);
     QCoro::Task<> unplugUnsavable(Process process);
     QCoro::Task<> plugMissing(Process process);

@@ -9,25 +9,25 @@ using namespace Qt::StringLiterals;
 
 bool VirtualMachine::hasSharedFilesOpen() const { return m_hasShare && m_files->hasOpenFiles(); }
 
-QCoro::Task<> VirtualMachine::saveState(QString file) {
+QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName) {
     const State before = m_state;
     if (before != State::running && before != State::paused)
         throw VirtualMachineError(u"The virtual machine can't be saved now."_s);
     const Process process = m_process;
     setState(State::saving);
-    const Failure failure = co_await Failure::of(write(process, file));
+    const Failure failure = co_await Failure::of(write(process, file, draftName));
     if (failure) co_await Failure::of(undoSaving(process, before == State::paused));
     if (m_state == State::saving) setState(failure && !process->isHaltedByFullDisk() ? before : State::paused);
     if (failure) throw VirtualMachineError(failure.text());
 }
 
-QCoro::Task<> VirtualMachine::write(Process process, QString file) {
+QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName) {
     co_await process->cancelDiskCopy();
     SavedState saved = *m_description;
     saved.hadSharesMounted = m_hasShare && m_files->isMounted();
     if (process->network()) saved.guestAddress = process->network()->guestsOwnAddress();
-    const auto writer = co_await inBackground([file, saved, memory = process->memory()] {
-        return std::make_shared<SavedState::Writer>(file, saved, memory);
+    const auto writer = co_await inBackground([file, draftName, saved, memory = process->memory()] {
+        return std::make_shared<SavedState::Writer>(file, draftName, saved, memory);
     });
     {
         // A guest that is to let go of its shared folders has to run for it, and takes its time.

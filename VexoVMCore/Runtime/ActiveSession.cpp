@@ -2,6 +2,7 @@
 #include "VexoVMCore/Runtime/ActiveSession.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/BurnerSessions.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QCoroTimer>
@@ -165,7 +166,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::hibernate() {
     m_hibernation = outcome.future();
     const auto finish = qScopeGuard([&] { outcome.finish(); });
     report(u"Saving full VM RAM state to disk…"_s);
-    if (const Failure failure = co_await Failure::of(m_machine->saveState(specSnapshot.savedStatePath()))) {
+    const QString draft = Unrecorded::unfinishedName(); // after a kill, the next launch removes it
+    if (const Failure failure = co_await Failure::of(m_machine->saveState(specSnapshot.savedStatePath(), draft))) {
         outcome.setException(failure.exception());
         m_hibernation.reset();
         machineChanged(); // the guest goes on as before, unless it has ended

@@ -3,10 +3,12 @@
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -204,7 +206,12 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
 
     // Where no memory can be saved, the guest goes on as before.
     QDir().mkpath(saved + u"/x"_s);
+    QFile madeFiles;
+    madeFiles.open(::inotify_init1(IN_NONBLOCK | IN_CLOEXEC), QFile::ReadOnly, QFile::AutoCloseHandle);
+    ::inotify_add_watch(madeFiles.handle(), qPrintable(machine.spec.bundlePath), IN_CREATE);
     EXPECT_THROW(await(controller.hibernate(runtime.id)), Platform::Error);
+    EXPECT_TRUE(madeFiles.read(4096).contains(Unrecorded::unfinishedName().chopped(6).toUtf8()))
+        << "a kill would have left nothing that the next launch doesn't sweep";
     EXPECT_EQ(runtime.states(), (QList{State::savingState, State::running}));
     await(controller.pause(runtime.id));
     EXPECT_THROW(await(controller.hibernate(runtime.id)), Platform::Error);
