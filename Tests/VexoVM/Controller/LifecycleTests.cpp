@@ -234,6 +234,15 @@ TEST(Lifecycle, AnArchiveInTheMakingKeepsItsSnapshots) {
     EXPECT_EQ(studio.machine().snapshots.size(), 1);
 }
 
+TEST(Lifecycle, QuittingSaysWhatItCutsOff) {
+    TestStudio studio({"web"});
+    studio.request(studio->createSnapshot(studio.id(), "A", ""));
+    auto cloning = studio->cloneMachine(studio.id());
+    for (int i = 0; i < 2; ++i) studio->cleanupBackgroundServicesBeforeExit();
+    EXPECT_EQ(studio.desktop.notifications, QStringList{"VexoVM\nQuit before this was finished: Cloning 'web'…"});
+    studio.request(std::move(cloning));
+}
+
 TEST(Lifecycle, DisksArchivesAndPortsChange) {
     TestStudio studio({"Ubuntu Dev Box"}, [](auto& state) {
         state.machines[0].portForwards = {{.id = QUuid::createUuid(), .hostPort = 2222, .guestPort = 22}};

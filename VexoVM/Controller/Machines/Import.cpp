@@ -8,9 +8,12 @@ Operation VMStudioViewModel::pickAndImportPortableArchive() {
 }
 
 Operation VMStudioViewModel::importPortableArchive(QString path) {
-    const VMMachineSpec machine = co_await work().importMachine([path](const QString& root, const VMDiskWork& work) {
+    const auto unpack = [path](const QString& root, const VMDiskWork& work) {
         return DiskAndAPFSSnapshotEngine::importBundleArchive(path, root, work);
-    });
+    };
+    const QString file = QFileInfo(path).fileName();
+    const VMMachineSpec machine =
+        co_await work().importMachine(unpack, vexoText("Importing '" + file + "'…", "'" + file + "' içe aktarılıyor…"));
     co_return {vexoText("Imported portable VM '" + machine.name + "' with fresh MAC & UUID!",
                         "Taşınabilir VM '" + machine.name + "' yeni MAC ve UUID ile içe aktarıldı!"),
                machine.id};

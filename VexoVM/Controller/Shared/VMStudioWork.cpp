@@ -3,15 +3,26 @@
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 
+// Who quits over an export may count on a backup that was never made. No banner would be seen any more.
+void VMStudioWork::beginQuitting() {
+    if (!m_quitting.request_stop() || m_inProgress.isEmpty()) return;
+    const QString work = m_inProgress.join(u' ');
+    m_studio.desktop.notify("VexoVM",
+                            vexoText("Quit before this was finished: " + work, "Şu işlem bitmeden çıkıldı: " + work));
+}
+
 VMStudioWork::Progress::Progress(VMStudioWork& work, QString text)
     : m_work(work)
     , m_studioLives(work.lifetime())
     , m_text(std::move(text)) {
-    if (!m_text.isEmpty()) work.m_studio.note(m_text);
+    if (m_text.isEmpty()) return;
+    work.m_inProgress.append(m_text);
+    work.m_studio.note(m_text);
 }
 
 VMStudioWork::Progress::~Progress() {
     if (!m_studioLives || m_text.isEmpty()) return;
+    m_work.m_inProgress.removeOne(m_text);
     auto& banner = m_work.m_studio.statusBanner;
     if (banner->value_or(QString()).startsWith(m_text)) banner = std::nullopt;
 }

@@ -12,7 +12,7 @@ public:
 
     // Hand it to long work, and start nothing once it is set.
     std::stop_token quitting() const { return m_quitting.get_token(); }
-    void beginQuitting() { m_quitting.request_stop(); }
+    void beginQuitting(); // and tells the person what that cuts off
 
     // The studio shows that something long is under way while the guard lives.
     [[nodiscard]] auto beBusy() {
@@ -85,6 +85,7 @@ private:
     VMStudioViewModel& m_studio;
     std::stop_source m_quitting;
     int m_busyCount = 0;
+    QStringList m_inProgress;
 };
 
 QString inventoryIsUnsaved();             // what the person is told
