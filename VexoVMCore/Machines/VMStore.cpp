@@ -38,6 +38,8 @@ VMStore::PersistedState VMStore::load() {
     try {
         const QByteArray bytes = Files::read(m_path);
         m_known = Known{Json::read<PersistedState>(bytes), qHash(bytes)};
+    } catch (const Json::Error& error) {
+        m_loadProblem = m_path + QStringLiteral(": ") + error.text(); // for whoever has a backup of it
     } catch (const Platform::Error& error) {
         m_loadProblem = error.text();
     }

@@ -69,12 +69,12 @@ QCoro::Task<> VMEngine::forceStop(QUuid vmID) {
 }
 
 QCoro::Task<QMap<QUuid, QString>> VMEngine::stopAllForTermination(bool hibernateFirst) {
-    std::map<QUuid, QCoro::Task<Failure>> ends;
+    std::map<QUuid, QCoro::Task<QString>> ends;
     for (const Session& session : m_sessions.values())
         ends.emplace(session->specSnapshot.id, session->endForTermination(hibernateFirst, shutdownGrace));
     QMap<QUuid, QString> lost;
     for (auto& [id, end] : ends)
-        if (const Failure failure = co_await end) lost.insert(id, failure.text());
+        if (const QString loss = co_await end; !loss.isEmpty()) lost.insert(id, loss);
     co_return lost;
 }
 

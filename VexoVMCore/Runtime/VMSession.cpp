@@ -89,12 +89,14 @@ QCoro::Task<> VMSession::forceOff() {
     co_await ended();
 }
 
-QCoro::Task<Failure> VMSession::endForTermination(bool hibernateFirst, std::chrono::milliseconds grace) {
+QCoro::Task<QString> VMSession::endForTermination(bool hibernateFirst, std::chrono::milliseconds grace) {
     const auto self = shared_from_this();
-    Failure loss;
+    QString loss;
     if (!options.burner) { // whose disks nobody will see again
-        loss = co_await Failure::of(keepMemory(hibernateFirst));
+        const Failure failure = co_await Failure::of(keepMemory(hibernateFirst));
         co_await shutDown(grace);
+        // The full disk that had no room for its memory may keep it from shutting down too.
+        if (failure) loss = failure.text() + (m_isUp ? u"; it didn't shut down in time and was forced off"_s : u""_s);
     }
     co_await forceOff();
     co_return loss;

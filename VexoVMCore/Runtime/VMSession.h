@@ -38,8 +38,8 @@ public:
     virtual QCoro::Task<> copyDisk(QString target) = 0; // its first one, at one instant
     const std::optional<VMMachineClaim>& claim() const { return m_claim; }
     QCoro::Task<> forceOff();
-    // Returns why a memory that was to be saved is lost.
-    QCoro::Task<Platform::Failure> endForTermination(bool hibernateFirst, std::chrono::milliseconds grace);
+    // Returns why a memory that was to be saved is lost; empty when none is.
+    QCoro::Task<QString> endForTermination(bool hibernateFirst, std::chrono::milliseconds grace);
 
     VMSerialConsoleBridge* serialBridge() const { return m_serialBridge.get(); }
     virtual std::optional<Platform::NetworkCard> networkCard() const = 0; // of a guest that is up

@@ -53,7 +53,7 @@ TEST_F(Store, KeepsADamagedFileBeforeItWritesANewOne) {
         write(damaged);
         VMStore store(folder);
         EXPECT_EQ(store.load(), VMStore::PersistedState());
-        EXPECT_TRUE(store.loadProblem());
+        EXPECT_TRUE(store.loadProblem().value_or(QString()).startsWith(file));
         EXPECT_EQ(read(file), damaged);
         QString kept;
         store.onDamagedFileKept = [&](const QString& path) { kept = path; };

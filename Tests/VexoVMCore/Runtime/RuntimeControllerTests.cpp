@@ -220,7 +220,9 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
 
     // When quitting, it's shut down then.
     controller.shutdownGrace = 1s;
-    EXPECT_EQ(await(controller.stopAllForTermination(true)).keys(), QList{runtime.id});
+    const auto lost = await(controller.stopAllForTermination(true));
+    EXPECT_EQ(lost.keys(), QList{runtime.id});
+    EXPECT_TRUE(lost.value(runtime.id).endsWith(u"was forced off")) << "this guest has no power button";
     EXPECT_EQ(runtime.states(),
               (QList{State::savingState, State::paused, State::running, State::stopping, State::stopped}));
     EXPECT_EQ(controller.runningCount(), 0);
