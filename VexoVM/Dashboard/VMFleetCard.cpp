@@ -47,7 +47,7 @@ static View fleetButtons(VMStudioViewModel& viewModel, const QUuid& id, const VM
                {VexoPrimaryButton(boot, "play.fill", action(start)),
                 VexoSymbolButton("terminal.fill", vexoText("Boot Headless (Serial TTY)", "Headless Başlat (Seri TTY)"),
                                  action(startHeadless)),
-                VexoSymbolButton("flame.fill", vexoText("Burner Sandbox", "Burner İzole Ortam"), action(startBurner))})
+                VexoSymbolButton("flame.fill", "Burner Sandbox", action(startBurner))})
         .disabled(!action(start).isAvailable());
 }
 

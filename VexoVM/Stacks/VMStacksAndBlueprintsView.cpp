@@ -111,7 +111,7 @@ View stackButtons(VMStudioViewModel& studio, const VMStackSpec& stack, const QLi
     return Flow(7, 7,
                 {button(vexoText("Boot Stack", "Yığını Başlat"), "play.fill", canStart, start({}), true),
                  button("Headless", "terminal.fill", canStart, start({.headless = true})),
-                 button(vexoText("Burner", "Burner"), "flame.fill", canStart, start({.burner = true})),
+                 button("Burner", "flame.fill", canStart, start({.burner = true})),
                  button(vexoText("Hibernate", "Hazırda Beklet"), "moon.zzz.fill", anyCan(VMMachineAction::hibernate),
                         [&stacks, id] { return stacks.hibernateStack(id); }),
                  button(vexoText("Snapshot…", "Snapshot…"), "camera.fill", !members.isEmpty(),

@@ -58,10 +58,10 @@ static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& ma
         return Group({display, symbolButton("stop.fill", vexoText("Force Off…", "Zorla Kapat…"), giveUp)});
     if (!status.isLive() && facts(status.state).isActive) return {}; // it starts, or is being saved
     if (!status.isLive())
-        return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"),
-                                   viewModel.action(VMMachineAction::start, id), Weight::Prominent),
-                      symbolButton("flame.fill", vexoText("Burner Sandbox", "Burner İzole Ortam"),
-                                   viewModel.action(VMMachineAction::startBurner, id))});
+        return Group(
+            {symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"), viewModel.action(VMMachineAction::start, id),
+                          Weight::Prominent),
+             symbolButton("flame.fill", "Burner Sandbox", viewModel.action(VMMachineAction::startBurner, id))});
     const auto hibernate = [&] {
         return symbolButton("moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
                             viewModel.action(VMMachineAction::hibernate, id));

@@ -71,8 +71,7 @@ static View idleButtons(const InspectedMachine& shown) {
                            "play.fill", shown.action(VMMachineAction::start)),
          VexoButton(vexoText("Headless", "Headless"), "terminal.fill", shown.action(VMMachineAction::startHeadless))
              .tooltip(vexoText("Boot background server VM without GUI window", "Penceresiz arka plan sunucu modu")),
-         VexoButton(vexoText("Burner", "Burner"), "flame.fill", shown.action(VMMachineAction::startBurner)),
-         when(isHibernated, [&] {
+         VexoButton("Burner", "flame.fill", shown.action(VMMachineAction::startBurner)), when(isHibernated, [&] {
              return VexoSymbolButton("trash.slash",
                                      vexoText("Discard saved RAM hibernation state", "Kayıtlı RAM durumunu sil"),
                                      shown.action(VMMachineAction::discardMemory));
