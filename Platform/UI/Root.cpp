@@ -253,8 +253,10 @@ void Root::render(QPainter& painter, QWidget& widget) {
 
 void Root::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
-    paint(painter, event->rect());
-    if (m_shades > 0) painter.fillRect(event->rect(), faded(Qt::black, 0.4));
+    // At a scale like 150% its edge runs through pixels, which must be covered wholly or would stay as a line.
+    const QRect area = event->rect().adjusted(-1, -1, 1, 1);
+    paint(painter, area);
+    if (m_shades > 0) painter.fillRect(area, faded(Qt::black, 0.4));
     if (m_before.isNull()) return;
     painter.setOpacity(m_fade.currentValue().toDouble());
     painter.drawPixmap(0, 0, m_before);

@@ -334,4 +334,19 @@ TEST(Text, DigitsOfEqualWidthKeepTheTextInPlace) {
     EXPECT_EQ(width("1.81 GB"), width("8.18 GB"));
 }
 
+// Else whatever the pointer passes over keeps a line around it.
+TEST(Painting, APartThatIsPaintedAgainLeavesNoEdgesAtFractionalScales) {
+    Screen screen(Rectangle().fill(faded(Qt::white, 0.3)).background(Ground({QColor(Qt::darkBlue)})), {120, 120});
+    QWidget& window = screen.root;
+    for (const double ratio : {1.25, 1.5}) {
+        QImage whole(window.size() * ratio, QImage::Format_RGB32);
+        whole.setDevicePixelRatio(ratio);
+        window.render(&whole, {}, {}, QWidget::DrawChildren);
+        QImage again = whole.copy();
+        const QRect part(11, 13, 50, 50);
+        window.render(&again, part.topLeft(), part, QWidget::DrawChildren);
+        EXPECT_TRUE(again == whole) << ratio;
+    }
+}
+
 } // namespace
