@@ -56,6 +56,7 @@ TEST(Drives, BesideADamagedInventoryOnlyWhatNeverWasWholeIsSwept) {
     const QString root = studio->settings->vmStorageRootPath, half = root + "/.unfinished-0123abcd1-abcdef",
                   unnamed = root + "/db-123456.vexovm";
     studio.studio.reset();
+    Platform::blockingPool().waitForDone(); // its own sweep, which knew of no damage
     for (const QString& folder : {half, unnamed}) Platform::Files::makeFolder(folder);
     Platform::Files::replace(root + "/.unrecorded-db-123456.vexovm", "an earlier run");
     Platform::Files::replace(studio.folder.filePath("App/vm-inventory damaged earlier.json"), "{");

@@ -39,13 +39,13 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     const QString flood = output("yes | head -c 2000000; echo end");
     EXPECT_TRUE(flood.startsWith("[… only the last 256 KB") && flood.endsWith("y\nend") && flood.size() < 270000);
 
-    studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = "stranger"; });
-    EXPECT_TRUE(await(guests.runInGuest(id, {"true"}), 400s).standardError.contains("ssh-copy-id -p"));
-    studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = SshGuest::user; });
-
     const QString config = VMSSHConfigSyncEngine::defaultSSHConfigURL(), alias = "çalışma-kutusu.vexovm";
     ASSERT_TRUE(eventually([&] { return guests.syncedSSHAliases->contains(alias); }));
     EXPECT_EQ(runCommand("ssh", {"-F", config, alias, "whoami"}).output, "vexo");
+
+    studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = "stranger"; });
+    EXPECT_TRUE(await(guests.runInGuest(id, {"true"}), 400s).standardError.contains("ssh-copy-id -p"));
+    studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = SshGuest::user; });
 
     // Without an agent: by scp, into a folder that isn't there yet.
     const QString file = studio.folder.filePath("ığdır şiiri.txt"), folder = studio.folder.filePath("Ödevler");
