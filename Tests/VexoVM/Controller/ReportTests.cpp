@@ -125,7 +125,8 @@ TEST(Reports, TheSuiteSeesALiveTile) {
         const auto tiles = VexoSuiteTelemetryBus::shared().readLiveTiles(QDateTime::currentDateTimeUtc(), 60);
         return tiles.isEmpty() ? QString() : tiles[0].primaryMetric + " | " + *tiles[0].secondaryMetric;
     };
-    const QString ready = QStringLiteral("2 Ready | %1c · ").arg(QThread::idealThreadCount());
+    await(studio->hostIsKnown());
+    const QString ready = QStringLiteral("2 Ready | %1c · ").arg(studio->hostCapabilities->hostCPUCount);
     EXPECT_TRUE(eventually([&] { return tile().startsWith(ready); })) << qPrintable(tile());
     studio.report(VMRunState::paused);
     const QString running = QStringLiteral("1/2 Active | %1 GB RAM · 0 fwd").arg(studio.machine().memoryGB);
