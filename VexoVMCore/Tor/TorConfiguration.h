@@ -9,11 +9,11 @@ struct TorConfiguration {
     VMTorBridgeMode bridgeMode = VMTorBridgeMode::none;
     QString bridgeLines = {};
 
-    struct Paths {
-        QString dataFolder, cookieFile;
+    struct Places {
+        QString dataFolder, cookieFile, dnsAddress;
         std::optional<QString> transport = {};
     };
-    QString renderTorrc(const Paths& paths) const;
+    QString renderTorrc(const Places& places) const;
 
     static QStringList sanitizeBridgeLines(const QString& text); // those that are bridges and nothing else
     static QString sanitizeCountryCode(const QString& text);     // two small letters, or empty

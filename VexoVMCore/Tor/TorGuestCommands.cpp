@@ -12,6 +12,10 @@ namespace TorGuestCommands {
 
 using Values = QHash<QString, QString>;
 
+// What redsocks runs with, which is there for as long as a guest's routing is switched on. No boot and no clone keeps
+// it.
+static const QString enabledMark = QStringLiteral("/run/vexovm-tor.conf");
+
 static Values valuesOf(const Route& route) {
     return {{"gateway", route.gatewayIP},
             {"socks", QString::number(route.ports.socks)},
@@ -23,11 +27,14 @@ static Values valuesOf(const Route& route) {
             {"unconfirmed", QString::number(unconfirmed)}};
 }
 
-// On Linux each command has a half that runs as root.
+// On Linux each command has a half that runs as root, and both begin with what earlier routing may have left.
 static QString renderCommand(VMGuestOS system, const QString& verb, Values values = {}) {
     if (system == VMGuestOS::windows) return renderTorFile(verb + "-windows.txt", values);
     if (system == VMGuestOS::macOS) return renderTorFile(verb + "-macos.sh", values);
-    values.insert("asRoot", shellQuoted(renderTorFile(verb + "-linux-root.sh", values)));
+    values.insert("enabled", enabledMark);
+    values.insert("forgetDesktop", renderTorFile("forget-linux.sh"));
+    values.insert("asRoot", shellQuoted(renderTorFile("forget-linux-root.sh") + u'\n' +
+                                        renderTorFile(verb + "-linux-root.sh", values)));
     return renderTorFile(verb + "-linux.sh", values);
 }
 
@@ -45,7 +52,8 @@ QString renderCheckCommand(VMGuestOS system) {
 bool isRoutedByRules(VMGuestOS system) { return system != VMGuestOS::windows && system != VMGuestOS::macOS; }
 
 QString renderWatchCommand() {
-    const Values values{{"heartbeat", heartbeat},
+    const Values values{{"enabled", enabledMark},
+                        {"heartbeat", heartbeat},
                         {"disabled", QString::number(disabledInGuest)},
                         {"lost", QString::number(rulesChanged)}};
     return "sudo -n sh -c " + shellQuoted(renderTorFile("watch-linux-root.sh", values));

@@ -2,17 +2,19 @@
 #include "VexoKit/Texts/VexoText.h"
 #include <QRegularExpression>
 
+QString TorLogReader::takenPort(const QString& port, const QString& reason) {
+    return vexoText("Tor can't listen on port " + port + ": ", "Tor " + port + " portunu dinleyemiyor: ") + reason;
+}
+
 static std::optional<TorLogReader::News> newsIn(const QString& line) {
     static const QRegularExpression progress(R"(Bootstrapped (\d+)%)");
-    static const QRegularExpression takenPort(R"(Could not bind to \S+:(\d+): ([^.]+))");
+    static const QRegularExpression portRefused(R"(Could not bind to \S+:(\d+): ([^.]+))");
     // Tor gives the reasons for refusing to start or for getting nowhere as mere warnings.
     static const QRegularExpression problem(
         R"(\[err\]|\[warn\].*(Problem bootstrapping|no configured transport|another Tor process|Bridge line|Managed proxy))");
     if (const auto match = progress.match(line); match.hasMatch()) return {{.percent = match.captured(1).toInt()}};
-    if (const auto match = takenPort.match(line); match.hasMatch())
-        return {{.problem = vexoText("Tor can't listen on port " + match.captured(1) + ": ",
-                                     "Tor " + match.captured(1) + " portunu dinleyemiyor: ") +
-                            match.captured(2)}};
+    if (const auto match = portRefused.match(line); match.hasMatch())
+        return {{.problem = TorLogReader::takenPort(match.captured(1), match.captured(2))}};
     if (line.contains(problem)) return {{.problem = line.trimmed()}};
     return {};
 }

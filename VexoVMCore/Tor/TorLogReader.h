@@ -12,6 +12,7 @@ public:
         bool operator==(const News&) const = default;
     };
     QList<News> read(const QByteArray& piece);
+    static QString takenPort(const QString& port, const QString& reason); // as a problem for people
 
 private:
     QByteArray m_unfinishedLine;

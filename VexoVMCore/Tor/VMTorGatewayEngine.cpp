@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Tor/TorControlPort.h"
+#include "VexoVMCore/Tor/TorDnsPort.h"
 #include "VexoVMCore/Tor/TorLogReader.h"
 #include "VexoVMCore/Tor/VMTorGatewayError.h"
 #include <csignal>
@@ -51,13 +52,13 @@ QCoro::Task<> VMTorGatewayEngine::start(TorConfiguration configuration) {
                 .bridgeMode = mode,
                 .lastNotice = "Starting Tor circuit…"};
     publish();
-    Platform::spawn(follow(run, std::exchange(m_lastRun, run->over.future()), *program,
-                           configuration.renderTorrc({dataFolder(), cookieFile(), transport})));
+    Platform::spawn(follow(run, std::exchange(m_lastRun, run->over.future()), *program, configuration, transport));
     co_await run->launched.future();
     if (run->launchFailure) throw VMTorGatewayError::launchFailed(*run->launchFailure);
 }
 
-QCoro::Task<> VMTorGatewayEngine::follow(RunPtr run, QFuture<void> earlierRun, QString program, QString torrc) {
+QCoro::Task<> VMTorGatewayEngine::follow(RunPtr run, QFuture<void> earlierRun, QString program,
+                                         TorConfiguration configuration, std::optional<QString> transport) {
     const auto finish = qScopeGuard([run] {
         run->launched.finish();
         run->over.finish();
@@ -65,7 +66,7 @@ QCoro::Task<> VMTorGatewayEngine::follow(RunPtr run, QFuture<void> earlierRun, Q
     co_await earlierRun; // it holds the ports and the folder until then
     QString why;
     try {
-        why = co_await runToItsEnd(run, program, torrc);
+        why = co_await runToItsEnd(run, program, configuration, transport);
     } catch (const std::exception& error) {
         why = Platform::errorText(error);
     }
@@ -79,8 +80,11 @@ QCoro::Task<> VMTorGatewayEngine::follow(RunPtr run, QFuture<void> earlierRun, Q
 }
 
 // Returns why it ended.
-QCoro::Task<QString> VMTorGatewayEngine::runToItsEnd(RunPtr run, QString program, QString torrc) {
-    const QString torrcFile = m_root + "/torrc";
+QCoro::Task<QString> VMTorGatewayEngine::runToItsEnd(RunPtr run, QString program, TorConfiguration configuration,
+                                                     std::optional<QString> transport) {
+    const TorDnsPort dnsPort(configuration.ports.dns);
+    const QString torrcFile = m_root + "/torrc",
+                  torrc = configuration.renderTorrc({dataFolder(), cookieFile(), dnsPort.torAddress(), transport});
     co_await Platform::inBackground([root = m_root, data = dataFolder(), torrcFile, torrc] {
         Files::makePrivateFolder(root);
         Files::makePrivateFolder(data);

@@ -27,8 +27,10 @@ private:
     struct Run;
     using RunPtr = std::shared_ptr<Run>;
 
-    QCoro::Task<> follow(RunPtr run, QFuture<void> earlierRun, QString program, QString torrc);
-    QCoro::Task<QString> runToItsEnd(RunPtr run, QString program, QString torrc);
+    QCoro::Task<> follow(RunPtr run, QFuture<void> earlierRun, QString program, TorConfiguration configuration,
+                         std::optional<QString> transport);
+    QCoro::Task<QString> runToItsEnd(RunPtr run, QString program, TorConfiguration configuration,
+                                     std::optional<QString> transport);
     void consumeTorLogChunk(const RunPtr& run, const QByteArray& chunk);
     QCoro::Task<> warnIfCountriesAreUnknown(RunPtr run);
     QCoro::Task<QString> askControlPort(QByteArray command);

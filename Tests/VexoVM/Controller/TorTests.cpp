@@ -3,7 +3,9 @@
 #include "Tests/Support/TorNetwork.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoVMCore/Tor/TorControlPort.h"
 #include "VexoVMCore/Tor/TorPrograms.h"
+#include <csignal>
 
 namespace {
 
@@ -79,6 +81,7 @@ struct TorGuest : testing::Test {
     void keepsItsAgentAndItsOwnCircuits();
     void isCutOffWithoutTor();
     void staysRoutedThroughHibernationAndReset();
+    void forgetsTorWhenItShutsDown();
     void losesItsRules();
     void refuses();
 
@@ -99,13 +102,17 @@ void TorGuest::isRoutedWhenAsked() {
         until [ -e go ]; do sleep 1; done
         (echo after >&3; timeout 5 head -1 <&3) 2>/dev/null; echo end)");
 
+    // What earlier versions left in the guests that they routed.
+    inGuest("sudo bash", R"(
+        printf '# VexoVM-Tor-Proxy\nall_proxy="socks5h://vm-0:vexovm@192.168.64.1:9150"\n# End-VexoVM-Tor-Proxy\n' >>/etc/environment
+        touch /etc/profile.d/vexovm-tor.sh /etc/apt/apt.conf.d/99vexovm-tor
+        echo 'redsocks { port = 9150; type = socks5; login = "vm-0"; password = "vexovm"; }' >/etc/redsocks.conf)");
+
     ASSERT_TRUE(eventually([&] { return tor().torGatewayStatus->isBootstrapped; }, 400));
     ASSERT_EQ(says(tor().routeVMThroughTor(id)), "'Box' is routed through Tor.");
     EXPECT_EQ(inGuest("touch go; until grep -q end older.log; do sleep 0.2; done; xargs <older.log;"
-                      "sudo iptables -I OUTPUT -j ACCEPT;" // as a firewall of the guest's own would
-                      ". /etc/profile.d/vexovm-tor.sh;"
-                      "curl -sm 30 http://a.test https://check.torproject.org | grep -o true | xargs"),
-              "before end\ntrue true");
+                      "sudo iptables -I OUTPUT -j ACCEPT"), // as a firewall of the guest's own would
+              "before end");
     EXPECT_EQ(waysOut(), throughTor);
 }
 
@@ -138,6 +145,11 @@ void TorGuest::isCutOffWithoutTor() {
     says(tor().startTorGateway());
     inGuest("sudo pkill -CONT -f 'rules-stan[d]'");
     ASSERT_TRUE(becomes(Routing::routed));
+
+    const QString cookie = VMTorGatewayEngine::defaultStorageRootURL() + "/control_auth_cookie";
+    ::kill(askTorControlPort(9151, cookie, "GETINFO process/pid").section(u'=', 1).toInt(), SIGKILL);
+    ASSERT_TRUE(warns("is being started again"));
+    ASSERT_TRUE(becomes(Routing::routed));
 }
 
 void TorGuest::staysRoutedThroughHibernationAndReset() {
@@ -147,7 +159,7 @@ void TorGuest::staysRoutedThroughHibernationAndReset() {
     studio->studio = std::make_unique<VMStudioViewModel>(studio->store, studio->desktop);
     says(model().startMachine(id));
     ASSERT_TRUE(becomes(Routing::routed)) << qPrintable(studio->error());
-    EXPECT_EQ(inGuest("sudo iptables -t nat -S OUTPUT | grep -c VEXOVM; grep -c ^all_proxy /etc/environment"), "1\n1");
+    EXPECT_EQ(inGuest("sudo iptables -t nat -S OUTPUT | grep -c VEXOVM"), "1");
 
     std::optional<bool> wasRoutedAtReset;
     const auto listening =
@@ -157,6 +169,18 @@ void TorGuest::staysRoutedThroughHibernationAndReset() {
     EXPECT_EQ(wasRoutedAtReset, false);
     ASSERT_TRUE(becomes(Routing::routed)) << qPrintable(studio->error());
     EXPECT_EQ(waysOut(), throughTor);
+}
+
+void TorGuest::forgetsTorWhenItShutsDown() {
+    says(model().gracefulShutdown(id));
+    ASSERT_TRUE(eventually([&] { return model().status(id).state == VMRunState::stopped; }, 400));
+    says(model().startMachine(id));
+    ASSERT_TRUE(await(model().guests().answersWithin(id, 300s), 600s));
+    EXPECT_EQ(tor().routing(id).state, Routing::direct);
+    EXPECT_EQ(waysOut(), direct);
+    // The disk, and so a clone's too, knows nothing of it.
+    EXPECT_EQ(inGuest("sudo find /etc -name '*vexovm-tor*'; sudo grep -rilE 'vexovm-tor|\"vm-' /etc"), "");
+    ASSERT_EQ(says(tor().routeVMThroughTor(id)), "'Box' is routed through Tor.");
 }
 
 void TorGuest::losesItsRules() {
@@ -198,6 +222,7 @@ TEST_F(TorGuest, NothingPassesBesideTorWhileItIsCalledRouted) {
     ASSERT_NO_FATAL_FAILURE(keepsItsAgentAndItsOwnCircuits());
     ASSERT_NO_FATAL_FAILURE(isCutOffWithoutTor());
     ASSERT_NO_FATAL_FAILURE(staysRoutedThroughHibernationAndReset());
+    ASSERT_NO_FATAL_FAILURE(forgetsTorWhenItShutsDown());
     ASSERT_NO_FATAL_FAILURE(losesItsRules());
     ASSERT_NO_FATAL_FAILURE(refuses());
     says(model().forceStop(id));

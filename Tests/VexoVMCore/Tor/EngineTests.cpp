@@ -14,6 +14,24 @@ using testing::HasSubstr;
 
 std::string failureOf(QCoro::Task<> task) { return await(Platform::Failure::of(std::move(task))).text().toStdString(); }
 
+// Any guest can send these. A name is asked for after them, whose answer is the exits'.
+bool outlivesStrangeDatagrams() {
+    QUdpSocket guest;
+    for (int length = 0; length < 40; ++length)
+        for (const char byte : {'\0', '\n', '\xff'})
+            guest.writeDatagram(QByteArray(length, byte), QHostAddress::LocalHost, 5353);
+    const QByteArray question("\x12\x34\1\0\0\1\0\0\0\0\0\0\1a\4test\0\0\1\0\1", 24);
+    guest.writeDatagram(question, QHostAddress::LocalHost, 5353);
+    QByteArray answer;
+    return eventually([&] {
+        while (guest.hasPendingDatagrams()) {
+            answer.resize(guest.pendingDatagramSize());
+            guest.readDatagram(answer.data(), answer.size());
+        }
+        return answer.startsWith("\x12\x34") && answer.endsWith(QByteArray("\0\4\xc6\x33\x64\7", 6));
+    });
+}
+
 // One network shows it all: it takes half a minute to agree on its relays.
 TEST(VMTorGatewayEngine, WithARealTor) {
     if (!TorNetwork::enter()) return;
@@ -33,13 +51,15 @@ TEST(VMTorGatewayEngine, WithARealTor) {
     {
         QUdpSocket squatter;
         ASSERT_TRUE(squatter.bind(QHostAddress::AnyIPv4, 5353, QUdpSocket::DontShareAddress));
-        EXPECT_THAT(failureOf(engine.start({})), HasSubstr("Tor exited with code 1. Tor can't listen on port 5353"));
+        EXPECT_THAT(failureOf(engine.start({})),
+                    HasSubstr("Failed to launch Tor Gateway: Tor can't listen on port 5353"));
         EXPECT_FALSE(status.isRunning);
     }
 
     qputenv("no_proxy", "*"); // the check goes through Tor all the same
     ASSERT_EQ(failureOf(engine.start({})), "");
     ASSERT_TRUE(reachesExit());
+    EXPECT_TRUE(outlivesStrangeDatagrams());
     EXPECT_THAT(failureOf(engine.start({.bridgeMode = VMTorBridgeMode::obfs4, .bridgeLines = "# none"})),
                 HasSubstr("Paste"));
     EXPECT_TRUE(status.isBootstrapped);

@@ -6,9 +6,7 @@
 
 VMStudioTor::VMStudioTor(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     m_gateway.onStatusChange = [this](const VMTorGatewayStatus& status) { gatewayReported(status); };
-    m_gateway.onUnexpectedEnd = [&studio](const QString& why) {
-        studio.warn(vexoText("VexoVM Tor Gateway has ended: ", "VexoVM Tor Ağ Geçidi sona erdi: ") + why);
-    };
+    m_gateway.onUnexpectedEnd = [this](const QString& why) { gatewayEnded(why); };
     on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) { guestWillBoot(machine); });
     on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) { guestHasAddress(id); });
     on(studio.events.guestWasReset, [this](const QUuid& id) { guestWasReset(id); });
@@ -32,6 +30,18 @@ void VMStudioTor::gatewayReported(const VMTorGatewayStatus& status) {
     for (const auto& [id, routing] : routings.asKeyValueRange())
         if (routing.state == TorRouting::State::cutOff && isReachable(id))
             Platform::spawn(studio.announced(applyRouting(id, {})));
+}
+
+// Routed guests are cut off without it. One that doesn't last, time after time, isn't started for ever.
+void VMStudioTor::gatewayEnded(const QString& why) {
+    m_quickEnds = m_gatewayHasLasted.hasExpired() ? 0 : m_quickEnds + 1;
+    if (m_routings.all().isEmpty() || m_quickEnds > 3)
+        return studio.warn(vexoText("VexoVM Tor Gateway has ended: ", "VexoVM Tor Ağ Geçidi sona erdi: ") + why);
+    studio.warn(vexoText("VexoVM Tor Gateway has ended and is being started again: ",
+                         "VexoVM Tor Ağ Geçidi sona erdi, yeniden başlatılıyor: ") +
+                why);
+    m_gatewayHasLasted.setRemainingTime(std::chrono::seconds(30));
+    Platform::spawn(studio.announced(startTorGateway(torGatewayStatus->exitCountry)));
 }
 
 Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountry) {

@@ -3,6 +3,7 @@
 #include "VexoVMCore/Machines/VMGuestExecResult.h"
 #include "VexoVMCore/Tor/TorGuestCommands.h"
 #include "VexoVMCore/Tor/VMTorGatewayEngine.h"
+#include <QDeadlineTimer>
 
 // What is known of the way that one machine's traffic takes.
 struct TorRouting {
@@ -59,6 +60,7 @@ public:
 private:
     // VMStudioTor.cpp
     void gatewayReported(const VMTorGatewayStatus& status);
+    void gatewayEnded(const QString& why);
     QCoro::Task<TorExitCheck> probe(bool withNewIdentity);
     Operation startTorGatewayForMachineIfNeeded(VMMachineSpec machine);
     static TorPorts portsOf(const VexoVMSettings& settings);
@@ -95,6 +97,8 @@ private:
 
     VMTorGatewayEngine m_gateway{VMTorGatewayEngine::defaultStorageRootURL()};
     int m_probes = 0;
+    QDeadlineTimer m_gatewayHasLasted; // since it was last started again by itself
+    int m_quickEnds = 0;               // of the gateway, in a row
     Platform::PublishedMap<QUuid, TorRouting> m_routings;
     Platform::PublishedSet<QUuid> m_silentVMIDs; // their watch hasn't spoken lately
     QHash<QUuid, std::stop_source> m_work;

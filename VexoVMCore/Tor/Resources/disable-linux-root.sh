@@ -1,6 +1,5 @@
-set -e
-rm -f /etc/profile.d/vexovm-tor.sh /etc/apt/apt.conf.d/99vexovm-tor
-sed -i "/^# VexoVM-Tor-Proxy/,/^# End-VexoVM-Tor-Proxy/d" /etc/environment 2>/dev/null || true
+rm -f {{enabled}}
+forget_settings
 unchain() {
   $1 -t $2 -S $4 >/dev/null 2>&1 || return 0
   while $1 -t $2 -D $3 -j $4 2>/dev/null; do :; done
@@ -12,4 +11,4 @@ unchain iptables filter OUTPUT VEXOVM_TOR_KS
 unchain iptables mangle POSTROUTING VEXOVM_TOR_KS
 unchain ip6tables filter OUTPUT VEXOVM_TOR_KS6
 unchain ip6tables mangle POSTROUTING VEXOVM_TOR_KS6
-systemctl stop redsocks 2>/dev/null || pkill -x redsocks 2>/dev/null || true
+stop_redsocks

@@ -1,4 +1,4 @@
 sudo bash -c {{asRoot}} && {
-  gsettings set org.gnome.system.proxy mode none 2>/dev/null
+  {{forgetDesktop}}
   echo 'VexoVM Tor Routing DISABLED — Direct Internet Restored.'
 }

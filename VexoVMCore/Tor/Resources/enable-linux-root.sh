@@ -1,4 +1,3 @@
-set -e
 GW="{{gateway}}"; SP="{{socks}}"; HP="{{http}}"; DP="{{dns}}"; KS="{{killSwitch}}"; LOGIN="{{login}}"
 has() { command -v "$1" >/dev/null 2>&1; }
 has_tools() { has redsocks && has iptables && has curl; }
@@ -8,20 +7,20 @@ if has apt-get && ! has_tools; then
   apt-get install -y -qq -o DPkg::Lock::Timeout=120 redsocks iptables curl || echo "Installing redsocks failed." >&2
 fi
 
-# The tunnel takes only CONNECT, so plain HTTP goes by SOCKS. Many programs read no ranges in no_proxy.
-SOCKS="socks5h://$LOGIN:vexovm@$GW:$SP"; TUNNEL="http://$LOGIN:vexovm@$GW:$HP"
-DIRECT="localhost,127.0.0.1,$GW,192.168.64.0/24,10.0.2.0/24"
-variables() { printf "%s=\"%s\"\n" "$1" "$SOCKS" "$2" "$TUNNEL" "$3" "$SOCKS" "$4" "$DIRECT"; }
-{ variables http_proxy https_proxy all_proxy no_proxy; variables HTTP_PROXY HTTPS_PROXY ALL_PROXY NO_PROXY; } |
-  sed "s/^/export /" > /etc/profile.d/vexovm-tor.sh
-chmod 644 /etc/profile.d/vexovm-tor.sh
-sed -i "/^# VexoVM-Tor-Proxy/,/^# End-VexoVM-Tor-Proxy/d" /etc/environment 2>/dev/null || true
-[ -z "$(tail -c 1 /etc/environment 2>/dev/null)" ] || echo >> /etc/environment
-{ echo "# VexoVM-Tor-Proxy"; variables http_proxy https_proxy all_proxy no_proxy; echo "# End-VexoVM-Tor-Proxy"; } >> /etc/environment
-if [ -d /etc/apt/apt.conf.d ]; then
-  printf "Acquire::%s::Proxy \"%s\";\n" http "$SOCKS" https "$TUNNEL" > /etc/apt/apt.conf.d/99vexovm-tor
-fi
+forget_settings
 if ! has_tools; then
+  # The tunnel takes only CONNECT, so plain HTTP goes by SOCKS. Many programs read no ranges in no_proxy.
+  SOCKS="socks5h://$LOGIN:vexovm@$GW:$SP"; TUNNEL="http://$LOGIN:vexovm@$GW:$HP"
+  DIRECT="localhost,127.0.0.1,$GW,192.168.64.0/24,10.0.2.0/24"
+  variables() { printf "%s=\"%s\"\n" "$1" "$SOCKS" "$2" "$TUNNEL" "$3" "$SOCKS" "$4" "$DIRECT"; }
+  { variables http_proxy https_proxy all_proxy no_proxy; variables HTTP_PROXY HTTPS_PROXY ALL_PROXY NO_PROXY; } |
+    sed "s/^/export /" > /etc/profile.d/vexovm-tor.sh
+  chmod 644 /etc/profile.d/vexovm-tor.sh
+  [ -z "$(tail -c 1 /etc/environment 2>/dev/null)" ] || echo >> /etc/environment
+  { echo "# VexoVM-Tor-Proxy"; variables http_proxy https_proxy all_proxy no_proxy; echo "# End-VexoVM-Tor-Proxy"; } >> /etc/environment
+  if [ -d /etc/apt/apt.conf.d ]; then
+    printf "Acquire::%s::Proxy \"%s\";\n" http "$SOCKS" https "$TUNNEL" > /etc/apt/apt.conf.d/99vexovm-tor
+  fi
   echo "redsocks, iptables or curl is missing: only programs that obey proxy settings use Tor." >&2
   exit 2
 fi
@@ -49,10 +48,12 @@ chain iptables nat OUTPUT VEXOVM_TOR "-d 127.0.0.0/8 -j RETURN" \
   "-d 192.168.0.0/16 -j RETURN" "-d 10.0.0.0/8 -j RETURN" "-d 172.16.0.0/12 -j RETURN" \
   "-p tcp -j REDIRECT --to-ports 12345"
 
-cat > /etc/redsocks.conf <<EOF
+# Nothing of this outlasts a boot, as the rules don't either.
+cat > {{enabled}} <<EOF
 base { log_debug = off; log_info = off; log = "syslog:daemon"; daemon = on; redirector = iptables; }
 redsocks { local_ip = 127.0.0.1; local_port = 12345; ip = $GW; port = $SP; type = socks5; login = "$LOGIN"; password = "vexovm"; }
 EOF
-systemctl stop redsocks 2>/dev/null || true
-for try in $(seq 25); do pkill -x redsocks || break; sleep 0.2; done
-systemctl start redsocks 2>/dev/null || redsocks -c /etc/redsocks.conf
+chmod 644 {{enabled}}
+stop_redsocks
+systemd-run -q --collect --unit=vexovm-tor -p Type=forking -p User=nobody -p Restart=always redsocks -c {{enabled}} 2>/dev/null ||
+  redsocks -c {{enabled}}

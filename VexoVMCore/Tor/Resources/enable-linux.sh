@@ -1,6 +1,7 @@
 (
 sudo bash -c {{asRoot}}
 applied=$?
+{{forgetDesktop}}
 if [ -e /etc/profile.d/vexovm-tor.sh ] && command -v gsettings >/dev/null 2>&1; then
   desktop() { gsettings set "org.gnome.system.$1" "$2" "$3" 2>/dev/null; }
   desktop proxy mode manual; desktop proxy.http host ""

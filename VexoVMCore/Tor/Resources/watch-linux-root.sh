@@ -5,5 +5,5 @@ hooks=$(echo "$applied" | grep -c "j VEXOVM_TOR")
 needed() { [ -e /proc/net/if_inet6 ] && echo 5 || echo 3; }
 # The echo is its heartbeat, and ends it once nobody listens.
 while [ "$hooks" -ge "$(needed)" ] && [ "$(rules)" = "$applied" ] && echo {{heartbeat}}; do sleep 3; done
-[ -e /etc/profile.d/vexovm-tor.sh ] || exit {{disabled}}
+[ -e {{enabled}} ] || exit {{disabled}}
 exit {{lost}}
