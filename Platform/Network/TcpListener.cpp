@@ -1,5 +1,6 @@
 #include "Platform/Network/TcpListener.h"
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/Network/GuestOrigin.h"
 #include "Platform/Network/TcpRelayLoop.h"
 #include "Platform/Network/TcpRelaySocket.h"
 
@@ -11,20 +12,25 @@ struct TcpListener::Socket : TcpRelayLoop::Watcher, std::enable_shared_from_this
     TcpRelayLoop& loop = TcpRelayLoop::next();
     Descriptor descriptor;
     Welcome welcome;
+    bool admitsGuests = false;
 
     void ready(quint32) override {
         while (descriptor) {
             // A client's socket is tuned like the one that accepted it.
-            Descriptor client(::accept4(descriptor.get(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
-            if (client)
-                welcome(std::move(client));
-            else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
+            sockaddr_storage peer{};
+            socklen_t size = sizeof peer;
+            auto* const address = reinterpret_cast<sockaddr*>(&peer);
+            Descriptor client(::accept4(descriptor.get(), address, &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
+            if (client) {
+                if (admitsGuests || !GuestOrigin::includes(address)) welcome(std::move(client));
+            } else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
                 loop.at(TcpRelayLoop::Clock::now() + 100ms, [weak = weak_from_this()] {
                     if (const auto self = weak.lock()) self->ready(0);
                 });
                 return;
-            } else if (errno != EINTR && errno != ECONNABORTED)
+            } else if (errno != EINTR && errno != ECONNABORTED) {
                 return;
+            }
         }
     }
 };
@@ -54,6 +60,7 @@ TcpListener::TcpListener(quint16 port, Accept accept, Welcome welcome) : m_socke
     ::getsockname(m_socket->descriptor.get(), reinterpret_cast<sockaddr*>(&bound), &size);
     m_port = ntohs(reinterpret_cast<const sockaddr_in&>(bound).sin_port); // stands at the same place in both families
     m_socket->welcome = std::move(welcome);
+    m_socket->admitsGuests = accept == Accept::everyoneAndGuests;
     if (!m_socket->loop.watch(m_socket->descriptor.get(), *m_socket)) throw Error(qt_error_string(errno));
 }
 

@@ -6,7 +6,8 @@
 
 namespace Platform {
 
-enum class Accept { thisHost, everyone };
+// Guests of this host reach its ports as if they were programs here, but only the last lets them in.
+enum class Accept { thisHost, everyone, everyoneAndGuests };
 
 // An open TCP port of this host. Belongs to the main thread.
 class TcpListener {

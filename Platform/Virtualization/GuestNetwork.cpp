@@ -1,6 +1,7 @@
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/Network/GuestOrigin.h"
 #include <QDateTime>
 #include <QNetworkInterface>
 #include <QSet>
@@ -43,9 +44,16 @@ static QList<Member*>& members() {
 
 QString leasesFile() { return Files::temporary() + u"/guest-leases"_s; }
 
+static QString nextOrigin() {
+    static in_addr_t last = 0;
+    last = last % (~GuestOrigin::mask - 1) + 1;
+    return QHostAddress(GuestOrigin::network + last).toString();
+}
+
 Member::Member(GuestArchitecture architecture, const QString& macAddress, const QString& earlierAddress,
                Forward forward)
-    : m_architecture(architecture)
+    : m_origin(nextOrigin())
+    , m_architecture(architecture)
     , m_macAddress(macAddress)
     , m_forward(std::move(forward)) {
     m_offered = freeAddress(earlierAddress);

@@ -6,8 +6,8 @@
 #include <functional>
 
 // The networks that running machines share with this host, without privileges: 192.168.64.0/24 for ARM64 guests,
-// 10.0.2.0/24 for x86-64 ones. Each machine has an address of its own there; machines don't see each other. Used on the
-// main thread.
+// 10.0.2.0/24 for x86-64 ones. Each machine has an address of its own there. Machines don't see each other, and this
+// host's services see each come from its own origin. Used on the main thread.
 namespace Platform::GuestNetwork {
 
 // Addresses that running guests have taken, on bridges too: a block each with `ip_address`, `hw_address` and `lease`.
@@ -45,6 +45,7 @@ public:
 
     const QString& offeredAddress() const { return m_offered; }
     QString networkOptions() const; // with which QEMU's user network offers it
+    const QString& origin() const { return m_origin; } // where its connections to this host come from: see GuestOrigin
     // Empty until the guest uses one. Where two guests insist on the same, the second is known by one that is free.
     const QString& address() const { return m_address; }
     void setAddress(const QString& address);
@@ -54,6 +55,7 @@ private:
     static void writeLeases();
     QString freeAddress(const QString& preferred) const;
 
+    const QString m_origin;
     GuestArchitecture m_architecture;
     QString m_offered, m_address, m_macAddress;
     Forward m_forward;

@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/NetworkLink.h"
+#include "Platform/Virtualization/GuestWall.h"
 #include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
 #include <QCoroTimer>
@@ -24,6 +25,13 @@ QStringList NetworkLink::watchArguments() {
     return {u"-object"_s, u"filter-dump,id=watch,netdev=%1,queue=all,maxlen=600,file=/dev/fd/%2"_s.arg(m_options.name)
                               .arg(m_process.inherit(m_watch.writingEnd()))};
 }
+
+QMap<QString, QString> NetworkLink::environment() {
+    if (!m_options.card.bridge.isEmpty()) return {}; // its guest has no part in this host's loopback
+    return GuestWall::environment(m_process.inherit(GuestWall::library()), m_member.origin());
+}
+
+bool NetworkLink::isWalled() const { return !m_options.card.bridge.isEmpty() || GuestWall::standsIn(m_process.pid()); }
 
 void NetworkLink::saw(const QString& address) {
     if (address == m_lost) return; // it sends from there until it has asked for a new one

@@ -43,7 +43,10 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
         .program = launch.program, .arguments = launch.arguments << u"-S"_s, .signalWhenApplicationEnds = SIGKILL};
     // A window of QEMU's own would insist on X11.
     if (qEnvironmentVariableIsEmpty("DISPLAY")) options.environment.insert(u"SDL_VIDEODRIVER"_s, u"wayland"_s);
-    if (m_network) options.arguments << m_network->watchArguments();
+    if (m_network) {
+        options.arguments << m_network->watchArguments();
+        options.environment.insert(m_network->environment());
+    }
     std::optional<SocketPair> monitor;
     if (launch.monitorSocket.isEmpty())
         options.arguments << u"-chardev"_s << u"socket,id=monitor,fd=%1"_s.arg(inherit(monitor.emplace().theirs.get()))
@@ -67,6 +70,11 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
     }
     m_monitor->onEvent = [this](const QString& event, const QJsonObject& data) { hear(event, data); };
     co_await command(u"query-status"_s);
+    if (!m_network || m_network->isWalled()) co_return;
+    stop();
+    co_await exit();
+    throw VirtualMachineError(u"This QEMU can't keep its guest apart from other machines. Install the one of your "
+                              "distribution's packages."_s);
 }
 
 QCoro::Task<> QemuProcess::connect(QString socket) {

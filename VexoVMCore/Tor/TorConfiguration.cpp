@@ -20,7 +20,7 @@ QString TorConfiguration::renderTorrc(const Places& places) const {
             ports.socks),
         u"HTTPTunnelPort 127.0.0.1:%1 IsolateClientAddr IsolateDestAddr IsolateDestPort"_s.arg(ports.httpTunnel),
         "DNSPort " + places.dnsAddress,
-        "SocksPolicy accept 127.0.0.1",
+        "SocksPolicy accept 127.0.0.0/8", // guests, each from an address of its own
         "SocksPolicy reject *",
         u"ControlPort 127.0.0.1:%1"_s.arg(ports.control),
         "CookieAuthentication 1",

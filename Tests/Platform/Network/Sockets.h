@@ -15,8 +15,10 @@ inline sockaddr_in local(quint16 port) {
     return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {.s_addr = htonl(INADDR_LOOPBACK)}};
 }
 
-inline Descriptor connectTo(quint16 port) {
+inline Descriptor connectTo(quint16 port, in_addr_t from = INADDR_ANY) {
     Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const sockaddr_in origin{.sin_family = AF_INET, .sin_addr = {.s_addr = htonl(from)}};
+    ::bind(socket.get(), reinterpret_cast<const sockaddr*>(&origin), sizeof origin);
     const sockaddr_in address = local(port);
     if (::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) socket.close();
     return socket;

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Enum.h"
+#include "Platform/Network/HttpServer.h"
 #include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/SavedState.h"
@@ -81,6 +82,25 @@ TEST_F(RunningMachines, areReachedByTheirOwnAddresses) {
     EXPECT_NE(addresses[0], addresses[1]);
     const auto elsewhere = QCoro::waitFor(GuestNetwork::reach(u"192.168.64.250"_s, 80));
     EXPECT_EQ(elsewhere, (GuestNetwork::Endpoint{u"192.168.64.250"_s, 80}));
+}
+
+// The host's address leads to this computer's loopback, where other machines' ports are too.
+TEST_F(RunningMachines, enterNeitherEachOtherNorWhatIsMeantForThisHost) {
+    const auto fromFirst = [](quint16 port) {
+        return first->console.run("printf 'GET / HTTP/1.0\\r\\n\\r\\n' | nc 192.168.64.1 " + QByteArray::number(port));
+    };
+    const QString address = QString::fromUtf8(second->console.run("cat /address"));
+    EXPECT_TRUE(pageAt(address).contains("Tiny guest"));
+    EXPECT_EQ(fromFirst(await(GuestNetwork::reach(address, 80)).port), "");
+
+    const auto greet = [](Http::ServerRequest) -> QCoro::Task<Http::Reply> {
+        co_return Http::Reply::text(200, u"Hello"_s);
+    };
+    for (const Accept accept : {Accept::thisHost, Accept::everyone, Accept::everyoneAndGuests}) {
+        const Http::Server server(greet, {.accept = accept});
+        EXPECT_TRUE(page(server.port()).contains("Hello"));
+        EXPECT_EQ(fromFirst(server.port()).contains("Hello"), accept == Accept::everyoneAndGuests);
+    }
 }
 
 TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/Network/GuestOrigin.h"
 #include "Tests/Platform/Network/Sockets.h"
 #include "VexoVMCore/Gateway/LocalDomainGatewayEngine.h"
 #include <gtest/gtest.h>
@@ -122,6 +123,14 @@ TEST_F(Gateway, AStrangersPageLearnsNoMachine) {
     // The address is so long that only the name's start is read, or nothing of it.
     for (const qsizetype length : {Platform::TcpRelay::headLimit - start.size() - end.size(), qsizetype(100'000)})
         EXPECT_TRUE(ask({start + QByteArray(length, 'x') + end + rest}).startsWith("HTTP/1.1 400 ")) << length;
+}
+
+TEST_F(Gateway, GuestsGetNotEvenTheList) {
+    for (const QByteArray& request : {get(""), QByteArray("GET / HTTP/1.1\r\nHost: localhost\r\n\r\n")}) {
+        const Descriptor client = connectTo(engine.activePort(), GuestOrigin::network + 7);
+        sendAll(client, request);
+        EXPECT_EQ(receiveAll(client).bytes, "");
+    }
 }
 
 TEST_F(Gateway, WhatIsOpenOutlivesAStop) {

@@ -29,7 +29,7 @@ DataDirectory /my data
 SocksPort 127.0.0.1:9150 IsolateClientAddr IsolateClientProtocol IsolateDestAddr IsolateDestPort
 HTTPTunnelPort 127.0.0.1:8118 IsolateClientAddr IsolateDestAddr IsolateDestPort
 DNSPort 127.1.2.3:4567
-SocksPolicy accept 127.0.0.1
+SocksPolicy accept 127.0.0.0/8
 SocksPolicy reject *
 ControlPort 127.0.0.1:9151
 CookieAuthentication 1

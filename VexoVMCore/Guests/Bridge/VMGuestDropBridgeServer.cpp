@@ -37,7 +37,7 @@ quint16 VMGuestDropBridgeServer::startIfNeeded(quint16 preferredPort) {
             m_server = std::make_unique<Platform::Http::Server>(
                 [this](Request request) { return routeRequest(std::move(request)); },
                 Platform::Http::Server::Options{
-                    .port = port, .accept = Platform::Accept::everyone, .refusal = wordedForGuests});
+                    .port = port, .accept = Platform::Accept::everyoneAndGuests, .refusal = wordedForGuests});
             m_lastPort = m_server->port();
         } catch (const Platform::Error&) {
             // taken: the next one

@@ -1,0 +1,42 @@
+#include "Platform/Virtualization/GuestWall.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Error.h"
+#include <QFile>
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+extern "C" const char guestWallBegin[], guestWallEnd[];
+
+namespace Platform::GuestWall {
+
+static constexpr char fileName[] = "vexovm-guest-wall";
+
+// In memory, since no place for files is sure to let programs load from it.
+static Descriptor makeLibrary() {
+    Descriptor file(::memfd_create(fileName, MFD_CLOEXEC | MFD_ALLOW_SEALING));
+    const ssize_t size = guestWallEnd - guestWallBegin;
+    const bool isWritten = file && ::write(file.get(), guestWallBegin, size_t(size)) == size;
+    // One QEMU mustn't change what the others load.
+    const int seals = F_SEAL_WRITE | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
+    if (!isWritten || ::fcntl(file.get(), F_ADD_SEALS, seals) != 0) throw Error(qt_error_string(errno));
+    return file;
+}
+
+int library() {
+    static const Descriptor file = makeLibrary();
+    return file.get();
+}
+
+QMap<QString, QString> environment(int inherited, const QString& origin) {
+    QString preload = QStringLiteral("/proc/self/fd/%1").arg(inherited);
+    if (const QString others = qEnvironmentVariable("LD_PRELOAD"); !others.isEmpty()) preload += u':' + others;
+    return {{QStringLiteral("LD_PRELOAD"), preload}, {QStringLiteral("VEXOVM_GUEST_ORIGIN"), origin}};
+}
+
+bool standsIn(qint64 pid) {
+    QFile maps(QStringLiteral("/proc/%1/maps").arg(pid));
+    return maps.open(QFile::ReadOnly) && maps.readAll().contains(fileName);
+}
+
+} // namespace Platform::GuestWall

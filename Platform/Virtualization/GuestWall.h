@@ -1,0 +1,15 @@
+#pragma once
+#include <QMap>
+#include <QString>
+
+// What QEMU loads so that its guest can't pass for a person at this computer: see GuestOrigin.
+namespace Platform::GuestWall {
+
+int library(); // a descriptor for QEMU to inherit; throws Error
+
+// `inherited` is its number in that process.
+QMap<QString, QString> environment(int inherited, const QString& origin);
+
+bool standsIn(qint64 pid);
+
+} // namespace Platform::GuestWall
