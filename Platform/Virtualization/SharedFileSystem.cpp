@@ -34,6 +34,7 @@ template<class... T> QByteArray bytes(const T&... records) {
 constexpr quint64 validity = 1;
 constexpr quint32 longestWrite = 1 << 20;
 constexpr uid_t firstPerson = 1000; // of nearly every Linux
+constexpr size_t mostGone = 1 << 16;
 
 bool isPlain(const QByteArray& name) {
     return !name.isEmpty() && name != "." && name != ".." && !name.contains('/') && name.size() <= NAME_MAX;
@@ -150,6 +151,8 @@ QByteArray SharedFileSystem::answer(QByteArrayView request, qsizetype room) {
         reply.error = -ENOMEM;
         result.clear();
     }
+    // A kernel forgets what was deleted, unless it means to use up our memory. Open files don't need the number.
+    for (; m_gone.size() > mostGone; m_gone.pop_front()) forget(m_gone.front(), ~0ull);
     m_openFiles = m_handles.size();
     const bool isSilent =
         header.opcode == FUSE_FORGET || header.opcode == FUSE_BATCH_FORGET || header.opcode == FUSE_INTERRUPT;
@@ -284,6 +287,7 @@ void SharedFileSystem::forgetAll() {
     m_nodes.clear();
     m_byName.clear();
     m_handles.clear();
+    m_gone.clear();
     m_openFiles = 0;
     m_isMounted = false;
 }
@@ -359,14 +363,13 @@ void SharedFileSystem::status(quint64 number, struct stat& status) {
         return;
     }
     const auto found = m_nodes.find(number);
-    require(found != m_nodes.end() && !found->folder->removed, ESTALE);
-    if (!found->gone) {
+    if (found != m_nodes.end() && !found->gone) {
         checked(::fstat(reach(number, O_PATH | O_NOFOLLOW).get(), &status));
         return;
     }
     // A deleted file lives on as long as it is open.
     for (const auto& [key, handle] : m_handles)
-        if (handle.node == number && handle.file) {
+        if (handle.node == number && handle.file && !handle.folder->removed) {
             checked(::fstat(handle.file.get(), &status));
             return;
         }
@@ -377,6 +380,7 @@ void SharedFileSystem::detach(quint64 parent, const QByteArray& name) {
     const auto found = m_byName.find({parent, name});
     if (found == m_byName.end()) return;
     m_nodes[found->second].gone = true;
+    m_gone.push_back(found->second);
     m_byName.erase(found);
 }
 
@@ -454,9 +458,7 @@ QByteArray SharedFileSystem::setAttributes(quint64 number, const fuse_setattr_in
     require(number != FUSE_ROOT_ID, EPERM);
     const Handle* open = wanted.valid & FATTR_FH ? &handle(wanted.fh) : nullptr;
     require(!open || open->node == number, EBADF); // else a writable node would vouch for a read-only file
-    const auto found = m_nodes.find(number);
-    require(found != m_nodes.end() && !found->folder->removed, ESTALE);
-    require(!found->folder->readOnly, EROFS);
+    require(!(open ? open->folder : node(number).folder)->readOnly, EROFS);
     const Descriptor reached =
         open ? Descriptor(checked(::fcntl(open->file.get(), F_DUPFD_CLOEXEC, 0))) : reach(number, O_PATH | O_NOFOLLOW);
     const QByteArray exactly = procPath(reached); // whatever has its name by now
@@ -566,45 +568,68 @@ QByteArray SharedFileSystem::link(quint64 number, quint64 parent, const QByteArr
 }
 
 QByteArray SharedFileSystem::openFolder(quint64 number) {
-    Handle opened{.folder = {}, .node = number, .file = {}, .entries = {}};
+    Handle opened{.node = number};
     if (number == FUSE_ROOT_ID) {
-        for (const auto& folder : m_folders) opened.entries.push_back({folder->name.toUtf8(), 0, DT_DIR});
+        for (const auto& folder : m_folders)
+            opened.entries.push_back({folder->name.toUtf8(), 0, DT_DIR, opened.entries.size() + 1});
     } else {
         opened.folder = node(number).folder;
-        const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(reach(number, O_RDONLY | O_DIRECTORY).release()),
-                                                         ::closedir);
-        require(folder != nullptr, errno);
-        while (const dirent* entry = ::readdir(folder.get()))
-            if (isPlain(entry->d_name)) opened.entries.push_back({entry->d_name, entry->d_ino, entry->d_type});
+        opened.file = reach(number, O_RDONLY | O_DIRECTORY);
     }
     return bytes(fuse_open_out{.fh = addHandle(std::move(opened)), .open_flags = 0, .padding = 0});
 }
 
-QByteArray SharedFileSystem::list(quint64 number, quint64 offset, qsizetype size, bool withAttributes) {
-    const Handle& folder = handle(number);
+// Reads on only when the guest is through with what was read: it may come back to any of that after it has deleted
+// some, and not every file system finds the place again.
+std::vector<SharedFileSystem::Entry>::iterator SharedFileSystem::entriesFrom(Handle& handle, quint64 place) {
+    auto& entries = handle.entries;
+    if (place == handle.place && !entries.empty()) return entries.begin();
+    const auto before = std::ranges::find(entries, place, &Entry::next);
+    if (before != entries.end() && (before + 1 != entries.end() || !handle.file)) return before + 1;
+    if (!handle.file) return entries.end();
+
+    checked(::lseek(handle.file.get(), off_t(place), SEEK_SET));
+    entries.clear();
+    handle.place = place;
+    alignas(dirent64) char records[4096]; // as much for each open folder, however large that is
+    const auto size = checked(::syscall(SYS_getdents64, handle.file.get(), records, sizeof records));
+    for (long at = 0; at < size;) {
+        const auto& record = *reinterpret_cast<const dirent64*>(records + at);
+        entries.push_back({record.d_name, record.d_ino, record.d_type, quint64(record.d_off)});
+        at += record.d_reclen;
+    }
+    return entries.begin();
+}
+
+QByteArray SharedFileSystem::list(quint64 number, quint64 place, qsizetype size, bool withAttributes) {
+    Handle& folder = handle(number);
     QByteArray listed;
-    for (; offset < folder.entries.size(); ++offset) {
-        const Entry& entry = folder.entries[offset];
-        const qsizetype header = qsizetype(withAttributes ? sizeof(fuse_entry_out) : 0) + FUSE_NAME_OFFSET;
-        const qsizetype length = qsizetype(FUSE_DIRENT_ALIGN(size_t(header + entry.name.size())));
-        if (listed.size() + length > size) break;
-        const qsizetype start = listed.size();
-        if (withAttributes) {
-            fuse_entry_out attributes{};
-            try {
-                attributes = enter(folder.node, entry.name);
-            } catch (const Refusal&) {
-                continue; // deleted meanwhile
+    while (listed.isEmpty()) { // such an answer would be the folder's end
+        auto entry = entriesFrom(folder, place);
+        if (entry == folder.entries.end()) break;
+        for (; entry != folder.entries.end(); place = entry->next, ++entry) {
+            if (!isPlain(entry->name)) continue;
+            const qsizetype header = qsizetype(withAttributes ? sizeof(fuse_entry_out) : 0) + FUSE_NAME_OFFSET;
+            const qsizetype length = qsizetype(FUSE_DIRENT_ALIGN(size_t(header + entry->name.size())));
+            if (listed.size() + length > size) return listed;
+            const qsizetype start = listed.size();
+            if (withAttributes) {
+                fuse_entry_out attributes{};
+                try {
+                    attributes = enter(folder.node, entry->name);
+                } catch (const Refusal&) {
+                    continue; // deleted meanwhile
+                }
+                listed += bytes(attributes);
             }
-            listed += bytes(attributes);
+            const fuse_dirent record{.ino = entry->inode ? entry->inode : ~0ull,
+                                     .off = entry->next,
+                                     .namelen = quint32(entry->name.size()),
+                                     .type = entry->type};
+            listed.append(reinterpret_cast<const char*>(&record), FUSE_NAME_OFFSET);
+            listed += entry->name;
+            listed.append(start + length - listed.size(), '\0');
         }
-        const fuse_dirent record{.ino = entry.inode ? entry.inode : ~0ull,
-                                 .off = offset + 1,
-                                 .namelen = quint32(entry.name.size()),
-                                 .type = entry.type};
-        listed.append(reinterpret_cast<const char*>(&record), FUSE_NAME_OFFSET);
-        listed += entry.name;
-        listed.append(start + length - listed.size(), '\0');
     }
     return listed;
 }

@@ -4,6 +4,7 @@
 #include <QByteArray>
 #include <QHash>
 #include <atomic>
+#include <deque>
 #include <linux/fuse.h>
 #include <map>
 #include <memory>
@@ -50,12 +51,14 @@ private:
         QByteArray name;
         quint64 inode = 0;
         quint32 type = 0;
+        quint64 next = 0; // the place in the listing behind it
     };
     struct Handle {
         std::shared_ptr<Folder> folder;
         quint64 node = 0;
-        Descriptor file;
-        std::vector<Entry> entries; // of a folder
+        Descriptor file; // or folder, but for the one that holds all shared ones
+        quint64 place = 0;
+        std::vector<Entry> entries; // of a folder, from that place on
     };
     class Arguments;
     using Key = std::pair<quint64, QByteArray>;
@@ -77,7 +80,8 @@ private:
                       quint32 flags);
     QByteArray link(quint64 number, quint64 parent, const QByteArray& name);
     QByteArray openFolder(quint64 number);
-    QByteArray list(quint64 handle, quint64 offset, qsizetype size, bool withAttributes);
+    QByteArray list(quint64 handle, quint64 place, qsizetype size, bool withAttributes);
+    static std::vector<Entry>::iterator entriesFrom(Handle& handle, quint64 place);
 
     Node& node(quint64 number);
     Handle& handle(quint64 number);
@@ -95,6 +99,7 @@ private:
     QHash<quint64, Node> m_nodes;
     std::map<Key, quint64> m_byName;
     std::map<quint64, Handle> m_handles;
+    std::deque<quint64> m_gone; // the last ones to be deleted
     quint64 m_lastNode = FUSE_ROOT_ID, m_lastHandle = 0;
 };
 

@@ -4,6 +4,7 @@
 #include <QTemporaryDir>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sanitizer/allocator_interface.h>
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
@@ -64,6 +65,28 @@ struct SharedFileSystemTest : testing::Test {
         wanted.fh = handle;
         wanted.size = 100;
         return ask(FUSE_READ, 0, bytesOf(wanted));
+    }
+    quint64 openFolder(quint64 node) {
+        fuse_open_out opened{};
+        const QByteArray reply = ask(FUSE_OPENDIR, node, bytesOf(fuse_open_in{}));
+        memcpy(&opened, reply.constData(), std::min(sizeof opened, size_t(reply.size())));
+        return opened.fh;
+    }
+    // Names, each with the place behind it.
+    QList<std::pair<QByteArray, quint64>> list(quint64 handle, quint64 place) {
+        fuse_read_in wanted{};
+        wanted.fh = handle;
+        wanted.offset = place;
+        wanted.size = 4096;
+        const QByteArray reply = ask(FUSE_READDIR, 0, bytesOf(wanted));
+        QList<std::pair<QByteArray, quint64>> names;
+        for (qsizetype at = 0; at < reply.size();) {
+            fuse_dirent entry{};
+            memcpy(&entry, reply.constData() + at, FUSE_NAME_OFFSET);
+            names.append({reply.mid(at + FUSE_NAME_OFFSET, entry.namelen), entry.off});
+            at += qsizetype(FUSE_DIRENT_ALIGN(FUSE_NAME_OFFSET + entry.namelen));
+        }
+        return names;
     }
 };
 
@@ -136,6 +159,48 @@ TEST_F(SharedFileSystemTest, requestsCutShortAreRefused) {
         }
     }
     EXPECT_EQ(read(u"open/file"_s), "host's");
+}
+
+TEST_F(SharedFileSystemTest, aLargeFolderIsReadAsTheGuestAsks) {
+    constexpr int count = 5000;
+    for (int i = 0; i < count; ++i) write(u"open/%1"_s.arg(i), {});
+    const quint64 folder = find(FUSE_ROOT_ID, "open");
+    const size_t before = __sanitizer_get_current_allocated_bytes();
+    for (int i = 0; i < 60; ++i) EXPECT_FALSE(list(openFolder(folder), 0).isEmpty());
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes() - before, 60 * 32'000);
+
+    // As "rm -r" does it: the guest goes back to the last name that it had room for, and deletes those before.
+    QSet<QByteArray> seen;
+    const quint64 handle = openFolder(folder);
+    quint64 place = 0;
+    for (auto names = list(handle, place); !names.isEmpty(); names = list(handle, place)) {
+        if (names.size() > 1) names.resize(names.size() * 2 / 3);
+        for (const auto& [name, next] : names) {
+            EXPECT_FALSE(seen.contains(name));
+            seen << name;
+            ask(FUSE_UNLINK, folder, name + '\0');
+            place = next;
+        }
+    }
+    EXPECT_EQ(seen.size(), count + 3);
+    EXPECT_TRUE(QDir(host.filePath(u"open"_s)).isEmpty());
+}
+
+TEST_F(SharedFileSystemTest, aKernelThatForgetsNothingIsForgotten) {
+    const quint64 folder = find(FUSE_ROOT_ID, "open");
+    const quint64 handle = open(find(folder, "file"), O_RDONLY);
+    ask(FUSE_UNLINK, folder, QByteArray("file\0", 5));
+    const auto makeAndDelete = [&](int times) {
+        for (int i = 0; i < times; ++i) {
+            ask(FUSE_MKNOD, folder, bytesOf(fuse_mknod_in{.mode = S_IFREG | 0600}) + QByteArray("new\0", 4));
+            ask(FUSE_UNLINK, folder, QByteArray("new\0", 4));
+        }
+    };
+    makeAndDelete(1 << 16);
+    const size_t before = __sanitizer_get_current_allocated_bytes();
+    makeAndDelete(20'000);
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 500'000);
+    EXPECT_EQ(contents(handle), "host's");
 }
 
 // What is open or known would go on counting as the first folder's. The guest copies it instead.
