@@ -36,14 +36,14 @@ static Target validated(const QString& host, const QString& username, bool (*acc
 Target validateSSHTarget(const QString& host, const QString& username) { return validated(host, username, isSafe); }
 Target validatePlainTarget(const QString& host, const QString& username) { return validated(host, username, isPlain); }
 
-static QStringList unattended() {
+QStringList unattended() {
     return {"-o", "BatchMode=yes",
-            "-o", "ConnectTimeout=5",
-            "-o", "ServerAliveInterval=3",       // a guest that was reset says so only when spoken to,
+            // What the user allows all hosts is meant for those that they log in to themselves.
+            "-o", "ForwardAgent=no", "-o", "ForwardX11=no", "-o", "ClearAllForwardings=yes", "-o",
+            "PermitLocalCommand=no", "-o", "ControlMaster=no", "-o", "ControlPath=none", "-o", "ConnectTimeout=5", "-o",
+            "ServerAliveInterval=3",             // a guest that was reset says so only when spoken to,
             "-o", "ServerAliveCountMax=1000000", // and a paused one may be silent for long
-            "-o", "StrictHostKeyChecking=accept-new",
-            "-o", "UserKnownHostsFile=/dev/null",
-            "-o", "LogLevel=ERROR"};
+            "-o", "StrictHostKeyChecking=accept-new", "-o", "UserKnownHostsFile=/dev/null", "-o", "LogLevel=ERROR"};
 }
 
 static QString keptText(const VexoProcessResult& result) {

@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Await.h"
+#include "Tests/Support/Command.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QTcpServer>
@@ -31,6 +32,25 @@ TEST(SSH, AnUnreachableGuestIsAResult) {
     const auto result = QCoro::waitFor(VMGuestSSHExecEngine::runCommand("127.0.0.1", "me", port, "true"));
     EXPECT_EQ(result.exitCode, 255);
     EXPECT_TRUE(result.standardError.contains("refused")) << qPrintable(result.standardError);
+}
+
+// A guest whose root could use the user's agent would have the keys to all their hosts.
+TEST(SSH, HandsTheGuestNothingThatTheUserAllowsAllHosts) {
+    const QTemporaryDir folder;
+    const QString config = folder.filePath("config");
+    Files::replace(config, "Host *\nForwardAgent yes\nForwardX11 yes\nRemoteForward 9000 localhost:22\n"
+                           "PermitLocalCommand yes\nLocalCommand true\nControlMaster auto\nControlPath /tmp/%C\n");
+    const auto settings = [&](const QStringList& options) {
+        const CommandResult result =
+            runCommand("ssh", QStringList{"-F", config, "-G"} + options + QStringList{"guest"});
+        return result.output.split('\n');
+    };
+    EXPECT_TRUE(settings({}).contains("forwardagent yes"));
+    const auto own = settings(VMGuestSSHExecEngine::unattended());
+    for (const char* line : {"forwardagent no", "forwardx11 no", "permitlocalcommand no", "controlmaster false"})
+        EXPECT_TRUE(own.contains(line)) << line;
+    EXPECT_TRUE(std::ranges::none_of(
+        own, [](const auto& line) { return line.startsWith("remoteforward") || line.startsWith("controlpath"); }));
 }
 
 TEST(SSH, DropsIntoTheFirstSharedFolderThatTheGuestCanWriteTo) {
