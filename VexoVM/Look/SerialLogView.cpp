@@ -48,13 +48,20 @@ SerialLogView::SerialLogView(std::function<QString()> log, std::function<QString
     });
 }
 
-// How much of the old text's start is gone from the new one, which goes on from there.
+// How much of the old text's start is gone from the new one, which goes on from there. A guest may write what nearly
+// repeats itself, so no character is compared anew for each place where the new text might begin.
 static qsizetype lostBefore(const QString& old, const QString& text) {
     if (text.startsWith(old)) return 0;
-    const QStringView start = QStringView(text).left(256);
-    for (qsizetype at = old.indexOf(start, 1); at >= 0; at = old.indexOf(start, at + 1))
-        if (QStringView(text).startsWith(QStringView(old).mid(at))) return at;
-    return old.size();
+    const QStringView start = QStringView(text).left(old.size());
+    std::vector<int> overlaps(size_t(start.size()) + 1); // of the start's beginnings with their own ends
+    const auto extend = [&](int overlap, QChar next) {
+        while (overlap > 0 && (overlap == start.size() || start[overlap] != next)) overlap = overlaps[size_t(overlap)];
+        return !start.isEmpty() && start[overlap] == next ? overlap + 1 : 0;
+    };
+    for (int i = 1; i < start.size(); ++i) overlaps[size_t(i) + 1] = extend(overlaps[size_t(i)], start[i]);
+    int overlap = 0;
+    for (const QChar character : old) overlap = extend(overlap, character);
+    return old.size() - overlap;
 }
 
 // What a terminal would obey and a text can't show: a backspace takes its character along, a return to the start of

@@ -15,6 +15,7 @@ namespace {
 
 constexpr int pipeSize = 1 << 20;
 constexpr qsizetype mostUnreadInput = 1 << 20;
+constexpr qsizetype mostUnits = 8 * VMSerialConsoleBridge::maxBufferChars; // since a single character may be endless
 // After each read the guest's output gathers in the pipe for a moment: a guest that writes byte by byte at full speed
 // would otherwise wake this thread for each of them.
 constexpr auto restBetweenReads = 5ms;
@@ -46,13 +47,14 @@ void keepLastCharacters(QString& text) {
         text.remove(0, text.size() - most);
         return;
     }
-    // Finding characters is slow, so look at no more of the end than it takes. One character may be endless.
+    if (text.size() > mostUnits) text.remove(0, text.size() - mostUnits);
+    // Finding characters is slow, so look at no more of the end than it takes.
     for (qsizetype window = most + most / 4;; window *= 2) {
         const QStringView end = QStringView(text).last(std::min(window, text.size()));
         QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, end.data(), end.size());
         characters.toEnd();
         for (qsizetype i = 0; i < most && characters.position() > 0; ++i) characters.toPreviousBoundary();
-        if (characters.position() > 0 || end.size() == text.size() || window > 16 * most) {
+        if (characters.position() > 0 || end.size() == text.size()) {
             text.remove(0, text.size() - end.size() + characters.position());
             return;
         }

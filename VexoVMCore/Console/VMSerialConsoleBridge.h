@@ -9,7 +9,7 @@
 // returns at once, whether or not the guest reads or writes.
 class VMSerialConsoleBridge {
 public:
-    static constexpr qsizetype maxBufferChars = 120000; // as a person counts characters
+    static constexpr qsizetype maxBufferChars = 120000; // as a person counts characters, of eight units on average
 
     VMSerialConsoleBridge(); // throws Platform::Error when the system has no descriptor left
     ~VMSerialConsoleBridge();

@@ -98,6 +98,17 @@ TEST(SerialConsole, KeepsTheLastCharactersAsAPersonCountsThem) {
     }
 }
 
+TEST(SerialConsole, ACharacterWithoutEndTakesNoMoreRoomThanTheOthers) {
+    VMSerialConsoleBridge bridge;
+    QString last;
+    bridge.onOutputUpdate = [&](const QString& text) { last = text; };
+    const QByteArray men = QStringLiteral("👨\u200D").repeated(50000).toUtf8(); // each joined to the next one
+    for (int i = 0; i < 20; ++i) guestWrites(bridge, men);
+    guestWrites(bridge, "end");
+    ASSERT_TRUE(eventually([&] { return last.endsWith(QStringLiteral("end")); }));
+    EXPECT_LE(last.size(), 8 * VMSerialConsoleBridge::maxBufferChars);
+}
+
 TEST(SerialConsole, TypedBytesReachTheGuestUnchanged) {
     VMSerialConsoleBridge bridge;
     bridge.sendLine(QStringLiteral("ls"));
