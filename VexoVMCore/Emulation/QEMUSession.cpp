@@ -3,6 +3,7 @@
 #include "Platform/Virtualization/MachineArguments.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
+#include "VexoVMCore/Emulation/FolderForGuest.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
@@ -34,19 +35,33 @@ bool fitsOnSharedDisk(const QString& folder) {
 // What only the disks can say of a run.
 struct LaunchPlan {
     QStringList arguments, refusedFolders;
+    std::shared_ptr<QTemporaryDir> sharedFolder;
     bool hasFirmware = false;
 };
 
-LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOptions options) {
-    LaunchPlan plan;
-    machine.bundlePath = options.workspaceOverride.value_or(machine.bundlePath);
-    if (machine.bootMode == VMBootMode::efi) openFirmware(options, machine.x86VariableStorePath());
-    for (const VMSharedFolder& folder : std::as_const(machine.sharedFolders)) {
+// The first that exists and fits: such a machine takes only one.
+void shareFolder(LaunchPlan& plan, VMMachineSpec& machine, const QString& storageRoot) {
+    for (const VMSharedFolder& folder : std::exchange(machine.sharedFolders, {})) {
         if (!QFile::exists(folder.hostPath)) continue;
-        if (fitsOnSharedDisk(folder.hostPath)) break; // it takes only one
+        try {
+            plan.sharedFolder = folderForGuest(folder.hostPath, storageRoot);
+            if (fitsOnSharedDisk(plan.sharedFolder->path())) {
+                machine.sharedFolders = {{.hostPath = plan.sharedFolder->path()}};
+                return;
+            }
+        } catch (const Error& error) {
+            qWarning("%s isn't shared: %s", qUtf8Printable(folder.hostPath), error.what());
+        }
+        plan.sharedFolder.reset();
         plan.refusedFolders += folder.hostPath;
     }
-    machine.sharedFolders.removeIf([&](const auto& folder) { return plan.refusedFolders.contains(folder.hostPath); });
+}
+
+LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOptions options) {
+    LaunchPlan plan;
+    shareFolder(plan, machine, QFileInfo(machine.bundlePath).path());
+    machine.bundlePath = options.workspaceOverride.value_or(machine.bundlePath);
+    if (machine.bootMode == VMBootMode::efi) openFirmware(options, machine.x86VariableStorePath());
     options.accelerated = MachineLimits::isAccelerated(GuestArchitecture::x86_64);
     if (machine.enableAudio) options.soundDriver = HostSound::driver();
     QFile::remove(*options.qmpSocketPath);
@@ -78,9 +93,10 @@ QCoro::Task<> QEMUSession::boot() {
         network.onAddress = [this](const QString& address) { guestUses(address); };
         commandLine.sharedNetwork = network.sharedNetworkOptions();
     }
-    const LaunchPlan plan = co_await inBackground(planLaunch, specSnapshot, commandLine);
+    LaunchPlan plan = co_await inBackground(planLaunch, specSnapshot, commandLine);
     m_hasFirmware = plan.hasFirmware;
     m_refusedFolders = plan.refusedFolders;
+    m_sharedFolder = std::move(plan.sharedFolder);
     mustGoOn();
     try {
         co_await launch(plan.arguments);
@@ -103,7 +119,10 @@ QCoro::Task<> QEMUSession::launch(QStringList arguments) {
     co_await m_process.command(u"cont"_s);
 }
 
-QCoro::Task<> QEMUSession::untilGuestEnds() { m_exit = co_await m_process.exit(); }
+QCoro::Task<> QEMUSession::untilGuestEnds() {
+    m_exit = co_await m_process.exit();
+    if (m_sharedFolder) co_await inBackground([folder = m_sharedFolder] { folder->remove(); });
+}
 
 QCoro::Task<> QEMUSession::pullPlug() {
     m_process.stop();

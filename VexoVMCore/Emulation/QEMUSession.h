@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Virtualization/QemuProcess.h"
 #include "VexoVMCore/Runtime/VMSession.h"
+#include <QTemporaryDir>
 
 // A run of an x86-64 machine.
 class QEMUSession final : public VMSession {
@@ -29,4 +30,5 @@ private:
     Platform::ChildProcess::Exit m_exit;
     bool m_hasFirmware = false, m_isPaused = false, m_isStopping = false;
     QStringList m_refusedFolders;
+    std::shared_ptr<QTemporaryDir> m_sharedFolder; // the copy that the guest sees
 };

@@ -1,7 +1,10 @@
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/Command.h"
 #include "Tests/Support/FakeHost.h"
+#include "VexoVMCore/Emulation/FolderForGuest.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 namespace {
 
@@ -92,6 +95,32 @@ TEST(QEMUCommandLine, OnlyTheFirstFolderThatExistsIsShared) {
     EXPECT_EQ(shared(), QStringList{"file=fat:ro:" + folder.path() + ",format=raw,media=disk,snapshot=on,if=ide"});
     spec.sharedFolders = {{.hostPath = "/nowhere"}};
     EXPECT_TRUE(shared().isEmpty());
+}
+
+TEST(QEMUCommandLine, ASharedFolderHoldsNoWayOut) {
+    const QTemporaryDir host;
+    const auto path = [&](const char* name) { return host.filePath(name); };
+    for (const char* folder : {"shared/inner", "storage"}) QDir(host.path()).mkpath(folder);
+    Platform::Files::replace(path("secret"), "the host's");
+    Platform::Files::replace(path("shared/inner/note"), "for the guest");
+    QFile::link(path("secret"), path("shared/inner/file"));
+    QFile::link(host.path(), path("shared/folder"));
+    ASSERT_EQ(::mkfifo(qPrintable(path("shared/pipe")), 0600), 0); // would never end
+    auto copy = folderForGuest(path("shared"), path("storage"));
+    // Once the machine runs, another guest makes a link of what was a file.
+    QFile::remove(path("shared/inner/note"));
+    QFile::link(path("secret"), path("shared/inner/note"));
+    const QString disk = path("disk.img");
+    ASSERT_TRUE(runCommand("qemu-img", {"convert", "-O", "raw", "fat:ro:" + copy->path(), disk}).ok);
+    const QByteArray seen = Platform::Files::read(disk);
+    EXPECT_TRUE(seen.contains("for the guest"));
+    EXPECT_FALSE(seen.contains("the host's"));
+    copy.reset();
+    EXPECT_TRUE(QDir(path("storage")).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot));
+
+    QFile large(path("shared/large"));
+    ASSERT_TRUE(large.open(QFile::WriteOnly) && large.resize(qint64(1) << 40));
+    EXPECT_THROW(folderForGuest(path("shared"), path("storage")), Platform::Error);
 }
 
 TEST(QEMUCommandLine, AStrangersRecordCantReachOtherFiles) {

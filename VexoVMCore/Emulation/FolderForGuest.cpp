@@ -1,0 +1,79 @@
+#include "VexoVMCore/Emulation/FolderForGuest.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+
+using Platform::Descriptor;
+
+namespace {
+
+// What is left for further files and folders.
+struct Room {
+    qint64 bytes = 504 << 20;
+    int entries = 50'000;
+    int levels = 64;
+    void take(qint64 size) {
+        bytes -= size;
+        if (bytes < 0 || --entries < 0 || levels < 0) throw Platform::Error(QStringLiteral("The folder is too large."));
+    }
+};
+
+} // namespace
+
+static void copyContents(const Descriptor& from, const Descriptor& to, qint64 size) {
+    if (::ioctl(to.get(), FICLONE, from.get()) == 0) return;
+    while (size > 0) { // and no more, though it may grow
+        const ssize_t count = ::sendfile(to.get(), from.get(), nullptr, size_t(size));
+        if (count < 0) throw Platform::Error(qt_error_string());
+        if (count == 0) return;
+        size -= count;
+    }
+}
+
+static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
+    const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(from.release()), ::closedir);
+    if (!folder) throw Platform::Error(qt_error_string());
+    while (const dirent* entry = ::readdir(folder.get())) {
+        const QByteArray name = entry->d_name;
+        if (name == "." || name == "..") continue;
+        // Opened first and looked at then: a name may lead elsewhere a moment later.
+        Descriptor file(::openat(::dirfd(folder.get()), name.constData(),
+                                 O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+        struct stat status {};
+        if (!file || ::fstat(file.get(), &status) != 0) continue; // a link, gone, or not for the user to read
+        if (S_ISREG(status.st_mode)) {
+            room.take(status.st_size);
+            const Descriptor copy(
+                ::openat(to.get(), name.constData(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+            if (!copy) throw Platform::Error(qt_error_string());
+            copyContents(file, copy, status.st_size);
+            const timespec times[] = {status.st_mtim, status.st_mtim};
+            ::futimens(copy.get(), times);
+        } else if (S_ISDIR(status.st_mode)) {
+            --room.levels;
+            room.take(0);
+            if (::mkdirat(to.get(), name.constData(), 0700) != 0) throw Platform::Error(qt_error_string());
+            copyOwnFiles(std::move(file),
+                         Descriptor(::openat(to.get(), name.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), room);
+            ++room.levels;
+        }
+    }
+}
+
+std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QString& storageRoot) {
+    const auto copy = std::make_shared<QTemporaryDir>(storageRoot + u'/' + Unrecorded::unfinishedName());
+    const auto open = [](const QString& path) {
+        Descriptor descriptor(::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!descriptor) throw Platform::Files::Error(path, qt_error_string());
+        return descriptor;
+    };
+    Room room;
+    copyOwnFiles(open(folder), open(copy->path()), room);
+    return copy;
+}
