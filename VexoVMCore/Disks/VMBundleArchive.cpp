@@ -345,6 +345,7 @@ VMMachineSpec importedRecord(const VMMachineSpec& manifest) {
     spec.linuxKernelCmdline = fresh.linuxKernelCmdline;
     spec.sharedFolders.clear();
     spec.nbdDisks.removeIf(isServedByItsHost);
+    for (VMPortForwardRule& rule : spec.portForwards) rule.bindAllInterfaces = false; // that is for this host's owner
     return spec;
 }
 

@@ -74,6 +74,16 @@ TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
                                         imported));
 }
 
+TEST(BundleArchive, OpensNoPortToTheNetworkOfWhoeverImportsIt) {
+    Machine machine;
+    machine.spec.portForwards = {
+        {.id = QUuid::createUuid(), .hostPort = 8080, .guestPort = 80, .bindAllInterfaces = true}};
+    const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
+    Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
+    machine.spec.portForwards[0].bindAllInterfaces = false;
+    EXPECT_EQ(Engine::importBundleArchive(archive, machine.root()).portForwards, machine.spec.portForwards);
+}
+
 TEST(BundleArchive, ANetworkDiskOfItsOwnHostStaysBehind) {
     Machine machine;
     for (const char* address : {"nbd://nas.example/data", "nbds://192.0.2.7:10809/data", "nbd://localhost/a",
