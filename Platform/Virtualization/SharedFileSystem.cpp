@@ -34,7 +34,7 @@ template<class... T> QByteArray bytes(const T&... records) {
 constexpr quint64 validity = 1;
 constexpr quint32 longestWrite = 1 << 20;
 constexpr uid_t firstPerson = 1000; // of nearly every Linux
-constexpr size_t mostGone = 1 << 16;
+constexpr size_t mostGone = 4096;
 
 bool isPlain(const QByteArray& name) {
     return !name.isEmpty() && name != "." && name != ".." && !name.contains('/') && name.size() <= NAME_MAX;

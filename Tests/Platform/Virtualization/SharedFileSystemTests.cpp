@@ -196,10 +196,10 @@ TEST_F(SharedFileSystemTest, aKernelThatForgetsNothingIsForgotten) {
             ask(FUSE_UNLINK, folder, QByteArray("new\0", 4));
         }
     };
-    makeAndDelete(1 << 16);
+    makeAndDelete(5000);
     const size_t before = __sanitizer_get_current_allocated_bytes();
-    makeAndDelete(20'000);
-    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 500'000);
+    makeAndDelete(5000);
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 200'000);
     EXPECT_EQ(contents(handle), "host's");
 }
 
