@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/Firmware.h"
+#include "Platform/Virtualization/QEMUPackages.h"
 #include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -10,16 +11,20 @@ namespace Platform {
 
 using namespace Qt::StringLiterals;
 
-// Every device keeps its place whatever else a machine has: guests name their network cards and disks after it.
+// Every device keeps its place whatever else a machine has: guests name their network cards and disks after it. A PC's
+// card stands where QEMU puts the first one by itself.
 namespace Slot {
-enum { display = 1, network, usb, entropy, balloon, ports, audio, sockets, share, firstDisk = 0x10, disks = 15 };
+enum { display = 1, network, usb, entropy, balloon, ports, audio, sockets, share, sata, firstDisk = 0x10, disks = 15 };
+constexpr int usbOfPC = 2, networkOfPC = 3;
 }
 
 void MachineArguments::back(const char* option, const QJsonObject& value) {
     back(option, QString::fromUtf8(QJsonDocument(value).toJson(QJsonDocument::Compact)));
 }
 
-MachineArguments::MachineArguments(const MachineConfiguration& configuration, const Surroundings& surroundings) {
+MachineArguments::MachineArguments(const MachineConfiguration& configuration, const Surroundings& surroundings)
+    : m_isPC(configuration.architecture == GuestArchitecture::x86_64)
+    , m_hasKernel(configuration.kernel) {
     m_hardware << u"-nodefaults"_s << u"-no-user-config"_s;
     back("-display", u"none"_s);
     back("-vnc", u"none"_s); // for connections that are handed over
@@ -27,21 +32,19 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     boot(configuration);
     m_hardware << u"-uuid"_s << configuration.identifier.toString(QUuid::WithoutBraces);
 
-    device(u"qemu-xhci,id=usb,p2=8,p3=8,addr=%1"_s.arg(Slot::usb));
+    if (configuration.hasLocalTime) back("-rtc", u"base=localtime"_s);
+
+    device(u"qemu-xhci,id=usb,p2=8,p3=8,addr=%1"_s.arg(m_isPC ? Slot::usbOfPC : Slot::usb));
     device(u"virtio-rng-pci,addr=%1"_s.arg(Slot::entropy));
     device(u"virtio-balloon-pci,id=balloon,deflate-on-oom=on,free-page-reporting=on,addr=%1"_s.arg(Slot::balloon));
     device(u"virtio-serial-pci,id=ports,addr=%1"_s.arg(Slot::ports));
-    if (configuration.serialConsole) {
-        back("-chardev", u"stdio,id=console,signal=off"_s);
-        device(u"virtconsole,chardev=console"_s);
-    }
+    console(configuration);
     if (configuration.display) {
-        const bool arm = configuration.architecture == GuestArchitecture::aarch64;
-        device(u"%1,id=display,xres=%2,yres=%3,addr=%4"_s.arg(arm ? u"virtio-gpu-pci"_s : u"virtio-vga"_s)
+        device(u"%1,id=display,xres=%2,yres=%3,addr=%4"_s.arg(m_isPC ? u"virtio-vga"_s : u"virtio-gpu-pci"_s)
                    .arg(configuration.display->width())
                    .arg(configuration.display->height())
                    .arg(Slot::display));
-        device(u"usb-kbd,bus=usb.0"_s);
+        if (!m_isPC) device(u"usb-kbd,bus=usb.0"_s); // a PC has one of its own, which every guest knows
         device(u"usb-tablet,bus=usb.0"_s);
     }
     if (configuration.network) network(*configuration.network, surroundings);
@@ -64,16 +67,32 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     for (qsizetype i = 0; i < configuration.disks.size(); ++i) disk(configuration.disks[i], i);
 }
 
+void MachineArguments::console(const MachineConfiguration& configuration) {
+    if (configuration.serialConsole) back("-chardev", u"stdio,id=console,signal=off"_s);
+    if (m_isPC) {
+        // The port is always there, so that a saved memory fits whether or not somebody listens.
+        if (!configuration.serialConsole) back("-chardev", u"null,id=console"_s);
+        device(u"isa-serial,chardev=console"_s);
+    } else if (configuration.serialConsole) {
+        device(u"virtconsole,chardev=console"_s);
+    }
+}
+
 void MachineArguments::processor(const MachineConfiguration& configuration, const Surroundings& surroundings) {
-    const bool arm = configuration.architecture == GuestArchitecture::aarch64;
-    const bool accelerated = MachineLimits::isAccelerated(configuration.architecture);
-    m_program = arm ? u"/usr/bin/qemu-system-aarch64"_s : u"/usr/bin/qemu-system-x86_64"_s;
+    const bool accelerated = configuration.acceleration == Acceleration::available;
+    m_program = QEMUPackages::program(configuration.architecture);
     // A fixed version: a saved memory outlives an update of QEMU.
-    m_machine = arm ? u"virt-7.2,gic-version=3"_s : u"pc-q35-7.2"_s;
-    QString model = accelerated ? u"host"_s : arm ? u"cortex-a76"_s : u"max"_s;
-    if (arm && !accelerated && configuration.nestedVirtualization) m_machine += u",virtualization=on"_s;
-    if (!arm && !configuration.nestedVirtualization) model += u",-vmx,-svm"_s;
-    m_machine += accelerated ? u",accel=kvm"_s : u",accel=tcg"_s;
+    m_machine = m_isPC ? u"pc-q35-7.2"_s : u"virt-7.2,gic-version=3"_s;
+    QString model = accelerated ? u"host"_s : m_isPC ? u"max"_s : u"cortex-a76"_s;
+    if (!m_isPC && !accelerated && configuration.nestedVirtualization) m_machine += u",virtualization=on"_s;
+    // An emulated processor keeps them: without, system calls were seen to return garbage to the guest.
+    if (m_isPC && accelerated && !configuration.nestedVirtualization) model += u",-vmx,-svm"_s;
+    if (m_isPC) // on an ARM64 host all its processors would share one thread
+        m_hardware << u"-accel"_s << (accelerated ? u"kvm"_s : u"tcg,thread=multi"_s);
+    else
+        m_machine += accelerated ? u",accel=kvm"_s : u",accel=tcg"_s;
+    // A host may have another interrupt controller. Saved memories know it under the first name.
+    if (!m_isPC && accelerated) back("-machine", u"gic-version=host"_s);
 
     m_hardware << u"-cpu"_s << model << u"-smp"_s << QString::number(configuration.processors) << u"-m"_s
                << u"%1M"_s.arg(configuration.memory >> 20);
@@ -94,18 +113,25 @@ void MachineArguments::boot(const MachineConfiguration& configuration) {
             back("-blockdev",
                  {{u"driver"_s, u"raw"_s}, {u"node-name"_s, name}, {u"read-only"_s, readOnly}, {u"file"_s, file}});
         };
-        flash(u"firmware"_s, Firmware::code(configuration.architecture), true);
+        flash(u"firmware"_s, Firmware::code(configuration.architecture, configuration.secureBoot), true);
         flash(u"variables"_s, configuration.firmwareVariables, false);
         m_machine += u",pflash0=firmware,pflash1=variables"_s;
+        if (m_isPC && configuration.secureBoot) { // else the guest could write its own keys
+            m_machine += u",smm=on"_s;
+            m_hardware << u"-global"_s << u"driver=cfi.pflash01,property=secure,value=on"_s;
+        }
     }
     m_hardware << u"-machine"_s << m_machine;
+    // A PC's firmware would take over the slots that are worked from outside.
+    if (m_isPC) m_hardware << u"-global"_s << u"ICH9-LPC.acpi-pci-hotplug-with-bridge-support=off"_s;
 }
 
 void MachineArguments::network(const NetworkCard& card, const Surroundings& surroundings) {
     const QString way = card.bridge.isEmpty() ? u"user,"_s + surroundings.sharedNetwork : u"bridge,br="_s + card.bridge;
     back("-netdev", way + u",id="_s + networkName);
-    device(u"virtio-net-pci,id=card,netdev=%1,romfile=,addr=%2,mac=%3"_s.arg(networkName)
-               .arg(Slot::network)
+    device(u"%1,id=card,netdev=%2,romfile=,addr=%3,mac=%4"_s
+               .arg(card.isVirtIO ? u"virtio-net-pci"_s : u"e1000e"_s, networkName)
+               .arg(m_isPC ? Slot::networkOfPC : Slot::network)
                .arg(card.guestsMACAddress()));
 }
 
@@ -113,6 +139,8 @@ QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& 
     QJsonObject storage;
     if (disk.standIn) {
         storage = {{u"driver"_s, u"null-co"_s}, {u"size"_s, disk.standIn->size}, {u"read-zeroes"_s, true}};
+    } else if (disk.isFolder) {
+        storage = {{u"driver"_s, u"vvfat"_s}, {u"dir"_s, disk.source}};
     } else if (disk.isRemote()) {
         const QUrl url(disk.source);
         const QJsonObject server{
@@ -142,7 +170,8 @@ QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& 
 bool MachineArguments::isOptical(const MachineDisk& disk) {
     if (disk.standIn) return disk.standIn->isOptical;
     QFile image(disk.source);
-    return disk.readOnly && image.open(QFile::ReadOnly) && image.seek(32769) && image.read(5) == "CD001";
+    return disk.readOnly && !disk.isFolder && image.open(QFile::ReadOnly) && image.seek(32769) &&
+           image.read(5) == "CD001";
 }
 
 QString MachineArguments::remoteSlotDevice(qsizetype disk) {
@@ -158,12 +187,16 @@ void MachineArguments::disk(const MachineDisk& disk, qsizetype index) {
         return;
     }
     back("-blockdev", blockNode(disk, name));
-    const QString common = u",drive=%1,bootindex=%2"_s.arg(name).arg(index);
+    // A PC boots its kernel from a ROM that comes first.
+    const QString common = u",drive=%1,bootindex=%2"_s.arg(name).arg(m_isPC && m_hasKernel ? index + 1 : index);
     const QString cache =
         disk.caching == MachineDisk::Caching::writeThrough ? u",write-cache=off"_s : u",write-cache=on"_s;
     if (disk.bus == MachineDisk::Bus::usb && isOptical(disk)) {
         device(u"usb-bot,id=bot%1,bus=usb.0"_s.arg(index));
         device(u"scsi-cd,bus=bot%1.0%2"_s.arg(index).arg(common));
+    } else if (disk.bus == MachineDisk::Bus::sata) {
+        const QString port = sataPort();
+        device(isOptical(disk) ? u"ide-cd,bus="_s + port + common : u"ide-hd,bus="_s + port + common + cache);
     } else if (disk.bus == MachineDisk::Bus::usb) {
         device(u"usb-storage,bus=usb.0"_s + common + cache);
     } else if (disk.bus == MachineDisk::Bus::nvme) {
@@ -171,6 +204,17 @@ void MachineArguments::disk(const MachineDisk& disk, qsizetype index) {
     } else {
         device(u"virtio-blk-pci,multifunction=on,addr="_s + place + common + cache);
     }
+}
+
+// The board has six, and further ones come with controllers of their own.
+QString MachineArguments::sataPort() {
+    const int controller = m_sataPorts / 6, port = m_sataPorts++ % 6;
+    if (controller == 0) return u"ide.%1"_s.arg(port);
+    if (port == 0)
+        device(u"ich9-ahci,id=sata%1,multifunction=on,addr=0x%2.%3"_s.arg(controller)
+                   .arg(Slot::sata, 0, 16)
+                   .arg(controller - 1));
+    return u"sata%1.%2"_s.arg(controller).arg(port);
 }
 
 } // namespace Platform

@@ -34,7 +34,9 @@ public:
 private:
     void processor(const MachineConfiguration& configuration, const Surroundings& surroundings);
     void boot(const MachineConfiguration& configuration);
+    void console(const MachineConfiguration& configuration);
     void disk(const MachineDisk& disk, qsizetype index);
+    QString sataPort();
     void network(const NetworkCard& card, const Surroundings& surroundings);
     void device(const QString& text) { m_hardware << QStringLiteral("-device") << text; }
     void back(const char* option, const QString& value) { m_backing << QString::fromLatin1(option) << value; }
@@ -43,6 +45,8 @@ private:
     QString m_program;
     QStringList m_hardware, m_backing;
     QString m_machine;
+    bool m_isPC = false, m_hasKernel = false;
+    int m_sataPorts = 0;
 };
 
 } // namespace Platform

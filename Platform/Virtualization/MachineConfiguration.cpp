@@ -6,6 +6,8 @@
 #include <QRegularExpression>
 #include <QThread>
 #include <fcntl.h>
+#include <linux/kvm.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -37,25 +39,29 @@ int maximumProcessors() { return QThread::idealThreadCount(); }
 
 qint64 maximumMemory() { return qint64(::sysconf(_SC_PHYS_PAGES)) * ::sysconf(_SC_PAGESIZE); }
 
-bool isAccelerated(GuestArchitecture architecture) {
+Acceleration acceleration(GuestArchitecture architecture) {
 #if defined(__aarch64__)
-    if (architecture != GuestArchitecture::aarch64) return false;
+    if (architecture != GuestArchitecture::aarch64) return Acceleration::none;
 #elif defined(__x86_64__)
-    if (architecture != GuestArchitecture::x86_64) return false;
+    if (architecture != GuestArchitecture::x86_64) return Acceleration::none;
     // Inside some hosted machines /dev/kvm opens, yet has no processor support to build on and runs no usual guest.
     static const bool capable = [] {
         const QByteArray processor = contents(u"/proc/cpuinfo"_s);
         return processor.contains(" vmx ") || processor.contains(" svm ");
     }();
-    if (!capable) return false;
+    if (!capable) return Acceleration::none;
 #else
-    return false;
+    return Acceleration::none;
 #endif
-    return bool(Descriptor(::open("/dev/kvm", O_RDWR | O_CLOEXEC)));
+    const Descriptor kvm(::open("/dev/kvm", O_RDWR | O_CLOEXEC));
+    if (!kvm) return errno == EACCES || errno == EPERM ? Acceleration::denied : Acceleration::none;
+    // Only a machine takes the processor's support, and finds out whether another hypervisor has it.
+    if (Descriptor(::ioctl(kvm.get(), KVM_CREATE_VM, 0))) return Acceleration::available;
+    return errno == EBUSY ? Acceleration::busy : Acceleration::none;
 }
 
-bool supportsNestedVirtualization(GuestArchitecture architecture) {
-    if (!isAccelerated(architecture)) return true; // an emulated processor has it
+bool supportsNestedVirtualization(GuestArchitecture architecture, Acceleration acceleration) {
+    if (acceleration != Acceleration::available) return true; // an emulated processor has it
     for (const auto& module : {u"kvm_intel"_s, u"kvm_amd"_s}) {
         const QByteArray nested = contents(u"/sys/module/%1/parameters/nested"_s.arg(module)).trimmed();
         if (nested == "1" || nested == "Y") return true;

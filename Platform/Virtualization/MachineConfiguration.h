@@ -11,6 +11,10 @@ namespace Platform {
 
 enum class GuestArchitecture { aarch64, x86_64 };
 
+// Whether the host's own processor runs a guest, by KVM. Else it is emulated, many times slower: because the host has
+// nothing to offer such a guest, doesn't let this user have it, or lends it to another hypervisor.
+enum class Acceleration { available, none, denied, busy };
+
 // Starts a kernel directly. Without a kernel the machine boots by UEFI.
 struct LinuxKernel {
     QString path;
@@ -20,7 +24,7 @@ struct LinuxKernel {
 };
 
 struct MachineDisk {
-    enum class Bus { virtio, nvme, usb };
+    enum class Bus { virtio, nvme, usb, sata }; // SATA: on a PC, and not for a disk that can't be written to
     // When a write counts as done: on the disk, in the host's memory until the guest flushes, or for ever.
     enum class Caching { writeThrough, writeBack, unsafe };
 
@@ -28,6 +32,7 @@ struct MachineDisk {
     Bus bus = Bus::virtio;
     Caching caching = Caching::writeBack;
     bool readOnly = false;
+    bool isFolder = false; // shown as a FAT disk that can't be written to. QEMU follows the links in it
     // Holds the place of a read-only image that a saved guest knows, but that is no longer there. It reads as zeros.
     struct StandIn {
         qint64 size = 0;
@@ -46,6 +51,7 @@ struct MachineDisk {
 struct NetworkCard {
     QString macAddress;            // of a single card, else it gets a common one
     QString bridge;                // one of HostBridges::available(); empty: the shared network of GuestNetwork
+    bool isVirtIO = true;          // else one that every PC guest knows
     QString formerMACAddress = {}; // which a guest whose memory was saved under it keeps until it is off
     bool operator==(const NetworkCard&) const = default;
 
@@ -68,7 +74,8 @@ struct FolderShare {
     bool operator==(const FolderShare&) const = default;
 };
 
-// Where the guest's console reads what is typed, and writes: descriptors that stay the caller's.
+// Where the guest's console reads what is typed, and writes: descriptors that stay the caller's. A PC calls it ttyS0,
+// an ARM64 machine hvc0.
 struct SerialConsole {
     int input = -1;
     int output = -1;
@@ -81,9 +88,11 @@ struct MachineConfiguration {
     int processors = 1;
     qint64 memory = qint64(1) << 30; // bytes
     bool nestedVirtualization = false;
+    Acceleration acceleration = Acceleration::none; // as MachineLimits says
 
     std::optional<LinuxKernel> kernel;
     QString firmwareVariables; // the UEFI variable store; made when it doesn't exist. Unused with a kernel
+    bool secureBoot = false;   // what SecureBoot says of that store; a PC has other firmware for it
 
     QList<MachineDisk> disks; // the firmware tries them in this order
     std::optional<NetworkCard> network;
@@ -91,6 +100,7 @@ struct MachineConfiguration {
     std::optional<FolderShare> share;
     std::optional<SerialConsole> serialConsole;
     std::optional<QString> soundDriver; // for a sound card: HostSound::driver()
+    bool hasLocalTime = false;          // the clock, as Windows wants it
     bool clipboard = false;             // a port for the guest's clipboard agent, see GuestDisplay
     bool socketDevice = false;          // where the host has one
 
@@ -103,8 +113,8 @@ inline constexpr int minimumProcessors = 1;
 int maximumProcessors();
 inline constexpr qint64 minimumMemory = qint64(128) << 20;
 qint64 maximumMemory();
-bool isAccelerated(GuestArchitecture architecture); // else the processor is emulated
-bool supportsNestedVirtualization(GuestArchitecture architecture);
+Acceleration acceleration(GuestArchitecture architecture); // at this moment; asking takes one
+bool supportsNestedVirtualization(GuestArchitecture architecture, Acceleration acceleration);
 } // namespace MachineLimits
 
 namespace HostSound {

@@ -105,8 +105,7 @@ QCoro::Task<> MachineProcess::unplug(QString device, std::chrono::milliseconds l
     throw VirtualMachineError(u"The guest doesn't let go of a device."_s);
 }
 
-QCoro::Task<> MachineProcess::plugImage(QString name, QString path) {
-    const MachineDisk disk{.source = path, .readOnly = true};
+QCoro::Task<> MachineProcess::plugImage(QString name, MachineDisk disk) {
     const bool isOptical = co_await inBackground(MachineArguments::isOptical, disk);
     co_await command(u"blockdev-add"_s, MachineArguments::blockNode(disk, name));
     if (const Failure failure = co_await Failure::of(plugDrive(name, isOptical))) {

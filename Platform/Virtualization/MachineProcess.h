@@ -22,7 +22,7 @@ public:
     QCoro::Task<> restoreDevices(int file);
 
     // Images on the USB controller, by name.
-    QCoro::Task<> plugImage(QString name, QString path);
+    QCoro::Task<> plugImage(QString name, MachineDisk disk);
     QCoro::Task<> unplugImage(QString name);
 
     QCoro::Task<> plugClipboard();

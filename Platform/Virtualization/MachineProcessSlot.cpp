@@ -4,6 +4,8 @@
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/MachineProcess.h"
 #include "Platform/Virtualization/SocketPair.h"
+#include <QCoroTimer>
+#include <QDeadlineTimer>
 
 namespace Platform {
 
@@ -26,11 +28,18 @@ QCoro::Task<> MachineProcess::connectToBus() {
 
 // `request` gets the register's address for its %1. Returns the number that QEMU answers, if any.
 QCoro::Task<int> MachineProcess::accessSlotControl(QString request) {
-    const auto addressOf = [this](const QString& path) {
-        return command(u"qom-get"_s, {{"path", path}, {"property", "addr"}});
+    const auto get = [this](const QString& path, const char* property) {
+        return command(u"qom-get"_s, {{"path", path}, {"property", property}});
     };
-    const qint64 bus = (co_await addressOf(u"pcie-ecam[0]"_s)).toInteger();
-    const qint64 function = (co_await addressOf(u"/machine/peripheral/"_s + MachineArguments::shareSlot)).toInteger();
+    const bool isPC = m_configuration.architecture == GuestArchitecture::x86_64;
+    const QString registers = isPC ? u"pcie-mmcfg-mmio[0]"_s : u"pcie-ecam[0]"_s;
+    // A PC's firmware brings them into its memory, in its first moments.
+    for (const QDeadlineTimer limit(30s); isPC && (co_await get(registers, "container")).toString().isEmpty();) {
+        if (limit.hasExpired()) throw VirtualMachineError(u"The guest's firmware doesn't start."_s);
+        co_await QCoro::sleepFor(10ms);
+    }
+    const qint64 bus = (co_await get(registers, "addr")).toInteger();
+    const qint64 function = (co_await get(u"/machine/peripheral/"_s + MachineArguments::shareSlot, "addr")).toInteger();
 
     if (!m_bus) co_await connectToBus();
     m_bus->write(request.arg(bus + (function << 12) + SlotControl::offset).toLatin1() + '\n');
@@ -42,7 +51,6 @@ QCoro::Task<int> MachineProcess::accessSlotControl(QString request) {
 }
 
 QCoro::Task<bool> MachineProcess::isSlotAttended() {
-    if (m_configuration.architecture != GuestArchitecture::aarch64) co_return true; // ACPI works it there
     co_return co_await accessSlotControl(u"readw %1"_s) & SlotControl::interruptsEnabled;
 }
 

@@ -36,7 +36,12 @@ SavedState SavedState::describe(const MachineConfiguration& configuration) {
     return state;
 }
 
+bool SavedState::isAccelerated() const {
+    return hardware.contains(u"kvm"_s) || !hardware.filter(u",accel=kvm"_s).isEmpty(); // a PC's, and an ARM64 machine's
+}
+
 MachineConfiguration SavedState::asSaved(MachineConfiguration configuration) const {
+    if (!isAccelerated()) configuration.acceleration = Acceleration::none;
     if (configuration.display && displayWidth > 0) configuration.display = QSize(displayWidth, displayHeight);
     if (const QUuid saved(identifier); !saved.isNull()) configuration.identifier = saved;
     // On a bridge it would meet the machine that it was made from, under the same address.

@@ -49,6 +49,7 @@ struct SavedState {
     // The configuration with the saved display, identity and images: those that have come since are left out, and
     // those that have gone get stand-ins.
     MachineConfiguration asSaved(MachineConfiguration configuration) const;
+    bool isAccelerated() const; // its guest goes on only on a processor of the same kind
     bool fits(const SavedState& other) const { return hardware == other.hardware && diskSizes == other.diskSizes; }
 
     static SavedState read(const QString& path, Descriptor& file);

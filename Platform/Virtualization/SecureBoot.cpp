@@ -97,8 +97,9 @@ const QSet<QString> keys{u"PK"_s,         u"KEK"_s,         u"db"_s, u"dbx"_s, u
 
 } // namespace
 
-void enroll(const QString& path) {
-    VariableStore store(u"/usr/share/AAVMF/AAVMF_VARS.ms.fd"_s);
+void enroll(const QString& path, GuestArchitecture architecture) {
+    VariableStore store(architecture == GuestArchitecture::aarch64 ? u"/usr/share/AAVMF/AAVMF_VARS.ms.fd"_s
+                                                                   : u"/usr/share/OVMF/OVMF_VARS_4M.ms.fd"_s);
     if (QFile::exists(path)) {
         const VariableStore present(path);
         if (!present.isBlank()) {

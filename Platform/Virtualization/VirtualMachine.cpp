@@ -46,14 +46,16 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::boot(State during, std::func
     if (m_state != State::stopped) throw VirtualMachineError(u"The virtual machine is running already."_s);
     m_stopAsked = false;
     setState(during);
-    QString failure;
+    std::exception_ptr failure;
     try {
         const Losses losses = co_await way();
         spawn(watch(m_process));
         setState(during == State::starting ? State::running : State::paused);
         co_return losses;
+    } catch (const VirtualMachineError&) {
+        failure = std::current_exception();
     } catch (const std::exception& error) {
-        failure = errorText(error);
+        failure = std::make_exception_ptr(VirtualMachineError(errorText(error)));
     }
     if (const Process process = m_process) {
         process->stop();
@@ -61,7 +63,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::boot(State during, std::func
         m_process.reset();
     }
     setState(State::stopped);
-    throw VirtualMachineError(failure);
+    std::rethrow_exception(failure);
 }
 
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootAfresh() {
@@ -153,11 +155,12 @@ QCoro::Task<> VirtualMachine::stop() {
     if (!m_process) setState(State::stopped);
 }
 
-QCoro::Task<QString> VirtualMachine::attachImage(QString path) {
+QCoro::Task<QString> VirtualMachine::attachImage(MachineDisk image) {
+    image.readOnly = true;
     const Process process = running();
     const QString name = u"image%1"_s.arg(++m_lastImage);
-    co_await process->plugImage(name, path);
-    m_images.insert(name, {path});
+    co_await process->plugImage(name, image);
+    m_images.insert(name, {image});
     co_return name;
 }
 

@@ -34,6 +34,7 @@ public:
     struct Losses {
         QStringList disks;         // in the network that didn't answer, and saved images that are no longer there
         bool sharedMounts = false; // it had shared folders mounted when it was saved
+        bool acceleration = false; // it was saved without, and goes on like that
     };
     QCoro::Task<Losses> start(); // a machine that has stopped may start again
     QCoro::Task<> pause();
@@ -61,7 +62,7 @@ public:
     std::function<void()> onReset; // the guest begins anew, and the machine runs on
 
     // Read-only images on the USB controller of a running machine.
-    QCoro::Task<QString> attachImage(QString path); // returns its name for detaching
+    QCoro::Task<QString> attachImage(MachineDisk image); // returns its name for detaching
     QCoro::Task<> detachImage(QString name);
 
     QCoro::Task<> copyDisk(QString disk, QString target); // at one instant, while it runs; saving gives that up
@@ -99,7 +100,7 @@ private:
 
     // What QEMU can't save, and whether it is plugged in.
     struct Image {
-        QString path;
+        MachineDisk disk;
         bool isPlugged = true;
     };
     QMap<QString, Image> m_images; // by name

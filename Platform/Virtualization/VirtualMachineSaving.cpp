@@ -67,7 +67,7 @@ QCoro::Task<> VirtualMachine::plugMissing(Process process) {
     if (wantsShare && !std::exchange(m_hasShare, true)) co_await process->plugShare(m_files);
     if (m_configuration.clipboard && !std::exchange(m_hasClipboard, true)) co_await process->plugClipboard();
     for (const QString& name : m_images.keys())
-        if (!std::exchange(m_images[name].isPlugged, true)) co_await process->plugImage(name, m_images[name].path);
+        if (!std::exchange(m_images[name].isPlugged, true)) co_await process->plugImage(name, m_images[name].disk);
 }
 
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::restoreState(QString file) {
@@ -77,6 +77,8 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::restoreState(QString file) {
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     const auto file = std::make_shared<Descriptor>();
     const SavedState saved = co_await inBackground([path, file] { return SavedState::read(path, *file); });
+    const bool isAccelerated = m_configuration.acceleration == Acceleration::available;
+    if (saved.isAccelerated() && !isAccelerated) throw AccelerationMissing();
     const MachineConfiguration configuration = co_await inBackground(&SavedState::asSaved, saved, m_configuration);
     Losses losses = co_await launch(configuration, saved);
     if (!saved.fits(*m_description)) throw VirtualMachineError(u"The saved memory belongs to other hardware."_s);
@@ -88,6 +90,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     co_await plugMissing(process);
 
     losses.sharedMounts = saved.hadSharesMounted;
+    losses.acceleration = isAccelerated && !saved.isAccelerated();
     for (const MachineDisk& disk : configuration.disks)
         if (disk.standIn) losses.disks << disk.source;
     co_return losses;

@@ -74,7 +74,8 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<bool> authenticateDeviceOwner(QString reason);
 
     // Offers the command that installs what is missing. What needed it is declined.
-    QCoro::Task<Declined> presentMissingQEMUAlert(bool forDiskConversion, QString vmName);
+    QCoro::Task<Declined> presentMissingQEMUAlert(bool forDiskConversion, QString vmName,
+                                                  VMArchitecture architecture = VMArchitecture::x86_64QEMU);
 
     std::shared_ptr<Capabilities> capabilities; // they end first
 };

@@ -15,7 +15,9 @@ namespace {
 
 template<class E> QString word(E value) { return Platform::rawValue(value); }
 QString word(VMArchitecture value) { return value == VMArchitecture::x86_64QEMU ? "x86_64" : "arm64"; }
-QString word(VMStorageBusType value) { return value == VMStorageBusType::nvme ? "nvme" : "virtio"; }
+QString word(VMStorageBusType value) {
+    return value == VMStorageBusType::virtioBlock ? "virtio" : Platform::rawValue(value);
+}
 
 bool isGiven(const YAML::Node& node) { return node && !node.IsNull(); }
 QString textOf(const YAML::Node& node) { return QString::fromStdString(node.Scalar()).trimmed(); }

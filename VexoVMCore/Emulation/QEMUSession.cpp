@@ -1,30 +1,16 @@
 #include "VexoVMCore/Emulation/QEMUSession.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Virtualization/MachineArguments.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
-#include "VexoVMCore/Emulation/FolderForGuest.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
+#include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
 
 namespace {
-
-void openFirmware(QEMUEmulationEngine::CommandLineOptions& options, const QString& variables) {
-    const auto firmware = QEMUEmulationEngine::locateOVMFFirmware();
-    if (!firmware) return;
-    options.ovmfCodePath = firmware->codePath;
-    if (!firmware->varsTemplatePath) return;
-    try {
-        if (!QFile::exists(variables)) Files::replace(variables, Files::read(*firmware->varsTemplatePath));
-        options.ovmfVarsPath = variables;
-    } catch (const Files::Error&) {
-        // The guest boots without it too, and forgets its boot entries.
-    }
-}
 
 // The guest sees a shared folder as a disk of half a gigabyte. QEMU wouldn't start with one that doesn't fit.
 bool fitsOnSharedDisk(const QString& folder) {
@@ -36,7 +22,7 @@ bool fitsOnSharedDisk(const QString& folder) {
 struct LaunchPlan {
     QStringList arguments, refusedFolders;
     std::shared_ptr<QTemporaryDir> sharedFolder;
-    bool hasFirmware = false;
+    Acceleration acceleration = Acceleration::none;
 };
 
 // The first that exists and fits: such a machine takes only one.
@@ -60,13 +46,11 @@ void shareFolder(LaunchPlan& plan, VMMachineSpec& machine, const QString& storag
 LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOptions options) {
     LaunchPlan plan;
     shareFolder(plan, machine, QFileInfo(machine.bundlePath).path());
-    machine.bundlePath = options.workspaceOverride.value_or(machine.bundlePath);
-    if (machine.bootMode == VMBootMode::efi) openFirmware(options, machine.x86VariableStorePath());
-    options.accelerated = MachineLimits::isAccelerated(GuestArchitecture::x86_64);
+    plan.acceleration = MachineLimits::acceleration(GuestArchitecture::x86_64);
+    options.accelerated = plan.acceleration == Acceleration::available;
     if (machine.enableAudio) options.soundDriver = HostSound::driver();
     QFile::remove(*options.qmpSocketPath);
     plan.arguments = QEMUEmulationEngine::buildArguments(machine, options);
-    plan.hasFirmware = options.ovmfCodePath.has_value();
     return plan;
 }
 
@@ -94,8 +78,8 @@ QCoro::Task<> QEMUSession::boot() {
         commandLine.sharedNetwork = network.sharedNetworkOptions();
     }
     LaunchPlan plan = co_await inBackground(planLaunch, specSnapshot, commandLine);
-    m_hasFirmware = plan.hasFirmware;
-    m_refusedFolders = plan.refusedFolders;
+    m_outcome.refusedFolders = plan.refusedFolders;
+    m_outcome.acceleration = plan.acceleration;
     m_sharedFolder = std::move(plan.sharedFolder);
     mustGoOn();
     try {
@@ -112,10 +96,8 @@ QCoro::Task<> QEMUSession::launch(QStringList arguments) {
                                .monitorSocket = m_socketPath,
                                .console = serialConsole(),
                                .complainsOnConsole = true});
-    const bool isLegacy = specSnapshot.bootMode == VMBootMode::legacyBIOS;
-    const auto bus = [isLegacy](qsizetype disk) { return isLegacy ? u"pci.0"_s : MachineArguments::remoteSlot(disk); };
-    m_outcome.missingDisks = co_await m_process.addRemoteDisks(VZConfigurationBuilder::networkDisks(specSnapshot), bus);
-    m_outcome.isAccelerated = (co_await m_process.command(u"query-kvm"_s)).toObject()["enabled"_L1].toBool();
+    m_outcome.missingDisks = co_await m_process.addRemoteDisks(VZConfigurationBuilder::networkDisks(specSnapshot),
+                                                               [](qsizetype) { return u"pci.0"_s; });
     co_await m_process.command(u"cont"_s);
 }
 
@@ -164,8 +146,8 @@ VMRunState QEMUSession::state() const {
 }
 
 QString QEMUSession::runningMessage() const {
-    QString message = u"QEMU x86_64 %1 Running (PID %2)"_s.arg(m_hasFirmware ? u"UEFI" : u"BIOS").arg(m_process.pid());
-    for (const QString& folder : m_refusedFolders) message += u" · %1 is too large to share"_s.arg(folder);
+    QString message = u"QEMU x86_64 BIOS Running (PID %1)"_s.arg(m_process.pid());
+    for (const QString& folder : m_outcome.refusedFolders) message += u" · %1 is too large to share"_s.arg(folder);
     return message;
 }
 

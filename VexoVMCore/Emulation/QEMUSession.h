@@ -3,7 +3,7 @@
 #include "VexoVMCore/Runtime/VMSession.h"
 #include <QTemporaryDir>
 
-// A run of an x86-64 machine.
+// A run of a PC with a legacy BIOS.
 class QEMUSession final : public VMSession {
 public:
     QEMUSession(const VMMachineSpec& machine, VMStartOptions options, QString program);
@@ -28,7 +28,6 @@ private:
     const QString m_program, m_socketPath;
     Platform::QemuProcess m_process;
     Platform::ChildProcess::Exit m_exit;
-    bool m_hasFirmware = false, m_isPaused = false, m_isStopping = false;
-    QStringList m_refusedFolders;
+    bool m_isPaused = false, m_isStopping = false;
     std::shared_ptr<QTemporaryDir> m_sharedFolder; // the copy that the guest sees
 };

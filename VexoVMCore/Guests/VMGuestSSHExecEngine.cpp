@@ -88,9 +88,9 @@ QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint1
                                 .wasStopped = options.interruption.stop_requested() && result.exitCode != 0};
 }
 
-// Nothing where no folder will do. An emulated machine isn't given its shared folders.
+// Nothing where no folder will do.
 static std::optional<QString> copyToSharedFolder(const QStringList& paths, const VMMachineSpec& spec) {
-    if (spec.architecture == VMArchitecture::x86_64QEMU) return {};
+    if (spec.seesFolderAsDisk()) return {};
     const auto share = std::ranges::find_if(spec.sharedFolders, [](const VMSharedFolder& folder) {
         return !folder.readOnly && QFileInfo(folder.hostPath).isDir();
     });

@@ -54,15 +54,14 @@ QList<int> processorList(const QByteArray& text) {
     return processors;
 }
 
-// Whether QEMU's firmware for native machines comes with the usual keys.
-bool hasSecureBootFirmware(const QString& architecture) {
+// Whether QEMU's firmware comes with the usual keys. Debian's does for both kinds of machines.
+bool hasSecureBootFirmware() {
     const QDir descriptions(QStringLiteral("/usr/share/qemu/firmware"));
     for (const QString& name : descriptions.entryList({QStringLiteral("*.json")}, QDir::Files)) {
         const QJsonObject firmware = QJsonDocument::fromJson(contents(descriptions.filePath(name))).object();
         const QString variables = firmware[u"mapping"][u"nvram-template"][u"filename"].toString();
         if (firmware[u"features"].toArray().contains(QStringLiteral("enrolled-keys")) && QFile::exists(variables))
-            for (const QJsonValue& target : firmware[u"targets"].toArray())
-                if (target[u"architecture"].toString() == architecture) return true;
+            return true;
     }
     return false;
 }
@@ -123,9 +122,10 @@ HostVirtualizationCapabilities inspect(const std::optional<QString>& storageRoot
     host.minAllowedMemoryBytes = quint64(Limits::minimumMemory);
     host.maxAllowedMemoryBytes = qMin(host.hostPhysicalMemoryBytes, quint64(Limits::maximumMemory()));
     host.rosettaLinuxStatus = QStringLiteral("Not Supported on this Hardware");
-    host.supportsNestedVirtualization = Limits::supportsNestedVirtualization(Platform::GuestArchitecture::aarch64);
-    host.hasVirtualizationEntitlement = Limits::isAccelerated(architecture);
-    host.supportsSecureBoot = hasSecureBootFirmware(QStringLiteral("aarch64"));
+    const Platform::Acceleration acceleration = Limits::acceleration(architecture);
+    host.supportsNestedVirtualization = Limits::supportsNestedVirtualization(architecture, acceleration);
+    host.hasVirtualizationEntitlement = acceleration == Platform::Acceleration::available;
+    host.supportsSecureBoot = hasSecureBootFirmware();
     host.qemuImgPath = VexoBinaryLocator::locate(
         QStringLiteral("qemu-img"), {Platform::Files::home() + QStringLiteral("/Library/Android/sdk/emulator")});
     host.qemuX86Path = QEMUEmulationEngine::locateQEMUX86Binary();

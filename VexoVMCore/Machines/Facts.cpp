@@ -72,6 +72,7 @@ const VMHardwareFacts& facts(VMStorageBusType bus) {
     static const VMHardwareFacts rows[] = {
         {u"VirtIO Block (Recommended for Linux/macOS)"_s, u"VirtIO Block (Linux/macOS İçin Önerilen)"_s},
         {u"NVMe Express 1.1b (Windows Inbox)"_s, u"NVMe Express 1.1b (Windows Yerleşik)"_s},
+        {u"SATA (Windows Inbox)"_s, u"SATA (Windows Yerleşik)"_s},
     };
     return rows[int(bus)];
 }

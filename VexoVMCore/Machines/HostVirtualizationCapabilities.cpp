@@ -6,7 +6,7 @@ double HostVirtualizationCapabilities::hostMemoryUsedFraction() const {
 }
 
 qint64 HostVirtualizationCapabilities::maxCPUCount(VMArchitecture architecture) const {
-    return architecture == VMArchitecture::x86_64QEMU ? qMin(maxAllowedCPUCount, mostX86Processors)
+    return architecture == VMArchitecture::x86_64QEMU ? qMin(maxAllowedCPUCount, mostLegacyProcessors)
                                                       : maxAllowedCPUCount;
 }
 

@@ -9,7 +9,7 @@ struct BridgedInterfaceInfo {
     bool operator==(const BridgedInterfaceInfo&) const = default;
 };
 
-inline constexpr qint64 mostX86Processors = 8;
+inline constexpr qint64 mostLegacyProcessors = 8;
 
 // What the host offers its machines.
 struct HostVirtualizationCapabilities {

@@ -4,7 +4,7 @@
 // The choices that make up a machine's hardware.
 enum class VMBootMode { efi, macOS, directLinuxKernel, legacyBIOS };
 enum class VMNetworkMode { nat, bridged, isolated };
-enum class VMStorageBusType { virtioBlock, nvme };
+enum class VMStorageBusType { virtioBlock, nvme, sata }; // NVMe is for ARM64 machines, SATA for x86-64 ones
 enum class VMDiskIOProfile { safe, balanced, turbo };
 
 struct VMHardwareFacts {

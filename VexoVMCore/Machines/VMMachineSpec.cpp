@@ -91,9 +91,9 @@ quint64 VMMachineSpec::memoryBytes() const { return quint64(qMax(memoryGB, 1)) <
 qint64 VMMachineSpec::diskSizeBytes() const { return qMax(diskSizeGB, 4) << 30; }
 
 QString VMMachineSpec::diskBusName() const {
-    // An x86-64 machine has no choice of controller: its firmware decides.
-    if (architecture == VMArchitecture::x86_64QEMU) return bootMode == VMBootMode::legacyBIOS ? "IDE" : "VirtIO";
-    return storageBus == VMStorageBusType::nvme ? "NVMe" : "VirtIO";
+    if (hasLegacyBIOS()) return "IDE";
+    if (lacksVirtIO()) return "SATA";
+    return storageBus == VMStorageBusType::nvme && architecture == VMArchitecture::arm64Native ? "NVMe" : "VirtIO";
 }
 
 bool VMMachineSpec::hasHibernatedState() const { return QFileInfo::exists(savedStatePath()); }

@@ -67,6 +67,18 @@ struct VMMachineSpec {
 
     // A new record with its own identifier and MAC address, and the sizes usual for such a guest.
     static VMMachineSpec forGuest(VMGuestOS guestOS);
+    // Such a PC runs in a window of QEMU's own, all others in the studio's. The record alone decides, on any host.
+    bool hasLegacyBIOS() const {
+        return architecture == VMArchitecture::x86_64QEMU && bootMode == VMBootMode::legacyBIOS;
+    }
+    // A PC with a SATA disk also gets a network card that its guest knows without drivers for VirtIO.
+    bool lacksVirtIO() const {
+        return architecture == VMArchitecture::x86_64QEMU && storageBus == VMStorageBusType::sata;
+    }
+    // Such a guest sees the first of its shared folders as a read-only disk; others mount them all by VirtioFS.
+    bool seesFolderAsDisk() const {
+        return hasLegacyBIOS() || (architecture == VMArchitecture::x86_64QEMU && guestOS != VMGuestOS::linux);
+    }
     // Brings a new record within what a machine can be.
     void normalize();
     // What is stored or handed on carries no password once the seed image holds it.
@@ -79,6 +91,9 @@ struct VMMachineSpec {
     QString diskImagePath() const { return bundlePath + QStringLiteral("/disk.img"); }
     QString efiVariableStorePath() const { return bundlePath + QStringLiteral("/efi-nvram.bin"); }
     QString x86VariableStorePath() const { return bundlePath + QStringLiteral("/qemu-edk2-vars.fd"); }
+    QString firmwareVariablesPath() const { // the one of these that its firmware uses
+        return architecture == VMArchitecture::x86_64QEMU ? x86VariableStorePath() : efiVariableStorePath();
+    }
     QString macAuxiliaryStoragePath() const { return bundlePath + QStringLiteral("/macos-aux.img"); }
     QString macHardwareModelPath() const { return bundlePath + QStringLiteral("/macos-hardware-model.bin"); }
     QString machineIdentifierPath() const { return bundlePath + QStringLiteral("/machine-id.bin"); }

@@ -5,15 +5,14 @@ namespace MachineNetwork {
 
 using namespace Platform;
 
-static GuestArchitecture guestArchitecture(const VMMachineSpec& machine) {
+GuestArchitecture guestArchitecture(const VMMachineSpec& machine) {
     return machine.architecture == VMArchitecture::arm64Native ? GuestArchitecture::aarch64 : GuestArchitecture::x86_64;
 }
 
 std::optional<NetworkCard> card(const VMMachineSpec& machine) {
     if (machine.networkMode == VMNetworkMode::isolated) return {};
-    NetworkCard card{.macAddress = machine.macAddress};
-    const bool bridges =
-        machine.networkMode == VMNetworkMode::bridged && guestArchitecture(machine) == GuestArchitecture::aarch64;
+    NetworkCard card{.macAddress = machine.macAddress, .isVirtIO = !machine.lacksVirtIO()};
+    const bool bridges = machine.networkMode == VMNetworkMode::bridged && !machine.hasLegacyBIOS();
     if (const QStringList available = bridges ? HostBridges::available() : QStringList(); !available.isEmpty()) {
         const QString wanted = machine.bridgedInterfaceID.value_or(QString());
         card.bridge = available.contains(wanted) ? wanted : available.first();

@@ -5,6 +5,9 @@
 // Where a machine's record puts it in the network, whether or not it runs. Any thread may ask.
 namespace MachineNetwork {
 
+// Which of the shared networks it is in, and which QEMU runs it.
+Platform::GuestArchitecture guestArchitecture(const VMMachineSpec& machine);
+
 // Nothing for an isolated machine. One that can't have a bridge is in the shared network.
 std::optional<Platform::NetworkCard> card(const VMMachineSpec& machine);
 

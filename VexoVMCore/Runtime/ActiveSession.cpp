@@ -47,6 +47,16 @@ QStringList absentDataDisks(const VMMachineSpec& machine) {
     return names;
 }
 
+bool isForNow(const Failure& failure) {
+    try {
+        if (failure) failure.rethrow();
+    } catch (const AccelerationMissing&) {
+        return true;
+    } catch (...) {
+    }
+    return false;
+}
+
 } // namespace
 
 VMRuntimeController::ActiveSession::~ActiveSession() {
@@ -62,8 +72,10 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
                  co_await inBackground(&VMMachineSpec::hasHibernatedState, specSnapshot);
     report(m_restores       ? u"Restoring saved RAM state…"_s
            : options.burner ? u"Preparing APFS Burner clone…"_s
-                            : u"Booting ARM64 VM…"_s);
-    co_await prepare(specSnapshot.enableSerialConsole);
+                            : u"Booting %1 VM…"_s.arg(facts(specSnapshot.architecture).shortBadge));
+    // A PC always has its serial port, and without a display that is all there is to see.
+    const bool isPC = specSnapshot.architecture == VMArchitecture::x86_64QEMU;
+    co_await prepare(specSnapshot.enableSerialConsole || (isPC && options.headless));
     co_await makeMachine();
     m_outcome.missingDisks = co_await inBackground(absentDataDisks, specSnapshot);
     mustGoOn();
@@ -71,7 +83,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     mustGoOn();
     if (m_machine->state() == State::stopped) throw Error(m_failure.value_or(u"The guest ended while it started."_s));
     m_hasBooted = true;
-    m_outcome.isAccelerated = MachineLimits::isAccelerated(m_machine->configuration().architecture);
+    m_outcome.acceleration = m_machine->configuration().acceleration;
+    if (specSnapshot.seesFolderAsDisk()) co_await showAsDisk(specSnapshot.sharedFolders);
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::makeMachine() {
@@ -90,6 +103,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::launch() {
     const SavedMemory memory(specSnapshot);
     Failure failure;
     if (m_restores) failure = co_await Failure::of(restore());
+    if (isForNow(failure)) failure.rethrow(); // tomorrow it may be restored, if it is still there
     if (failure && !isStopAsked()) {
         m_outcome.whyBootedCold = failure.text();
         co_await m_machine->stop();
@@ -112,6 +126,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
     // Every session begins with the whole memory, but the balloon was saved as it was.
     co_await Failure::of(m_machine->setMemoryTarget(m_machine->configuration().memory));
     m_outcome.mustMountSharesAgain = losses.sharedMounts;
+    m_outcome.goesOnEmulated = losses.acceleration;
     m_outcome.missingDisks += losses.disks;
 }
 
@@ -122,6 +137,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::startAfresh() {
 
 QCoro::Task<> VMRuntimeController::ActiveSession::untilGuestEnds() {
     while (m_machine->state() != State::stopped) co_await m_changed;
+    if (m_folderCopy) co_await inBackground([folder = m_folderCopy] { folder->remove(); });
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::pullPlug() {
@@ -208,9 +224,11 @@ VMRuntimeStatus VMRuntimeController::ActiveSession::status(const QString& messag
 }
 
 QString VMRuntimeController::ActiveSession::runningMessage() const {
-    return options.burner     ? u"Burner Sandbox Active (Auto-Shred on Exit)"_s
-           : options.headless ? u"Running Headless"_s
-                              : u"Running"_s;
+    QString message = options.burner     ? u"Burner Sandbox Active (Auto-Shred on Exit)"_s
+                      : options.headless ? u"Running Headless"_s
+                                         : u"Running"_s;
+    for (const QString& folder : m_outcome.refusedFolders) message += u" · %1 is too large to share"_s.arg(folder);
+    return message;
 }
 
 VMRuntimeStatus VMRuntimeController::ActiveSession::lastStatus(bool workspaceRemoved) const {

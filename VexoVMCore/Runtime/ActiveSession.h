@@ -1,6 +1,7 @@
 #pragma once
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include "VexoVMCore/Runtime/VMSession.h"
+#include <QTemporaryDir>
 
 // A run on a Platform::VirtualMachine.
 class VMRuntimeController::ActiveSession final : public VMSession {
@@ -43,6 +44,7 @@ private:
     QCoro::Task<> launch();
     QCoro::Task<> restore();
     QCoro::Task<> startAfresh();
+    QCoro::Task<int> showAsDisk(QList<VMSharedFolder> folders); // the first that fits; returns their number
     void machineChanged();
 
     std::shared_ptr<Platform::VirtualMachine> m_machine;
@@ -55,4 +57,6 @@ private:
     QString m_hotPluggedImage; // as the virtual machine names it
     qint64 m_memoryTargetMB = 0;
     int m_folderChanges = 0;
+    QString m_folderDisk;                        // as the virtual machine names it
+    std::shared_ptr<QTemporaryDir> m_folderCopy; // what it is made of
 };

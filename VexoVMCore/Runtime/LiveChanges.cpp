@@ -1,5 +1,6 @@
 // What changes about a machine while it runs.
 #include "VexoVMCore/Runtime/ActiveSession.h"
+#include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QFileInfo>
@@ -12,7 +13,7 @@ static constexpr qint64 leastMemoryTargetMB = 512;
 QCoro::Task<> VMRuntimeController::ActiveSession::attachImage(QString path) {
     if (!specSnapshot.enableUSBController)
         throw VZConfigError::invalidConfiguration(u"XHCI USB controller is disabled on this VM."_s);
-    const QString image = co_await m_machine->attachImage(path);
+    const QString image = co_await m_machine->attachImage({.source = path});
     const QString earlier = std::exchange(m_hotPluggedImage, image);
     m_hotPluggedISOName = QFileInfo(path).fileName();
     if (!earlier.isEmpty()) co_await Failure::of(m_machine->detachImage(earlier));
@@ -32,10 +33,35 @@ QCoro::Task<> VMRuntimeController::ActiveSession::detachImage() {
 QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder> folders) {
     const int change = ++m_folderChanges;
     if (co_await Failure::of(started())) co_return 0; // whoever started it hears why
+    if (specSnapshot.seesFolderAsDisk()) {
+        const int shown = co_await showAsDisk(folders);
+        if (const QString refused = m_outcome.refusedFolders.join(u", "_s); !refused.isEmpty())
+            throw VirtualMachineError(u"Too large to share with this guest: %1"_s.arg(refused));
+        co_return shown;
+    }
     const auto shared = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders);
     // The latest change holds, in whatever order the disks answer.
     if (change == m_folderChanges) co_await m_machine->setSharedFolders(shared);
     co_return int(shared.size());
+}
+
+QCoro::Task<int> VMRuntimeController::ActiveSession::showAsDisk(QList<VMSharedFolder> folders) {
+    if (const QString earlier = std::exchange(m_folderDisk, QString()); !earlier.isEmpty())
+        co_await m_machine->detachImage(earlier);
+    m_outcome.refusedFolders.clear();
+    const QString storageRoot = QFileInfo(specSnapshot.bundlePath).path();
+    for (const SharedFolder& folder : co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders)) {
+        try {
+            m_folderCopy = co_await inBackground(folderForGuest, folder.path, storageRoot);
+            m_folderDisk = co_await m_machine->attachImage({.source = m_folderCopy->path(), .isFolder = true});
+            co_return 1;
+        } catch (const Error& error) {
+            qWarning("%s isn't shared: %s", qUtf8Printable(folder.path), error.what());
+            m_outcome.refusedFolders << folder.path;
+        }
+    }
+    m_folderCopy.reset();
+    co_return 0;
 }
 
 QCoro::Task<qint64> VMRuntimeController::ActiveSession::setMemoryTarget(qint64 targetMB) {

@@ -22,7 +22,7 @@ QCoro::Task<VMStartOutcome> VMEngine::start(VMMachineSpec machine, StartOptions 
     const QUuid id = machine.id;
     if (const Session earlier = session(id)) {
         if (earlier->options.burner != options.burner) throw VMMachineBusy(VMMachineClaim::Use::running);
-        co_return {.isAccelerated = (co_await earlier->started()).isAccelerated}; // the rest is news only once
+        co_return {.acceleration = (co_await earlier->started()).acceleration}; // the rest is news only once
     }
     const Session session = makeSession(machine, options);
     session->listener = {.status =

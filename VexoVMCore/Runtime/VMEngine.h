@@ -19,7 +19,7 @@ struct VMAbilities {
     bool consoleWindow = false; // the studio shows and sizes the display; else the guest brings a window of its own
 };
 
-// Runs the machines of one architecture, and tells what becomes of them. Used on the main thread. Pausing, resuming and
+// Runs the machines of one kind, and tells what becomes of them. Used on the main thread. Pausing, resuming and
 // stopping have nothing to do for a machine that doesn't run here. What the engine can't do throws the reason.
 class VMEngine : public Platform::TaskOwner {
 public:

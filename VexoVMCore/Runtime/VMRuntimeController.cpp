@@ -1,5 +1,8 @@
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
+#include "Platform/Virtualization/Firmware.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/ActiveSession.h"
+#include "VexoVMCore/Runtime/QEMUEngineError.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 
 using namespace Platform;
@@ -12,6 +15,10 @@ VMAbilities VMRuntimeController::abilities() const {
 }
 
 VMEngine::Session VMRuntimeController::makeSession(const VMMachineSpec& machine, StartOptions options) {
+    const GuestArchitecture architecture = MachineNetwork::guestArchitecture(machine);
+    const bool hasFirmware = machine.bootMode == VMBootMode::directLinuxKernel || Firmware::isInstalled(architecture);
+    if (QEMUPackages::program(architecture).isEmpty() || !hasFirmware)
+        throw QEMUEngineError::qemuNotInstalled(machine.architecture);
     return std::make_shared<ActiveSession>(machine, options);
 }
 

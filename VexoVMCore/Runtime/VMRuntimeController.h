@@ -2,7 +2,8 @@
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "VexoVMCore/Runtime/VMEngine.h"
 
-// The engine of every machine but the x86-64 ones: it also saves their memory, and changes them while they run.
+// The engine of every machine but those with a legacy BIOS: it also saves their memory, and changes them while they
+// run.
 class VMRuntimeController final : public VMEngine {
 public:
     VMRuntimeController();

@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Virtualization/MachineConfiguration.h"
 #include <QStringList>
 #include <optional>
 
@@ -10,8 +11,10 @@ struct VMStartOptions {
 
 // What a person should know of a guest that has come up.
 struct VMStartOutcome {
-    bool isAccelerated = false;           // else its processor is emulated
+    Platform::Acceleration acceleration = Platform::Acceleration::none;
+    bool goesOnEmulated = false;          // as its memory was saved, though the host's processor could run it now
     std::optional<QString> whyBootedCold; // its saved memory couldn't be restored
     bool mustMountSharesAgain = false;
     QStringList missingDisks;
+    QStringList refusedFolders; // too large for the disk as which the guest sees them
 };

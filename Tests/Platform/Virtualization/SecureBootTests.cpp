@@ -6,7 +6,11 @@
 using namespace Platform;
 using namespace Qt::StringLiterals;
 
-TEST(SecureBoot, ChangesNothingElseOfTheFirmware) {
+class SecureBootOf : public testing::TestWithParam<GuestArchitecture> {};
+INSTANTIATE_TEST_SUITE_P(Firmware, SecureBootOf,
+                         testing::Values(GuestArchitecture::aarch64, GuestArchitecture::x86_64));
+
+TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
     const QTemporaryDir folder;
     const QString store = folder.filePath(u"variables"_s);
     const auto contents = [&] {
@@ -16,9 +20,9 @@ TEST(SecureBoot, ChangesNothingElseOfTheFirmware) {
     SecureBoot::disable(store);
     EXPECT_FALSE(SecureBoot::isEnabled(store) || QFile::exists(store));
 
-    SecureBoot::enroll(store);
+    SecureBoot::enroll(store, GetParam());
     EXPECT_TRUE(SecureBoot::isEnabled(store));
-    EXPECT_EQ(contents().size(), 64 << 20);
+    EXPECT_EQ(contents().size(), GetParam() == GuestArchitecture::aarch64 ? 64 << 20 : 528 << 10);
 
     // The guest's own boot entry.
     QByteArray booted = contents();
@@ -37,7 +41,7 @@ TEST(SecureBoot, ChangesNothingElseOfTheFirmware) {
     SecureBoot::disable(store);
     EXPECT_FALSE(SecureBoot::isEnabled(store));
     EXPECT_TRUE(contents().contains(own));
-    SecureBoot::enroll(store);
+    SecureBoot::enroll(store, GetParam());
     EXPECT_TRUE(SecureBoot::isEnabled(store));
     EXPECT_TRUE(contents().contains(own));
     EXPECT_FALSE(contents().contains(entry));

@@ -193,11 +193,11 @@ TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
     image.write("a stick's first words");
     image.resize(1 << 20);
     image.flush();
-    const QString name = QCoro::waitFor(first->machine->attachImage(image.fileName()));
+    const QString name = QCoro::waitFor(first->machine->attachImage({.source = image.fileName()}));
     EXPECT_EQ(first->console.run("until [ -e /dev/sda ]; do :; done; head -c 21 /dev/sda"), "a stick's first words");
     EXPECT_EQ(failureOf(first->machine->detachImage(name)), QString());
     EXPECT_EQ(first->console.run("sleep 1; ls /dev/sda 2>/dev/null"), "");
-    EXPECT_NE(failureOf(first->machine->attachImage(u"/nowhere"_s)), QString());
+    EXPECT_NE(failureOf(first->machine->attachImage({.source = u"/nowhere"_s})), QString());
 
     EXPECT_EQ(failureOf(first->machine->setMemoryTarget(256 << 20)), QString());
     EXPECT_TRUE(waitUntil(
@@ -464,8 +464,10 @@ TEST(EquippedMachine, starts) {
         ASSERT_EQ(failureOf(running.start()).toStdString(), "");
         EXPECT_EQ(failureOf(running.pause()).toStdString(), "");
         EXPECT_EQ(failureOf(running.resume()).toStdString(), "");
-        const QString disc = QCoro::waitFor(running.attachImage(image));
-        EXPECT_EQ(failureOf(running.detachImage(disc)).toStdString(), "");
+        for (const MachineDisk& disk : {MachineDisk{.source = image}, {.source = folder.path(), .isFolder = true}}) {
+            const QString name = QCoro::waitFor(running.attachImage(disk));
+            EXPECT_EQ(failureOf(running.detachImage(name)).toStdString(), "");
+        }
         EXPECT_EQ(failureOf(running.stop()).toStdString(), "");
     }
 }

@@ -128,7 +128,8 @@ TEST(WithoutADisplay, LinksReachTheStudioAndNothingWaitsUnseen) {
     state.settings.localDomainGatewayPort = freePort();
     VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
     machine.name = "intel";
-    machine.architecture = VMArchitecture::x86_64QEMU; // QEMU would open a window for it
+    machine.architecture = VMArchitecture::x86_64QEMU;
+    machine.bootMode = VMBootMode::legacyBIOS; // QEMU would open a window for it
     machine.enableAudio = false;
     machine.memoryGB = machine.cpuCount = 1;
     machine.bundlePath = Files::home() + "/intel.vexovm";

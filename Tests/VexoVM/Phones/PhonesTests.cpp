@@ -75,7 +75,10 @@ TEST(Phones, TheSectionPairsRevokesAndTellsTheTruth) {
 }
 
 TEST(Phones, NobodyIsAdvisedToBootForADisplayThatNeverComes) {
-    const PairedStudio studio([](VMMachineSpec& machine) { machine.architecture = VMArchitecture::x86_64QEMU; });
+    const PairedStudio studio([](VMMachineSpec& machine) {
+        machine.architecture = VMArchitecture::x86_64QEMU;
+        machine.bootMode = VMBootMode::legacyBIOS;
+    });
     const std::string screen = studio.ask("GET", "screen").told().toStdString();
     EXPECT_THAT(screen, StartsWith("409 The display of an x86-64 machine can't be streamed."));
     EXPECT_EQ(studio.post("input", R"({"kind":"tap"})"), screen);

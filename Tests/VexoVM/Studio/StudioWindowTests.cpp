@@ -123,24 +123,23 @@ TEST(StudioWindow, AMachinesMenuFitsItsState) {
                   live = "Open Console Display|Send Files or Folders…|Install / Mount VexoTools|-|";
     struct {
         VMRuntimeStatus status;
-        VMArchitecture architecture;
         QString first;
+        bool hasLegacyBIOS = false;
     } const cases[] = {
-        {{.state = VMRunState::stopped}, VMArchitecture::arm64Native, atRest},
-        {{.state = VMRunState::error}, VMArchitecture::arm64Native, atRest},
-        {{.state = VMRunState::hibernated}, VMArchitecture::arm64Native, "Instant Resume|Launch Burner Sandbox|-|"},
-        {{.state = VMRunState::starting}, VMArchitecture::arm64Native, ""},
-        {{.state = VMRunState::stopping}, VMArchitecture::arm64Native, "Open Console Display|Force Off…|-|"},
-        {{.state = VMRunState::paused}, VMArchitecture::arm64Native, live + "Hibernate (Save RAM)|Shut Down VM…|-|"},
-        {{.state = VMRunState::running, .isBurnerSession = true},
-         VMArchitecture::arm64Native,
-         live + "Shut Down VM…|-|"},
-        {{.state = VMRunState::running},
-         VMArchitecture::x86_64QEMU,
-         "Send Files or Folders…|Install / Mount VexoTools|-|Shut Down VM…|-|"},
+        {{.state = VMRunState::stopped}, atRest},
+        {{.state = VMRunState::error}, atRest},
+        {{.state = VMRunState::hibernated}, "Instant Resume|Launch Burner Sandbox|-|"},
+        {{.state = VMRunState::starting}, ""},
+        {{.state = VMRunState::stopping}, "Open Console Display|Force Off…|-|"},
+        {{.state = VMRunState::paused}, live + "Hibernate (Save RAM)|Shut Down VM…|-|"},
+        {{.state = VMRunState::running, .isBurnerSession = true}, live + "Shut Down VM…|-|"},
+        {{.state = VMRunState::running}, "Send Files or Folders…|Install / Mount VexoTools|-|Shut Down VM…|-|", true},
     };
-    for (const auto& [status, architecture, first] : cases) {
-        window->updateMachine(window.studio.id(), [&](VMMachineSpec& machine) { machine.architecture = architecture; });
+    for (const auto& [status, first, hasLegacyBIOS] : cases) {
+        window->updateMachine(window.studio.id(), [&](VMMachineSpec& machine) {
+            machine.architecture = VMArchitecture::x86_64QEMU;
+            machine.bootMode = hasLegacyBIOS ? VMBootMode::legacyBIOS : VMBootMode::efi;
+        });
         if (status.state == VMRunState::hibernated) {
             ASSERT_TRUE(QFile(window.studio.machine().savedStatePath()).open(QFile::WriteOnly));
         }

@@ -117,12 +117,8 @@ TEST_F(QEMUEngine, AnInstallerBootsAndAnswersAndItsClockStandsStillWhilePaused) 
     EXPECT_EQ(last, (VMRuntimeStatus{.consoleStatusMessage = "QEMU stopped."}));
 }
 
-TEST_F(QEMUEngine, AKernelBootsWithAnAddressAndForwardsThatFollowTheRecord) {
-    const TinyGuest& guest = TinyGuest::amd64();
-    machine.bootMode = VMBootMode::directLinuxKernel;
-    machine.linuxKernelPath = guest.kernel;
-    machine.linuxInitrdPath = guest.initialRAMDisk;
-    machine.linuxKernelCmdline = guest.commandLine;
+TEST_F(QEMUEngine, AGuestHasAnAddressAndForwardsThatFollowTheRecord) {
+    machine.isoInstallerPath = tinyDisc();
     QTcpServer other; // holds the port of one rule, and answers the guest
     ASSERT_TRUE(other.listen(QHostAddress::LocalHost));
     const quint16 web = freePort();
@@ -131,9 +127,9 @@ TEST_F(QEMUEngine, AKernelBootsWithAnAddressAndForwardsThatFollowTheRecord) {
     const NetworkDisk remote;
     machine.nbdDisks = {{.nbdURL = remote.url}};
     // An image that would show a file of the host, were its format guessed.
-    machine.isoInstallerPath = folder.filePath("trap.iso");
+    machine.cloudInitSeedISOPath = folder.filePath("trap.iso");
     ASSERT_EQ(QProcess::execute("qemu-img", {"create", "-q", "-f", "qcow2", "-u", "-F", "raw", "-b", "/no/secret",
-                                             *machine.isoInstallerPath, "1M"}),
+                                             *machine.cloudInitSeedISOPath, "1M"}),
               0);
     QString address;
     engine.onGuestAddress = [&](const QUuid&, const QString& taken) { address = taken; };
@@ -152,7 +148,7 @@ TEST_F(QEMUEngine, AKernelBootsWithAnAddressAndForwardsThatFollowTheRecord) {
         QStringLiteral("echo | nc %1 %2 &").arg(MachineNetwork::hostAddress(machine).value()).arg(other.serverPort()));
     EXPECT_TRUE(eventually([&] { return other.hasPendingConnections(); })) << console.toStdString();
     engine.sendSerialLine(machine.id, "echo disks=$(cat /sys/bus/virtio/devices/*/device | grep -c 0x0002)");
-    EXPECT_TRUE(shows("disks=2"));
+    EXPECT_TRUE(shows("disks=1"));
 
     try {
         await(engine.hibernate(machine.id));
@@ -188,14 +184,12 @@ TEST_F(QEMUEngine, WhatQEMURefusesIsAFailedStart) {
 }
 
 TEST_F(QEMUEngine, ABurnerRunLeavesNothingBehind) {
-    machine.bootMode = VMBootMode::efi;
     start({.burner = true, .headless = true});
     EXPECT_TRUE(last.isBurnerSession);
-    EXPECT_TRUE(last.consoleStatusMessage->contains("UEFI"));
     const QDir sessions(machine.bundlePath + "/BurnerSessions");
     const QStringList workspaces = sessions.entryList(QDir::Dirs | QDir::NoDotAndDotDot);
     ASSERT_EQ(workspaces.size(), 1);
-    EXPECT_TRUE(QFile::exists(sessions.filePath(workspaces.first() + "/qemu-edk2-vars.fd")));
+    EXPECT_TRUE(QFile::exists(sessions.filePath(workspaces.first() + "/disk.img")));
 
     start({.burner = true}); // it runs already
     await(engine.forceStop(machine.id));
@@ -204,7 +198,6 @@ TEST_F(QEMUEngine, ABurnerRunLeavesNothingBehind) {
     EXPECT_THAT(states, ElementsAre(starting, running, stopped));
     EXPECT_EQ(last.consoleStatusMessage, "QEMU Burner deleted.");
     EXPECT_TRUE(sessions.isEmpty());
-    EXPECT_FALSE(QFile::exists(machine.bundlePath + "/qemu-edk2-vars.fd"));
 }
 
 TEST_F(QEMUEngine, StoppingAllEndsGuestsThatDoNotListen) {

@@ -71,7 +71,7 @@ TEST(PerformanceAdvisor, FindsEverythingAtOnceAndMendsIt) {
     const VMMachineSpec better = VMPerformanceAdvisor::optimizedSpec(bad, here);
     EXPECT_EQ(better.storageBus, VMStorageBusType::nvme);
     EXPECT_TRUE(better.enableRosettaCaching);
-    EXPECT_EQ(VMPerformanceAdvisor::optimizedSpec(bad, host(32, 0, 16)).cpuCount, mostX86Processors);
+    EXPECT_EQ(VMPerformanceAdvisor::optimizedSpec(bad, host(32, 0, 16)).cpuCount, mostLegacyProcessors);
 }
 
 TEST(StorageHealth, WarnsBeforeTheDiskIsFull) {

@@ -9,8 +9,9 @@ struct Machine {
     QTemporaryDir folder;
     VMMachineSpec spec = VMMachineSpec::forGuest(VMGuestOS::linux);
 
-    Machine() {
-        const TinyGuest& guest = TinyGuest::arm64();
+    explicit Machine(VMArchitecture architecture = VMArchitecture::arm64Native) {
+        const TinyGuest& guest = architecture == VMArchitecture::arm64Native ? TinyGuest::arm64() : TinyGuest::amd64();
+        spec.architecture = architecture;
         spec.name = QStringLiteral("Tiny");
         spec.bundlePath = folder.path();
         spec.memoryGB = spec.cpuCount = 1;

@@ -52,10 +52,14 @@ struct Runtime {
     }
 };
 
+struct EitherArchitecture : testing::TestWithParam<VMArchitecture> {};
+INSTANTIATE_TEST_SUITE_P(RunningMachine, EitherArchitecture,
+                         testing::Values(VMArchitecture::arm64Native, VMArchitecture::x86_64QEMU));
+
 } // namespace
 
-TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
-    Machine machine;
+TEST_P(EitherArchitecture, servesItsPortsAndGoesOnAfterHibernation) {
+    Machine machine(GetParam());
     const auto port = freePort();
     VMPortForwardRule web;
     web.id = QUuid::createUuid();
@@ -95,8 +99,9 @@ TEST(RunningMachine, servesItsPortsAndGoesOnAfterHibernation) {
         await(controller.attachHotPlugISO(runtime.id, image(u"second.iso"_s)));
         EXPECT_THROW(await(controller.attachHotPlugISO(runtime.id, u"/nowhere.iso"_s)), Platform::Error);
         EXPECT_EQ(plugged(), u"second.iso"_s);
-        EXPECT_EQ(runtime.run(u"until head -qc 10 /dev/sd* 2>/dev/null | grep second; do sleep 1; done"_s),
-                  u"second.iso"_s);
+        // The kernel of a PC talks on the same console.
+        EXPECT_TRUE(runtime.run(u"until head -qc 10 /dev/sd* 2>/dev/null | grep second; do sleep 1; done"_s)
+                        .endsWith(u"second.iso"_s));
         await(controller.detachHotPlugISO(runtime.id));
         EXPECT_EQ(plugged(), std::nullopt);
         for (const auto name : {"first.iso", "second.iso"}) QFile::remove(machine.folder.filePath(name));
@@ -230,8 +235,8 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
 }
 
 // This guest stays in its firmware, which lets go of no device: its shared folders are taken from it.
-TEST(Quitting, waitsForAMemoryOnItsWay) {
-    Machine machine;
+TEST_P(EitherArchitecture, isSavedByQuittingAlsoWhenItsMemoryIsOnItsWay) {
+    Machine machine(GetParam());
     machine.spec.bootMode = VMBootMode::efi;
     machine.spec.sharedFolders = {{.hostPath = machine.folder.path()}};
     Runtime runtime(machine);

@@ -27,7 +27,7 @@ TEST(RunningMachine, keepsWhatWasWrittenOverSSHWhenItShutsDown) {
 }
 
 TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) {
-    const SshGuest& guest = SshGuest::arm64();
+    const SshGuest& guest = SshGuest::amd64();
     const QTemporaryDir folder;
     VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
     machine.bundlePath = folder.path();

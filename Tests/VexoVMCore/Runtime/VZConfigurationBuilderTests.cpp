@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
@@ -56,6 +57,34 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
     EXPECT_FALSE(burner.network);
 }
 
+// What an installed guest knows its disks and its network by, and what an installer has drivers for.
+TEST(Configuration, GivesAPCWhatItsGuestKnows) {
+    Machine machine(VMArchitecture::x86_64QEMU);
+    auto& spec = machine.spec;
+    const QString disc = machine.folder.filePath(u"disc.iso"_s), letters = machine.folder.filePath(u"Letters"_s);
+    Files::replace(disc, QByteArray(32769, 0) + "CD001");
+    QDir().mkpath(letters);
+    spec.isoInstallerPath = disc;
+    spec.sharedFolders = {{.hostPath = letters}};
+    spec.storageBus = VMStorageBusType::nvme; // older records may say so, and had VirtIO
+    MachineConfiguration built = buildConfiguration(spec, {});
+    EXPECT_EQ(built.architecture, GuestArchitecture::x86_64);
+    EXPECT_EQ(built.disks[0].bus, Bus::virtio);
+    EXPECT_EQ(built.disks[1].bus, Bus::sata);
+    EXPECT_TRUE(built.kernel->commandLine.contains("console=ttyS0"_L1)) << built.kernel->commandLine.toStdString();
+    EXPECT_TRUE(built.network->isVirtIO && built.share);
+
+    spec.guestOS = VMGuestOS::windows;
+    spec.bootMode = VMBootMode::efi;
+    spec.storageBus = VMStorageBusType::sata;
+    built = buildConfiguration(spec, {});
+    EXPECT_EQ(QFileInfo(built.firmwareVariables).fileName(), u"qemu-edk2-vars.fd"_s);
+    EXPECT_EQ(built.disks[0].bus, Bus::sata);
+    EXPECT_TRUE(built.hasLocalTime);
+    EXPECT_FALSE(built.network->isVirtIO || built.share);
+    EXPECT_TRUE(VZConfigurationBuilder::canSaveMemory(spec));
+}
+
 TEST(Configuration, IsRefusedWithItsReason) {
     const Machine machine;
     const auto refusal = [&](const std::function<void(VMMachineSpec&)>& change) {
@@ -95,8 +124,11 @@ TEST(Configuration, ShowsTheDisplayInPixels) {
             << c.width << ' ' << c.retina;
 }
 
-TEST(SecureBoot, IsChangedAtRestOnly) {
-    Machine machine;
+class SecureBoot : public testing::TestWithParam<VMArchitecture> {};
+INSTANTIATE_TEST_SUITE_P(Machine, SecureBoot, testing::Values(VMArchitecture::arm64Native, VMArchitecture::x86_64QEMU));
+
+TEST_P(SecureBoot, IsChangedAtRestOnly) {
+    Machine machine(GetParam());
     machine.spec.bootMode = VMBootMode::efi;
     machine.spec.enableSecureBoot = true;
     buildConfiguration(machine.spec, {});

@@ -1,14 +1,17 @@
 #include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoVM/Controller/Studio.h"
 
-QCoro::Task<Declined> VMStudioViewModel::Private::presentMissingQEMUAlert(bool forDiskConversion, QString vmName) {
-    const QString command =
-        forDiskConversion ? Platform::QEMUPackages::installDiskTool : Platform::QEMUPackages::installX86;
+QCoro::Task<Declined> VMStudioViewModel::Private::presentMissingQEMUAlert(bool forDiskConversion, QString vmName,
+                                                                          VMArchitecture architecture) {
+    const bool isPC = architecture == VMArchitecture::x86_64QEMU;
+    const QString command = forDiskConversion ? Platform::QEMUPackages::installDiskTool
+                            : isPC            ? Platform::QEMUPackages::installX86
+                                              : Platform::QEMUPackages::installARM64;
+    const QString kind = isPC ? "Intel x86_64" : "ARM64";
     Platform::Alert alert;
-    alert.message =
-        forDiskConversion
-            ? vexoText("QEMU Tools Needed for Disk Conversion", "Disk Dönüştürme İçin QEMU Gerekli")
-            : vexoText("Install QEMU to Boot Intel x86_64 VMs", "Intel x86_64 VM Başlatmak İçin QEMU Gerekli");
+    alert.message = forDiskConversion
+                        ? vexoText("QEMU Tools Needed for Disk Conversion", "Disk Dönüştürme İçin QEMU Gerekli")
+                        : vexoText("Install QEMU to Boot " + kind + " VMs", kind + " VM Başlatmak İçin QEMU Gerekli");
     alert.information =
         (forDiskConversion
              ? vexoText("Converting .qcow2 / .vhdx / .vmdk / .vdi disks for '" + vmName +
@@ -17,10 +20,10 @@ QCoro::Task<Declined> VMStudioViewModel::Private::presentMissingQEMUAlert(bool f
                             "' için .qcow2 / .vhdx / .vmdk / .vdi disklerini dönüştürmek `qemu-img` aracını kullanır. "
                             "Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:")
              : vexoText("'" + vmName +
-                            "' uses the Hybrid QEMU x86_64 engine, which is not installed on this Mac yet. Install it "
-                            "once in Terminal with:",
+                            "' runs on QEMU, which is not completely installed on this computer yet. Install it once "
+                            "in Terminal with:",
                         "'" + vmName +
-                            "' Hibrit QEMU x86_64 motorunu kullanıyor ancak bu Mac'te henüz QEMU kurulu değil. "
+                            "' QEMU ile çalışıyor ancak bu bilgisayarda QEMU henüz eksiksiz kurulu değil. "
                             "Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:")) +
         "\n\n" + command;
     alert.buttons = {{.title = vexoText("Copy `" + command + "`", "`" + command + "` Kopyala")},

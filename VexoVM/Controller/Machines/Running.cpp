@@ -21,19 +21,19 @@ static void requireStartIsOver(const VMStudioViewModel& studio, const QUuid& id)
                                        "'" + name + "' hâlâ başlatılıyor. Çalıştığında yeniden deneyin."));
 }
 
-static VMEngine& engineOf(const VMStudioViewModel& studio, VMArchitecture architecture) {
-    const auto [native, emulated] = studio.engines;
-    return architecture == VMArchitecture::x86_64QEMU ? *emulated : *native;
+static VMEngine& engineOf(const VMStudioViewModel& studio, const VMMachineSpec& machine) {
+    const auto [usual, legacy] = studio.engines;
+    return machine.hasLegacyBIOS() ? *legacy : *usual;
 }
 
 VMEngine& VMStudioViewModel::engine(const QUuid& id) const {
     for (VMEngine* engine : engines)
         if (engine->isRunning(id)) return *engine;
-    return engineOf(*this, machine(id).value_or(VMMachineSpec()).architecture);
+    return engineOf(*this, machine(id).value_or(VMMachineSpec()));
 }
 
 VMAbilities VMStudioViewModel::abilities(const VMMachineSpec& machine) const {
-    VMAbilities abilities = engineOf(*this, machine.architecture).abilities();
+    VMAbilities abilities = engineOf(*this, machine).abilities();
     abilities.hibernate &= VZConfigurationBuilder::canSaveMemory(machine);
     return abilities;
 }

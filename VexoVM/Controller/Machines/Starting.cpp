@@ -34,7 +34,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
         if (options.unattended || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
     }
-    throw co_await m->presentMissingQEMUAlert(false, name);
+    throw co_await m->presentMissingQEMUAlert(false, name, requireMachine(id).architecture);
 }
 
 // A machine that goes on from its saved memory needs its disk as it is.
@@ -101,6 +101,30 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("'" + name + "' runs without these disks, which can't be reached: " + disks,
                            "'" + name + "' erişilemeyen şu diskler olmadan çalışıyor: " + disks);
+    if (start.acceleration == Platform::Acceleration::denied)
+        losses << vexoText(
+            "'" + name +
+                "' runs many times slower than it could, because you may not use KVM. Run "
+                "`sudo usermod -aG kvm $USER`, log out and in again, and restart it.",
+            "KVM kullanma izniniz olmadığı için '" + name +
+                "' olabileceğinden kat kat yavaş çalışıyor. "
+                "`sudo usermod -aG kvm $USER` komutunu çalıştırın, oturumu kapatıp açın ve makineyi yeniden "
+                "başlatın.");
+    if (start.acceleration == Platform::Acceleration::busy)
+        losses << vexoText("'" + name +
+                               "' runs many times slower than it could, because another hypervisor uses the "
+                               "processor's virtualization. Quit that one and restart '" +
+                               name + "'.",
+                           "Başka bir sanallaştırma programı işlemcinin sanallaştırmasını kullandığı için '" + name +
+                               "' olabileceğinden kat kat yavaş çalışıyor. O programı kapatıp '" + name +
+                               "' makinesini yeniden başlatın.");
+    if (start.goesOnEmulated)
+        losses << vexoText("'" + name +
+                               "' was hibernated without KVM, so it goes on slowly. It is fast again once you "
+                               "shut it down and start it.",
+                           "'" + name +
+                               "' KVM olmadan hazırda bekletildiği için yavaş devam ediyor. Kapatıp "
+                               "başlattığınızda yeniden hızlı olur.");
     if (losses.isEmpty()) return;
     // As if its engine said so: the console shows that too, and has just covered the studio.
     VMRuntimeStatus status = studio.status(id);
@@ -130,7 +154,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
                                 "'" + name + "' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).");
     }
     if (!studio.abilities(machine).consoleWindow) {
-        const QString accelerator = start.isAccelerated ? "KVM" : "TCG";
+        const QString accelerator = start.acceleration == Platform::Acceleration::available ? "KVM" : "TCG";
         outcome.text = vexoText("Launched '" + name + "' via Hybrid QEMU x86_64 " + accelerator + " Engine.",
                                 "'" + name + "' Hibrit QEMU x86_64 " + accelerator + " Motoru ile başlatıldı.");
     } else if (!isHeadless && studio.onOpenConsoleWindow) {

@@ -1,4 +1,4 @@
-#include "VexoVMCore/Emulation/FolderForGuest.h"
+#include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
