@@ -1,0 +1,53 @@
+#include "Tests/Support/SshGuest.h"
+#include "VexoVMCore/Runtime/VMRuntimeController.h"
+#include <gtest/gtest.h>
+
+using Platform::Acceleration;
+
+// The road that people's machines take, on the host's own processor. Where this computer has no KVM, the test runs once
+// more on an emulated one that has.
+TEST(KVM, RunsAMachineThatIsCopiedHibernatedResumedAndShutDown) {
+    const bool isInside = qEnvironmentVariableIsSet("VEXO_WITH_KVM");
+    const auto acceleration = Platform::MachineLimits::acceleration(Platform::GuestArchitecture::x86_64);
+    if (acceleration != Acceleration::available && !isInside) {
+        const CommandResult inside = runCommand(inCheckout("Tests/Support/with-kvm"),
+                                                {QCoreApplication::applicationFilePath(), "--gtest_filter=KVM.*"});
+        EXPECT_TRUE(inside.ok) << qPrintable(inside.output + '\n' + inside.error);
+        return;
+    }
+    ASSERT_EQ(acceleration, Acceleration::available);
+
+    const QTemporaryDir folder;
+    VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
+    machine.bundlePath = folder.path();
+    SshGuest::amd64().installLight(machine);
+    ASSERT_TRUE(QDir(folder.path()).mkdir("Letters"));
+    machine.sharedFolders = {{.hostPath = folder.filePath("Letters")}};
+
+    VMRuntimeController controller;
+    VMRunState state = VMRunState::stopped;
+    controller.onStatusChange = [&](const QUuid&, const VMRuntimeStatus& status) { state = status.state; };
+    const auto shows = [&](const QString& text) {
+        const bool shown = eventually([&] { return controller.serialOutput(machine.id).contains(text); }, 400);
+        if (!shown) ADD_FAILURE() << qPrintable(controller.serialOutput(machine.id));
+        return shown;
+    };
+    EXPECT_EQ(await(controller.start(machine, {})).acceleration, Acceleration::available);
+    ASSERT_TRUE(shows("Ready at 10.0.2."));
+    controller.sendSerialLine(machine.id, "kept=$((6 * 7)); echo nested=$(grep -cE ' (svm|vmx) ' /proc/cpuinfo)");
+    EXPECT_TRUE(shows("nested=0")) << "virtualization that nobody asked for";
+
+    const VMSnapshot snapshot = await(controller.snapshotRunning(machine, "Live", {}));
+    EXPECT_EQ(QFileInfo(machine.snapshotFilePath(snapshot.diskCloneFilename)).size(), machine.diskSizeBytes());
+
+    await(controller.hibernate(machine.id));
+    EXPECT_EQ(state, VMRunState::hibernated);
+    const VMStartOutcome resumed = await(controller.start(machine, {}));
+    EXPECT_EQ(resumed.whyBootedCold.value_or("resumed"), "resumed");
+    EXPECT_EQ(resumed.acceleration, Acceleration::available);
+    controller.sendSerialLine(machine.id, "echo still=$kept");
+    ASSERT_TRUE(shows("still=42"));
+
+    await(controller.requestGracefulShutdown(machine.id));
+    EXPECT_TRUE(eventually([&] { return state == VMRunState::stopped; }, 400));
+}
