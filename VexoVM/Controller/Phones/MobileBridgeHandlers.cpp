@@ -1,4 +1,5 @@
 #include "VexoVM/Controller/Phones/MobileBridgeHandlers.h"
+#include "VexoKit/Texts/VexoTextInEnglish.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Phones/MobileSummaries.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
@@ -11,8 +12,9 @@ namespace {
 using Studio = VMStudioViewModel;
 using Answer = VMMobileBridgeHandlers::Answer;
 
-MobileActionResponse done(const QString& message) { return {.ok = true, .message = message}; }
-MobileActionResponse refused(const QString& message) { return {.message = message}; }
+// Phones are answered in English, whatever the studio speaks.
+MobileActionResponse done(const QString& message) { return {.ok = true, .message = vexoTextInEnglish(message)}; }
+MobileActionResponse refused(const QString& message) { return {.message = vexoTextInEnglish(message)}; }
 
 // The studio's banners tell of it as they do of a request at the desk. Without a message, the outcome's text is it.
 Answer carriedOut(Studio& studio, Operation operation, QString message = {}) {

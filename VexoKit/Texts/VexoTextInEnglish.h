@@ -1,0 +1,6 @@
+#pragma once
+#include <QString>
+
+// The English of what vexoText has lately said in another language, also where that is a part of the text: for a peer
+// that is told in English what people here read in theirs.
+QString vexoTextInEnglish(const QString& text);
