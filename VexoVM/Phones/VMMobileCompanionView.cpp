@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Phones/QRCode.h"
+#include <QTimer>
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -59,9 +60,28 @@ View headerCard(VMStudioViewModel& studio) {
         const MobileBridgeStatus& status = *phones.mobileBridgeStatus;
         return VexoCard(
             {heading, actions, feedbackStrip(*phones.mobileBridgeFeedback),
-             when(status.isListening && status.lastError, [&] { return VexoNotice(*status.lastError, warning); })});
+             when(status.isListening && status.lastError, [&] { return VexoNotice(*status.lastError, warning); }),
+             when(phones.takenPort() != 0, [&] {
+                 const QString wanted = QString::number(phones.takenPort()), port = QString::number(status.port);
+                 return VexoNotice(vexoText("Another program has port " + wanted +
+                                                ". Until it is free, phones reach "
+                                                "the bridge on port " +
+                                                port + ".",
+                                            wanted + " portu başka bir programda. Boşalana kadar telefonlar köprüye " +
+                                                port + " portundan ulaşır."),
+                                   warning);
+             })});
     });
 }
+
+// For as long as it is in view, the code admits a phone.
+struct PINRenewal {
+    explicit PINRenewal(VMStudioPhones& phones) {
+        timer.callOnTimeout([&phones] { phones.mobileBridge.renewPairingPIN(); });
+        timer.start(std::chrono::seconds(1));
+    }
+    QTimer timer;
+};
 
 View pairingCode(const MobilePairingPayload& payload) {
     const QImage code = renderQRCodeImage(payload.pairingURI());
@@ -93,7 +113,8 @@ View pairingHint(VMStudioViewModel& studio) {
 }
 
 View pairingQRCard(VMStudioViewModel& studio) {
-    return Component([&studio] {
+    const auto renewal = [&studio] { return std::make_unique<PINRenewal>(studio.phones()); };
+    return Component(renewal, [&studio](PINRenewal&) {
         const auto payload = studio.phones().currentMobilePairingPayload();
         return VexoTitledCard(
             {.title = vexoText("Instant QR & PIN Pairing", "Anında QR & PIN Eşleştirme"), .symbol = "qrcode"},
@@ -194,5 +215,8 @@ View VMMobileCompanionView(VMStudioViewModel& studio) {
                                                                  {networkAndAccessCard(studio).fixedSize(false, true),
                                                                   pairedDevicesCard(phones)})}),
                      platformCapabilitiesCards()})
-        .onAppear([&phones] { phones.refreshStatus(); });
+        .onAppear([&phones] {
+            phones.mobileBridge.renewPairingPIN();
+            phones.refreshStatus();
+        });
 }

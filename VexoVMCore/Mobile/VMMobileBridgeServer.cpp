@@ -18,22 +18,36 @@ quint16 VMMobileBridgeServer::start(quint16 preferredPort, bool advertiseBonjour
             Platform::inBackground([folder = m_dropStagingDirectory] { QDir(folder).removeRecursively(); });
 
     for (const quint16 port : {preferredPort, quint16(0)})
-        if (!m_listener) listen(port);
+        if (!m_listener) m_listener = listen(port);
     if (!m_listener)
         m_lastError = u"Unable to bind Mobile Bridge TCP listener."_s;
     else if (advertiseBonjour)
-        m_announcement.emplace(Platform::ServiceAnnouncement::Service{hostName, bonjourServiceType, m_listener->port()},
-                               [this] { publishStatus(); });
+        announce();
     publishStatus();
     return m_listener ? m_listener->port() : 0;
 }
 
-void VMMobileBridgeServer::listen(quint16 port) {
+void VMMobileBridgeServer::announce() {
+    m_announcement.emplace(Platform::ServiceAnnouncement::Service{hostName, bonjourServiceType, m_listener->port()},
+                           [this] { publishStatus(); });
+}
+
+void VMMobileBridgeServer::moveTo(quint16 port) {
+    auto listener = m_listener ? listen(port) : nullptr;
+    if (!listener) return;
+    m_listener = std::move(listener);
+    if (m_announcement) announce();
+    publishStatus();
+}
+
+std::unique_ptr<Platform::Http::Server> VMMobileBridgeServer::listen(quint16 port) {
     const Platform::Http::Server::Options options{
         .port = port, .accept = Platform::Accept::everyone, .refusal = refuse};
     try {
-        m_listener.emplace([this](Request request) { return answer(std::move(request)); }, options);
-    } catch (const Platform::Error&) { // there is no listener then
+        return std::make_unique<Platform::Http::Server>([this](Request request) { return answer(std::move(request)); },
+                                                        options);
+    } catch (const Platform::Error&) {
+        return {};
     }
 }
 
@@ -48,7 +62,7 @@ bool VMMobileBridgeServer::isAnnouncementPending() const {
 }
 
 MobileBridgeStatus VMMobileBridgeServer::currentStatus() const {
-    return {.isListening = m_listener.has_value(),
+    return {.isListening = m_listener != nullptr,
             .isAnnounced = m_announcement && m_announcement->state() == Platform::ServiceAnnouncement::State::announced,
             .port = m_listener ? m_listener->port() : quint16(0),
             .lanAddresses = discoverLocalLANAddresses(),
@@ -83,6 +97,12 @@ QString VMMobileBridgeServer::rotatePairingPIN() {
     publishStatus();
     if (!m_pin.isValid()) throw Platform::Error(*m_lastError);
     return m_pin.digits();
+}
+
+void VMMobileBridgeServer::renewPairingPIN(const QDateTime& now) {
+    if (m_pin.isValid(now)) return;
+    replacePIN();
+    publishStatus();
 }
 
 QCoro::Task<> VMMobileBridgeServer::revokeDevice(QUuid id) {

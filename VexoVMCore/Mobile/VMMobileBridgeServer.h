@@ -22,10 +22,12 @@ public:
     // On any free port when that one can't be had. Returns the port, or 0 with the reason in the status.
     quint16 start(quint16 preferredPort, bool advertiseBonjour);
     void stop();
+    void moveTo(quint16 port); // once that is free; requests that are under way still get their replies
     bool isAnnouncementPending() const;
     MobileBridgeStatus currentStatus() const;
 
     QString rotatePairingPIN(); // throws without random bytes, and nobody can pair then
+    void renewPairingPIN(const QDateTime& now = QDateTime::currentDateTimeUtc()); // one that has expired
     // The token stops working at once. They throw when that couldn't be saved.
     QCoro::Task<> revokeDevice(QUuid id);
     QCoro::Task<> revokeAllDevices();
@@ -34,7 +36,8 @@ private:
     using Request = Platform::Http::ServerRequest;
     using Reply = Platform::Http::Reply;
 
-    void listen(quint16 port);
+    std::unique_ptr<Platform::Http::Server> listen(quint16 port);
+    void announce();
     void replacePIN();
     void publishStatus() const;
     void recordActivity(const QString& summary);
@@ -59,6 +62,6 @@ private:
     MobileDeviceList m_devices;
     MobilePairingPIN m_pin;
     std::optional<QString> m_lastActivitySummary, m_lastError;
-    std::optional<Platform::Http::Server> m_listener;
+    std::unique_ptr<Platform::Http::Server> m_listener;
     std::optional<Platform::ServiceAnnouncement> m_announcement;
 };

@@ -77,6 +77,23 @@ TEST_F(MobileBridge, APairingLastsUntilItIsRevoked) {
     EXPECT_EQ(phone.ask("GET plugins").status, 401);
 }
 
+TEST_F(MobileBridge, GoesBackToItsPortAndRenewsAPINThatHasExpired) {
+    VMMobileBridgeServer late{"Studio", "1.7.0", folder.path()};
+    const auto port = [&] { return late.currentStatus().port; };
+    EXPECT_NE(late.start(phone.port, false), phone.port);
+    late.moveTo(phone.port);
+    EXPECT_NE(port(), phone.port);
+    bridge.stop();
+    EXPECT_TRUE(eventually([&] { return late.moveTo(phone.port), port() == phone.port; }));
+    EXPECT_EQ(phone.ask("GET health").status, 200);
+
+    const MobileBridgeStatus shown = late.currentStatus();
+    late.renewPairingPIN(shown.pairingPINExpiresAt.addSecs(-1));
+    EXPECT_EQ(late.currentStatus().pairingPIN, shown.pairingPIN);
+    late.renewPairingPIN(shown.pairingPINExpiresAt);
+    EXPECT_NE(late.currentStatus().pairingPIN, shown.pairingPIN);
+}
+
 TEST_F(MobileBridge, Routes) {
     phone.pair(pin());
     const QList<std::array<QString, 3>> cases{

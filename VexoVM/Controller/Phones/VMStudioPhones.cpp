@@ -14,6 +14,9 @@ VMStudioPhones::VMStudioPhones(VMStudioViewModel& studio)
     : VMStudioCapability(studio)
     , mobileBridge(QSysInfo::machineHostName(), VexoAppVersion::current().shortVersion, VMStore::defaultDirectory()) {
     on(studio.events.launched, [this] { configureMobileBridgeOnLaunch(); });
+    on(studio.events.polled, [this] {
+        if (const quint16 wanted = takenPort()) mobileBridge.moveTo(wanted);
+    });
     on(studio.events.quitting, [this] { mobileBridge.stop(); });
 }
 
@@ -24,6 +27,11 @@ void VMStudioPhones::configureMobileBridgeOnLaunch() {
         Platform::onMainThread([this, alive = lifetime()] { // the first window doesn't wait for it
             if (alive) mobileBridge.start(studio.settings->mobileBridgePort, true);
         });
+}
+
+quint16 VMStudioPhones::takenPort() const {
+    const quint16 wanted = studio.settings->mobileBridgePort;
+    return mobileBridgeStatus->isListening && mobileBridgeStatus->port != wanted ? wanted : 0;
 }
 
 QCoro::Task<> VMStudioPhones::report(Operation operation) {

@@ -17,6 +17,7 @@ public:
     decltype(VMMobileBridgeHandlers::captureScreen) onCaptureDisplayFrame;
     decltype(VMMobileBridgeHandlers::sendDisplayInput) onSendDisplayInput;
 
+    quint16 takenPort() const; // the one that the bridge goes back to once another program has left it; 0: none
     void refreshStatus() { mobileBridgeStatus = mobileBridge.currentStatus(); } // the host's addresses change unseen
     std::optional<MobilePairingPayload> currentMobilePairingPayload() const;    // none while the bridge is off
 
