@@ -148,6 +148,7 @@ public:
     };
     Operation startMachine(QUuid id, StartOptions options);
     Operation startMachine(QUuid id) { return startMachine(id, StartOptions()); }
+    Operation startAndShow(QUuid id, StartOptions options); // for a person's own click: brings a headless one into view
     Operation openConsole(QUuid id);
     Operation hibernateMachine(QUuid id);
     Operation togglePause(QUuid id);
@@ -176,7 +177,7 @@ public:
     Operation deleteMachine(QUuid id); // at once: a front end asks before
 
     // Snapshots.
-    Operation createSnapshot(QUuid id, QString name, QString notes);
+    Operation createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin = VMSnapshotOrigin::person);
     Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
     Operation restoreSnapshot(QUuid snapshotID, QUuid id);
     Operation branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName);

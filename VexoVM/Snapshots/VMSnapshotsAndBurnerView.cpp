@@ -3,7 +3,6 @@
 #include "VexoVM/Look/Bindings.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
-#include "VexoVMCore/Disks/AutomaticSnapshots.h"
 #include "VexoVMCore/Machines/VMSmartGuardInterval.h"
 
 using namespace UI;
@@ -25,18 +24,6 @@ struct SnapshotForm : Platform::TaskOwner {
         isTaking = false;
     }
 };
-
-View automaticNameWarning(const SnapshotForm& form) {
-    const VMSnapshot typed{.name = form.name->trimmed(), .notes = form.notes->trimmed()};
-    return when(AutomaticSnapshots::isPreBoot(typed) || AutomaticSnapshots::isSmartGuard(typed), [] {
-        return Text(vexoText("Beginning with 'Auto' or 'SmartGuard', it counts as an automatic snapshot: newer ones "
-                             "will push it out.",
-                             "'Auto' ya da 'SmartGuard' ile başlayınca otomatik snapshot sayılır: yenileri geldikçe "
-                             "silinir."))
-            .font(11.5)
-            .foreground(warning);
-    });
-}
 
 View newSnapshotCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
     return Component([&studio, id = machine.id,
@@ -71,7 +58,7 @@ View newSnapshotCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
                              VexoField(vexoText("Notes", "Notlar"),
                                        vexoText("Before the upgrade", "Güncellemeden önce"), form.notes)
                                  .disabled(!isAtRest)}),
-                    automaticNameWarning(form), VexoSpread(VexoCaption(hint), buttons)});
+                    VexoSpread(VexoCaption(hint), buttons)});
            })
         .key(keyText(machine.id));
 }

@@ -1,15 +1,18 @@
 #pragma once
 #include "VexoVMCore/Machines/VMSnapshot.h"
 
-// The snapshots of which only the newest few are kept. They are known by their words alone, whoever typed them.
+// The snapshots of which only the newest few are kept. Records from before there was an origin are known by their
+// words.
 namespace AutomaticSnapshots {
 
-inline constexpr QLatin1StringView smartGuardPrefix("SmartGuard ");
-
-inline bool isSmartGuard(const VMSnapshot& snapshot) { return snapshot.name.startsWith(smartGuardPrefix); }
+inline bool isSmartGuard(const VMSnapshot& snapshot) {
+    if (snapshot.origin) return snapshot.origin == VMSnapshotOrigin::smartGuard;
+    return snapshot.name.startsWith(QLatin1StringView("SmartGuard "));
+}
 
 inline bool isPreBoot(const VMSnapshot& snapshot) {
     constexpr QLatin1StringView mark("Auto ");
+    if (snapshot.origin) return snapshot.origin == VMSnapshotOrigin::preBoot;
     return snapshot.name.startsWith(mark) || snapshot.notes.startsWith(mark);
 }
 

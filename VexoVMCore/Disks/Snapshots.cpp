@@ -25,6 +25,7 @@ struct SnapshotInTheMaking {
         snapshot.createdAt = Platform::currentSecond();
         snapshot.diskCloneFilename = fileName("disk.img");
         snapshot.logicalDiskBytes = actualAllocatedBytes(machine.diskImagePath());
+        snapshot.origin = VMSnapshotOrigin::person; // unless whoever asked for it says otherwise
     }
     QString fileName(const char* suffix) const {
         return "snap-" + snapshot.id.toString(QUuid::WithoutBraces).left(8) + u'-' + QLatin1StringView(suffix);

@@ -4,6 +4,8 @@
 #include <QUuid>
 #include <optional>
 
+enum class VMSnapshotOrigin { person, preBoot, smartGuard };
+
 // A saved point of a machine. Its files lie in the machine's snapshots folder: open them by
 // VMMachineSpec::snapshotFilePath().
 struct VMSnapshot {
@@ -15,6 +17,7 @@ struct VMSnapshot {
     std::optional<QString> nvramCloneFilename, auxCloneFilename, savedStateCloneFilename;
     bool usedAPFSClone = false; // the disk shares its blocks with the original
     qint64 logicalDiskBytes = 0;
+    std::optional<VMSnapshotOrigin> origin; // absent from older records
     bool operator==(const VMSnapshot&) const = default;
 
     bool includesLiveRAMState() const { return savedStateCloneFilename.has_value(); }
@@ -31,5 +34,6 @@ struct VMSnapshot {
         f.field("savedStateCloneFilename", &VMSnapshot::savedStateCloneFilename);
         f.required("usedAPFSClone", &VMSnapshot::usedAPFSClone);
         f.required("logicalDiskBytes", &VMSnapshot::logicalDiskBytes);
+        f.field("origin", &VMSnapshot::origin);
     }
 };

@@ -22,7 +22,7 @@ TEST(EmulatedMachine, StartsAnswersPausesAndEndsWithTheStudio) {
         return eventually([&] { return console().contains(answer); }, 60);
     };
 
-    studio.request(studio->startMachine(id));
+    studio.request(studio->action(VMMachineAction::start, id).run());
     ASSERT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
     EXPECT_EQ(*studio->selectedInspectorTab, VMInspectorTab::serialConsole);
     ASSERT_TRUE(eventually([&] { return console().contains("Ready at"); }, 240)) << qPrintable(console());

@@ -121,6 +121,7 @@ TEST(Lifecycle, BeforeAStartTheDiskGrowsAndASnapshotIsTaken) {
     EXPECT_TRUE(studio->pendingAutoGrowPartitionVMIDs.contains(studio.id()));
     ASSERT_EQ(studio.machine().snapshots.size(), 1);
     EXPECT_TRUE(studio.machine().snapshots[0].name.startsWith("Auto Pre-Boot 20"));
+    EXPECT_EQ(studio.machine().snapshots[0].origin, VMSnapshotOrigin::preBoot);
     EXPECT_FALSE(studio.machine().lastBootedAt);
 }
 

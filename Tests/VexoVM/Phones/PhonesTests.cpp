@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Tests/Platform/Network/Sockets.h"
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/Support/Phone.h"
 #include "Tests/Support/SshGuest.h"
@@ -67,6 +68,16 @@ TEST(Phones, TheSectionPairsRevokesAndTellsTheTruth) {
     screen.click("Test Bridge Health");
     EXPECT_TRUE(says("Healthy (HTTP 200"));
 
+    std::optional<Sockets::Listener> stranger(std::in_place);
+    screen.type("Port", QString::number(stranger->port));
+    screen.click("Apply");
+    EXPECT_TRUE(says("Another program has port"));
+    const quint16 wanted = stranger->port;
+    stranger.reset();
+    await(studio->poll());
+    EXPECT_EQ(phones.mobileBridgeStatus->port, wanted);
+    EXPECT_TRUE(screen.waitFor([&] { return !screen.text().contains("Another program has port"); }));
+
     await(phones.setMobileBridgeEnabled(false));
     EXPECT_TRUE(says("Enable Mobile Bridge Now"));
     EXPECT_EQ(second.ask("GET health").status, 0);
@@ -85,8 +96,11 @@ TEST(Phones, NobodyIsAdvisedToBootForADisplayThatNeverComes) {
 }
 
 TEST(Phones, WhatIsRefusedIsNotOkAndAsksNothingOnTheDesktop) {
+    VexoLanguage::setCurrent(VexoLanguage::tr); // phones are told in English all the same
+    const auto restored = qScopeGuard([] { VexoLanguage::setCurrent(VexoLanguage::en); });
     PairedStudio studio([](VMMachineSpec& machine) { machine.isLocked = true; });
     EXPECT_THAT(studio.act("start"), StartsWith("400 'Box' is locked"));
+    EXPECT_THAT(qPrintable(studio.error()), StartsWith("'Box' kilitli"));
     for (const char* action : {"burner", "hibernate", "stop", "forceStop", "reclaimRAM"})
         EXPECT_THAT(studio.act(action), StartsWith("400 ")) << action;
     for (const char* body : {"{}", R"({"line":""})", R"({"sendCtrlC":true})"})
@@ -107,10 +121,12 @@ TEST(Phones, WhatIsRefusedIsNotOkAndAsksNothingOnTheDesktop) {
 TEST(Phones, DriveARealGuest) {
     PairedStudio studio([](VMMachineSpec& machine) { SshGuest::arm64().installLight(machine); });
     const auto consoleShows = [&](const char* text) { return studio.ask("GET", "console").body.contains(text); };
+    studio->selectedSection = VMStudioSection::dashboard;
     ASSERT_EQ(studio.act("startHeadless"), "200 Booting 'Box' in Headless Serial Mode…");
     ASSERT_TRUE(eventually([&] { return studio->status(studio.id()).isLive(); }, 300));
     await(studio->guests().runInGuest(studio.id(), {.text = "true", .patience = 300s}), 400s);
     EXPECT_THAT(studio.act("startHeadless"), StartsWith("400 "));
+    EXPECT_EQ(*studio->selectedSection, VMStudioSection::dashboard) << "Somebody may be at work there.";
 
     EXPECT_THAT(studio.post("serial", R"json({"line":"echo serial-$((6*7))"})json"), StartsWith("200 "));
     EXPECT_TRUE(eventually([&] { return consoleShows("serial-42"); }, 120));

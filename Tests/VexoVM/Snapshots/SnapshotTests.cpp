@@ -42,19 +42,6 @@ TEST(SnapshotSection, GoesBackAndDeletesOnlyAfterAskingAndBranches) {
     EXPECT_TRUE(screen.waitFor([&] { return studio.machine(1).snapshots.isEmpty(); }));
 }
 
-TEST(SnapshotSection, WarnsOfANameThatWouldBeThinnedOutLater) {
-    TestStudio studio({"web"});
-    const std::tuple<const char*, const char*, bool> typed[] = {{"Name", "Auto login works", true},
-                                                                {"Notes", "Auto updates off", true},
-                                                                {"Name", "SmartGuard trial", true},
-                                                                {"Name", "Automatic login", false}};
-    for (const auto& [field, text, warns] : typed) {
-        Screen screen(VMSnapshotsAndBurnerView(*studio.studio), {900, 900});
-        screen.type(field, text);
-        EXPECT_EQ(screen.text().contains("counts as an automatic snapshot"), warns) << text;
-    }
-}
-
 TEST(SmartGuard, AFailedAttemptCountsAndIsTold) {
     TestStudio studio({"web"}, [](auto& state) {
         state.machines[0].smartGuardIntervalMinutes = 60;

@@ -115,7 +115,15 @@ TEST(Stacks, ABlueprintOfThreeBootsInOrderHibernatesAndStops) {
 
     EXPECT_TRUE(studio.request(studio->stackManager().hibernateStack(stack.id))) << qPrintable(studio.error());
     EXPECT_TRUE(all([](const auto& status) { return status.state == VMRunState::hibernated; }));
-    EXPECT_TRUE(studio.request(studio->stackManager().startStack(stack.id, {}))) << qPrintable(studio.error());
+    // The first that comes up without a window is shown, and nobody is torn from where they go then.
+    const auto leaves = studio->events.machineWillStart.subscribe([&](const VMMachineSpec& machine) {
+        if (machine.name != "b") return;
+        EXPECT_EQ(*studio->selectedInspectorTab, VMInspectorTab::serialConsole);
+        studio->selectedSection = VMStudioSection::dashboard;
+    });
+    EXPECT_TRUE(studio.request(studio->stackManager().startStack(stack.id, {.headless = true})))
+        << qPrintable(studio.error());
+    EXPECT_EQ(*studio->selectedSection, VMStudioSection::dashboard);
     ASSERT_TRUE(all(
         [](const auto& status) { return status.guestIPAddress && SshGuest::arm64().answers(*status.guestIPAddress); }));
     EXPECT_TRUE(studio.request(studio->stackManager().stopStack(stack.id)));

@@ -130,7 +130,8 @@ TEST(Snapshots, RetentionTakesTheOldestAutomaticOnesAndKeepsTheTreeWhole) {
     machine.snapshots = {snapshot('e', 'd'), snapshot('d', 'c'), snapshot('c', 'b'), snapshot('b', 'a'), snapshot('a')};
     machine.snapshots[1].notes = QStringLiteral("Auto boot");                                // d
     machine.snapshots[2].name = machine.snapshots[4].name = QStringLiteral("Auto snapshot"); // c, a
-    machine.snapshots[3].name = QStringLiteral("auto, by hand");                             // b
+    machine.snapshots[3].name = QStringLiteral("Auto login works");                          // b
+    machine.snapshots[3].origin = VMSnapshotOrigin::person;
     machine.activeSnapshotID = machine.snapshots[2].id;
     const auto removed = Engine::enforceAutoSnapshotRetention(machine);
     EXPECT_EQ(removed.size(), 2);

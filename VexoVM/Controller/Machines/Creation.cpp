@@ -44,7 +44,7 @@ Operation VMStudioViewModel::Private::provision(QUuid id, CreationOptions option
     if (const QString source = options.importBootDiskPath.value_or(QString()); !source.isEmpty())
         studio.tell((co_await importDisk(id, source)).text);
     if (options.autoProvisionSeedISO) co_await studio.images().buildFirstBootSeed(id);
-    if (options.startImmediately) co_return co_await studio.startMachine(id);
+    if (options.startImmediately) co_return co_await studio.startAndShow(id, {});
     co_return {};
 }
 

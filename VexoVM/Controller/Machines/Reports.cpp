@@ -31,6 +31,7 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatu
     }
     studio.events.statusChanged.post(id, before);
     if (!isActive) machineCameToRest(id, before);
+    if (isActive != facts(before.state).isActive) pollAtOnce();
     studio.publishTelemetry();
 }
 

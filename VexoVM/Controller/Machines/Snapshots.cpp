@@ -5,7 +5,7 @@
 
 using Use = VMMachineClaim::Use;
 
-Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes) {
+Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin) {
     const VMMachineSpec machine = requireMachine(id);
     if (facts(status(id).state).isActive)
         throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent APFS snapshot.",
@@ -13,11 +13,12 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
     const auto copy = [name, notes](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
         return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
     };
-    const auto copied = co_await work().workOnFiles(
+    auto copied = co_await work().workOnFiles(
         id, Use::snapshot, copy,
         vexoText("Taking a snapshot of '" + machine.name + "'…", "'" + machine.name + "' snapshot'ı alınıyor…"));
 
-    const VMSnapshot& snapshot = copied.result;
+    VMSnapshot& snapshot = copied.result;
+    snapshot.origin = origin;
     co_await work().addSnapshot(id, snapshot, [&](VMMachineSpec& record) {
         record.activeSnapshotID = snapshot.id;
         return DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(record);

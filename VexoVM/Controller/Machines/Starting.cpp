@@ -37,6 +37,18 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     throw co_await m->presentMissingQEMUAlert(false, name, requireMachine(id).architecture);
 }
 
+Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {
+    const auto place = [this] { return std::tuple(*selectedSection, *selectedMachineID, *selectedInspectorTab); };
+    const auto left = place();
+    const Outcome outcome = co_await startMachine(id, options);
+    if (status(id).isHeadless && place() == left) { // else they have gone elsewhere meanwhile
+        selectedMachineID = id;
+        selectedSection = VMStudioSection::machines;
+        selectedInspectorTab = VMInspectorTab::serialConsole;
+    }
+    co_return outcome;
+}
+
 // A machine that goes on from its saved memory needs its disk as it is.
 QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     struct Disk {
@@ -62,8 +74,8 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     }
     if (mayChange && studio.settings->autoSnapshotBeforeBoot) {
         const QString time = QDateTime::currentDateTimeUtc().toString("yyyy-MM-dd'T'HH:mm");
-        co_await studio.announced(studio.createSnapshot(id, "Auto Pre-Boot " + time,
-                                                        "Auto snapshot before boot")); // it starts without one too
+        co_await studio.announced(studio.createSnapshot(id, "Auto Pre-Boot " + time, "Auto snapshot before boot",
+                                                        VMSnapshotOrigin::preBoot)); // it starts without one too
     }
 }
 
@@ -147,12 +159,9 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;
     Outcome outcome;
-    if (isHeadless) {
-        studio.selectedSection = VMStudioSection::machines;
-        studio.selectedInspectorTab = VMInspectorTab::serialConsole;
+    if (isHeadless)
         outcome.text = vexoText("'" + name + "' booted in Headless Server Mode (Serial TTY active).",
                                 "'" + name + "' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).");
-    }
     if (!studio.abilities(machine).consoleWindow) {
         const QString accelerator = start.acceleration == Platform::Acceleration::available ? "KVM" : "TCG";
         outcome.text = vexoText("Launched '" + name + "' via Hybrid QEMU x86_64 " + accelerator + " Engine.",

@@ -78,9 +78,9 @@ struct ActionRow {
 ActionRow rowOf(VMMachineAction::Kind kind) {
     using enum VMMachineAction::Kind;
     switch (kind) {
-    case start: return {isAtRest, call<&Studio::startMachine>};
-    case startHeadless: return {isAtRest, [](Studio& s, QUuid id) { return s.startMachine(id, {.headless = true}); }};
-    case startBurner: return {isAtRest, [](Studio& s, QUuid id) { return s.startMachine(id, {.burner = true}); }};
+    case start: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {}); }};
+    case startHeadless: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {.headless = true}); }};
+    case startBurner: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {.burner = true}); }};
     case openConsole: return {hasDisplay, call<&Studio::openConsole>, &VMAbilities::consoleWindow};
     case togglePause: return {isLive, call<&Studio::togglePause>};
     case hibernate: return {isWorthSaving, call<&Studio::hibernateMachine>, &VMAbilities::hibernate};

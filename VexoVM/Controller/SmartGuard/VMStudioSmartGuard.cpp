@@ -35,7 +35,7 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
         if (!current || !isDue(*current, now) || studio.work().quitting().stop_requested()) continue;
         const VMMachineSpec& machine = *current;
         lastSmartGuardCheckByVM[machine.id] = now;
-        const QString name = AutomaticSnapshots::smartGuardPrefix + now.toString("yyyy-MM-dd HH:mm");
+        const QString name = "SmartGuard " + now.toString("yyyy-MM-dd HH:mm");
         const auto failure = co_await Platform::Failure::of(takeSnapshot(machine, name));
         if (!failure) {
             studio.logger.info("SmartGuard snapshot created for '" + machine.name + "': " + name, "snapshot");
@@ -52,6 +52,7 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
 
 QCoro::Task<> VMStudioSmartGuard::takeSnapshot(VMMachineSpec machine, QString name) {
     VMSnapshot snapshot = co_await studio.engine(machine.id).snapshotRunning(machine, name, "Automatic SmartGuard");
+    snapshot.origin = VMSnapshotOrigin::smartGuard;
     if (snapshot.usedAPFSClone) snapshot.notes += " APFS CoW";
     co_await studio.work().addSnapshot(machine.id, snapshot, [](VMMachineSpec& record) {
         const QList<VMSnapshot> surplus = guardedSnapshots(record).mid(qMax(record.smartGuardMaxSnapshots, 1));

@@ -68,18 +68,21 @@ QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::funct
 
 static Operation nothingToDo() { co_return {}; }
 
-static Operation bringUp(VMStudioViewModel& studio, QUuid id, VMStudioViewModel::StartOptions options) {
+static Operation bringUp(VMStudioViewModel& studio, QUuid id, VMStudioViewModel::StartOptions options, bool isShown) {
     const VMRunState state = studio.status(id).state;
     // One that is on its way down won't be up afterwards.
     if (state == VMRunState::stopping || state == VMRunState::savingState)
         throw Declined(vexoText(facts(state).labelEN, facts(state).labelTR));
-    if (!facts(state).isActive) co_await studio.startMachine(id, options);
+    if (!facts(state).isActive)
+        co_await (isShown ? studio.startAndShow(id, options) : studio.startMachine(id, options));
     co_return {};
 }
 
 Operation VMStudioStacks::startStack(QUuid id, VMStudioViewModel::StartOptions options) {
     const VMStackSpec stack = requireStack(id);
-    const auto start = [this, options](QUuid member) { return bringUp(studio, member, options); };
+    const auto start = [this, options, first = machines(stack).value(0).id](QUuid member) {
+        return bringUp(studio, member, options, member == first);
+    };
     const QString count =
         co_await forEachMember(stack, start, std::chrono::seconds(stack.staggerSeconds), m_boots[id].get_token());
     co_return {vexoText("Stack '" + stack.name + "' boot sequence complete (" + count + " VMs).",
