@@ -26,6 +26,9 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     m->pollTimer.setSingleShot(true);
     m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
     m->waitForNextPoll();
+    m->hostIsLookedAt.emplace([this] {
+        if (m->isShowingHost()) m->pollAtOnce();
+    });
     events.launched.post();
     Platform::spawn(m->startMarkedMachines());
 }

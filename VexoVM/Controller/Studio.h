@@ -33,6 +33,8 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QTimer pollTimer;
     QElapsedTimer sinceReclaim;
     bool isShowingHost() const; // somebody looks at the host's figures
+    std::optional<Platform::Observation> hostIsLookedAt;
+    void pollAtOnce();
     void waitForNextPoll();
     QCoro::Task<> pollAndWait();
     void powerWasSampled(const HostPowerTelemetry& power);

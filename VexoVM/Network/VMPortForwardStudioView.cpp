@@ -29,6 +29,23 @@ View gatewayTitle(quint16 gatewayPort, bool isListening) {
                             subtitle})});
 }
 
+struct GatewayPortDraft {
+    explicit GatewayPortDraft(quint16 stored) : port(QString::number(stored)) {}
+    Published<QString> port;
+};
+
+View gatewayPortField(VMStudioViewModel& studio) {
+    const auto makeDraft = [stored = studio.settings->localDomainGatewayPort] {
+        return std::make_unique<GatewayPortDraft>(stored);
+    };
+    return Component(makeDraft, [&studio](GatewayPortDraft& draft) {
+        const auto apply = [&studio, &draft] { studio.request(studio.gateway().setPort(*draft.port)); };
+        const bool isNew = *draft.port != QString::number(studio.settings->localDomainGatewayPort);
+        return Row(6, {TextField("Port", draft.port, {.onSubmit = apply}).monospaced().width(64),
+                       when(isNew, [&] { return VexoButton(vexoText("Apply", "Uygula"), {}, apply).fixedSize(); })});
+    });
+}
+
 View gatewayCard(VMStudioViewModel& studio) {
     return Component([&studio] {
         VMStudioGateway& gateway = studio.gateway();
@@ -38,8 +55,9 @@ View gatewayCard(VMStudioViewModel& studio) {
         const View open = VexoPrimaryButton(isListening ? vexoText("Open Gateway Index", "Geçit Dizinini Aç")
                                                         : vexoText("Enable & Open Gateway", "Geçidi Aç ve Göster"),
                                             "safari.fill", [&studio] { studio.request(studio.gateway().openIndex()); });
-        return VexoCard({VexoSpread(gatewayTitle(gateway.port(), isListening), Group({toggle, open})),
-                         when(gateway.problem().has_value(), [&] { return VexoNotice(*gateway.problem(), warning); })});
+        return VexoCard(
+            {VexoSpread(gatewayTitle(gateway.port(), isListening), Group({gatewayPortField(studio), toggle, open})),
+             when(gateway.problem().has_value(), [&] { return VexoNotice(*gateway.problem(), warning); })});
     });
 }
 

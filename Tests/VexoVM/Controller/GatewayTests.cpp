@@ -19,6 +19,8 @@ TEST(StudioGateway, FollowsTheSettingAndOpensOnlyAPortOfItsOwn) {
     EXPECT_TRUE(studio.desktop.opened.isEmpty());
 
     stranger.reset();
+    await(studio->poll());
+    EXPECT_TRUE(*gateway.isLocalGatewayListening);
     EXPECT_TRUE(studio.request(gateway.openIndex()));
     EXPECT_FALSE(gateway.problem());
     EXPECT_TRUE(fetch(studio.desktop.opened.value(0).toString()).contains("No running VMs"));

@@ -1,3 +1,4 @@
+#include "Tests/Platform/Network/Sockets.h"
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
@@ -101,6 +102,11 @@ TEST_F(NetworkViews, TheSectionLinksToWhatIsLive) {
     EXPECT_EQ(studio.desktop.opened,
               (QList{QUrl("http://127.0.0.1:8080"), QUrl(studio->gateway().address(studio.machine()))}));
 
+    const quint16 other = Sockets::Listener().port;
+    screen.type("Port", QString::number(other));
+    screen.click("Apply");
+    EXPECT_EQ(studio->gateway().port(), other);
+    EXPECT_FALSE(screen.shows("Apply"));
     screen.click("Local Web Gateway");
     EXPECT_TRUE(screen.shows("OFF"));
     EXPECT_FALSE(screen.shows("web-box.vexovm.localhost"));

@@ -16,6 +16,9 @@ VMStudioGateway::VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability
             now.localDomainGatewayPort != before.localDomainGatewayPort)
             configureLocalDomainGateway();
     });
+    on(studio.events.polled, [this] { // its port may have become free
+        if (this->studio.settings->enableLocalDomainGateway && !*isLocalGatewayListening) configureLocalDomainGateway();
+    });
     on(studio.events.quitting, [this] {
         m_localGateway.stop();
         isLocalGatewayListening = false;
@@ -24,14 +27,15 @@ VMStudioGateway::VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability
 
 void VMStudioGateway::configureLocalDomainGateway() {
     m_localGateway.stop();
-    m_bindFailure = std::nullopt;
+    std::optional<QString> failure;
     const quint16 wanted = studio.settings->localDomainGatewayPort;
     try {
         if (studio.settings->enableLocalDomainGateway) m_localGateway.start(wanted);
     } catch (const Platform::Error& error) {
-        m_bindFailure = u"%1: %2"_s.arg(wanted).arg(error.text());
-        studio.logger.error(gatewayCannotBind + **m_bindFailure, "network");
+        failure = u"%1: %2"_s.arg(wanted).arg(error.text());
+        if (failure != *m_bindFailure) studio.logger.error(gatewayCannotBind + *failure, "network");
     }
+    m_bindFailure = failure;
     isLocalGatewayListening = m_localGateway.isListening();
 }
 
@@ -75,6 +79,14 @@ Outcome VMStudioGateway::browse(const QString& address) {
     throw Platform::Error(vexoText("No browser could be opened for " + address, address + " için tarayıcı açılamadı"));
 }
 
+Operation VMStudioGateway::setPort(QString typed) {
+    const auto port = VMPortForwardRule::parsePort(typed.trimmed());
+    if (!port) throw Platform::Error(vexoText("'" + typed + "' is no port.", "'" + typed + "' bir port değil."));
+    studio.updateSettings([&](VexoVMSettings& settings) { settings.localDomainGatewayPort = *port; });
+    if (problem()) throw Platform::Error(*problem());
+    co_return {};
+}
+
 Operation VMStudioGateway::openIndex() {
     if (!studio.settings->enableLocalDomainGateway)
         studio.updateSettings([](VexoVMSettings& settings) { settings.enableLocalDomainGateway = true; });
@@ -112,5 +124,5 @@ Operation VMStudioGateway::openLocalGatewayOrGuide(QUuid id, std::optional<quint
          .buttons = {{.title = vexoText("Boot VM", "VM'i Başlat")},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}});
     if (answer.button != 0) throw Declined();
-    co_return co_await studio.startMachine(id);
+    co_return co_await studio.startAndShow(id, {});
 }

@@ -13,6 +13,7 @@ public:
     quint16 port() const;
     QString address(const VMMachineSpec& machine, std::optional<quint16> guestPort = {}) const;
 
+    Operation setPort(QString typed);
     Operation openIndex(); // switches the gateway on for it
     Operation openLocalGatewayURL(QUuid id, std::optional<quint16> guestPort = {});
     Operation openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort = {}); // offers to boot the machine

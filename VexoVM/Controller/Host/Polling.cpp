@@ -19,6 +19,11 @@ void VMStudioViewModel::Private::waitForNextPoll() {
         pollTimer.start(saves ? seconds(60) : seconds(30));
 }
 
+// What people look at, or how much there is to see, has just changed.
+void VMStudioViewModel::Private::pollAtOnce() {
+    if (pollTimer.isActive()) pollTimer.start(0);
+}
+
 QCoro::Task<> VMStudioViewModel::Private::pollAndWait() {
     try {
         co_await studio.poll();
