@@ -11,6 +11,7 @@ TEST(Polling, LooksAtTheHost) {
     await(studio->poll());
     EXPECT_EQ(samples(), atFirst); // nobody looks, and nothing runs
     studio->selectedSection = VMStudioSection::dashboard;
+    EXPECT_TRUE(eventually([&] { return samples() > atFirst; })) << "at once, not with the next look";
     for (int i = 0; i < 70; ++i) await(studio->poll());
     EXPECT_EQ(samples(), 60);
     EXPECT_GT(studio->ramUsageHistory->last(), 0);
