@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Network/HttpServer.h"
+#include "Platform/Network/PeerIdentity.h"
 #include "Platform/Network/TcpPeer.h"
 
 namespace Platform::Http {
@@ -10,6 +11,7 @@ public:
     explicit ServerConnection(std::shared_ptr<TcpPeer> peer);
 
     const QByteArray& head() const { return m_head; }
+    QHostAddress trustedPeer() const { return m_peer ? Platform::trustedPeer(m_peer->socket.get()) : QHostAddress(); }
 
     void sayContinue();
     // These throw Refusal.

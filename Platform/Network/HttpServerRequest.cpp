@@ -44,6 +44,8 @@ ServerRequest::ServerRequest(const QByteArray& head, std::shared_ptr<ServerConne
             headers.insert(line.left(colon).trimmed().toLower(), line.mid(colon + 1).trimmed());
 }
 
+QHostAddress ServerRequest::trustedPeer() const { return m_connection->trustedPeer(); }
+
 void ServerRequest::readTarget(QByteArray target) {
     path = QString::fromUtf8(target);
     if (!target.startsWith('/')) return;

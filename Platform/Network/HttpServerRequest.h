@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
 #include <QCoroTask>
+#include <QHostAddress>
 #include <QMap>
 #include <memory>
 #include <optional>
@@ -37,6 +38,9 @@ public:
     QByteArray method;                    // in upper case
     QString path;                         // decoded; the whole target as it came where that doesn't begin with "/"
     QMap<QByteArray, QByteArray> headers; // names in lower case, values trimmed; of two with one name the later
+
+    // Where it comes from; null for a program of this computer that another user runs. Before the body is read.
+    QHostAddress trustedPeer() const;
 
     // Decoded; "+" stays "+". An item without "=" has no value.
     std::optional<QString> firstQueryValue(const QString& name) const;

@@ -42,6 +42,14 @@ static QList<Member*>& members() {
     return list;
 }
 
+QString cardAt(const QHostAddress& peer) {
+    for (const Member* member : members()) {
+        const QHostAddress from(member->m_forward ? member->m_origin : member->m_address);
+        if (!from.isNull() && from == peer) return member->m_macAddress;
+    }
+    return {};
+}
+
 QString leasesFile() { return Files::temporary() + u"/guest-leases"_s; }
 
 static QString nextOrigin() {

@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include <QCoroTask>
+#include <QHostAddress>
 #include <QMap>
 #include <QString>
 #include <functional>
@@ -19,6 +20,9 @@ std::optional<QString> hostAddress(GuestArchitecture architecture, const Network
 // For what a guest, or a stranger's saved memory, calls its address. One at this host's loopback would get the
 // connections that are meant for other machines' forwards. Any thread.
 bool canBeAGuests(const QString& address);
+
+// The network card of the running machine whose connections to this host come from there; empty where there is none.
+QString cardAt(const QHostAddress& peer);
 
 struct Endpoint {
     QString host;
@@ -52,6 +56,7 @@ public:
 
 private:
     friend QCoro::Task<Endpoint> reach(QString, quint16);
+    friend QString cardAt(const QHostAddress& peer);
     static void writeLeases();
     QString freeAddress(const QString& preferred) const;
 

@@ -78,6 +78,7 @@ protected:
         holdKeyboard(m_capturesKeys);
         if (!*m_console.ui.notice && !std::exchange(m_hasToldRelease, true)) // a warning matters more
             m_console.note(vexoText("Release keys: ", "Tuşları bırak: ") + releaseChordText());
+        m_console.actions.guests().lastConsoleWithKeyboard = m_console.session.vmID;
         m_bridge.offerClipboard();
     }
     void focusOutEvent(QFocusEvent*) override {

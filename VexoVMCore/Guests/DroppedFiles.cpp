@@ -1,15 +1,22 @@
 #include "VexoVMCore/Guests/DroppedFiles.h"
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QRegularExpression>
 #include <QTextBoundaryFinder>
 #include <QUuid>
 #include <fcntl.h>
-#include <filesystem>
+#include <linux/openat2.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 
 namespace DroppedFiles {
 
 using namespace Qt::StringLiterals;
+using FileTree::Content;
+using FileTree::Place;
+using Platform::Descriptor;
 using Platform::Files::Error;
 
 QString sanitizeFilename(const QString& text) {
@@ -36,55 +43,100 @@ static QString numbered(const QString& name, int number) {
     return fitted(name.left(dot), u"-%1"_s.arg(number) + name.mid(dot));
 }
 
-// False when the name is taken, be it by a link that leads nowhere.
-static bool moveUnlessTaken(const QString& from, const QString& to) {
-    const QByteArray source = QFile::encodeName(from), target = QFile::encodeName(to);
-    if (::renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE) == 0) return true;
-    if (errno == EEXIST) return false;
-    if (errno == EINVAL) { // a file system that can't look and move in one step
-        if (const QFileInfo there(to); there.exists() || there.isSymLink()) return false;
-        if (::rename(source.constData(), target.constData()) == 0) return true;
-    }
-    throw Error(to, qt_error_string());
-}
-
-QString moveInto(const QString& folder, const QString& name, const QString& from) {
-    for (int number = 0; number <= 999; ++number)
-        if (const QString path = Platform::Files::child(folder, numbered(name, number)); moveUnlessTaken(from, path))
-            return path;
-    throw Error(folder + u'/' + name, qt_error_string(EEXIST));
-}
-
 QString freeName(const QString& name, const QStringList& taken) {
     int number = 0;
     while (taken.contains(numbered(name, number), Qt::CaseInsensitive)) ++number;
     return numbered(name, number);
 }
 
-void copy(const QString& from, const QString& to) {
-    const QString source = QFileInfo(from).canonicalFilePath();
-    if (source.isEmpty()) throw Error(from, qt_error_string(ENOENT));
-    if ((QFileInfo(to).dir().canonicalPath() + u'/').startsWith(source + u'/'))
-        throw Error(from, u"A folder can't be copied into itself."_s);
-    using Option = std::filesystem::copy_options;
-    std::error_code problem;
-    std::filesystem::copy(QFile::encodeName(source).toStdString(), QFile::encodeName(to).toStdString(),
-                          Option::recursive | Option::copy_symlinks, problem);
-    if (problem) throw Error(from, qt_error_string(problem.value()));
+// With `resolve`, a link on the way is none to follow.
+static Descriptor openFolder(const QString& path, quint64 resolve = 0) {
+    open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = resolve};
+    Descriptor folder(int(::syscall(SYS_openat2, AT_FDCWD, QFile::encodeName(path).constData(), &how, sizeof how)));
+    if (!folder) throw Error(path, qt_error_string());
+    return folder;
 }
 
-QString copyInto(const QString& folder, const QString& from) {
-    const QTemporaryDir workplace = workplaceIn(folder);
-    const QString name = QDir(from).dirName();
-    copy(from, workplace.filePath(name));
-    return moveInto(folder, name, workplace.filePath(name));
+static void copy(const QString& from, const Place& to, Content content) {
+    const QFileInfo source(QFileInfo(from).canonicalFilePath()); // a link that was picked stands for its target
+    if (source.filePath().isEmpty()) throw Error(from, qt_error_string(ENOENT));
+    const QString target = QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(to.folder));
+    if ((target + u'/').startsWith(source.filePath() + u'/'))
+        throw Error(from, vexoText("A folder can't be copied into itself.", "Bir klasör kendi içine kopyalanamaz."));
+    const Descriptor folder = openFolder(source.path(), RESOLVE_NO_SYMLINKS);
+    FileTree::copy({folder.get(), QFile::encodeName(source.fileName())}, to, content);
 }
 
-QTemporaryDir workplaceIn(const QString& folder) {
-    Platform::Files::makeFolder(folder);
-    QTemporaryDir workplace(folder + u"/.vexodrop-XXXXXX"_s);
-    if (!workplace.isValid()) throw Error(folder, workplace.errorString());
-    return workplace;
+void copy(const QString& from, const QString& to, Content content) {
+    const QFileInfo target(to);
+    const Descriptor folder = openFolder(target.path());
+    copy(from, {folder.get(), QFile::encodeName(target.fileName())}, content);
+}
+
+QString stagingFolder() { return Platform::Files::applicationSupport() + u"/PellandOn/VexoVM/DropStaging"_s; }
+
+Workplace::Workplace(const QString& stagingFolder)
+    : m_folder(stagingFolder + u'/' + QUuid::createUuid().toString(QUuid::WithoutBraces)) {
+    Platform::Files::makePrivateFolder(m_folder);
+}
+
+Workplace::~Workplace() {
+    if (!m_folder.isEmpty()) FileTree::remove({AT_FDCWD, QFile::encodeName(m_folder)});
+}
+
+int Workplace::removeLinksOut() const { return FileTree::removeLinksOut({AT_FDCWD, QFile::encodeName(m_folder)}); }
+
+static Descriptor enter(const GuestFolder& folder) {
+    Platform::Files::makeFolder(folder.parent);
+    const Descriptor parent = openFolder(folder.parent);
+    const QByteArray name = QFile::encodeName(folder.name);
+    if (::mkdirat(parent.get(), name.constData(), 0755) != 0 && errno != EEXIST)
+        throw Error(folder.path(), qt_error_string());
+    Descriptor entered(::openat(parent.get(), name.constData(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (entered) return entered;
+    if (errno != ENOTDIR && errno != ELOOP) throw Error(folder.path(), qt_error_string());
+    throw Error(folder.path(), vexoText("It is a link, or no folder.", "Bir bağlantı ya da klasör değil."));
+}
+
+static int moveUnlessTaken(const Place& from, const Place& to) {
+    const char *source = from.name.constData(), *target = to.name.constData();
+    if (::renameat2(from.folder, source, to.folder, target, RENAME_NOREPLACE) == 0) return 0;
+    if (errno != EINVAL) return errno;
+    // A file system that can't look and move in one step: something of our own takes the name first.
+    struct stat status {};
+    if (::fstatat(from.folder, source, &status, AT_SYMLINK_NOFOLLOW) != 0) return errno;
+    const int claimed =
+        S_ISDIR(status.st_mode) ? ::mkdirat(to.folder, target, 0700) : ::mknodat(to.folder, target, S_IFREG | 0600, 0);
+    return claimed == 0 && ::renameat(from.folder, source, to.folder, target) == 0 ? 0 : errno;
+}
+
+// Nothing where that takes a copy, since the two lie in different file systems.
+static std::optional<QString> moveToFreeName(const Place& from, int folder, const QString& name) {
+    for (int number = 0; number <= 999; ++number) {
+        const QString candidate = numbered(name, number);
+        const int problem = moveUnlessTaken(from, {folder, QFile::encodeName(candidate)});
+        if (problem == 0) return candidate;
+        if (problem == EXDEV) return {};
+        if (problem != EEXIST) throw Error(name, qt_error_string(problem));
+    }
+    throw Error(name, qt_error_string(EEXIST));
+}
+
+static QString copyInto(const GuestFolder& folder, const QString& name, const QString& from) {
+    const Descriptor entered = enter(folder);
+    const Place hidden{entered.get(), ".vexodrop-" + QUuid::createUuid().toByteArray(QUuid::Id128)};
+    const auto tidy = qScopeGuard([&] { FileTree::remove(hidden); });
+    copy(from, hidden, Content::copied);
+    return folder.path() + u'/' + moveToFreeName(hidden, entered.get(), name).value();
+}
+
+QString copyInto(const GuestFolder& folder, const QString& from) {
+    return copyInto(folder, QDir(from).dirName(), from);
+}
+
+QString moveInto(const GuestFolder& folder, const QString& name, const QString& from) {
+    const auto moved = moveToFreeName({AT_FDCWD, QFile::encodeName(from)}, enter(folder).get(), name);
+    return moved ? folder.path() + u'/' + *moved : copyInto(folder, name, from);
 }
 
 } // namespace DroppedFiles

@@ -1,5 +1,6 @@
 #pragma once
-#include <QTemporaryDir>
+#include "VexoVMCore/Guests/FileTree.h"
+#include <QStringList>
 
 // Names and places for files that pass between host and guest. Nothing here replaces what is there already. Failures
 // are Platform::Files::Error.
@@ -11,19 +12,36 @@ inline constexpr qsizetype longestName = 255; // in bytes, on the file systems o
 QString sanitizeFilename(const QString& text);
 // The name, cut as far as is needed for the ending to fit behind it.
 QString fitted(const QString& name, const QString& ending = {});
-
-// Gives a finished file or folder the first free of "name.ext", "name-1.ext" … in its own file system. Returns its
-// path.
-QString moveInto(const QString& folder, const QString& name, const QString& from);
-// The first of those names that isn't taken where the case of letters makes no difference.
+// The first of "name.ext", "name-1.ext" … that isn't taken where the case of letters makes no difference.
 QString freeName(const QString& name, const QStringList& taken);
 
-// Copies a file, or a folder with all that is in it, to a path that is free. Links inside a folder stay links.
-void copy(const QString& from, const QString& to);
-// The copy appears under a free name when it is whole. Returns its path.
-QString copyInto(const QString& folder, const QString& from);
+// Copies a file, or a folder with all that is in it, to a path that is free and out of guests' reach.
+void copy(const QString& from, const QString& to, FileTree::Content content = FileTree::Content::copied);
 
-// A hidden folder in which something takes shape before it gets its name beside it; goes with what is left in it.
-QTemporaryDir workplaceIn(const QString& folder);
+// Where files wait for their guests, and where things take shape that are on their way: no guest can write there.
+QString stagingFolder();
+
+// A new folder below the staging folder; goes with what is left in it.
+class Workplace {
+public:
+    explicit Workplace(const QString& stagingFolder = DroppedFiles::stagingFolder());
+    Workplace(Workplace&& other) noexcept : m_folder(std::exchange(other.m_folder, {})) {}
+    ~Workplace();
+    QString path(const QString& name) const { return m_folder + u'/' + name; }
+    int removeLinksOut() const; // which lead out of it or nowhere; returns how many there were
+
+private:
+    QString m_folder;
+};
+
+// A folder in which guests may write, within one that a person has chosen. It is made if need be, and entered only to
+// put something finished there: whatever a guest does to it meanwhile, nothing gets anywhere else.
+struct GuestFolder {
+    QString parent, name;
+    QString path() const { return parent + u'/' + name; }
+};
+// They give a file or folder the first free name, once it is whole. Return its path.
+QString moveInto(const GuestFolder& folder, const QString& name, const QString& from); // from a workplace
+QString copyInto(const GuestFolder& folder, const QString& from);
 
 } // namespace DroppedFiles

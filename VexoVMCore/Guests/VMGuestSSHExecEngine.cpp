@@ -89,30 +89,37 @@ QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint1
 }
 
 // Nothing where no folder will do.
-static std::optional<QString> copyToSharedFolder(const QStringList& paths, const VMMachineSpec& spec) {
+static std::optional<VMSharedFolder> writableShare(const VMMachineSpec& spec) {
     if (spec.seesFolderAsDisk()) return {};
     const auto share = std::ranges::find_if(spec.sharedFolders, [](const VMSharedFolder& folder) {
         return !folder.readOnly && QFileInfo(folder.hostPath).isDir();
     });
-    if (share == spec.sharedFolders.end()) return {};
-    const QDir folder(share->hostPath);
-    const QString inbox = folder.filePath(u"VexoVM-Inbox"_s);
-    // The guest writes here too, and could point it at any folder of the host.
-    if (QFileInfo(inbox).isSymLink()) throw VMGuestExecError::transferFailed(inbox + u" is a link."_s);
-    for (const QString& path : paths) DroppedFiles::copyInto(inbox, path);
-    return u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->folderName());
+    return share == spec.sharedFolders.end() ? std::nullopt : std::optional(*share);
 }
 
-// Links to the items, no two of one name and none of a name that is taken: scp follows them.
-static QStringList linkedApart(const QStringList& paths, const QString& folder, QStringList taken) {
-    QStringList links;
+bool hasWritableShare(const VMMachineSpec& spec) { return writableShare(spec).has_value(); }
+
+static std::optional<QString> copyToSharedFolder(const QStringList& paths, const VMMachineSpec& spec) {
+    const auto share = writableShare(spec);
+    if (!share) return {};
+    for (const QString& path : paths) DroppedFiles::copyInto({share->hostPath, u"VexoVM-Inbox"_s}, path);
+    const QString dropped =
+        u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->folderName());
+    if (spec.guestOS != VMGuestOS::linux) return dropped;
+    const QString mount = u"sudo mkdir -p /mnt/VexoShare && sudo mount -t virtiofs VexoShare /mnt/VexoShare"_s;
+    return dropped +
+           vexoText(" (if the guest hasn't mounted it: " + mount + ")", " (misafir onu bağlamadıysa: " + mount + ")");
+}
+
+// The items in a folder of ours, no two of one name and none of a name that is taken.
+static QStringList gathered(const QStringList& paths, const DroppedFiles::Workplace& workplace, QStringList taken) {
+    QStringList items;
     for (const QString& path : paths) {
         taken << DroppedFiles::freeName(QDir(path).dirName(), taken);
-        links << Platform::Files::child(folder, taken.last());
-        if (QFile file(QFileInfo(path).absoluteFilePath()); !file.link(links.last()))
-            throw Platform::Files::Error(file);
+        items << workplace.path(taken.last());
+        DroppedFiles::copy(path, items.last(), FileTree::Content::linked);
     }
-    return links;
+    return items;
 }
 
 static void requireTransferred(qint32 exitCode, const QString& problem) {
@@ -121,16 +128,19 @@ static void requireTransferred(qint32 exitCode, const QString& problem) {
                                                                        : problem.trimmed());
 }
 
-static QCoro::Task<> copyWithSCP(QStringList paths, Target target, QString folder, QStringList taken = {}) {
+// scp follows links, so those stay behind that lead out of what is sent. Returns how many.
+static QCoro::Task<int> copyWithSCP(QStringList paths, Target target, QString folder, QStringList taken = {}) {
     const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, sshPort);
     const QStringList options =
         QStringList{"-r"} + unattended() + QStringList{"-P", QString::number(endpoint.port), "--"};
     const QString destination = target.user + u'@' + endpoint.host + u':' + folder;
-    co_await Platform::inBackground([=] {
-        const QTemporaryDir links = DroppedFiles::workplaceIn(Platform::Files::temporary());
-        const auto result =
-            VexoProcessRunner::run(u"/usr/bin/scp"_s, options + linkedApart(paths, links.path(), taken) << destination);
+    co_return co_await Platform::inBackground([=] {
+        const DroppedFiles::Workplace workplace;
+        const QStringList items = gathered(paths, workplace, taken);
+        const int leftOut = workplace.removeLinksOut();
+        const auto result = VexoProcessRunner::run(u"/usr/bin/scp"_s, options + items << destination);
         requireTransferred(result.exitCode, result.stderrString());
+        return leftOut;
     });
 }
 
@@ -150,7 +160,7 @@ static QCoro::Task<QStringList> namesInGuestFolder(Target target, QString folder
 }
 
 // scp replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places.
-static QCoro::Task<> copyReplacingNothing(QStringList paths, Target target) {
+static QCoro::Task<int> copyReplacingNothing(QStringList paths, Target target) {
     const QString hidden = u".vexodrop-"_s + QUuid::createUuid().toString(QUuid::Id128),
                   folder = u"~/Downloads/"_s + hidden;
     const auto run = [&](const QString& command, const QByteArray& input = {}) {
@@ -158,12 +168,15 @@ static QCoro::Task<> copyReplacingNothing(QStringList paths, Target target) {
     };
     const VMGuestExecResult made = co_await run(u"mkdir -p "_s + folder);
     requireTransferred(made.exitCode, made.standardError);
-    if (const auto failure = co_await Platform::Failure::of(copyWithSCP(paths, target, folder + u'/'))) {
+    int leftOut = 0;
+    const auto copy = [&]() -> QCoro::Task<> { leftOut = co_await copyWithSCP(paths, target, folder + u'/'); };
+    if (const auto failure = co_await Platform::Failure::of(copy())) {
         co_await run(u"rm -rf "_s + folder);
         failure.rethrow();
     }
     const VMGuestExecResult moved = co_await run(u"sh -s "_s + hidden, renderGuestFile(u"finish-copy.sh"_s).toUtf8());
     requireTransferred(moved.exitCode, moved.standardError);
+    co_return leftOut;
 }
 
 QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec, std::optional<QString> guestIP) {
@@ -173,12 +186,15 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
     const Target target = validatePlainTarget(*guestIP, spec.sshUsername);
     const bool isWindows = spec.guestOS == VMGuestOS::windows; // which has no such shell
     const QString folder = isWindows ? u"Downloads/"_s : u"~/Downloads/"_s;
-    if (isWindows)
-        co_await copyWithSCP(paths, target, folder, co_await namesInGuestFolder(target, folder));
-    else
-        co_await copyReplacingNothing(paths, target);
-    co_return u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user, target.host,
-                                                             folder);
+    const int linksLeftOut =
+        isWindows ? co_await copyWithSCP(paths, target, folder, co_await namesInGuestFolder(target, folder))
+                  : co_await copyReplacingNothing(paths, target);
+    const QString sent =
+        u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user, target.host, folder);
+    if (linksLeftOut == 0) co_return sent;
+    const QString count = QString::number(linksLeftOut);
+    co_return sent + vexoText(" (without " + count + " link(s) that lead elsewhere)",
+                              " (başka yere götüren " + count + " bağlantı gönderilmedi)");
 }
 
 } // namespace VMGuestSSHExecEngine

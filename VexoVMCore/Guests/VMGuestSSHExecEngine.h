@@ -58,6 +58,8 @@ struct RunOptions {
 QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command,
                                           RunOptions options = {});
 
+// Whether files can get into the guest by a shared folder. Blocks.
+bool hasWritableShare(const VMMachineSpec& spec);
 // Copies files and folders into the inbox of the machine's first shared folder that it may write to, else by scp into
 // its downloads. Returns where they went, for people.
 QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec, std::optional<QString> guestIP);

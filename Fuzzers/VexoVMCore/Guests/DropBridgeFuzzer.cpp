@@ -22,6 +22,7 @@ void Fuzzer::feed(const QByteArray& input) {
     static const QUuid machine = QUuid::createUuid();
     static const QTemporaryDir staging, downloads;
     static auto& bridge = *new VMGuestDropBridgeServer(staging.path(), downloads.path());
+    bridge.machineAt = [](const QHostAddress&) { return machine; };
     bridge.sharesClipboard = [](const QUuid&) { return true; };
     if (bridge.pendingItems(machine).isEmpty())
         await(bridge.enqueueFiles({written(staging, "waits", "text")}, machine, "web"));

@@ -29,7 +29,17 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     };
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
 
-    // Asked before the guest has even an address.
+    // Dropped before the guest has even an address; without an agent: by scp, into a folder that isn't there yet.
+    const QString file = studio.folder.filePath("ığdır şiiri.txt"), folder = studio.folder.filePath("Ödevler");
+    Files::replace(file, "dosya");
+    Files::makeFolder(folder);
+    Files::replace(folder + "/çözüm", "klasör");
+    QFile::link("/etc/hostname", folder + "/out");
+    EXPECT_THAT(qUtf8Printable(says(guests.transferDroppedFilesToGuest(id, {folder}))),
+                testing::AllOf(testing::StartsWith("SCP transferred 1 item(s)"),
+                               testing::EndsWith("(without 1 link(s) that lead elsewhere)")));
+    QFile::remove(folder + "/out");
+
     const auto first =
         run({.text = "cat; echo hunter22 >&2; exit 3", .input = "hunter22 abc", .secretsToMask = {"hunter22", "abc"}});
     EXPECT_EQ(first.exitCode, 3);
@@ -47,19 +57,16 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     EXPECT_TRUE(await(guests.runInGuest(id, {"true"}), 400s).standardError.contains("ssh-copy-id -p"));
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = SshGuest::user; });
 
-    // Without an agent: by scp, into a folder that isn't there yet.
-    const QString file = studio.folder.filePath("ığdır şiiri.txt"), folder = studio.folder.filePath("Ödevler");
-    Files::replace(file, "dosya");
-    Files::makeFolder(folder);
-    Files::replace(folder + "/çözüm", "klasör");
-    EXPECT_THAT(qUtf8Printable(says(guests.transferDroppedFilesToGuest(id, {folder}))),
-                testing::StartsWith("SCP transferred 1 item(s)"));
     EXPECT_EQ(output("cat Downloads/Ödevler/çözüm; mkdir Desktop"), "klasör");
     output("echo -n eski | tee Downloads/Ödevler/çözüm > 'Downloads/ığdır şiiri.txt'");
     EXPECT_TRUE(studio.request(guests.transferDroppedFilesToGuest(id, {file, folder, folder + "/çözüm", file})));
     EXPECT_EQ(output("cd Downloads; cat Ödevler/çözüm 'ığdır şiiri.txt' Ödevler-1/çözüm çözüm 'ığdır şiiri'-*.txt"),
               "eskieskiklasörklasördosyadosya");
     EXPECT_EQ(output("ls -A Downloads | wc -l"), "6");
+    std::vector<Operation> photos; // a phone names them all alike, and sends them at once
+    for (int i = 0; i < 4; ++i) photos.push_back(guests.transferDroppedFilesToGuest(id, {file}));
+    for (Operation& photo : photos) await(std::move(photo));
+    EXPECT_EQ(output("ls -A Downloads | wc -l"), "10");
 
     // Where no shell helps, and capitals make no other name.
     VMMachineSpec windows = studio.machine();

@@ -88,12 +88,16 @@ TEST(Reports, DownloadsAreListedNewestFirst) {
 TEST(Reports, GuestsReachOnlyWhatTheirMachineShares) {
     TestStudio studio({"open", "closed"}, [](auto& state) { state.machines[1].enableClipboardSync = false; });
     auto& bridge = studio->guests().guestDropBridge;
+    bridge.onGuestClipboardReceived(studio.id(0), "nobody has typed in its console");
+    studio->guests().lastConsoleWithKeyboard = studio.id(1);
     bridge.onGuestClipboardReceived(studio.id(1), "no");
+    EXPECT_FALSE(bridge.sharesClipboard(studio.id(0)));
+    EXPECT_FALSE(bridge.sharesClipboard(studio.id(1)));
     EXPECT_EQ(studio.desktop.clipboard, "");
+    studio->guests().lastConsoleWithKeyboard = studio.id(0);
     bridge.onGuestClipboardReceived(studio.id(0), "yes");
     EXPECT_EQ(studio.desktop.clipboard, "yes");
     EXPECT_TRUE(bridge.sharesClipboard(studio.id(0)));
-    EXPECT_FALSE(bridge.sharesClipboard(studio.id(1)));
     EXPECT_FALSE(bridge.sharesClipboard(QUuid::createUuid()));
 
     bridge.onFileReceivedFromGuest(studio.id(0), "/home/me/Downloads/VexoVM-From-open/a.txt");

@@ -66,6 +66,41 @@ TEST_F(Bridge, ComesBackOnThePortItHadWhereThePreferredOneIsTaken) {
     EXPECT_TRUE(curl("/v1/ping").endsWith(" 200"));
 }
 
+TEST_F(Bridge, TakesATokenFromItsOwnMachineOnly) {
+    QList<QUuid> foreign;
+    bridge.onForeignAgent = [&](const QUuid& id) { foreign << id; };
+    const auto proof = [&] {
+        return shell("nonce=0123; curl -s --noproxy '*' \"$URL/v1/proof?nonce=$nonce&of=$(printf $TOKEN | sha256sum | "
+                     "cut -c -64)\" | sed s/$(printf $nonce$TOKEN | sha256sum | cut -c -64)/proven/");
+    };
+    EXPECT_EQ(proof(), "proven");
+    EXPECT_FALSE(bridge.isAgentConnected(vmID));
+    caller = QUuid::createUuid(); // a clone, with its original's disk
+    EXPECT_TRUE(curl("/v1/inbox").endsWith(" 403"));
+    EXPECT_TRUE(proof().contains("install VexoTools again"));
+    EXPECT_EQ(foreign, (QList{*caller, *caller}));
+    caller.reset(); // a machine that doesn't run, or a program that isn't one
+    EXPECT_TRUE(curl("/v1/inbox").endsWith(" 401"));
+    EXPECT_EQ(proof(), R"({"error":"unauthorized"})");
+    EXPECT_FALSE(bridge.isAgentConnected(vmID));
+}
+
+TEST_F(Bridge, AnotherUserOfThisComputerGetsNothingForAToken) {
+    if (::getuid() != 0) GTEST_SKIP() << "Only root can be somebody else.";
+    const QString inbox = "curl -s --noproxy '*' $URL/v1/inbox?token=$TOKEN";
+    EXPECT_EQ(shell(inbox), R"({"items":[]})");
+    EXPECT_EQ(shell("setpriv --reuid 65534 --clear-groups " + inbox), R"({"error":"unauthorized"})");
+}
+
+TEST_F(Bridge, ASilentGuestKeepsNoOtherOut) {
+    EXPECT_EQ(shell(R"sh(python3 -c "
+import os, socket, subprocess
+port = int(os.environ['URL'].split(':')[-1])
+silent = [socket.create_connection(('127.0.0.1', port), source_address=('127.64.0.9', 0)) for _ in range(300)]
+subprocess.run('curl -s --noproxy '*' \$URL/v1/inbox?token=\$TOKEN', shell=True)")sh"),
+              R"({"items":[]})");
+}
+
 TEST_F(Bridge, HandsItemsToTheirOwnMachineUntilItAcknowledges) {
     shell("mkdir -p Şiir/boş; echo bir > Şiir/ğ.txt; echo iki > 'a<b.txt'");
     const auto items = await(
@@ -78,11 +113,12 @@ TEST_F(Bridge, HandsItemsToTheirOwnMachineUntilItAcknowledges) {
     EXPECT_EQ(items[1].name, "Şiir.zip");
     shell("python3 -m zipfile -e got.zip out; diff -r Şiir out/Şiir");
 
-    const QString stranger =
-        "curl -s --noproxy '*' -H 'X-VexoVM-Token: " + bridge.token(QUuid::createUuid(), "B") + "' ";
+    caller = QUuid::createUuid();
+    const QString stranger = "curl -s --noproxy '*' -H 'X-VexoVM-Token: " + bridge.token(*caller, "B") + "' ";
     EXPECT_EQ(shell(stranger + "$URL/v1/inbox"), R"({"items":[]})");
     EXPECT_EQ(shell(stranger + "$URL/v1/file/" + items[0].id), "Not Found");
     shell(stranger + "-X POST $URL/v1/ack/" + items[0].id);
+    caller = vmID;
 
     EXPECT_EQ(curl("/v1/file/" + items[0].id), "iki\n 200");
     EXPECT_EQ(curl("/v1/ack/" + items[0].id, "-X POST"), R"({"acked":true} 200)");
@@ -125,7 +161,11 @@ TEST_F(Bridge, UploadsReplaceNothing) {
 
 TEST_F(Bridge, KeepsNoUploadThatIsNotWhole) {
     EXPECT_TRUE(curl("/v1/upload", "-X POST").endsWith(" 411"));
-    EXPECT_EQ(curl("/v1/upload", "-X POST -H 'Content-Length: 268435457'"), "File too large 413");
+    QStringList tooLarge;
+    bridge.onUploadTooLarge = [&](const QUuid&, const QString& file) { tooLarge << file; };
+    for (int time = 0; time < 2; ++time)
+        EXPECT_EQ(curl("/v1/upload?name=film", "-X POST -H 'Content-Length: 268435457'"), "File too large 413");
+    EXPECT_EQ(tooLarge, QStringList{"film"});
     EXPECT_EQ(shell(R"sh(python3 -c "
 import socket
 peer = socket.create_connection(('127.0.0.1', ${URL##*:}))
@@ -217,6 +257,12 @@ TEST_F(Bridge, ABrowserDownloadsAndUploadsThroughThePortal) {
     browser.call("Browser.setDownloadBehavior", {{"behavior", "allow"}, {"downloadPath", root.filePath("browser")}});
     browser.evaluate("document.querySelector('.btn').click()");
     ASSERT_TRUE(eventually([&] { return QFileInfo(root.filePath("browser/a poem.txt")).size() == 6; }));
+    ASSERT_TRUE(browser.shows("Waiting From Mac (0)"));
+    EXPECT_TRUE(bridge.pendingItems(vmID).isEmpty());
+    bridge.forgetAgent(vmID);
+    ASSERT_TRUE(eventually([&] { return bridge.isAgentConnected(vmID); })); // the page is still open
+    await(bridge.enqueueFiles({root.filePath("a poem.txt")}, vmID, name));
+    ASSERT_TRUE(browser.shows("Waiting From Mac (1)"));
 
     const QString drop = R"({ const dataTransfer = new DataTransfer();
         for (const name of ['a&b+ç.txt', 'son.txt']) dataTransfer.items.add(new File(['gelen'], name));

@@ -65,14 +65,14 @@ TEST(SSH, DropsIntoTheFirstSharedFolderThatTheGuestCanWriteTo) {
         return await(VMGuestSSHExecEngine::transferFilesToGuest({root.filePath(name), root.filePath(name)}, spec, {}));
     };
     const QString inbox = root.filePath("Projects/VexoVM-Inbox");
-    EXPECT_EQ(drop("notes"), "Dropped 2 item(s) → /mnt/VexoShare/Projects/VexoVM-Inbox/");
+    EXPECT_TRUE(drop("notes").startsWith("Dropped 2 item(s) → /mnt/VexoShare/Projects/VexoVM-Inbox/ (if "));
     EXPECT_EQ(Files::read(inbox + "/notes-1/a"), "a");
     EXPECT_THROW(drop("Projects"), Files::Error); // it would grow for ever
 
     // The guest has made its inbox a link to a folder that it isn't given.
     QDir(inbox).removeRecursively();
     QFile::link(root.filePath("elsewhere"), inbox);
-    EXPECT_THROW(drop("notes"), VMGuestExecError);
+    EXPECT_THROW(drop("notes"), Files::Error);
     EXPECT_TRUE(QDir(root.filePath("elsewhere")).isEmpty());
 }
 

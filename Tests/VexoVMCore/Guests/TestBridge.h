@@ -5,10 +5,11 @@
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
 #include <gtest/gtest.h>
 
-// A bridge on a free port with folders of its own, and one machine that it knows.
+// A bridge on a free port with folders of its own, and one machine that it knows, which this host plays.
 class TestBridge : public testing::Test {
 protected:
     TestBridge() {
+        bridge.machineAt = [this](const QHostAddress& peer) { return peer.isNull() ? std::nullopt : caller; };
         bridge.onFileReceivedFromGuest = [this](const QUuid&, const QString& path) { received << path; };
         bridge.startIfNeeded(0);
     }
@@ -30,6 +31,7 @@ protected:
     QTemporaryDir root;
     VMGuestDropBridgeServer bridge{root.filePath("staging"), root.filePath("downloads")};
     const QUuid vmID = QUuid::createUuid();
+    std::optional<QUuid> caller = vmID; // the machine that requests seem to come from
     const QString name = "My Box", token = bridge.token(vmID, name);
     const QString inbox = root.filePath("downloads/VexoVM-From-my-box");
     QStringList received;

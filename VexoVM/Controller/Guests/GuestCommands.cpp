@@ -17,9 +17,9 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestComman
 
 // It tries a command that does nothing: one whose connection broke may have run, and mustn't run again. A refused key
 // counts as no answer, since a new guest's server is up before its user is.
-QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds patience) {
+QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds patience, std::stop_token stop) {
     const QDeadlineTimer deadline(patience);
-    while (!deadline.hasExpired() && facts(studio.status(id).state).isActive) {
+    while (!deadline.hasExpired() && !stop.stop_requested() && facts(studio.status(id).state).isActive) {
         if (sshEndpoint(studio.requireMachine(id)) &&
             (co_await runUnlogged(id, {"exit 0"})).exitCode != VMGuestSSHExecEngine::noConnection)
             co_return true;
@@ -28,14 +28,22 @@ QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds p
     co_return false;
 }
 
+std::chrono::seconds VMStudioGuests::patienceFor(const QUuid& id) const {
+    constexpr qint64 longestBoot = 180;
+    const auto start = studio.status(id).startedAt;
+    const qint64 age = start ? start->secsTo(QDateTime::currentDateTimeUtc()) : longestBoot;
+    return std::chrono::seconds(std::clamp(longestBoot - age, qint64(0), longestBoot));
+}
+
 QCoro::Task<VMGuestExecResult> VMStudioGuests::runInGuest(QUuid id, GuestCommand command) {
     constexpr qsizetype loggedResults = 30;
     VMGuestExecResult result;
     try {
-        co_await answersWithin(id, command.patience); // if it doesn't, the command's own result says why
         ++m_commandsRunning;
         isRunningGuestCommand = true;
         const auto ended = atExit([this] { isRunningGuestCommand = --m_commandsRunning > 0; });
+        // If it doesn't, the command's own result says why.
+        co_await answersWithin(id, command.patience, command.interruption);
         result = co_await runUnlogged(id, command);
     } catch (const VMGuestExecError& error) {
         throw Platform::Error(maskSecrets(error.text(), command.secretsToMask));
@@ -66,7 +74,7 @@ Operation VMStudioGuests::runGuestSSHCommand(QUuid id, QString command) {
         others.removeOne(stop);
         typedCommands.set(id, others);
     });
-    co_await runInGuest(id, {.text = command, .interruption = stop.get_token()});
+    co_await runInGuest(id, {.text = command, .patience = patienceFor(id), .interruption = stop.get_token()});
     studio.plugins().refreshPluginPortHealth();
     co_return {};
 }

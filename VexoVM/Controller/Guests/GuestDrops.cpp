@@ -5,6 +5,8 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
+#include <QCoroTimer>
 
 Operation VMStudioGuests::sendFilesPanel(QUuid id) {
     const QString name = studio.requireMachine(id).name;
@@ -33,16 +35,39 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
         } catch (const Platform::Error& error) {
             studio.logger.error("VEXODROP hot-plug USB fallback triggered: " + error.text(), "general");
         }
-    try {
-        co_return {
-            co_await VMGuestSSHExecEngine::transferFilesToGuest(paths, machine, studio.status(id).guestIPAddress)};
-    } catch (const VMGuestExecError&) {
-        if (!isWindows) throw;
-        throw Platform::Error(vexoText("Click 'VexoTools' to install Windows Guest Tools (1 double-click) for direct "
-                                       "Mac ↔ Windows drag & drop.",
-                                       "Doğrudan Mac ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
-                                       "Windows içine tek tıkla Guest Tools kurun."));
-    }
+    Outcome sent;
+    const auto send = [&]() -> QCoro::Task<> { sent = co_await dropWithoutAgent(machine, paths); };
+    const Platform::Failure failure = co_await Platform::Failure::of(send());
+    if (!failure) co_return sent;
+    const QString reason =
+        isWindows ? vexoText("Click 'VexoTools' to install Windows Guest Tools (1 double-click) for direct "
+                             "Mac ↔ Windows drag & drop.",
+                             "Doğrudan Mac ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
+                             "Windows içine tek tıkla Guest Tools kurun.")
+                  : failure.text();
+    // A browser in the guest can still fetch them.
+    if (!studio.status(id).isLive() || !MachineNetwork::hostAddress(machine)) throw Platform::Error(reason);
+    const auto items = co_await guestDropBridge.enqueueFiles(paths, id, agentFor(machine).vmName);
+    co_return {waitingText(machine, items.size()) + u' ' + reason};
+}
+
+Operation VMStudioGuests::dropWithoutAgent(VMMachineSpec machine, QStringList paths) {
+    const QUuid id = machine.id;
+    if (co_await Platform::inBackground(VMGuestSSHExecEngine::hasWritableShare, machine))
+        co_return {co_await VMGuestSSHExecEngine::transferFilesToGuest(paths, machine, {})};
+    if (machine.guestOS != VMGuestOS::windows) co_await answersWithin(id, patienceFor(id));
+    // Names are looked up before they are taken: of two transfers at once, one would replace what the other brought.
+    while (m_receivingVMIDs.contains(id)) co_await QCoro::sleepFor(std::chrono::milliseconds(100));
+    m_receivingVMIDs.insert(id);
+    const auto ended = atExit([this, id] { m_receivingVMIDs.remove(id); });
+    co_return {co_await VMGuestSSHExecEngine::transferFilesToGuest(paths, machine, studio.status(id).guestIPAddress)};
+}
+
+QString VMStudioGuests::waitingText(const VMMachineSpec& machine, qsizetype itemCount) const {
+    const QString count = QString::number(itemCount);
+    return vexoText(
+        count + " item(s) wait for '" + machine.name + "' to fetch them with VexoTools or the Browser Drop Portal.",
+        count + " öğe, '" + machine.name + "' VexoTools veya Tarayıcı Drop Portal ile alana kadar bekliyor.");
 }
 
 // What was seen lately may be a browser, or an agent that has ended since: only an acknowledged item has arrived.
@@ -62,10 +87,7 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
         co_return {vexoText("Sent " + count + " item(s) directly to '" + name + "' Desktop via VexoTools!",
                             count + " öğe VexoTools ile doğrudan '" + name + "' Masaüstüne gönderildi!")};
     }
-    const QString count = QString::number(waiting());
-    co_return {
-        vexoText(count + " item(s) wait for '" + name + "' to fetch them with VexoTools or the Browser Drop Portal.",
-                 count + " öğe, '" + name + "' VexoTools veya Tarayıcı Drop Portal ile alana kadar bekliyor.")};
+    co_return {waitingText(machine, waiting())};
 }
 
 Operation VMStudioGuests::dropOnDisc(VMMachineSpec machine, QStringList paths) {

@@ -103,8 +103,13 @@ Operation VMStudioGuests::copyGuestDropPortalURL(QUuid id) {
     const Agent agent = agentFor(machine);
     const QString address = u"http://%1:%2/v1/web?token="_s.arg(*host).arg(agent.bridgePort);
     studio.desktop.setClipboardText(address + agent.token, true);
-    co_return {vexoText("Copied Browser Drop Portal URL (open in VM browser: " + address + "••••).",
-                        "Tarayıcı Drop Portal adresi kopyalandı (VM tarayıcısında açın: " + address + "••••).")};
+    const QString copied =
+        vexoText("Copied Browser Drop Portal URL (open in VM browser: " + address + "••••).",
+                 "Tarayıcı Drop Portal adresi kopyalandı (VM tarayıcısında açın: " + address + "••••).");
+    if (!studio.abilities(machine).consoleWindow) co_return {copied};
+    co_return {copied + u' ' +
+               vexoText("Being secret, it can't be pasted there: use 'Type Clipboard Text'.",
+                        "Gizli olduğu için oraya yapıştırılamaz: 'Pano Metnini Yaz' kullanın.")};
 }
 
 Operation VMStudioGuests::revealGuestDownloadsFolder(QUuid id) {

@@ -10,16 +10,16 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
             connectedGuestToolsVMIDs.remove(id);
     };
     bridge.onFileReceivedFromGuest = [this](const QUuid& id, const QString& path) { fileReceived(id, path); };
+    bridge.machineAt = [this](const QHostAddress& peer) { return machineAt(peer); };
+    bridge.onForeignAgent = [this](const QUuid& id) { tellOfForeignAgent(id); };
+    bridge.onUploadTooLarge = [this](const QUuid& id, const QString& file) { tellOfLargeUpload(id, file); };
     bridge.sharesClipboard = [this](const QUuid& id) { return sharesClipboard(id); };
     bridge.onGuestClipboardReceived = [this](const QUuid& id, const QString& text) {
         if (sharesClipboard(id)) m_clipboard.putFromGuest(text);
     };
 
     // An agent that was installed in an earlier run calls as soon as its guest is up.
-    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) {
-        guestDropBridge.startIfNeeded();
-        guestDropBridge.token(machine.id, machine.name);
-    });
+    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) { startBridgeFor(machine); });
     on(studio.events.machineChanged, [this](const VMMachineSpec& before, const VMMachineSpec& now) {
         if (before.name != now.name && facts(this->studio.status(now.id).state).isActive)
             guestDropBridge.token(now.id, now.name);
@@ -32,6 +32,8 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) {
         guestDropBridge.forgetAgent(id);
         connectedGuestToolsVMIDs.remove(id);
+        m_foreignAgents.remove(id);
+        if (lastConsoleWithKeyboard == id) lastConsoleWithKeyboard.reset();
         if (this->studio.runningCount() == 0) guestDropBridge.stop();
     });
     on(studio.events.polled, [this] {
@@ -39,6 +41,51 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     });
     on(studio.events.quitting, [this] { guestDropBridge.stop(); });
     followMachinesInSSHConfig();
+}
+
+void VMStudioGuests::startBridgeFor(const VMMachineSpec& machine) {
+    const quint16 usual = VMGuestDropBridgeServer::usualPort, port = guestDropBridge.startIfNeeded();
+    const bool mayHaveAgent = guestDropBridge.knewFromEarlierRun(machine.id);
+    guestDropBridge.token(machine.id, machine.name);
+    if (port == usual || !mayHaveAgent || std::exchange(m_hasToldOfPort, true)) return;
+    const QString number = QString::number(usual);
+    studio.desktop.notify(
+        "VexoVM", vexoText("Port " + number +
+                               " belongs to another program or user. VexoTools of an earlier version "
+                               "would talk to that one: install them again.",
+                           number + " portu başka bir programa ya da kullanıcıya ait. Eski sürüm VexoTools onunla "
+                                    "konuşur: yeniden kurun."));
+}
+
+// By its network card, which a copy of a disk doesn't bring along.
+std::optional<QUuid> VMStudioGuests::machineAt(const QHostAddress& peer) const {
+    const QString card = Platform::GuestNetwork::cardAt(peer);
+    for (const VMMachineSpec& machine : *studio.machines)
+        if (!card.isEmpty() && machine.macAddress == card && facts(studio.status(machine.id).state).isActive)
+            return machine.id;
+    return {};
+}
+
+void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
+    const auto machine = studio.machine(id);
+    if (!machine || m_foreignAgents.contains(id)) return;
+    m_foreignAgents.insert(id);
+    studio.warn(vexoText("'" + machine->name +
+                             "' has the VexoTools of the machine that it was copied from. Install "
+                             "VexoTools there again to exchange files with it.",
+                         "'" + machine->name +
+                             "' kopyalandığı makinenin VexoTools'unu taşıyor. Dosya alışverişi için "
+                             "VexoTools'u orada yeniden kurun."));
+}
+
+void VMStudioGuests::tellOfLargeUpload(const QUuid& id, const QString& file) {
+    const auto machine = studio.machine(id);
+    const QString name = machine ? machine->name : "VM";
+    const QString limit = QString::number(VMGuestDropBridgeServer::largestUpload >> 20);
+    studio.warn(vexoText("'" + file + "' stays in '" + name + "': VexoTools carries up to " + limit +
+                             " MB. Use a shared folder or SFTP.",
+                         "'" + file + "' '" + name + "' içinde kalıyor: VexoTools en çok " + limit +
+                             " MB taşır. Paylaşılan klasör ya da SFTP kullanın."));
 }
 
 void VMStudioGuests::exchangeWithAgents() {
@@ -59,7 +106,10 @@ void VMStudioGuests::fileReceived(const QUuid& id, const QString& path) {
                                                        "'" + file + "' Mac İndirilenler klasörüne alındı."));
 }
 
+// A guest that nobody looks at reads no text that is meant for another.
 bool VMStudioGuests::sharesClipboard(const QUuid& id) const {
     const auto machine = studio.machine(id);
-    return machine && machine->enableClipboardSync;
+    if (!machine || !machine->enableClipboardSync) return false;
+    const bool hasOwnWindow = !studio.abilities(*machine).consoleWindow && !studio.status(id).isHeadless;
+    return hasOwnWindow || lastConsoleWithKeyboard == id;
 }

@@ -31,6 +31,7 @@ public:
     Platform::PublishedSet<QUuid> connectedGuestToolsVMIDs;
     Platform::PublishedMap<QUuid, QString> lastReceivedFileByVM;
     Platform::Published<QStringList> syncedSSHAliases;
+    std::optional<QUuid> lastConsoleWithKeyboard; // what the user copies is for this machine's guest to paste
 
     // Commands. Each result goes to guestExecLogs; they throw when there is no way into the guest.
     QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command); // whatever its exit code
@@ -52,7 +53,7 @@ public:
     Operation revealGuestDownloadsFolder(QUuid id);
 
     // Other programs.
-    QCoro::Task<bool> answersWithin(QUuid id, std::chrono::seconds patience); // over SSH
+    QCoro::Task<bool> answersWithin(QUuid id, std::chrono::seconds patience, std::stop_token stop = {}); // over SSH
     QCoro::Task<Platform::GuestNetwork::Endpoint> reachSSH(QUuid id);
     QString sshAlias(const QUuid& id) const;
     Operation syncSSHConfig();
@@ -74,6 +75,7 @@ private:
 
     // GuestCommands.cpp
     QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command);
+    std::chrono::seconds patienceFor(const QUuid& id) const; // with a guest that may still be booting
 
     // DiskUpkeep.cpp
     QCoro::Task<> growPartitionOnceReachable(QUuid id);
@@ -85,6 +87,8 @@ private:
     Operation attachToolsDisc(VMMachineSpec machine);
     Operation dropThroughAgent(VMMachineSpec machine, QStringList paths);
     Operation dropOnDisc(VMMachineSpec machine, QStringList paths);
+    Operation dropWithoutAgent(VMMachineSpec machine, QStringList paths);
+    QString waitingText(const VMMachineSpec& machine, qsizetype itemCount) const;
 
     // SSHConfiguration.cpp
     void followMachinesInSSHConfig();
@@ -94,13 +98,19 @@ private:
     // Launchers.cpp
     QCoro::Task<std::optional<Endpoint>> reachService(VMMachineSpec machine, quint16 guestPort);
 
+    void startBridgeFor(const VMMachineSpec& machine);
+    std::optional<QUuid> machineAt(const QHostAddress& peer) const;
+    void tellOfForeignAgent(const QUuid& id);
+    void tellOfLargeUpload(const QUuid& id, const QString& file);
     void fileReceived(const QUuid& id, const QString& path);
     bool sharesClipboard(const QUuid& id) const;
     void exchangeWithAgents();
 
     GuestClipboard m_clipboard{studio.desktop};
     int m_commandsRunning = 0;
-    QSet<QUuid> m_growingVMIDs;
+    QSet<QUuid> m_growingVMIDs, m_receivingVMIDs;
+    QSet<QUuid> m_foreignAgents; // machines of which the person has been told
+    bool m_hasToldOfPort = false;
     QFuture<void> m_lastSSHSync;
     QStringList m_refusedBySSHConfig;
 };

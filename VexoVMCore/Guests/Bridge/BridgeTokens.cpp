@@ -10,6 +10,7 @@ BridgeTokens::BridgeTokens(QString file) : m_file(std::move(file)) {
         for (auto entry = stored.begin(); entry != stored.end(); ++entry)
             if (const QUuid id = QUuid::fromString(entry.key()); !id.isNull() && !entry->isEmpty())
                 m_tokens.insert(id, *entry);
+        m_loaded = {m_tokens.keyBegin(), m_tokens.keyEnd()};
     } catch (const Platform::Error&) {
         // There is none yet, or none of any use: machines get new tokens.
     }
@@ -27,6 +28,12 @@ std::optional<QUuid> BridgeTokens::machineWith(const QString& token) const {
     const QByteArray presented = token.toUtf8();
     for (auto entry = m_tokens.begin(); entry != m_tokens.end(); ++entry)
         if (Platform::Security::constantTimeEqual(entry->toUtf8(), presented)) return entry.key();
+    return {};
+}
+
+std::optional<QUuid> BridgeTokens::machineWithDigest(const QString& digest) const {
+    for (auto entry = m_tokens.begin(); entry != m_tokens.end(); ++entry)
+        if (Platform::Security::Sha256::hex(entry->toUtf8()) == digest) return entry.key();
     return {};
 }
 

@@ -80,12 +80,10 @@ void pack(const QString& folder, const QString& name, const QString& archive) {
     check(zip, archive_write_open_filename(zip.get(), QFile::encodeName(archive).constData()));
     while (archive_entry* entry = nextEntry(disk)) {
         archive_read_disk_descend(disk.get());
-        const auto type = archive_entry_filetype(entry);
-        if (type != AE_IFREG && type != AE_IFDIR && type != AE_IFLNK) continue; // a socket means nothing elsewhere
         const QByteArray path = name.toUtf8() + QByteArray(archive_entry_pathname(entry)).mid(root.size());
         archive_entry_copy_pathname(entry, path.constData());
         check(zip, archive_write_header(zip.get(), entry));
-        if (type != AE_IFREG) continue;
+        if (archive_entry_filetype(entry) != AE_IFREG) continue;
         passData(disk, [&](const char* bytes, qint64 size) {
             check(zip, archive_write_data(zip.get(), bytes, size_t(size)));
         });

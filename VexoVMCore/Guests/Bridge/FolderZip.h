@@ -5,7 +5,7 @@
 // throw Platform::Error.
 namespace FolderZip {
 
-// The folder itself, under that name, is the archive's one top entry.
+// The folder itself, under that name, is the archive's one top entry. It lies out of guests' reach.
 void pack(const QString& folder, const QString& name, const QString& archive);
 
 // It is no archive, or holds a link, a device, or a path that would lead out of the folder.

@@ -15,6 +15,8 @@ static Reply jsonReply(const QJsonObject& object, int status = 200) {
     return {status, "application/json", Json::document(object, false)};
 }
 
+static Reply unauthorized() { return jsonReply({{"error", "unauthorized"}}, 401); }
+
 static QString presentedToken(const Platform::Http::ServerRequest& request) {
     if (request.headers.contains("x-vexovm-token")) return QString::fromUtf8(request.headers["x-vexovm-token"]);
     if (request.headers.contains("authorization"))
@@ -30,10 +32,28 @@ static Reply inboxReply(const QList<VMDroppedItemRecord>& pending) {
     return jsonReply({{"items", items}});
 }
 
+// A port of this computer belongs to whoever took it first. So an agent sends its token only to a host that has shown
+// that it knows it, and the host shows that only to the token's own machine.
+Reply VMGuestDropBridgeServer::prove(const QUuid& caller, const Request& request) {
+    const auto owner = m_tokens.machineWithDigest(request.firstQueryValue("of").value_or(""));
+    if (!owner) return unauthorized();
+    if (owner != caller) return refuseForeignAgent(caller);
+    const QString nonce = request.firstQueryValue("nonce").value_or("");
+    return Reply::text(200, Platform::Security::Sha256::hex((nonce + m_tokens.of(caller)).toUtf8()));
+}
+
+Reply VMGuestDropBridgeServer::refuseForeignAgent(const QUuid& caller) const {
+    if (onForeignAgent) onForeignAgent(caller);
+    return jsonReply({{"error", "another machine's token: install VexoTools again"}}, 403);
+}
+
 QCoro::Task<Reply> VMGuestDropBridgeServer::routeRequest(Request request) {
+    const auto caller = machineAt ? machineAt(request.trustedPeer()) : std::nullopt;
+    if (caller && request.method == "GET" && request.path == u"/v1/proof") co_return prove(*caller, request);
     const QString token = presentedToken(request);
     const auto machine = m_tokens.machineWith(token);
-    if (!machine) co_return jsonReply({{"error", "unauthorized"}}, 401);
+    if (!machine || !caller) co_return unauthorized();
+    if (machine != caller) co_return refuseForeignAgent(*caller);
     const QUuid vmID = *machine;
     const bool wasConnected = isAgentConnected(vmID);
     m_guests[vmID].sinceLastRequest.start();
@@ -99,8 +119,9 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::acknowledge(QUuid vmID, QString item
 }
 
 // Returns where the file, or the folder that was in it, now lies.
-static QString keepUpload(QTemporaryDir workplace, const QString& folder, const QString& name, bool unpacks) {
-    const QString received = workplace.filePath(u"upload"_s), unpacked = workplace.filePath(u"unpacked"_s);
+static QString keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles::GuestFolder& folder,
+                          const QString& name, bool unpacks) {
+    const QString received = workplace.path(u"upload"_s), unpacked = workplace.path(u"unpacked"_s);
     if (!unpacks) {
         QFile::setPermissions(received, Platform::Files::sharedFile);
         return DroppedFiles::moveInto(folder, name, received);
@@ -123,9 +144,19 @@ static QString keepUpload(QTemporaryDir workplace, const QString& folder, const 
 QCoro::Task<Reply> VMGuestDropBridgeServer::upload(QUuid vmID, Request request) {
     const QString name = DroppedFiles::sanitizeFilename(request.firstQueryValue("name").value_or("dropped-file.bin"));
     const bool unpacks = request.firstQueryValue("extract") == u"1" && name.endsWith(u".zip", Qt::CaseInsensitive);
-    const QString folder = receivedFolder(m_guests.value(vmID).name);
-    QTemporaryDir workplace = co_await Platform::inBackground(DroppedFiles::workplaceIn, folder);
-    co_await request.saveBody(workplace.filePath(u"upload"_s), largestUpload);
+    const DroppedFiles::GuestFolder folder{m_downloadsRoot, receivedFolderName(m_guests.value(vmID).name)};
+    co_await Platform::BackgroundWork<void>(m_stagingSwept);
+    auto workplace = co_await Platform::inBackground([root = m_stagingRoot] { return DroppedFiles::Workplace(root); });
+    try {
+        co_await request.saveBody(workplace.path(u"upload"_s), largestUpload);
+    } catch (const Refusal& refusal) {
+        QSet<QString>& told = m_guests[vmID].tooLarge;
+        if (refusal.kind == Refusal::Kind::bodyTooLarge && !told.contains(name)) {
+            told.insert(name);
+            if (onUploadTooLarge) onUploadTooLarge(vmID, name);
+        }
+        throw;
+    }
     QString path;
     try {
         path = co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks);

@@ -5,18 +5,19 @@
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include <QStandardPaths>
+#include <fcntl.h>
 
 using namespace Qt::StringLiterals;
 
 // The queues end with the program: nobody can fetch the copies of an earlier run.
 static void sweepStagedItems(const QString& stagingRoot) {
     for (const QFileInfo& folder : QDir(stagingRoot).entryInfoList(QDir::Dirs | QDir::NoSymLinks))
-        if (!QUuid::fromString(folder.fileName()).isNull()) QDir(folder.filePath()).removeRecursively();
+        if (!QUuid::fromString(folder.fileName()).isNull())
+            FileTree::remove({AT_FDCWD, QFile::encodeName(folder.filePath())});
 }
 
 VMGuestDropBridgeServer::VMGuestDropBridgeServer(const QString& stagingRoot, const QString& downloadsRoot)
-    : m_stagingRoot(stagingRoot.isEmpty() ? Platform::Files::applicationSupport() + u"/PellandOn/VexoVM/DropStaging"_s
-                                          : stagingRoot)
+    : m_stagingRoot(stagingRoot.isEmpty() ? DroppedFiles::stagingFolder() : stagingRoot)
     , m_downloadsRoot(downloadsRoot.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::DownloadLocation)
                                               : downloadsRoot)
     , m_stagingSwept(Platform::inBackground(sweepStagedItems, m_stagingRoot))
@@ -30,8 +31,10 @@ static std::optional<Platform::Http::Reply> wordedForGuests(const Platform::Http
 }
 
 quint16 VMGuestDropBridgeServer::startIfNeeded(quint16 preferredPort) {
-    // Agents that were installed meanwhile know only the port that was had instead of the preferred one.
-    for (const quint16 port : {preferredPort, m_lastPort, quint16(0)}) {
+    // Agents that were installed meanwhile begin with the port that was had instead of the preferred one.
+    QList<quint16> ports{preferredPort, m_lastPort};
+    for (quint16 port = usualPort; preferredPort == usualPort && port <= lastPort; ++port) ports << port;
+    for (const quint16 port : ports << 0) {
         if (m_server) break;
         try {
             m_server = std::make_unique<Platform::Http::Server>(
@@ -71,6 +74,13 @@ void VMGuestDropBridgeServer::forgetAgent(const QUuid& vmID) {
     if (m_guests.contains(vmID)) m_guests[vmID].sinceLastRequest.invalidate();
 }
 
+// A folder that a guest shares may change while it is packed.
+static void packFolder(const QString& path, const QString& name, const QString& archive) {
+    const DroppedFiles::Workplace workplace(QFileInfo(archive).path());
+    DroppedFiles::copy(path, workplace.path(u"folder"_s), FileTree::Content::linked);
+    FolderZip::pack(workplace.path(u"folder"_s), name, archive);
+}
+
 static QList<VMDroppedItemRecord> stageItems(const QStringList& paths, const QString& folder) {
     using namespace DroppedFiles;
     Platform::Files::makePrivateFolder(folder);
@@ -85,7 +95,7 @@ static QList<VMDroppedItemRecord> stageItems(const QStringList& paths, const QSt
         const QString name = sanitizeFilename(path), ending = isFolder ? u".zip"_s : QString();
         const QString staged = folder + u'/' + fitted(id + u'-' + name, ending);
         items.append({id, fitted(name, ending), 0, isFolder, staged});
-        isFolder ? FolderZip::pack(path, name, staged) : copy(path, staged);
+        isFolder ? packFolder(path, name, staged) : copy(path, staged);
         items.last().sizeBytes = QFileInfo(staged).size();
     }
     discard.dismiss();

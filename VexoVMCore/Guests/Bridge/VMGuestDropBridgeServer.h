@@ -9,7 +9,8 @@
 // says which machine it speaks for. Used on the main thread, where its callbacks run too.
 class VMGuestDropBridgeServer : public Platform::TaskOwner {
 public:
-    static constexpr quint16 usualPort = 49280;
+    // Where the usual port is taken, perhaps by another user's studio, one of the next is had, and agents look there.
+    static constexpr quint16 usualPort = 49280, lastPort = 49287;
     static constexpr qint64 largestUpload = 256 << 20, largestUnpacked = 16 * largestUpload;
     static constexpr qsizetype longestClipboardText = 256 << 10; // in UTF-8
     static constexpr double presenceSeconds = 12;                // an agent asks every second or two
@@ -19,7 +20,12 @@ public:
 
     std::function<void(const QUuid& vmID, bool connected)> onAgentPresenceChanged;
     std::function<void(const QUuid& vmID, const QString& path)> onFileReceivedFromGuest;
+    std::function<void(const QUuid& vmID, const QString& file)> onUploadTooLarge; // agents offer it again and again
     std::function<void(const QUuid& vmID, const QString& text)> onGuestClipboardReceived;
+    // The running machine whose connections come from there. Only that machine's token is worth anything to them.
+    std::function<std::optional<QUuid>(const QHostAddress& peer)> machineAt;
+    // The machine's agent is another one's: its disk is a copy.
+    std::function<void(const QUuid& vmID)> onForeignAgent;
     // Asked each time before a guest gets the shared text, or gives one.
     std::function<bool(const QUuid& vmID)> sharesClipboard;
 
@@ -31,6 +37,7 @@ public:
 
     // The name is the one under which the machine's files are received from now on.
     QString token(const QUuid& vmID, const QString& vmName);
+    bool knewFromEarlierRun(const QUuid& vmID) const { return m_tokens.wasLoaded(vmID); }
     static QString receivedFolderName(const QString& vmName);
     QString receivedFolder(const QString& vmName) const { return m_downloadsRoot + u'/' + receivedFolderName(vmName); }
 
@@ -52,10 +59,13 @@ private:
         QString name = QStringLiteral("VM");
         QElapsedTimer sinceLastRequest;
         QList<VMDroppedItemRecord> pending;
+        QSet<QString> tooLarge; // names of which the owner has been told
     };
 
     // Routes.cpp
     QCoro::Task<Reply> routeRequest(Request request);
+    Reply prove(const QUuid& caller, const Request& request);
+    Reply refuseForeignAgent(const QUuid& caller) const;
     Reply readClipboard(const QUuid& vmID, const QString& since) const;
     QCoro::Task<Reply> writeClipboard(QUuid vmID, Request request);
     Reply download(const QUuid& vmID, const QString& itemID) const;

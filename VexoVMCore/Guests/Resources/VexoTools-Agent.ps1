@@ -17,12 +17,35 @@ New-Item -ItemType Directory -Force -Path $Sent | Out-Null
 $Headers = @{ 'X-VexoVM-Token' = $Token }
 $UploadLimit = 260000000
 $LastClipRev = ''
+$FoundPort = $Port
 
 function Get-HostAddress {
     $routes = Get-NetRoute -DestinationPrefix '0.0.0.0/0' -ErrorAction SilentlyContinue
     $route = $routes | Sort-Object RouteMetric | Select-Object -First 1
     if ($route -and $route.NextHop -ne '0.0.0.0') { return $route.NextHop }
     return '192.168.64.1'
+}
+
+function Get-Digest([byte[]]$Bytes) {
+    $digest = [Security.Cryptography.SHA256]::Create().ComputeHash($Bytes)
+    return [BitConverter]::ToString($digest).Replace('-', '').ToLowerInvariant()
+}
+
+# The host's port belongs to whoever took it first, so a host gets the token only after it has shown that it knows it.
+function Find-Bridge {
+    $address = Get-HostAddress
+    $known = Get-Digest ([Text.Encoding]::ASCII.GetBytes($Token))
+    foreach ($candidate in @($script:FoundPort, $Port, {{ports}}) | Select-Object -Unique) {
+        $nonce = [Guid]::NewGuid().ToString('N')
+        try {
+            $reply = Invoke-WebRequest "http://${address}:$candidate/v1/proof?of=$known&nonce=$nonce" -TimeoutSec 3 -UseBasicParsing
+        } catch { continue }
+        if ([string]$reply.Content -ceq (Get-Digest ([Text.Encoding]::ASCII.GetBytes($nonce + $Token)))) {
+            $script:FoundPort = $candidate
+            return "http://${address}:$candidate"
+        }
+    }
+    throw 'The host is not listening.'
 }
 
 function New-TemporaryPath([string]$Extension) {
@@ -136,8 +159,7 @@ function Sync-Clipboard {
     $text = Get-Clipboard -Raw -ErrorAction SilentlyContinue
     if ($text -and $text.Length -lt 200000) {
         $bytes = [Text.Encoding]::UTF8.GetBytes($text)
-        $digest = [Security.Cryptography.SHA256]::Create().ComputeHash($bytes)
-        $rev = [BitConverter]::ToString($digest).Replace('-', '').ToLowerInvariant()
+        $rev = Get-Digest $bytes
         if ($rev -ne $script:LastClipRev) {
             $reply = Invoke-RestMethod "$Bridge/v1/clipboard" -Method Post -Headers $Headers -TimeoutSec 3 -ContentType 'text/plain; charset=utf-8' -Body $bytes
             if ($reply.rev) { $rev = $reply.rev }
@@ -155,7 +177,7 @@ function Sync-Clipboard {
 $ErrorActionPreference = 'Stop'
 while ($true) {
     try {
-        $Bridge = 'http://' + (Get-HostAddress) + ':' + $Port
+        $Bridge = Find-Bridge
         Receive-Items
         Send-Items
         Sync-Clipboard

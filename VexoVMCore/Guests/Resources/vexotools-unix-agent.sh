@@ -9,6 +9,7 @@ mkdir -p "$DESKTOP/To Mac/Sent" || exit 1
 OUTBOX=$(cd "$DESKTOP/To Mac" && pwd -P)
 SYSTEM=$(uname -s)
 CLIPBOARD_REV=""
+FOUND_PORT="$PORT"
 WORK=$(mktemp -d "${TMPDIR:-/tmp}/vexodrop-XXXXXX") || exit 1
 trap 'rm -rf "$WORK"' EXIT
 touch "$WORK/last-cycle"
@@ -21,6 +22,34 @@ host_address() {
         gateway=$(PATH="$PATH:/usr/sbin:/sbin" ip route show default 2>/dev/null | awk '$2 == "via" { print $3; exit }')
     fi
     echo "${gateway:-192.168.64.1}"
+}
+
+digest() {
+    if [ "$SYSTEM" = Darwin ]; then shasum -a 256; else sha256sum; fi | cut -d ' ' -f 1
+}
+
+fetch() {
+    if command -v curl >/dev/null; then
+        curl -fsS -g --noproxy '*' -m 3 "$1"
+    else
+        python3 -c 'import sys, urllib.request as web
+print(web.build_opener(web.ProxyHandler({})).open(sys.argv[1], timeout=3).read().decode())' "$1"
+    fi
+}
+
+# The host's port belongs to whoever took it first, so a host gets the token only after it has shown that it knows it.
+find_bridge() {
+    local host port nonce proof
+    host=$(host_address)
+    for port in "$FOUND_PORT" "$PORT" {{ports}}; do
+        nonce=$(od -An -v -tx1 -N16 /dev/urandom | tr -d ' \n')
+        proof=$(fetch "http://$host:$port/v1/proof?of=$(printf %s "$TOKEN" | digest)&nonce=$nonce" 2>/dev/null)
+        [ -n "$nonce" ] && [ "$proof" = "$(printf %s "$nonce$TOKEN" | digest)" ] || continue
+        FOUND_PORT=$port
+        BRIDGE="http://$host:$port"
+        return
+    done
+    return 1
 }
 
 # request SECONDS PATH [OPTION...]. The host is never behind a proxy, and no list of processes shows the token.
@@ -157,7 +186,7 @@ share_clipboard() {
     local -x LANG=en_US.UTF-8 # a launch agent has no language, and the clipboard's tools then don't speak UTF-8
     pbpaste >"$WORK/clipboard"
     text=$(<"$WORK/clipboard")
-    rev=$(shasum -a 256 <"$WORK/clipboard" | cut -d ' ' -f 1)
+    rev=$(digest <"$WORK/clipboard")
     if [ -n "$text" ] && [ "${#text}" -lt 200000 ] && [ "$rev" != "$CLIPBOARD_REV" ]; then
         request 3 /v1/clipboard --data-binary "@$WORK/clipboard" >/dev/null && CLIPBOARD_REV=$rev
     fi
@@ -168,10 +197,11 @@ share_clipboard() {
 }
 
 while true; do
-    BRIDGE="http://$(host_address):$PORT"
-    command -v python3 >/dev/null && receive_items
     mkdir -p "$OUTBOX/Sent"
-    send_items
-    [ "$SYSTEM" = Darwin ] && share_clipboard 2>/dev/null
+    if find_bridge; then
+        command -v python3 >/dev/null && receive_items
+        send_items
+        [ "$SYSTEM" = Darwin ] && share_clipboard 2>/dev/null
+    fi
     sleep 1.4
 done

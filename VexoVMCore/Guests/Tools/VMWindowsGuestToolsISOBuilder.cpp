@@ -1,5 +1,6 @@
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
+#include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
 #include <QFileInfo>
@@ -12,17 +13,27 @@ using namespace Qt::StringLiterals;
 
 static const QString linuxInstaller = u"install-vexotools-linux.sh"_s;
 
+// Where the host may be found when the agent's own port was taken.
+static QString otherPorts(const QString& separator) {
+    QStringList ports;
+    for (int port = VMGuestDropBridgeServer::usualPort; port <= VMGuestDropBridgeServer::lastPort; ++port)
+        ports << QString::number(port);
+    return ports.join(separator);
+}
+
 QString renderWindowsAgentPowerShell(const Agent& agent) {
     // PowerShell ends a quoted text at typographic quotes too.
     static const QRegularExpression quote(u"(['\u2018\u2019\u201A\u201B])"_s);
     return renderGuestFile(u"VexoTools-Agent.ps1"_s, {{"port", QString::number(agent.bridgePort)},
+                                                      {"ports", otherPorts(u", "_s)},
                                                       {"token", agent.token},
                                                       {"name", QString(agent.vmName).replace(quote, u"\\1\\1"_s)}});
 }
 
 QString renderUnixAgentShellScript(const Agent& agent) {
-    return renderGuestFile(u"vexotools-unix-agent.sh"_s,
-                           {{"port", QString::number(agent.bridgePort)}, {"token", agent.token}});
+    return renderGuestFile(
+        u"vexotools-unix-agent.sh"_s,
+        {{"port", QString::number(agent.bridgePort)}, {"ports", otherPorts(u" "_s)}, {"token", agent.token}});
 }
 
 QList<DiscFile> renderToolsPayload(const Agent& agent) {
@@ -61,13 +72,15 @@ void buildInstantDropUSBISO(const QStringList& paths, const Agent& agent, const 
     QList<DiscFile> files = renderToolsPayload(agent);
     for (DiscFile& file : files) file.name.prepend(toolsFolder + u'/');
     QStringList taken{toolsFolder};
+    const DroppedFiles::Workplace workplace;
     for (const QString& path : paths) {
         if (!QFileInfo::exists(path)) continue;
         QString name = DroppedFiles::sanitizeFilename(path);
         if (taken.contains(name, Qt::CaseInsensitive))
             name = DroppedFiles::fitted(QUuid::createUuid().toString(QUuid::Id128).left(4).toUpper() + u'-' + name);
         taken << name;
-        files << DiscFile{.name = name, .hostPath = path};
+        files << DiscFile{.name = name, .hostPath = workplace.path(name)};
+        DroppedFiles::copy(path, files.last().hostPath, FileTree::Content::linked);
     }
     writeDiscImage(outputPath, u"VEXODROP"_s, files);
 }

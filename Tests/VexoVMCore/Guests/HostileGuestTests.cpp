@@ -1,0 +1,141 @@
+// Guests that swap folders and links in what they share with the host, without a pause.
+#include "Tests/VexoVMCore/Guests/TestBridge.h"
+#include "VexoVMCore/Guests/DroppedFiles.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <filesystem>
+#include <thread>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Puts a link to the victim in the place of each thing in the folder, and back, as deep as it goes.
+class Swapper {
+public:
+    Swapper(const QString& folder, const QString& victim)
+        : m_victim(victim.toStdString())
+        , m_thread([this, folder = folder.toStdString()](std::stop_token stop) {
+            while (!stop.stop_requested()) swapIn(folder);
+        }) {}
+
+private:
+    void swapIn(const fs::path& folder) {
+        std::error_code ignored;
+        for (auto item = fs::directory_iterator(folder, ignored); item != fs::directory_iterator();
+             item.increment(ignored)) {
+            const fs::path name = item->path(), aside = m_victim.string() + "-aside";
+            fs::rename(name, aside, ignored);
+            if (ignored) continue;
+            fs::create_symlink(m_victim, name, ignored);
+            fs::remove(name, ignored);
+            fs::rename(aside, name, ignored);
+            if (ignored) fs::remove_all(aside, ignored);
+            if (fs::is_directory(fs::symlink_status(name, ignored))) swapIn(name);
+        }
+    }
+
+    const fs::path m_victim;
+    std::jthread m_thread;
+};
+
+class HostileGuest : public TestBridge, public testing::WithParamInterface<const char*> {
+protected:
+    HostileGuest() {
+        shell("mkdir -p drop/a/b; seq 50000 > drop/a/b/numbers; echo 1 > drop/a/one; seq 9 > drop/a/b/nine");
+        for (const char* folder : {"victim/b", "share"}) Platform::Files::makeFolder(shared.filePath(folder));
+        for (const char* file : {"one", "b/nine", "b/numbers", "upload"})
+            Platform::Files::replace(shared.filePath("victim/") + file, "precious");
+    }
+    QStringList victim() const {
+        QStringList found;
+        for (const auto& item : fs::recursive_directory_iterator(shared.filePath("victim").toStdString()))
+            if (const QString path = QString::fromStdString(item.path()); item.is_directory())
+                found << path.section('/', -1);
+            else
+                found << path.section('/', -1) + ' ' + Platform::Files::read(path);
+        found.sort();
+        return found;
+    }
+    void expectVictimIsWhole() const {
+        EXPECT_EQ(victim(), (QStringList{"b", "nine precious", "numbers precious", "one precious", "upload precious"}));
+    }
+
+    const QTemporaryDir shared{QString(GetParam()) + "/vexovm-share-XXXXXX"};
+};
+
+TEST_P(HostileGuest, GetsNoDropOutOfItsSharedFolder) {
+    VMMachineSpec spec;
+    spec.sharedFolders = {{.hostPath = shared.filePath("share")}};
+    int arrived = 0;
+    {
+        const Swapper guest(shared.filePath("share"), shared.filePath("victim"));
+        for (int time = 0; time < 200; ++time) try {
+                await(VMGuestSSHExecEngine::transferFilesToGuest({root.filePath("drop")}, spec, {}));
+                ++arrived;
+            } catch (const Platform::Error&) { // it only harms itself
+            }
+    }
+    EXPECT_GT(arrived, 0);
+    expectVictimIsWhole();
+}
+
+TEST_P(HostileGuest, GetsNoUploadOutOfTheFolderForWhatItSends) {
+    VMGuestDropBridgeServer downloads(root.filePath("staging"), shared.filePath("share"));
+    const quint16 port = downloads.startIfNeeded(0);
+    const QString address = QString("http://127.0.0.1:%1/v1/upload?token=").arg(port) + downloads.token(vmID, name);
+    shell("cd drop/a; python3 -m zipfile -c ../../a.zip one b");
+    {
+        const Swapper guest(shared.filePath("share"), shared.filePath("victim"));
+        shell("for n in $(seq 60); do for name in 'a.zip&extract=1' upload; do curl -s --noproxy '*' --data-binary "
+              "@a.zip \"" +
+              address + "&name=$name\"; done; done");
+    }
+    expectVictimIsWhole();
+}
+
+TEST_P(HostileGuest, GetsNoSecretByWayOfADroppedFolder) {
+    fs::copy(root.filePath("drop").toStdString(), shared.filePath("share/drop").toStdString(),
+             fs::copy_options::recursive);
+    const Swapper guest(shared.filePath("share/drop"), shared.filePath("victim/one"));
+    for (int time = 0; time < 200; ++time) {
+        const DroppedFiles::Workplace workplace(root.filePath("staging"));
+        try {
+            DroppedFiles::copy(shared.filePath("share/drop"), workplace.path("drop"),
+                               time % 2 ? FileTree::Content::linked : FileTree::Content::copied);
+        } catch (const Platform::Error&) { // what it has taken away can't be copied
+        }
+        workplace.removeLinksOut();
+        ASSERT_EQ(shell("grep -rl precious staging || true"), "");
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(InTheSameFileSystemAndInAnother, HostileGuest, testing::Values("/tmp", "/dev/shm"));
+
+TEST(DroppedFolders, KeepTheirLinksModesAndTimesButNoSockets) {
+    const QTemporaryDir root;
+    Platform::Files::makeFolder(root.filePath("from/in"));
+    Platform::Files::replace(root.filePath("from/in/run"), "x");
+    fs::create_symlink("in/run", root.filePath("from/link").toStdString());
+    fs::create_symlink("..", root.filePath("from/in/out").toStdString());
+    fs::create_symlink("/etc", root.filePath("from/etc").toStdString());
+    ASSERT_EQ(::mkfifo(qPrintable(root.filePath("from/pipe")), 0600), 0);
+    ASSERT_EQ(::chmod(qPrintable(root.filePath("from/in/run")), 0750), 0);
+    ASSERT_EQ(::chmod(qPrintable(root.filePath("from/in")), 0550), 0);
+    QString place;
+    {
+        const DroppedFiles::Workplace workplace(root.path());
+        place = workplace.path("to");
+        DroppedFiles::copy(root.filePath("from"), place);
+        EXPECT_EQ(fs::read_symlink((place + "/link").toStdString()), "in/run");
+        EXPECT_EQ(QFileInfo(place + "/in/run").lastModified(), QFileInfo(root.filePath("from/in/run")).lastModified());
+        EXPECT_EQ(fs::status((place + "/in/run").toStdString()).permissions(), fs::perms(0750));
+        EXPECT_FALSE(QFile::exists(place + "/pipe"));
+        EXPECT_EQ(workplace.removeLinksOut(), 1);
+        EXPECT_EQ(QDir(place).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), (QStringList{"in", "link"}));
+    }
+    EXPECT_FALSE(QFileInfo::exists(place));
+    ASSERT_EQ(::chmod(qPrintable(root.filePath("from/in")), 0750), 0);
+}
+
+} // namespace

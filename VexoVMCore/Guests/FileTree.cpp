@@ -1,0 +1,144 @@
+#include "VexoVMCore/Guests/FileTree.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/SparseFile.h"
+#include <QFile>
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <linux/openat2.h>
+#include <sys/ioctl.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+
+namespace FileTree {
+
+using Platform::Descriptor;
+
+namespace {
+
+constexpr int deepest = 128; // each folder on the way takes two descriptors
+
+[[noreturn]] void fail(const QByteArray& name, int problem) {
+    throw Platform::Files::Error(QFile::decodeName(name), qt_error_string(problem));
+}
+
+qint64 checked(qint64 result, const QByteArray& name) {
+    if (result < 0) fail(name, errno);
+    return result;
+}
+
+Descriptor openFolder(const Place& place) {
+    return Descriptor(::openat(place.folder, place.name.constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+QList<QByteArray> namesIn(int folder) {
+    QList<QByteArray> names;
+    Descriptor listed(::openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    DIR* const listing = ::fdopendir(listed.get());
+    if (!listing) fail(".", errno);
+    listed.release();
+    while (const dirent* entry = ::readdir(listing))
+        if (const QByteArray name = entry->d_name; name != "." && name != "..") names << name;
+    ::closedir(listing);
+    return names;
+}
+
+void copyLink(const Place& from, const Place& to) {
+    QByteArray target(PATH_MAX, Qt::Uninitialized);
+    target.truncate(
+        checked(::readlinkat(from.folder, from.name.constData(), target.data(), size_t(target.size())), from.name));
+    checked(::symlinkat(target.constData(), to.folder, to.name.constData()), to.name);
+}
+
+void copyBytes(int from, int to, qint64 size, const QByteArray& name) {
+    if (::ioctl(to, FICLONE, from) == 0) return;
+    checked(::ftruncate(to, size), name);
+    SparseFile::forEachRegion(from, size, [&](off_t position, qint64 end, bool isData) {
+        checked(::lseek(to, position, SEEK_SET), name);
+        while (isData && position < end)
+            if (checked(::sendfile(to, from, &position, size_t(end - position)), name) == 0)
+                fail(name, ESTALE); // it became shorter meanwhile
+    });
+}
+
+void takeOver(const struct stat& status, int to) { // where the file system keeps such things
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    (void)!::fchmod(to, status.st_mode & 0777);
+    (void)!::futimens(to, times);
+}
+
+void copyFile(int source, const struct stat& status, const Place& to, Content content) {
+    const QByteArray opened = "/proc/self/fd/" + QByteArray::number(source);
+    if (content == Content::linked &&
+        ::linkat(AT_FDCWD, opened.constData(), to.folder, to.name.constData(), AT_SYMLINK_FOLLOW) == 0)
+        return;
+    const Descriptor target(
+        ::openat(to.folder, to.name.constData(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+    checked(target.get(), to.name);
+    copyBytes(source, target.get(), status.st_size, to.name);
+    takeOver(status, target.get());
+}
+
+void copy(const Place& from, const Place& to, Content content, int depth) {
+    // A pipe that took a file's place mustn't hold us up.
+    const Descriptor source(
+        ::openat(from.folder, from.name.constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+    if (!source && errno == ELOOP) return copyLink(from, to);
+    if (!source && errno == ENXIO && depth > 0) return; // a socket
+    struct stat status {};
+    checked(::fstat(int(checked(source.get(), from.name)), &status), from.name);
+    if (S_ISREG(status.st_mode)) return copyFile(source.get(), status, to, content);
+    if (!S_ISDIR(status.st_mode) && depth > 0) return;
+    if (!S_ISDIR(status.st_mode)) fail(from.name, EOPNOTSUPP);
+    if (depth == deepest) fail(from.name, ENAMETOOLONG);
+    checked(::mkdirat(to.folder, to.name.constData(), 0700), to.name);
+    const Descriptor target = openFolder(to);
+    checked(target.get(), to.name);
+    for (const QByteArray& name : namesIn(source.get()))
+        copy({source.get(), name}, {target.get(), name}, content, depth + 1);
+    takeOver(status, target.get());
+}
+
+void remove(const Place& place, int depth) {
+    if (::unlinkat(place.folder, place.name.constData(), 0) == 0 || depth == deepest) return;
+    if (const Descriptor folder = openFolder(place)) {
+        (void)!::fchmod(folder.get(), 0700);
+        for (const QByteArray& name : namesIn(folder.get())) remove({folder.get(), name}, depth + 1);
+    }
+    (void)!::unlinkat(place.folder, place.name.constData(), AT_REMOVEDIR);
+}
+
+int removeLinksOut(int root, int folder, const QByteArray& path) {
+    int removed = 0;
+    for (const QByteArray& name : namesIn(folder)) {
+        const QByteArray place = path + name;
+        if (const Descriptor inner = openFolder({folder, name})) {
+            removed += removeLinksOut(root, inner.get(), place + '/');
+            continue;
+        }
+        open_how how{.flags = O_PATH | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS};
+        if (!Descriptor(int(::syscall(SYS_openat2, root, place.constData(), &how, sizeof how))))
+            removed += ::unlinkat(folder, name.constData(), 0) == 0;
+    }
+    return removed;
+}
+
+} // namespace
+
+void copy(const Place& from, const Place& to, Content content) { copy(from, to, content, 0); }
+void remove(const Place& place) {
+    try {
+        remove(place, 0);
+    } catch (const Platform::Files::Error&) { // a folder that can't be listed stays
+    }
+}
+
+int removeLinksOut(const Place& folder) {
+    const Descriptor opened = openFolder(folder);
+    checked(opened.get(), folder.name);
+    return removeLinksOut(opened.get(), opened.get(), {});
+}
+
+} // namespace FileTree
