@@ -152,23 +152,21 @@ void installTools(VMConsole& console) {
 }
 
 MenuItems transferMenu(VMConsole& console) {
-    VMStudioGuests& guests = console.actions.guests();
-    const QUuid id = console.session.vmID;
     return {{.title = vexoText("Send Files or Folders to VM…", "VM'e Dosya veya Klasör Gönder…"),
              .action = [&console] { console.runAndTell(console.action(VMMachineAction::sendFiles).run()); },
              .symbol = "tray.and.arrow.down.fill"},
             {.title = vexoText("Copy Browser Drop Portal URL (Zero Install)",
                                "Tarayıcı Bırakma Portalı URL'sini Kopyala (Kurulumsuz)"),
              .action =
-                 [&console, &guests, id] {
-                     console.run(
-                         guests.copyGuestDropPortalURL(id),
-                         vexoText("Copied Browser Drop Portal URL", "Tarayıcı Bırakma Portalı URL'si kopyalandı"));
+                 [&console] {
+                     console.run(VMMachineAction::copyDropPortal,
+                                 vexoText("Copied: enter it in the guest's browser with 'Type Clipboard Text'",
+                                          "Kopyalandı: misafirin tarayıcısına 'Pano Metnini Yaz' ile girin"));
                  },
              .symbol = "globe"},
             MenuDivider(),
             {.title = vexoText("Open Received Files Folder in Finder", "Alınan Dosyalar Klasörünü Finder'da Aç"),
-             .action = [&console, &guests, id] { console.run(guests.revealGuestDownloadsFolder(id)); },
+             .action = [&console] { console.run(VMMachineAction::openReceivedFiles); },
              .symbol = "folder"}};
 }
 

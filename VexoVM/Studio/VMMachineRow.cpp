@@ -77,6 +77,12 @@ static MenuItems whileLive(VMStudioViewModel& viewModel, const QUuid& id) {
     items << MenuItem{.title = vexoText("Send Files or Folders…", "Dosya veya Klasör Gönder…"),
                       .action = viewModel.action(VMMachineAction::sendFiles, id),
                       .symbol = "tray.and.arrow.down.fill"}
+          << MenuItem{.title = vexoText("Copy Browser Drop Portal URL", "Tarayıcı Bırakma Portalı URL'sini Kopyala"),
+                      .action = viewModel.action(VMMachineAction::copyDropPortal, id),
+                      .symbol = "globe"}
+          << MenuItem{.title = vexoText("Open Received Files Folder", "Alınan Dosyalar Klasörünü Aç"),
+                      .action = viewModel.action(VMMachineAction::openReceivedFiles, id),
+                      .symbol = "folder"}
           << MenuItem{.title = vexoText("Install / Mount VexoTools", "VexoTools Kur / Tak"),
                       .action = viewModel.action(VMMachineAction::installGuestTools, id),
                       .symbol = "wrench.and.screwdriver.fill"};

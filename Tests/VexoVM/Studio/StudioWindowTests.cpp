@@ -120,7 +120,9 @@ TEST(StudioWindow, AMachinesMenuFitsItsState) {
     StudioWindow window({"One"});
     const QString always = "Rename VM…|APFS Clone|Reveal VM Bundle in Finder|-|Delete VM",
                   atRest = "Boot VM|Launch Burner Sandbox|-|",
-                  live = "Open Console Display|Send Files or Folders…|Install / Mount VexoTools|-|";
+                  files = "Send Files or Folders…|Copy Browser Drop Portal URL|Open Received Files Folder|"
+                          "Install / Mount VexoTools|-|",
+                  live = "Open Console Display|" + files;
     struct {
         VMRuntimeStatus status;
         QString first;
@@ -133,7 +135,7 @@ TEST(StudioWindow, AMachinesMenuFitsItsState) {
         {{.state = VMRunState::stopping}, "Open Console Display|Force Off…|-|"},
         {{.state = VMRunState::paused}, live + "Hibernate (Save RAM)|Shut Down VM…|-|"},
         {{.state = VMRunState::running, .isBurnerSession = true}, live + "Shut Down VM…|-|"},
-        {{.state = VMRunState::running}, "Send Files or Folders…|Install / Mount VexoTools|-|Shut Down VM…|-|", true},
+        {{.state = VMRunState::running}, files + "Shut Down VM…|-|", true},
     };
     for (const auto& [status, first, hasLegacyBIOS] : cases) {
         window->updateMachine(window.studio.id(), [&](VMMachineSpec& machine) {

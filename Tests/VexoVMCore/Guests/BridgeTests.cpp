@@ -95,9 +95,10 @@ TEST_F(Bridge, AnotherUserOfThisComputerGetsNothingForAToken) {
 TEST_F(Bridge, ASilentGuestKeepsNoOtherOut) {
     EXPECT_EQ(shell(R"sh(python3 -c "
 import os, socket, subprocess
-port = int(os.environ['URL'].split(':')[-1])
+url = os.environ['URL']
+port = int(url.split(':')[-1])
 silent = [socket.create_connection(('127.0.0.1', port), source_address=('127.64.0.9', 0)) for _ in range(300)]
-subprocess.run('curl -s --noproxy '*' \$URL/v1/inbox?token=\$TOKEN', shell=True)")sh"),
+subprocess.run(['curl', '-s', '--noproxy', '*', url + '/v1/inbox?token=' + os.environ['TOKEN']])")sh"),
               R"({"items":[]})");
 }
 

@@ -94,6 +94,8 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case mountISO: return {always, call<&Studio::pickISOForMachine>};
     case hotPlugISO: return {isRunning, call<&Studio::hotPlugISOPanel>, &VMAbilities::hotPlug};
     case sendFiles: return {isLive, inGuest<&Guests::sendFilesPanel>};
+    case copyDropPortal: return {isLive, inGuest<&Guests::copyGuestDropPortalURL>};
+    case openReceivedFiles: return {always, inGuest<&Guests::revealGuestDownloadsFolder>};
     case installGuestTools: return {always, inGuest<&Guests::mountWindowsGuestToolsISO>};
     case openSSH: return {hasAddress, inGuest<&Guests::openSSHInSuiteTerminal>};
     case openSFTP: return {hasAddress, inGuest<&Guests::openSFTPInSuiteFileTransfer>};

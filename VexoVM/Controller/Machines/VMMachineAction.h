@@ -27,6 +27,8 @@ public:
         mountISO,
         hotPlugISO,
         sendFiles,
+        copyDropPortal,
+        openReceivedFiles,
         installGuestTools,
         openSSH,
         openSFTP,
