@@ -62,7 +62,9 @@ struct Ground {
     QTemporaryDir folder;
     VMGuestDropBridgeServer bridge{folder.filePath("staging"), folder.filePath("downloads")};
     const quint16 port = bridge.startIfNeeded(0);
-    const QString token = bridge.token(QUuid::createUuid(), u"VM"_s);
+    const QUuid machine = QUuid::createUuid();
+    bridge.machineAt = [&](const QHostAddress&) { return machine; };
+    const QString token = bridge.token(machine, u"VM"_s);
 
     double secondsOf(const QString& curlOptions) const {
         QElapsedTimer timer;
