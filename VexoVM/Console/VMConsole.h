@@ -24,6 +24,7 @@ public:
     const VMTorGatewayStatus& torStatus() const { return *m_viewModel.tor().torGatewayStatus; }
     bool isTorRouted() const { return m_viewModel.tor().isRouted(vmID); }
     QString serialLog() const { return m_viewModel.serialBuffers.value(vmID); }
+    QString serialDevice() const { return spec->architecture == VMArchitecture::x86_64QEMU ? "ttyS0" : "hvc0"; }
 
 private:
     VMStudioViewModel& m_viewModel;

@@ -205,6 +205,7 @@ View VMConsoleActionCluster(VMConsole& console) {
         const bool hasTools = console.session.isGuestToolsConnected();
         const bool isPaused = status.state == VMRunState::paused;
         const VMGuestOS guestOS = spec.guestOS;
+        const QString device = console.session.serialDevice();
         return Row(
             5,
             {
@@ -225,8 +226,8 @@ View VMConsoleActionCluster(VMConsole& console) {
                 when((guestOS == VMGuestOS::linux || guestOS == VMGuestOS::bsd) && spec.enableSerialConsole,
                      [&] {
                          return button(hasDrawer ? "terminal.fill" : "terminal", hasDrawer ? accent : plain,
-                                       vexoText("Toggle Live Serial Console Drawer (hvc0)",
-                                                "Canlı Seri Konsol Çekmecesini Aç/Kapat (hvc0)"),
+                                       vexoText("Toggle Live Serial Console Drawer (" + device + ")",
+                                                "Canlı Seri Konsol Çekmecesini Aç/Kapat (" + device + ")"),
                                        [&console, hasDrawer] { console.ui.isSerialDrawerOpen = !hasDrawer; });
                      }),
                 when(!UI::isUnderWayland(),

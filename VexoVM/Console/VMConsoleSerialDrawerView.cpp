@@ -15,9 +15,11 @@ static void sendLine(VMConsole& console) {
 
 static View header(VMConsole& console) {
     const QUuid id = console.session.vmID;
+    const QString device = console.session.serialDevice();
     return Row(8,
                {
-                   Label(vexoText("Live Serial TTY (`hvc0`)", "Canlı Seri TTY (`hvc0`)"), "terminal.fill")
+                   Label(vexoText("Live Serial TTY (`" + device + "`)", "Canlı Seri TTY (`" + device + "`)"),
+                         "terminal.fill")
                        .font(11, QFont::DemiBold)
                        .foreground(VMVisualStyle::accent())
                        .lineLimit(1),
@@ -36,9 +38,9 @@ static View header(VMConsole& console) {
 }
 
 static View drawerLog(VMConsole& console) {
-    const auto placeholder = [] {
-        return vexoText("Waiting for guest serial output (`console=hvc0`)…",
-                        "Misafir seri çıktısı bekleniyor (`console=hvc0`)…");
+    const auto placeholder = [device = console.session.serialDevice()] {
+        return vexoText("Waiting for guest serial output (`console=" + device + "`)…",
+                        "Misafir seri çıktısı bekleniyor (`console=" + device + "`)…");
     };
     return Embedded([&console, placeholder] {
         return new SerialLogView([&console] { return console.session.serialLog(); }, placeholder);

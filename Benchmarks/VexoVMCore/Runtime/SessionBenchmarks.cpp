@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/MonitorConnection.h"
+#include "Platform/Virtualization/QEMUPackages.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/TinyGuest.h"
@@ -22,7 +23,8 @@ const QString fillMemory =
 
 struct TinyMachine {
     TinyMachine() {
-        const TinyGuest& guest = TinyGuest::arm64();
+        const TinyGuest& guest = TinyGuest::amd64();
+        machine.architecture = VMArchitecture::x86_64QEMU;
         machine.bundlePath = folder.path();
         machine.cpuCount = 1;
         machine.memoryGB = memoryGB;
@@ -62,9 +64,9 @@ struct Bare : TinyMachine {
                          u"-audiodev none,id=audio -object memory-backend-ram,id=memory,size=%1G"_s.arg(memoryGB))
                   << u"-drive"_s << u"if=none,id=disk0,format=raw,file="_s + machine.diskImagePath() << u"-kernel"_s
                   << *machine.linuxKernelPath << u"-initrd"_s << *machine.linuxInitrdPath << u"-append"_s
-                  << machine.linuxKernelCmdline << u"-qmp"_s << u"unix:%1,server=on,wait=off"_s.arg(monitorPath);
+                  << configuration.kernel->commandLine << u"-qmp"_s << u"unix:%1,server=on,wait=off"_s.arg(monitorPath);
         process.setChildProcessModifier([] { ::prctl(PR_SET_PDEATHSIG, SIGKILL); });
-        process.start(u"qemu-system-aarch64"_s, arguments + more);
+        process.start(QEMUPackages::program(configuration.architecture), arguments + more);
         monitor = await(MonitorConnection::open(monitorPath));
     }
     QString output() { return text += QString::fromUtf8(process.readAllStandardOutput()); }
@@ -101,7 +103,7 @@ struct Bare : TinyMachine {
 };
 
 template<class Machine> void StartToFirstSerialByte(benchmark::State& state) {
-    TinyGuest::arm64();
+    TinyGuest::amd64();
     for (auto _ : state) {
         state.PauseTiming();
         Machine machine;
