@@ -1,6 +1,7 @@
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Look/VMTemplateGroups.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 
@@ -56,8 +57,12 @@ static View templateCard(VMStudioViewModel& studio, const VMTemplateItem& item) 
 static View templateCards(VMStudioViewModel& studio) {
     return Component([&studio] {
         const auto card = [&](const VMTemplateItem& item) { return templateCard(studio, item); };
-        return VexoCardGrid(each(VMTemplateCatalog::templatesFor(*studio.hostCapabilities), &VMTemplateItem::id, card),
-                            300, 14);
+        const auto& host = *studio.hostCapabilities;
+        return Column(
+            14, Leading,
+            {VMTemplateGroups(VMTemplateCatalog::templatesFor(host), host, [&](const QList<VMTemplateItem>& some) {
+                return VexoCardGrid(each(some, &VMTemplateItem::id, card), 300, 14);
+            })});
     });
 }
 

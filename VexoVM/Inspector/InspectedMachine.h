@@ -11,8 +11,7 @@ struct InspectedMachine {
 
     bool isHardwareLocked() const { return facts(status.state).locksHardwareMutations; }
     VMAbilities abilities() const { return studio.abilities(machine); }
-    // An x86-64 machine is an ordinary PC: its buses and its firmware's keys are given.
-    bool hasChosenDevices() const { return machine.architecture == VMArchitecture::arm64Native; }
+    bool isPC() const { return machine.architecture == VMArchitecture::x86_64QEMU; }
 
     template<class T> UI::Binding<T> field(T VMMachineSpec::*member) const {
         return machineField(studio, machine, member);

@@ -3,7 +3,7 @@
 
 using namespace UI;
 
-static QString serialDevice(const InspectedMachine& shown) { return shown.hasChosenDevices() ? "hvc0" : "ttyS0"; }
+static QString serialDevice(const InspectedMachine& shown) { return shown.isPC() ? "ttyS0" : "hvc0"; }
 
 static View serialHeading(const InspectedMachine& shown) {
     VMStudioViewModel& studio = shown.studio;

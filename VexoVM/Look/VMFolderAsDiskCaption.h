@@ -1,10 +1,10 @@
 #pragma once
 #include "VexoKit/Look/VexoLook.h"
 
-// Wherever a folder can be shared with an x86-64 machine.
+// Wherever a folder can be shared with a machine that doesn't share it live.
 inline UI::View VMFolderAsDiskCaption() {
     return VexoCaption(vexoText(
-        "An x86-64 machine gets its first folder as a disk when it starts. What the guest writes there doesn't reach "
-        "the folder.",
-        "x86-64 makine ilk klasörünü açılışta bir disk olarak alır. Misafirin oraya yazdıkları klasöre ulaşmaz."));
+        "This machine gets its first folder as a disk when it starts. What the guest writes there doesn't reach the "
+        "folder.",
+        "Bu makine ilk klasörünü açılışta bir disk olarak alır. Misafirin oraya yazdıkları klasöre ulaşmaz."));
 }

@@ -113,10 +113,10 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
                             count + " VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?"),
         .information = vexoText("Active VMs: " + list +
                                     ".\n\nHibernating saves full RAM state to disk so you can resume where you were "
-                                    "next time (Burner, NVMe & QEMU x86_64 VMs stop cleanly).",
+                                    "next time (Burner, NVMe & legacy BIOS VMs stop cleanly).",
                                 "Etkin VM'ler: " + list +
                                     ".\n\nHazırda bekletme tüm RAM durumunu diske kaydeder; bir sonraki açılışta "
-                                    "kaldığınız yerden devam edersiniz (tek kullanımlık, NVMe ve QEMU x86_64 VM'leri "
+                                    "kaldığınız yerden devam edersiniz (tek kullanımlık, NVMe ve eski BIOS'lu VM'ler "
                                     "düzgünce kapanır)."),
         .buttons = {{.title = vexoText("Hibernate & Quit", "Hazırda Beklet ve Çık"), .isDefault = true},
                     {.title = vexoText("Shut Down & Quit", "Kapat ve Çık")},

@@ -65,8 +65,9 @@ Operation askAndSnapshotStack(VMStudioViewModel& studio, VMStackSpec stack) {
         {.message = vexoText("Snapshot every VM in '" + stack.name + "'",
                              "'" + stack.name + "' yığınındaki her VM için snapshot al"),
          .information = vexoText(
-             "Those that run are hibernated for it, one after the other. An x86_64 VM must be shut down first.",
-             "Çalışanlar bunun için sırayla hazırda bekletilir. x86_64 VM önce kapatılmalıdır."),
+             "Those that run are hibernated for it, one after the other. One with NVMe or a legacy BIOS must be shut "
+             "down first.",
+             "Çalışanlar bunun için sırayla hazırda bekletilir. NVMe'li veya eski BIOS'lu VM önce kapatılmalıdır."),
          .buttons = {{.title = vexoText("Take Snapshots", "Snapshot Al"), .isDefault = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
          .field = Platform::Alert::Field{.placeholder = "Stack " + stack.name}});

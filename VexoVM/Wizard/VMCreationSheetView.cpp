@@ -60,7 +60,7 @@ static View stepButton(VMCreationFormState& form, VMCreationStep step) {
                            .foreground(isCurrent ? textPrimary : textSecondary)
                            .lineLimit(1);
     return VexoSelectableCard(
-        {.selected = isCurrent, .padding = 7}, [&form, step] { form.step = step; },
+        {.selected = isCurrent, .padding = 7}, [&form, step] { showStep(form, step); },
         Row(8, {badge, title}).padding(4, 0));
 }
 
@@ -83,7 +83,7 @@ static View footerActionBar(VMCreationWizard& wizard) {
     return Component([&wizard] {
         auto& form = wizard.form;
         const auto move = [&form](int by) {
-            return [&form, to = VMCreationStep(int(*form.step) + by)] { form.step = to; };
+            return [&form, to = VMCreationStep(int(*form.step) + by)] { showStep(form, to); };
         };
         const auto submit = [&wizard] { wizard.submitCreation(); };
         const View boot = Toggle(Label(vexoText("Boot right after creation", "Oluştur ve hemen başlat"), "play.fill")

@@ -1,8 +1,10 @@
 #include "VexoVM/Wizard/VMCreationSummarySidebarView.h"
 #include "Platform/UI/Controls/Eased.h"
+#include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVM/Wizard/Steps/Choices.h"
 #include "VexoVM/Wizard/VMCreationWizard.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+#include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QFileInfo>
 
 using namespace UI;
@@ -16,13 +18,12 @@ static View emblemHeaderCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
         const auto& form = wizard.form;
         const VMGuestOS os = *form.guestOS;
-        const bool isX86 = *form.architecture == VMArchitecture::x86_64QEMU;
-        const View tags =
-            Flow(5, 4,
-                 {VMGuestOSBadge(os),
-                  VexoBadge(architectureTag(*form.architecture), isX86 ? wizardLavender : textSecondary, {.size = 10}),
-                  when(isX86 && *form.bootMode == VMBootMode::legacyBIOS,
-                       [] { return VexoBadge("BIOS", warning, {.size = 10}); })});
+        const View tags = Flow(
+            5, 4,
+            {VMGuestOSBadge(os),
+             VexoBadge(architectureTag(*form.architecture),
+                       *form.architecture == VMArchitecture::x86_64QEMU ? wizardLavender : textSecondary, {.size = 10}),
+             when(form.hardware().hasLegacyBIOS(), [] { return VexoBadge("BIOS", warning, {.size = 10}); })});
         return Group(
             {sidebarCard(
                  Row(11, {VexoTile(facts(os).symbolName, VMVisualStyle::color(os), 44),
@@ -43,7 +44,8 @@ static View missingImageNotice(VMCreationFormState& form) {
                         when(*form.step != mediaStep,
                              [&] {
                                  return VexoTintedButton(vexoText("Choose or Download", "Seç veya İndir"),
-                                                         "opticaldisc", warning, [&form] { form.step = mediaStep; });
+                                                         "opticaldisc", warning,
+                                                         [&form] { showStep(form, mediaStep); });
                              })},
                        warning);
 }
@@ -58,7 +60,9 @@ static View missingSeedNotice(VMCreationFormState& form) {
 }
 
 static View loginNotice(const VMCreationWizard& wizard) {
-    const QString user = wizard.form.buildCreationRequest().sshUsername;
+    if (const QString problem = wizard.refusedUser(); !problem.isEmpty())
+        return sidebarCard({VexoCaption(problem)}, danger);
+    const QString user = FirstBoot::user(wizard.form.previewSpec());
     const View login =
         VexoCaption(vexoText("Log in as '" + user + "'. Cloud-Init & ISO Lab shows the password.",
                              "'" + user + "' olarak oturum açın. Parolayı Cloud-Init & ISO Lab gösterir."));
@@ -111,11 +115,15 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
                   Column(3, Leading,
                          {Text(vexoText("Performance Score", "Performans Skoru")).font(12, QFont::Bold), verdict})}),
              each(tips.mid(0, 2), &VMPerformanceRecommendation::id, tipLine),
-             when(!tips.isEmpty(),
+             when(audit.score < audit.optimizedScore,
                   [&] {
-                      return Button(Label(vexoText("Auto-Optimize (100)", "Oto-Optimize Et (100)"), "bolt.fill")
+                      const QString score = " (" + QString::number(audit.optimizedScore) + ")";
+                      const auto optimize = [&wizard] {
+                          animated(0.2, [&] { wizard.form.applyAutoOptimize(wizard.host()); });
+                      };
+                      return Button(Label(vexoText("Auto-Optimize" + score, "Oto-Optimize Et" + score), "bolt.fill")
                                         .fillWidth(),
-                                    [&wizard] { wizard.form.applyAutoOptimize(wizard.host()); })
+                                    optimize)
                           .with(VexoPrimaryButtonStyle());
                   })
                  .key("optimize")},
@@ -141,10 +149,10 @@ static View mediaSummaryRow(const VMCreationFormState& form) {
                       file.isEmpty() ? vexoText("None yet", "Henüz yok") : file);
 }
 
-static View configurationSummaryCard(const VMCreationFormState& form) {
-    return Component([&form] {
-        const bool isNVMe = *form.guestOS != VMGuestOS::macOS && *form.storageBus == VMStorageBusType::nvme;
-        const bool isARM64 = *form.architecture == VMArchitecture::arm64Native;
+static View configurationSummaryCard(const VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        const auto& form = wizard.form;
+        const VMAbilities abilities = wizard.abilities();
         const VMDisplayPreset display = form.selectedDisplayPreset();
         const auto& network = facts(*form.networkMode);
         const qsizetype ports = form.selectedPortPresets->size(), shares = form.sharedFolders->size();
@@ -153,8 +161,8 @@ static View configurationSummaryCard(const VMCreationFormState& form) {
              summaryRow("cpu.fill", "CPU", processorsText(*form.cpuCount)),
              summaryRow("memorychip.fill", "RAM", gigabytesText(*form.memoryGB)),
              summaryRow("internaldrive.fill", vexoText("Disk", "Disk"),
-                        gigabytesText(*form.diskSizeGB) + (isNVMe ? " · NVMe" : " · VirtIO")),
-             when(isARM64,
+                        gigabytesText(*form.diskSizeGB) + " · " + form.previewSpec().diskBusName()),
+             when(abilities.consoleWindow,
                   [&] {
                       return summaryRow("display", vexoText("Display", "Ekran"),
                                         QStringLiteral("%1×%2").arg(display.width).arg(display.height) +
@@ -171,7 +179,8 @@ static View configurationSummaryCard(const VMCreationFormState& form) {
                   }),
              when(shares > 0, [&] {
                  return summaryRow("folder.fill", vexoText("Shares", "Paylaşım"),
-                                   isARM64 ? QString::number(shares) + " VirtioFS" : vexoText("1 disk", "1 disk"));
+                                   abilities.liveShares ? QString::number(shares) + " VirtioFS"
+                                                        : vexoText("1 disk", "1 disk"));
              })});
     });
 }
@@ -197,7 +206,7 @@ static View hostHeadroomCard(VMCreationWizard& wizard) {
 View VMCreationSummarySidebarView(VMCreationWizard& wizard) {
     return Scroll(Column(10, Leading,
                          {emblemHeaderCard(wizard), firstBootNotice(wizard), performanceScoreCard(wizard),
-                          configurationSummaryCard(wizard.form), hostHeadroomCard(wizard)})
+                          configurationSummaryCard(wizard), hostHeadroomCard(wizard)})
                       .padding(12))
         .width(268)
         .background(Rectangle().fill(faded(Qt::black, 0.22)));

@@ -1,8 +1,11 @@
 #include "VexoVM/Wizard/VMCreationWizard.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Wizard/Form/ImageNameHints.h"
+#include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
+#include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QCoroTimer>
 #include <QFileInfo>
 #include <QMimeData>
@@ -19,16 +22,21 @@ QCoro::Task<> VMCreationWizard::configureInitialState() {
     form.takenNames.change([this](QStringList& names) {
         for (const VMMachineSpec& machine : *studio.machines) names << machine.name;
     });
+    form.takenPorts.change([this](QSet<quint16>& ports) {
+        for (const VMMachineSpec& machine : *studio.machines)
+            for (const VMPortForwardRule& rule : machine.portForwards)
+                if (rule.enabled) ports << rule.hostPort;
+    });
     form.preselectBridgedInterface(host());
     const auto& requested = *studio.creationTemplate;
-    form.applyTemplate(requested.value_or(*VMTemplateCatalog::find(VMTemplateCatalog::defaultTemplateID)), host(),
+    form.applyTemplate(requested.value_or(VMTemplateCatalog::usual(VMGuestOS::linux, host())), host(),
                        requested.has_value());
     // Also one that is opened while the sheet is up, as from the browser that fetched it.
     m_openedImages.emplace([this, last = std::optional<QString>()]() mutable {
         const auto path = *studio.pendingISOPathForCreation;
         if (path != std::exchange(last, path) && path) attachImage(*path);
     });
-    if (studio.images().cachedImages->isEmpty()) studio.images().refreshCachedImages();
+    studio.images().refreshCachedImages(); // a file may have gone since
 }
 
 // The sheet asks a person without one to make it now.
@@ -42,7 +50,30 @@ QCoro::Task<> VMCreationWizard::lookForSSHKey() {
 
 const HostVirtualizationCapabilities& VMCreationWizard::host() const { return *studio.hostCapabilities; }
 
-void VMCreationWizard::attachImage(const QString& path) { form.attachInstallerPath(path, host()); }
+VMAbilities VMCreationWizard::abilities() const { return studio.abilities(form.hardware()); }
+
+void VMCreationWizard::attachImage(const QString& path) {
+    form.attachInstallerPath(path, host());
+    Platform::spawn(findProcessor(path));
+}
+
+QCoro::Task<> VMCreationWizard::findProcessor(QString image) {
+    const auto hints = ImageNameHints::of(image);
+    const bool isTold = hints.architecture || hints.needsLegacyBIOS || *form.guestOS == VMGuestOS::macOS;
+    processorSearch = isTold ? ProcessorSearch::over : ProcessorSearch::running;
+    if (isTold) co_return;
+
+    const BootLoaders found = co_await Platform::inBackground(BootLoaders::of, image, host().qemuImgPath);
+    if (*form.isoPath != image) co_return;
+    const bool fits =
+        *form.bootMode == VMBootMode::legacyBIOS ? found.byBIOS : found.byUEFI.contains(*form.architecture);
+    if (!fits && !found.byUEFI.isEmpty())
+        form.imageIsFor(found.byUEFI.first(), VMBootMode::efi, host());
+    else if (!fits && found.byBIOS)
+        form.imageIsFor(VMArchitecture::x86_64QEMU, VMBootMode::legacyBIOS, host());
+    processorSearch = found == BootLoaders() ? ProcessorSearch::inVain : ProcessorSearch::over;
+    if (std::exchange(m_isSubmitted, false)) submitCreation();
+}
 
 QCoro::Task<> VMCreationWizard::pickInstallerImage() {
     const QStringList chosen = co_await studio.desktop.chooseFiles({.extensions = imageExtensions});
@@ -53,6 +84,13 @@ std::optional<QString> VMCreationWizard::droppedImage(const QMimeData& data) {
     for (const QUrl& url : data.urls())
         if (url.isLocalFile() && imageExtensions.contains(QFileInfo(url.path()).suffix().toLower()))
             return url.toLocalFile();
+    return {};
+}
+
+std::optional<QString> VMCreationWizard::libraryImage(const VMTemplateItem& item) const {
+    const QString file = QUrl(item.directISOURL.value_or(QString())).fileName();
+    for (const CachedImageEntry& image : *studio.images().cachedImages)
+        if (QFileInfo(image.path).fileName() == file) return image.path;
     return {};
 }
 
@@ -87,8 +125,24 @@ void VMCreationWizard::copyCommand(const QString& command) {
     studio.tell(vexoText("Copied `" + command + "` to clipboard.", "`" + command + "` panoya kopyalandı."));
 }
 
+QString VMCreationWizard::refusedUser() const {
+    if (!*form.autoProvisionSeedISO || !form.canProvision()) return {};
+    try {
+        FirstBoot::check(form.previewSpec());
+    } catch (const Platform::Error& error) {
+        return error.text();
+    }
+    return {};
+}
+
 void VMCreationWizard::submitCreation() {
     if (!*studio.isCreationSheetPresented) return; // a second press before the sheet has gone
+    m_isSubmitted = *processorSearch == ProcessorSearch::running;
+    if (m_isSubmitted) return;
+    if (!refusedUser().isEmpty()) { // the machine would come up without a login
+        form.step = VMCreationStep::mediaNetworkAndFeatures;
+        return;
+    }
     dismiss();
     studio.request(
         studio.createMachine(form.buildCreationRequest(), {.startImmediately = *form.startImmediately,

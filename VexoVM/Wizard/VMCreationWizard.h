@@ -5,6 +5,7 @@
 
 class QMimeData;
 class VMStudioViewModel;
+struct VMAbilities;
 
 // One showing of the new-machine sheet: its form, filled with what the studio was asked to start from, and all that
 // the sheet asks of the studio and the desktop.
@@ -16,22 +17,30 @@ public:
     VMCreationFormState form;
     Platform::Published<bool> lacksSSHKey; // that a seed could give to the guest
     const HostVirtualizationCapabilities& host() const;
+    VMAbilities abilities() const; // of the machine that the form describes
 
+    // Which processor it is for stands in its name, in its boot loaders, or nowhere: then the person is asked.
     void attachImage(const QString& path);
+    enum class ProcessorSearch { over, running, inVain };
+    Platform::Published<ProcessorSearch> processorSearch{ProcessorSearch::over};
     QCoro::Task<> pickInstallerImage();
     static std::optional<QString> droppedImage(const QMimeData& data);
+    std::optional<QString> libraryImage(const VMTemplateItem& item) const; // that an earlier download left
     void download(const VMTemplateItem& item); // and attach it, unless another image is chosen meanwhile
     std::optional<VMDownloadJob> downloadOf(const VMTemplateItem& item) const; // the newest
     void openOfficialPage(const VMTemplateItem& item);
     QCoro::Task<> pickSharedFolder();
     void copyCommand(const QString& command);
 
-    void submitCreation(); // the studio reports how it went
+    QString refusedUser() const; // why the new guest can't have the login that was typed; empty when it can
+    void submitCreation();       // the studio reports how it went
     void dismiss();
 
 private:
     QCoro::Task<> configureInitialState();
     QCoro::Task<> lookForSSHKey();
+    QCoro::Task<> findProcessor(QString image);
 
     std::optional<Platform::Observation> m_openedImages, m_awaitedDownload;
+    bool m_isSubmitted = false; // while the image is still being looked at
 };

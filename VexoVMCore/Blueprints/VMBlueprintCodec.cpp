@@ -1,6 +1,7 @@
 #include "VexoVMCore/Blueprints/VMBlueprintCodec.h"
 #include "Platform/Foundation/Enum.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include <QStringDecoder>
 #include <yaml-cpp/yaml.h>
 
@@ -82,12 +83,15 @@ void machineKeys(auto& machine, auto visit) {
     visit("ssh_user", machine.sshUsername);
 }
 
-VMManagerService::CreationRequest machineOf(const YAML::Node& node) {
+VMManagerService::CreationRequest machineOf(const YAML::Node& node, VMArchitecture ownArchitecture) {
     if (!node.IsMap())
         refuse(node.Mark(), vexoText("a machine begins with \"- name:\"", "bir makine \"- name:\" ile başlar"));
     VMGuestOS system = VMGuestOS::linux;
     read(node["os"], system);
     VMManagerService::CreationRequest request(system);
+    request.architecture = ownArchitecture;
+    read(node["arch"], request.architecture);
+    request.storageBus = VMHostFit::usualStorageBus(system, request.architecture);
     read(node["name"], request.name);
     machineKeys(request, [&](const char* key, auto& value) { read(node[key], value); });
     request.defaultPortForwards.clear();
@@ -107,7 +111,7 @@ template<class T> void write(YAML::Emitter& out, const T& value) {
 
 } // namespace
 
-BlueprintDocument decodeYAML(const QByteArray& text) {
+BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitecture) {
     if (text.size() > largestFile)
         throw Platform::Error(vexoText("A blueprint has 1 MB at most.", "Bir YAML şablonu en fazla 1 MB olabilir."));
     QStringDecoder decoder(QStringDecoder::Utf8);
@@ -119,7 +123,7 @@ BlueprintDocument decodeYAML(const QByteArray& text) {
         if (!root.IsMap()) return document;
         read(root["stack"], document.stackName);
         read(root["stagger_seconds"], document.staggerSeconds);
-        for (const YAML::Node& machine : listOf(root["vms"])) document.vms << machineOf(machine);
+        for (const YAML::Node& machine : listOf(root["vms"])) document.vms << machineOf(machine, ownArchitecture);
     } catch (const YAML::Exception& error) {
         refuse(error.mark, QString::fromStdString(error.msg));
     }

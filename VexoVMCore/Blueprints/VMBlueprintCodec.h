@@ -18,8 +18,9 @@ struct BlueprintDocument {
     QList<VMManagerService::CreationRequest> vms; // what the text leaves out is as usual for such a guest
 };
 
-// Throws Platform::Error, with the line, for what isn't YAML and for a word or port that it doesn't know.
-BlueprintDocument decodeYAML(const QByteArray& text);
+// A machine without a word about its processor gets the host's own. Throws Platform::Error, with the line, for what
+// isn't YAML and for a word or port that it doesn't know.
+BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitecture);
 QByteArray encodeYAML(const QString& stackName, qint64 staggerSeconds, const QList<VMMachineSpec>& machines);
 
 } // namespace VMBlueprintCodec

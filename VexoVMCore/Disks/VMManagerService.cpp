@@ -3,6 +3,7 @@
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include <QDir>
 #include <unistd.h>
 
@@ -70,10 +71,10 @@ VMMachineSpec VMManagerService::fittedMachine(const CreationRequest& request,
                                               const HostVirtualizationCapabilities& host) {
     VMMachineSpec spec = requestedMachine(request);
     const qint64 memoryLimit = qint64(qMax<quint64>(host.maxAllowedMemoryBytes, 2ull << 30) >> 30);
-    spec.cpuCount = qMin(qMax(spec.cpuCount, host.minAllowedCPUCount), host.maxCPUCount(spec.architecture));
+    spec.cpuCount = qMin(qMax(spec.cpuCount, host.minAllowedCPUCount), VMHostFit::maxCPUCount(spec, host));
     spec.memoryGB = qBound(1, spec.memoryGB, memoryLimit);
     spec.diskSizeGB = qBound(4, spec.diskSizeGB, DiskAndAPFSSnapshotEngine::largestGB);
-    spec.enableNestedVirtualization &= host.supportsNestedVirtualization;
+    spec.enableNestedVirtualization &= VMHostFit::canNest(spec.architecture, host);
     spec.normalize();
     return spec;
 }

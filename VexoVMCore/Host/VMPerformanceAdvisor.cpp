@@ -1,13 +1,14 @@
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
-static qint64 performanceCoreBudget(const HostVirtualizationCapabilities& host, VMArchitecture architecture) {
+static qint64 performanceCoreBudget(const HostVirtualizationCapabilities& host, const VMMachineSpec& machine) {
     const qint64 cores = host.performanceCoreCount > 0 ? host.performanceCoreCount : host.recommendedMaxCPUCount();
-    return qMax<qint64>(1, qMin(cores, host.maxCPUCount(architecture)));
+    return qMax<qint64>(1, qMin(cores, VMHostFit::maxCPUCount(machine, host)));
 }
 
 VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
                                                const HostVirtualizationCapabilities& host) {
-    const qint64 cores = performanceCoreBudget(host, machine.architecture), memoryGB = host.recommendedMaxMemoryGB();
+    const qint64 cores = performanceCoreBudget(host, machine), memoryGB = host.recommendedMaxMemoryGB();
     const bool native = machine.architecture == VMArchitecture::arm64Native;
     const bool linux = machine.guestOS == VMGuestOS::linux, windows = machine.guestOS == VMGuestOS::windows;
     const bool nvme = machine.storageBus == VMStorageBusType::nvme;
@@ -17,6 +18,18 @@ VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
         audit.score -= points;
         audit.recommendations += recommendation;
     };
+    if (!host.runsNatively(machine.architecture)) {
+        constexpr int points = 30;
+        const bool isForeign = machine.architecture != VMHostFit::ownArchitecture(host);
+        advise(points,
+               {QStringLiteral("emulated-cpu"),
+                isForeign ? QStringLiteral("Its processor is emulated, many times slower than this computer's own")
+                          : QStringLiteral("Its processor is emulated, many times slower: allow KVM (/dev/kvm)"),
+                isForeign ? QStringLiteral("İşlemcisi emüle edilir, bu bilgisayarınkinden kat kat yavaştır")
+                          : QStringLiteral("İşlemcisi emüle edilir, kat kat yavaştır: KVM'ye (/dev/kvm) izin verin"),
+                QStringLiteral("+10× CPU")});
+        audit.optimizedScore -= points; // only another machine, or another host, would do
+    }
     if (machine.cpuCount > cores && host.efficiencyCoreCount < 1)
         advise(15, {QStringLiteral("pcore-cap"),
                     QStringLiteral("Cap vCPU to %1 cores (prevents spinlock stalls)").arg(cores),

@@ -10,7 +10,7 @@ struct VMPerformanceRecommendation {
 };
 
 struct VMPerformanceAudit {
-    int score = 100;
+    int score = 100, optimizedScore = 100; // now, and with what optimizedSpec() changes
     qint64 optimalCPUCount = 1, optimalMemoryGB = 2;
     QList<VMPerformanceRecommendation> recommendations;
     bool operator==(const VMPerformanceAudit&) const = default;

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
 // A direct address stands only where it outlives point releases; the official page does for the others.
 static QList<VMTemplateItem> catalogRows() {
@@ -302,6 +303,8 @@ QList<VMTemplateItem> VMTemplateCatalog::templatesFor(const HostVirtualizationCa
     QList<VMTemplateItem> rows = allTemplates();
     rows.removeIf(
         [&](const VMTemplateItem& item) { return item.guestOS == VMGuestOS::macOS && !host.supportsMacOSGuests; });
+    std::ranges::stable_partition(
+        rows, [&](const VMTemplateItem& item) { return item.architecture == VMHostFit::ownArchitecture(host); });
     return rows;
 }
 
@@ -311,8 +314,13 @@ std::optional<VMTemplateItem> VMTemplateCatalog::find(QStringView id) {
     return {};
 }
 
-std::optional<VMTemplateItem> VMTemplateCatalog::first(VMGuestOS os, std::optional<VMArchitecture> architecture) {
+std::optional<VMTemplateItem> VMTemplateCatalog::first(VMGuestOS os, VMArchitecture architecture) {
     for (const VMTemplateItem& item : allTemplates())
-        if (item.guestOS == os && item.architecture == architecture.value_or(item.architecture)) return item;
+        if (item.guestOS == os && item.architecture == architecture) return item;
     return {};
+}
+
+VMTemplateItem VMTemplateCatalog::usual(VMGuestOS os, const HostVirtualizationCapabilities& host) {
+    const auto own = first(os, VMHostFit::ownArchitecture(host));
+    return own ? *own : first(os, facts(os).preferredArchitecture).value();
 }

@@ -6,12 +6,13 @@
 // architecture is their default.
 namespace VMTemplateCatalog {
 
-inline constexpr auto defaultTemplateID = u"ubuntu-2404-arm64";
-
 const QList<VMTemplateItem>& allTemplates();
-QList<VMTemplateItem> templatesFor(const HostVirtualizationCapabilities& host); // those that it can run
+// Those that the host can run, its own processor's first.
+QList<VMTemplateItem> templatesFor(const HostVirtualizationCapabilities& host);
 
 std::optional<VMTemplateItem> find(QStringView id);
-std::optional<VMTemplateItem> first(VMGuestOS os, std::optional<VMArchitecture> architecture = {});
+std::optional<VMTemplateItem> first(VMGuestOS os, VMArchitecture architecture);
+// What a new machine of this system starts from: for the host's own processor, where there is one.
+VMTemplateItem usual(VMGuestOS os, const HostVirtualizationCapabilities& host);
 
 } // namespace VMTemplateCatalog

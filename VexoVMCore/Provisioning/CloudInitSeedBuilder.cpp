@@ -1,6 +1,8 @@
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Provisioning/DiscImage.h"
+#include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
@@ -114,7 +116,7 @@ QString CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey() {
 VMCloudInitConfig CloudInitSeedBuilder::firstBootConfig(const VMMachineSpec& machine, const QString& password,
                                                         const QString& sshPublicKey) {
     return {.hostname = hostNameFor(machine.name),
-            .username = machine.sshUsername.isEmpty() ? u"ubuntu"_s : machine.sshUsername,
+            .username = FirstBoot::user(machine),
             .password = password,
             .sshAuthorizedKey = sshPublicKey,
             .autoMountVirtioFS = !machine.sharedFolders.isEmpty(),
@@ -127,12 +129,15 @@ VMCloudInitConfig CloudInitSeedBuilder::firstBootConfig(const VMMachineSpec& mac
 void CloudInitSeedBuilder::check(const VMCloudInitConfig& config) {
     static const QRegularExpression validName(uR"(\A[A-Za-z_][A-Za-z0-9_.-]{0,31}\z)"_s);
     if (!validName.match(config.username).hasMatch())
-        throw Platform::Error(u"'%1' is no user name that Linux accepts."_s.arg(config.username));
+        throw Platform::Error(vexoText("'" + config.username + "' is no user name that Linux accepts.",
+                                       "'" + config.username + "', Linux'un kabul ettiği bir kullanıcı adı değil."));
     if (config.sshAuthorizedKey.contains("PRIVATE KEY"_L1))
         throw Platform::Error(
-            u"This is a private key. The guest needs the public one, from the file ending in .pub."_s);
+            vexoText("This is a private key. The guest needs the public one, from the file ending in .pub.",
+                     "Bu özel anahtar. Misafire, .pub ile biten dosyadaki açık anahtar gerekir."));
     if (config.sshAuthorizedKey.trimmed().isEmpty() && config.password.isEmpty())
-        throw Platform::Error(u"Nobody could log in to the guest: give a password or an SSH public key."_s);
+        throw Platform::Error(vexoText("Nobody could log in to the guest: give a password or an SSH public key.",
+                                       "Misafirde kimse oturum açamaz: bir parola veya açık SSH anahtarı girin."));
 }
 
 QByteArray CloudInitSeedBuilder::userData(const VMCloudInitConfig& config) {

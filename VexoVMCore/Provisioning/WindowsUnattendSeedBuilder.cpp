@@ -1,6 +1,8 @@
 #include "VexoVMCore/Provisioning/WindowsUnattendSeedBuilder.h"
 #include "Platform/Foundation/Error.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Provisioning/DiscImage.h"
+#include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QRegularExpression>
 #include <QStringEncoder>
 #include <QXmlStreamWriter>
@@ -159,17 +161,20 @@ void WindowsUnattendSeedBuilder::check(const Config& config) {
     static const QRegularExpression computer(uR"(\A(?!\d+\z)[A-Za-z0-9-]{1,15}\z)"_s);
     static const QRegularExpression user(uR"(\A(?![. ]+\z)[^"/\\\[\]:;|=,+*?<>@%\x00-\x1f]{1,20}\z)"_s);
     if (!computer.match(config.computerName).hasMatch())
-        throw Platform::Error(
-            u"'%1' is no computer name that Windows accepts: up to 15 letters, digits and hyphens."_s.arg(
-                config.computerName));
+        throw Platform::Error(vexoText("'" + config.computerName +
+                                           "' is no computer name that Windows accepts: up to 15 letters, digits and "
+                                           "hyphens.",
+                                       "'" + config.computerName +
+                                           "', Windows'un kabul ettiği bir bilgisayar adı değil: en fazla 15 harf, "
+                                           "rakam ve kısa çizgi."));
     if (!user.match(config.username).hasMatch())
-        throw Platform::Error(u"'%1' is no user name that Windows accepts."_s.arg(config.username));
+        throw Platform::Error(vexoText("'" + config.username + "' is no user name that Windows accepts.",
+                                       "'" + config.username + "', Windows'un kabul ettiği bir kullanıcı adı değil."));
 }
 
 Config WindowsUnattendSeedBuilder::firstBootConfig(const VMMachineSpec& machine, Config preset, const QString& password,
                                                    const QString& sshPublicKey) {
-    if (!machine.sshUsername.isEmpty() && machine.sshUsername != "Administrator"_L1)
-        preset.username = machine.sshUsername;
+    preset.username = FirstBoot::user(machine);
     preset.password = password;
     if (!sshPublicKey.isEmpty()) preset.sshAuthorizedPublicKey = sshPublicKey;
     return preset;

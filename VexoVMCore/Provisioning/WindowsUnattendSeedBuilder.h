@@ -7,7 +7,7 @@ namespace WindowsUnattendSeedBuilder {
 
 inline constexpr QLatin1StringView fileName("unattend-win11.iso"); // in the machine's bundle
 
-// The preset, with the machine's own user where it names one.
+// The preset, with the machine's first user.
 VMWindowsUnattendConfig firstBootConfig(const VMMachineSpec& machine, VMWindowsUnattendConfig preset,
                                         const QString& password, const QString& sshPublicKey);
 

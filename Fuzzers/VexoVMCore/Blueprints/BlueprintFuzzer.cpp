@@ -11,12 +11,13 @@ QList<QByteArray> Fuzzer::seeds() {
 }
 
 void Fuzzer::feed(const QByteArray& input) {
-    const auto stack = VMBlueprintCodec::decodeYAML(input);
+    constexpr auto own = VMArchitecture::x86_64QEMU;
+    const auto stack = VMBlueprintCodec::decodeYAML(input, own);
     QList<VMMachineSpec> machines;
     for (const auto& request : stack.vms) machines << VMManagerService::fittedMachine(request, {});
     const QByteArray exported = VMBlueprintCodec::encodeYAML(stack.stackName, stack.staggerSeconds, machines);
     try {
-        demand(VMBlueprintCodec::decodeYAML(exported).vms.size() == machines.size(), "every machine is exported");
+        demand(VMBlueprintCodec::decodeYAML(exported, own).vms.size() == machines.size(), "every machine is exported");
     } catch (const Platform::Error& error) {
         qFatal("What was imported can't be imported again once it is exported: %s", error.what());
     }

@@ -50,8 +50,13 @@ TEST(TemplatesSection, PausesADownloadAndPullsAMachine) {
     Section section(VMTemplatesCatalogView);
     auto& [studio, screen] = section;
     VMStudioImages& images = studio->images();
-    screen.click("Create VM");
-    EXPECT_EQ((*studio->creationTemplate)->id, "ubuntu-2404-arm64");
+    await(studio->hostIsKnown());
+    for (const bool isARM64 : {true, false}) {
+        studio->hostCapabilities.change([&](HostVirtualizationCapabilities& host) { host.isAppleSilicon = isARM64; });
+        screen.settle();
+        screen.click("Create VM");
+        EXPECT_EQ((*studio->creationTemplate)->id, isARM64 ? "ubuntu-2404-arm64" : "ubuntu-2404-amd64");
+    }
 
     studio.request(images.startInAppISODownload({.name = "Some OS", .directISOURL = server.url("os.iso").toString()}));
     ASSERT_TRUE(screen.waitFor([&] { return images.downloadJobs->first().bytesWritten > 0; }));

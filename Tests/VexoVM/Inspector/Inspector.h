@@ -10,6 +10,10 @@ struct Inspector {
         : studio(names, edit)
         , screen(pane(*studio.studio), {1000, 1500}) {
         await(studio->hostIsKnown());
+        studio->hostCapabilities.change([](HostVirtualizationCapabilities& host) { // that runs them at its own speed
+            host.isAppleSilicon = true;
+            host.hasVirtualizationEntitlement = true;
+        });
         screen.settle();
     }
     ~Inspector() { screen.root.dismantle(); }

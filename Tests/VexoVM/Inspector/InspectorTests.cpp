@@ -85,9 +85,10 @@ TEST(Inspector, AControlChangesItsOwnFieldOfTheCurrentRecord) {
     EXPECT_EQ(QSize(inspector.machine().displayWidth, inspector.machine().displayHeight), QSize(2560, 1600));
 }
 
-TEST(Inspector, AnX86MachineIsOfferedNoMoreProcessorsThanItGets) {
+TEST(Inspector, AnOldPCIsOfferedNoMoreProcessorsThanItGets) {
     Inspector inspector({"pc"}, [](auto& state) {
         state.machines[0].architecture = VMArchitecture::x86_64QEMU;
+        state.machines[0].bootMode = VMBootMode::legacyBIOS;
         state.machines[0].cpuCount = 12;
     });
     auto host = *inspector->hostCapabilities;
@@ -106,6 +107,22 @@ TEST(Inspector, AMachineWithNVMeIsOfferedNoHibernation) {
     inspector.screen.settle();
     EXPECT_TRUE(inspector.screen.shows("With NVMe a VM can't be hibernated."));
     EXPECT_FALSE(inspector.screen.shows("Hibernate"));
+}
+
+TEST(Inspector, APCChoosesItsFirmwareAndADiskThatItsGuestKnows) {
+    Inspector inspector({"pc"}, [](auto& state) {
+        state.machines[0].architecture = VMArchitecture::x86_64QEMU;
+        state.machines[0].guestOS = VMGuestOS::windows;
+    });
+    Screen& screen = inspector.screen;
+    EXPECT_TRUE(screen.text().contains("Its processor is emulated, many times slower"));
+    EXPECT_FALSE(screen.shows("Auto-Optimize")) << "which can't mend that";
+    inspector.choose("Storage Controller", "SATA (Windows Inbox)");
+    EXPECT_EQ(inspector.machine().storageBus, VMStorageBusType::sata);
+    EXPECT_TRUE(screen.text().contains("virtio-win") && screen.shows("Display Resolution"));
+    inspector.choose("x86_64 Firmware", "Legacy BIOS (QEMU SeaBIOS · DOS / Win7)");
+    EXPECT_FALSE(screen.shows("Storage Controller") || screen.shows("Display Resolution") ||
+                 screen.shows("UEFI Secure Boot"));
 }
 
 TEST(Inspector, ADataDiskDoesNotFillThePrimaryOne) {

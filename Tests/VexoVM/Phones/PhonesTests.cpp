@@ -91,7 +91,7 @@ TEST(Phones, NobodyIsAdvisedToBootForADisplayThatNeverComes) {
         machine.bootMode = VMBootMode::legacyBIOS;
     });
     const std::string screen = studio.ask("GET", "screen").told().toStdString();
-    EXPECT_THAT(screen, StartsWith("409 The display of an x86-64 machine can't be streamed."));
+    EXPECT_THAT(screen, StartsWith("409 The display of a machine with a legacy BIOS can't be streamed."));
     EXPECT_EQ(studio.post("input", R"({"kind":"tap"})"), screen);
 }
 

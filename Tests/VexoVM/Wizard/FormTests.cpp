@@ -8,15 +8,22 @@ using enum VMGuestOS;
 using enum VMArchitecture;
 
 static HostVirtualizationCapabilities hostOf(qint64 processors, qint64 fastCores, quint64 memoryGB) {
-    return {.hostCPUCount = processors,
+    return {.isAppleSilicon = true,
+            .hostCPUCount = processors,
             .performanceCoreCount = fastCores,
             .hostPhysicalMemoryBytes = memoryGB << 30,
-            .maxAllowedCPUCount = processors};
+            .maxAllowedCPUCount = processors,
+            .hasVirtualizationEntitlement = true};
 }
 
 struct CreationForm : testing::Test {
     VMCreationFormState form;
     const HostVirtualizationCapabilities host = hostOf(10, 8, 16);
+    const HostVirtualizationCapabilities pc = [this] {
+        auto pc = host;
+        pc.isAppleSilicon = false;
+        return pc;
+    }();
 };
 
 TEST_F(CreationForm, TiersScaleWithHostAndGuest) {
@@ -41,11 +48,12 @@ TEST_F(CreationForm, TiersScaleWithHostAndGuest) {
 }
 
 TEST_F(CreationForm, QuickPicksStayWithinTheHost) {
-    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(4, 0, 8), VMArchitecture::arm64Native), (QList<qint64>{2, 4}));
-    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(7, 0, 8), VMArchitecture::arm64Native),
-              (QList<qint64>{2, 4, 5, 6, 7}));
-    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(16, 0, 8), VMArchitecture::x86_64QEMU),
-              (QList<qint64>{2, 4, 6, 8}));
+    const VMMachineSpec machine{.architecture = x86_64QEMU};
+    const VMMachineSpec oldPC{.architecture = x86_64QEMU, .bootMode = VMBootMode::legacyBIOS};
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(4, 0, 8), machine), (QList<qint64>{2, 4}));
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(7, 0, 8), machine), (QList<qint64>{2, 4, 5, 6, 7}));
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(16, 0, 8), machine), (QList<qint64>{2, 4, 6, 8, 14}));
+    EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(16, 0, 8), oldPC), (QList<qint64>{2, 4, 6, 8}));
     EXPECT_EQ(VMResourceLimits::ramQuickOptions(host), (QList<qint64>{2, 4, 6, 8, 12}));
     EXPECT_EQ(VMResourceLimits::ramQuickOptions(hostOf(2, 0, 1)), QList<qint64>{2});
     EXPECT_EQ(VMResourceLimits::mostMemoryGB(hostOf(2, 0, 3)), 2);
@@ -71,6 +79,55 @@ TEST_F(CreationForm, ATypedNameSurvivesAnotherSystemAndATemplatesNameDoesNot) {
     form.selectArchitecture(x86_64QEMU, host);
     EXPECT_EQ(form.effectiveName(), "build box");
     EXPECT_EQ(*form.selectedTemplateID, "ubuntu-2404-amd64");
+}
+
+TEST_F(CreationForm, EverySystemBeginsWithTheHostsOwnProcessorWhereItCan) {
+    const struct {
+        VMGuestOS os;
+        QString onARM64, onPC;
+    } rows[] = {{linux, "ubuntu-2404-arm64", "ubuntu-2404-amd64"},
+                {windows, "windows-11-arm64", "windows-10-amd64"},
+                {bsd, "freebsd-14-arm64", "freebsd-14-amd64"},
+                {android, "bliss-os-14-amd64", "bliss-os-14-amd64"},
+                {other, "home-assistant-arm64", "haiku-amd64"}};
+    for (const auto& row : rows) {
+        form.selectGuestOS(row.os, host);
+        EXPECT_EQ(*form.selectedTemplateID, row.onARM64);
+        form.selectGuestOS(row.os, pc);
+        EXPECT_EQ(*form.selectedTemplateID, row.onPC);
+    }
+    form.selectGuestOS(windows, pc);
+    EXPECT_EQ(form.buildCreationRequest().storageBus, VMStorageBusType::sata) << "which Setup knows";
+    form.attachInstallerPath("plain-debian.iso", pc);
+    EXPECT_EQ(form.buildCreationRequest().tags, (QStringList{"linux", "x86_64"}));
+}
+
+TEST_F(CreationForm, AnImageForAnotherProcessorLeavesWhatAPersonChose) {
+    form.selectGuestOS(linux, host);
+    form.chooseMemoryGB(7);
+    form.diskIOProfile = VMDiskIOProfile::turbo;
+    form.sshUser = "ada";
+    form.togglePortPreset("HTTP Web");
+    form.attachInstallerPath("Win10_22H2_x64.iso", host);
+    const auto request = form.buildCreationRequest();
+    EXPECT_EQ(request.tags, (QStringList{"windows", "x86_64"}));
+    EXPECT_EQ(request.memoryGB, 7);
+    EXPECT_EQ(request.diskIOProfile, VMDiskIOProfile::turbo);
+    EXPECT_EQ(request.sshUsername, "ada");
+    EXPECT_EQ(*form.selectedPortPresets, (QSet<QString>{"Windows RDP", "HTTP Web"}));
+
+    VMCreationFormState untouched;
+    untouched.selectGuestOS(linux, host);
+    untouched.attachInstallerPath("Win10_22H2_x64.iso", host);
+    EXPECT_EQ(untouched.buildCreationRequest().memoryGB, 6);
+    EXPECT_EQ(*untouched.sshUser, "Administrator");
+
+    VMCreationFormState tiered;
+    tiered.selectGuestOS(linux, host);
+    tiered.applyWorkloadTier(VMWorkloadTier::pro, host);
+    tiered.attachInstallerPath("debian-13-generic-amd64.qcow2", host);
+    EXPECT_EQ(tiered.buildCreationRequest().memoryGB, 8);
+    EXPECT_EQ(*tiered.selectedWorkloadTier, VMWorkloadTier::pro);
 }
 
 TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
@@ -142,6 +199,12 @@ TEST_F(CreationForm, ChoicesThatAreHiddenStayOutOfTheRequest) {
     EXPECT_TRUE(request.enableNestedVirtualization);
     EXPECT_EQ(request.bridgedInterfaceID, std::nullopt);
 
+    form.architecture = x86_64QEMU;
+    EXPECT_FALSE(form.buildCreationRequest().headlessByDefault) << "in QEMU's own window";
+    form.bootMode = VMBootMode::efi;
+    EXPECT_TRUE(form.buildCreationRequest().headlessByDefault &&
+                form.buildCreationRequest().enableNestedVirtualization);
+
     form.guestOS = windows;
     form.selectNetworkMode(VMNetworkMode::bridged, {.bridgedInterfaces = {{"virbr0"}}});
     request = form.buildCreationRequest();
@@ -163,6 +226,14 @@ TEST_F(CreationForm, PortsComeInTheOrderOfTheirTable) {
     EXPECT_EQ(rules[0], (VMPortForwardRule{rules[0].id, "SSH", 2222, 22, false, true}));
     EXPECT_EQ(rules[1].guestPort, 3389);
     EXPECT_NE(rules[0].id, rules[1].id);
+}
+
+TEST_F(CreationForm, APortThatLeadsToAnotherMachineMakesRoom) {
+    form.takenPorts = QSet<quint16>{2222, 2223, 3389, 3390, 5432};
+    form.selectedPortPresets = QSet<QString>{"SSH", "PostgreSQL", "Windows RDP"};
+    QList<quint16> ports;
+    for (const auto& rule : form.activePortForwardRules()) ports += rule.hostPort;
+    EXPECT_EQ(ports, (QList<quint16>{2224, 5433, 3391}));
 }
 
 TEST_F(CreationForm, EveryFolderIsSharedOnceUnderATagOfItsOwn) {

@@ -29,6 +29,8 @@ struct CreationSheet : testing::Test {
             host.hostCPUCount = host.maxAllowedCPUCount = 8;
             host.performanceCoreCount = host.efficiencyCoreCount = 0;
             host.hostPhysicalMemoryBytes = host.maxAllowedMemoryBytes = 16ull << 30;
+            host.isAppleSilicon = false;
+            host.hasVirtualizationEntitlement = true;
         });
     }
     ~CreationSheet() override { screen.root.dismantle(); }
@@ -69,14 +71,14 @@ TEST_F(CreationSheet, MakesTheMachineThatItShowedByKeyboardAlone) {
     press("Next");
     press("Pro Developer");
     press("Turbo IOPS");
-    EXPECT_FALSE(screen.shows("1280×800")) << "an x86-64 machine would ignore it";
+    EXPECT_FALSE(screen.shows("1280×800")) << "such a machine would ignore it";
     press("Next");
     studio.desktop.choices = {{"/images/plain.iso"}, {"/srv/code"}};
     press("Browse…");
     press("HTTP Web");
     press("Add Folder…");
     EXPECT_TRUE(screen.text().contains("doesn't reach the folder"));
-    for (const char* shown : {"builder", "4 vCPU", "8 GB", "64 GB · VirtIO", "2 TCP", "plain.iso", "1 disk"})
+    for (const char* shown : {"builder", "4 vCPU", "8 GB", "64 GB · IDE", "2 TCP", "plain.iso", "1 disk"})
         EXPECT_TRUE(screen.shows(shown)) << shown;
 
     screen.key(Qt::Key_Return, Qt::ControlModifier);
@@ -123,6 +125,87 @@ TEST_F(CreationSheet, TakesTheImageThatItDownloadedUnlessAnotherWasChosenMeanwhi
         screen.settle();
         EXPECT_EQ(*wizard.form.isoPath, chosen.isEmpty() ? studio.folder.filePath("Images/guest.iso") : chosen);
     }
+}
+
+// With VEXO_GALLERY=FOLDER the pictures are kept there, to be looked at.
+TEST_F(CreationSheet, EveryStepFitsInBothLanguages) {
+    const QString folder = qEnvironmentVariable("VEXO_GALLERY");
+    for (const QString item : {"windows-10-amd64", "debian-13-arm64", "freedos-13"})
+        for (const auto& [language, width] : {std::pair(VexoLanguage::en, 1060), {VexoLanguage::tr, 820}}) {
+            VexoLanguage::setCurrent(language);
+            screen.root.resize(width, 700);
+            open(VMTemplateCatalog::find(item));
+            for (int step = 0; step < 3; ++step) {
+                if (step > 0) screen.click(language == VexoLanguage::en ? "Next" : "İleri");
+                for (const auto* button : screen.front().findChildren<QAbstractButton*>())
+                    if (button->isVisible())
+                        EXPECT_LE(button->mapTo(&screen.front(), button->rect().topRight()).x(), screen.front().width())
+                            << button->accessibleName().toStdString();
+                if (!folder.isEmpty())
+                    screen.picture(
+                        QString("%1/%2-%3-%4.png").arg(folder, item, VexoLanguage(language).rawValue()).arg(step));
+            }
+            screen.key(Qt::Key_Escape);
+        }
+    VexoLanguage::setCurrent(VexoLanguage::en);
+}
+
+TEST_F(CreationSheet, TakesTheImageThatTheLibraryHas) {
+    const QString image = studio.folder.filePath("Images/ubuntu-24.04-server-cloudimg-amd64.img");
+    Platform::Files::makeFolder(studio.folder.filePath("Images"));
+    Platform::Files::replace(image, "a disk");
+    open();
+    screen.click(mediaStep);
+    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Use the Downloaded One"); }));
+    EXPECT_FALSE(screen.shows("Download ISO In-App"));
+    press("Use the Downloaded One");
+    EXPECT_TRUE(screen.shows(image) && studio->images().downloadJobs->isEmpty());
+}
+
+TEST_F(CreationSheet, LooksIntoAnImageWhoseNameTellsNoProcessor) {
+    QByteArray disk(4096, 0); // a file system whose only folder names a boot loader
+    disk.replace(54, 3, "FAT").replace(510, 2, "\x55\xaa").replace(1024, 12, "BOOTAA64EFI ");
+    const QString image = studio.folder.filePath("my-server.raw");
+    Platform::Files::replace(image, disk);
+    open({}, image);
+    screen.key(Qt::Key_Return, Qt::ControlModifier); // before anybody has looked
+    EXPECT_EQ(created().architecture, VMArchitecture::arm64Native);
+
+    open({}, "/images/plain.iso");
+    screen.click(mediaStep);
+    ASSERT_TRUE(screen.waitFor([&] { return screen.text().contains("which processor this image is for"); }));
+    press("ARM64");
+    EXPECT_TRUE(screen.shows("Ubuntu 24.04 LTS Server ARM64 2")) << screen.text().toStdString();
+}
+
+TEST_F(CreationSheet, RefusesALoginThatTheGuestWouldNotHave) {
+    open({}, "/images/debian-13-generic-amd64.qcow2");
+    screen.click(mediaStep);
+    screen.type("Default SSH Username", "ali veli");
+    EXPECT_TRUE(screen.text().contains("'ali veli' is no user name that Linux accepts"));
+    screen.click("1. System & Template");
+    screen.click("Create Virtual Machine");
+    EXPECT_TRUE(*studio->isCreationSheetPresented && studio->machines->isEmpty());
+    ASSERT_NE(screen.widget<QLineEdit>("Default SSH Username"), nullptr) << "it leads there";
+    screen.type("Default SSH Username", "ali");
+    EXPECT_TRUE(screen.text().contains("Log in as 'ali'"));
+    screen.key(Qt::Key_Escape);
+
+    open({}, "/images/Win10_22H2_x64.iso");
+    screen.click(mediaStep);
+    press("Windows Unattend ISO");
+    EXPECT_TRUE(screen.text().contains("Log in as 'Admin'")) << "Setup can't create an Administrator";
+}
+
+TEST_F(CreationSheet, GivesASecondMachineAPortOfItsOwn) {
+    open();
+    screen.click("Create Virtual Machine");
+    EXPECT_EQ(created().portForwards.value(0).hostPort, 2222);
+    open();
+    screen.click(mediaStep);
+    EXPECT_TRUE(screen.text().contains("Taken by other machines: 2222.") && screen.shows("2223 → 22"));
+    if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
+        screen.picture(folder + "/second.png");
 }
 
 TEST_F(CreationSheet, StartsAfreshFromWhatItWasOpenedWith) {
@@ -172,8 +255,8 @@ TEST_F(CreationSheet, CallsNativeWhatIsNativeOnThisHost) {
         bool isARM, hasKVM;
         QString arm, x86;
     } hosts[] = {{true, true, "ARM64 (QEMU KVM)", "Intel x86_64 (QEMU TCG)"},
-                 {false, true, "ARM64 (QEMU TCG)", "Intel x86_64 (QEMU KVM)"},
-                 {true, false, "ARM64 (QEMU TCG)", "Intel x86_64 (QEMU TCG)"}};
+                 {true, false, "ARM64 (QEMU TCG)", "Intel x86_64 (QEMU TCG)"},
+                 {false, true, "ARM64 (QEMU TCG)", "Intel x86_64 (QEMU KVM)"}};
     for (const auto& row : hosts) {
         studio->hostCapabilities.change([&](HostVirtualizationCapabilities& host) {
             host.isAppleSilicon = row.isARM;
@@ -182,6 +265,8 @@ TEST_F(CreationSheet, CallsNativeWhatIsNativeOnThisHost) {
         screen.settle();
         EXPECT_TRUE(screen.shows(row.arm) && screen.shows(row.x86)) << screen.text().toStdString();
         EXPECT_EQ(screen.shows("NATIVE"), row.hasKVM);
+        const QString other = row.isARM ? "x86_64" : "ARM64";
+        EXPECT_TRUE(screen.shows(other + ": emulated, many times slower"));
     }
     screen.click(computeStep);
     screen.click("6c");
@@ -194,11 +279,11 @@ TEST_F(CreationSheet, CallsNativeWhatIsNativeOnThisHost) {
 }
 
 TEST_F(CreationSheet, OffersTheCommandForTheEmulatorThatIsMissing) {
-    studio->hostCapabilities.change([](HostVirtualizationCapabilities& host) { host.qemuARM64Path.reset(); });
+    studio->hostCapabilities.change([](HostVirtualizationCapabilities& host) { host.qemuX86Path.reset(); });
     open();
     press("Copy Command");
-    EXPECT_TRUE(studio.desktop.clipboard.contains("qemu-system-arm"));
-    press("Intel x86_64");
+    EXPECT_TRUE(studio.desktop.clipboard.contains("qemu-system-x86"));
+    press("ARM64 (QEMU TCG)");
     EXPECT_FALSE(screen.shows("Copy Command"));
 }
 

@@ -5,6 +5,8 @@
 
 using namespace VMBlueprintCodec;
 
+static BlueprintDocument decodeYAML(const QByteArray& text) { return decodeYAML(text, VMArchitecture::arm64Native); }
+
 TEST(Blueprint, AnotherReaderAndOursAgreeOnWhatIsWritten) {
     VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::bsd);
     machine.name = "no: \"Çay\" #1";
@@ -40,6 +42,7 @@ TEST(Blueprint, WhatIsLeftOutIsAsUsual) {
     EXPECT_EQ(document.staggerSeconds, 2);
     EXPECT_EQ(document.vms.value(0).memoryGB, VMManagerService::CreationRequest(VMGuestOS::windows).memoryGB);
     EXPECT_EQ(document.vms.value(0).defaultPortForwards.value(0).label, "Port 80");
+    EXPECT_EQ(document.vms.value(0).storageBus, VMStorageBusType::nvme) << "where its Setup finds a disk";
     for (const char* empty : {"", "just words", "[1]", "vms:"}) EXPECT_TRUE(decodeYAML(empty).vms.isEmpty()) << empty;
 }
 

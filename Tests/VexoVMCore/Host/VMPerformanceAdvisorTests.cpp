@@ -5,11 +5,13 @@
 namespace {
 
 HostVirtualizationCapabilities host(qint64 processors, qint64 fast, qint64 memoryGB) {
-    return {.hostCPUCount = processors,
+    return {.isAppleSilicon = true,
+            .hostCPUCount = processors,
             .performanceCoreCount = fast,
             .efficiencyCoreCount = fast > 0 ? processors - fast : 0,
             .hostPhysicalMemoryBytes = quint64(memoryGB) << 30,
-            .maxAllowedCPUCount = processors};
+            .maxAllowedCPUCount = processors,
+            .hasVirtualizationEntitlement = true};
 }
 
 VMMachineSpec machine(qint64 processors, qint64 memoryGB) {
@@ -67,11 +69,31 @@ TEST(PerformanceAdvisor, FindsEverythingAtOnceAndMendsIt) {
     EXPECT_EQ(VMPerformanceAdvisor::audit(VMPerformanceAdvisor::optimizedSpec(bad, here), here).score, 100);
 
     bad.architecture = VMArchitecture::x86_64QEMU; // there neither the bus nor the translation matters
+    here.isAppleSilicon = false;
     EXPECT_EQ(ids(VMPerformanceAdvisor::audit(bad, here)), (QStringList{"pcore-cap", "ram-headroom", "disk-cache"}));
     const VMMachineSpec better = VMPerformanceAdvisor::optimizedSpec(bad, here);
     EXPECT_EQ(better.storageBus, VMStorageBusType::nvme);
     EXPECT_TRUE(better.enableRosettaCaching);
+    bad.bootMode = VMBootMode::legacyBIOS;
     EXPECT_EQ(VMPerformanceAdvisor::optimizedSpec(bad, host(32, 0, 16)).cpuCount, mostLegacyProcessors);
+}
+
+TEST(PerformanceAdvisor, KnowsAnEmulatedProcessorAndThatNoSettingMendsIt) {
+    VMMachineSpec machine = ::machine(4, 4);
+    machine.diskIOProfile = VMDiskIOProfile::safe;
+    auto here = host(8, 0, 16);
+    for (const auto change : {+[](HostVirtualizationCapabilities& host) { host.hasVirtualizationEntitlement = false; },
+                              +[](HostVirtualizationCapabilities& host) { host.isAppleSilicon = false; }}) {
+        auto slow = here;
+        change(slow);
+        const auto audit = VMPerformanceAdvisor::audit(machine, slow);
+        EXPECT_EQ(audit.recommendations.value(0).id, "emulated-cpu");
+        EXPECT_LT(audit.score, audit.optimizedScore);
+        const auto best = VMPerformanceAdvisor::audit(VMPerformanceAdvisor::optimizedSpec(machine, slow), slow);
+        EXPECT_EQ(best.score, audit.optimizedScore);
+        EXPECT_LT(best.score, 100);
+    }
+    EXPECT_EQ(VMPerformanceAdvisor::audit(machine, here).optimizedScore, 100);
 }
 
 TEST(StorageHealth, WarnsBeforeTheDiskIsFull) {

@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Enum.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Machines/VMPortForwardRule.h"
 #include <QSet>
 #include <QUrl>
@@ -24,11 +25,18 @@ TEST(TemplateCatalog, EveryRowCanBeUsedAsItStands) {
         EXPECT_EQ(file.contains("arm64") || file.contains("aarch64"), item.architecture == VMArchitecture::arm64Native);
     }
     EXPECT_EQ(ids.size(), 25);
-    EXPECT_EQ(VMTemplateCatalog::first(VMGuestOS::linux),
-              VMTemplateCatalog::find(VMTemplateCatalog::defaultTemplateID));
 }
 
-TEST(TemplateCatalog, EverySystemHasADefaultInItsPreferredArchitecture) {
-    for (const VMGuestOS os : Platform::allCases<VMGuestOS>())
-        EXPECT_TRUE(VMTemplateCatalog::first(os, facts(os).preferredArchitecture)) << int(os);
+TEST(TemplateCatalog, BeginsWithTheHostsOwnProcessor) {
+    for (const bool isARM64 : {true, false}) {
+        const HostVirtualizationCapabilities host{.isAppleSilicon = isARM64, .supportsMacOSGuests = true};
+        const auto isOwn = [&](const VMTemplateItem& item) {
+            return item.architecture == VMHostFit::ownArchitecture(host);
+        };
+        const auto items = VMTemplateCatalog::templatesFor(host);
+        EXPECT_EQ(items.size(), 25);
+        EXPECT_TRUE(std::ranges::is_partitioned(items, isOwn) && isOwn(items.first()));
+        for (const VMGuestOS os : Platform::allCases<VMGuestOS>())
+            EXPECT_EQ(VMTemplateCatalog::usual(os, host).guestOS, os);
+    }
 }

@@ -159,7 +159,9 @@ TEST(WindowsAnswers, HoldWhatIsSwitchedOnAndNamesThatSetupAccepts) {
     for (const Config& config : {Config{.computerName = "SIXTEEN-LETTERS-"}, Config{.computerName = "11"},
                                  Config{.username = "a\\b"}, Config{.username = ""}})
         EXPECT_THROW(WindowsUnattendSeedBuilder::answerFile(config), Platform::Error);
-    EXPECT_EQ(WindowsUnattendSeedBuilder::firstBootConfig({.sshUsername = "Administrator"}, {}, {}, {}).username,
+    EXPECT_EQ(WindowsUnattendSeedBuilder::firstBootConfig(
+                  {.guestOS = VMGuestOS::windows, .sshUsername = "Administrator"}, {}, {}, {})
+                  .username,
               "Admin");
 }
 

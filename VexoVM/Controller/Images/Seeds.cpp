@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
+#include "VexoVMCore/Provisioning/FirstBoot.h"
 #include "VexoVMCore/Provisioning/WindowsUnattendSeedBuilder.h"
 
 using Platform::inBackground;
@@ -33,11 +34,10 @@ VMWindowsUnattendConfig VMStudioImages::windowsPreset() {
 
 Operation VMStudioImages::buildFirstBootSeed(QUuid id) {
     VMMachineSpec machine = studio.requireMachine(id);
-    const bool isWindows = machine.guestOS == VMGuestOS::windows && machine.bootMode == VMBootMode::efi;
-    if (!isWindows && machine.guestOS != VMGuestOS::linux) co_return {};
+    if (!FirstBoot::readsSeed(machine.guestOS, machine.bootMode)) co_return {};
     const auto [passwords, key] = co_await lookUpFirstBootLogin();
     machine = studio.requireMachine(id);
-    if (isWindows)
+    if (machine.guestOS == VMGuestOS::windows)
         co_await buildAndAttachWindowsUnattendISO(
             id, WindowsUnattendSeedBuilder::firstBootConfig(machine, windowsPreset(), passwords.windowsGuests, key));
     else

@@ -35,6 +35,7 @@ VMEngine& VMStudioViewModel::engine(const QUuid& id) const {
 VMAbilities VMStudioViewModel::abilities(const VMMachineSpec& machine) const {
     VMAbilities abilities = engineOf(*this, machine).abilities();
     abilities.hibernate &= VZConfigurationBuilder::canSaveMemory(machine);
+    abilities.liveShares &= !machine.seesFolderAsDisk();
     return abilities;
 }
 

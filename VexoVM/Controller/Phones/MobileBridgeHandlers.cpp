@@ -111,8 +111,8 @@ Answer dropFile(Studio& studio, QUuid id, const QString& stagedFile) {
 // Of some machines no way of starting brings the display into the studio.
 void requireDisplayInStudio(const Studio& studio, QUuid id) {
     if (const auto machine = studio.machine(id); machine && !studio.abilities(*machine).consoleWindow)
-        throw MobileRejection(409,
-                              "The display of an x86-64 machine can't be streamed. Use its serial console or SSH.");
+        throw MobileRejection(
+            409, "The display of a machine with a legacy BIOS can't be streamed. Use its serial console or SSH.");
 }
 
 QCoro::Task<std::optional<MobileScreenFrame>> captureScreen(Studio& studio, QUuid id, int maxWidth, double quality) {

@@ -3,13 +3,14 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVMCore/Blueprints/VMBlueprintCodec.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
-static VMBlueprintCodec::BlueprintDocument readBlueprint(const QString& path) {
+static VMBlueprintCodec::BlueprintDocument readBlueprint(const QString& path, VMArchitecture ownArchitecture) {
     QFile file(path);
     if (QFileInfo::exists(path) && !QFileInfo(path).isFile()) // a pipe would never end
         throw Platform::Files::Error(path, vexoText("This is no file.", "Bu bir dosya değil."));
     if (!file.open(QFile::ReadOnly)) throw Platform::Files::Error(file);
-    return VMBlueprintCodec::decodeYAML(file.read(VMBlueprintCodec::largestFile + 1));
+    return VMBlueprintCodec::decodeYAML(file.read(VMBlueprintCodec::largestFile + 1), ownArchitecture);
 }
 
 Operation VMStudioStacks::importBlueprintYAML() {
@@ -19,10 +20,11 @@ Operation VMStudioStacks::importBlueprintYAML() {
 // Each machine is stored as soon as it is made: those before a failure stay.
 Operation VMStudioStacks::importBlueprintYAML(QString path) {
     const auto busy = studio.work().beBusy();
-    const auto document = co_await Platform::inBackground(readBlueprint, path);
+    co_await studio.hostIsKnown();
+    const auto document =
+        co_await Platform::inBackground(readBlueprint, path, VMHostFit::ownArchitecture(*studio.hostCapabilities));
     if (document.vms.isEmpty())
         throw Platform::Error(vexoText("Blueprint YAML contained no VMs.", "YAML dosyasında VM tanımı bulunamadı."));
-    co_await studio.hostIsKnown();
     QList<QUuid> made;
     for (const auto& request : document.vms) {
         if (studio.work().quitting().stop_requested()) throw Declined();

@@ -1,4 +1,5 @@
 #include "VexoVM/Inspector/Compute/HardwareCards.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -7,7 +8,7 @@ using namespace VexoGlassTokens;
 // A record from elsewhere may ask for more processors than the guest gets here.
 static View processorRow(const InspectedMachine& shown) {
     const auto& host = *shown.studio.hostCapabilities;
-    const qint64 most = host.maxCPUCount(shown.machine.architecture);
+    const qint64 most = VMHostFit::maxCPUCount(shown.machine, host);
     const QString count = QString::number(most);
     const auto excess = [&] {
         return VexoCaption(vexoText("It starts with at most " + count + " cores here.",
@@ -71,9 +72,9 @@ static View deviceSwitches(const InspectedMachine& shown) {
              "XHCI USB Controller (Runtime ISO Hot-Plug)", "XHCI USB Denetleyici (Çalışırken ISO Tak)"),
          row(guestOS != VMGuestOS::macOS, &VMMachineSpec::enableClipboardSync, "Spice Bidirectional Clipboard",
              "Spice Çift Yönlü Pano"),
-         row(guestOS == VMGuestOS::linux && shown.hasChosenDevices(), &VMMachineSpec::enableNestedVirtualization,
+         row(guestOS == VMGuestOS::linux && !shown.machine.hasLegacyBIOS(), &VMMachineSpec::enableNestedVirtualization,
              "Nested Virtualization (KVM inside Linux)", "Nested Virtualization (Linux içi KVM)")
-             .disabled(!shown.studio.hostCapabilities->supportsNestedVirtualization)});
+             .disabled(!VMHostFit::canNest(shown.machine.architecture, *shown.studio.hostCapabilities))});
 }
 
 static View firmwareRow(const InspectedMachine& shown) {
@@ -87,16 +88,25 @@ static View firmwareRow(const InspectedMachine& shown) {
 }
 
 static View storageControllerRow(const InspectedMachine& shown) {
-    const View picker = VexoPickerRow<VMStorageBusType>(
-        vexoText("Storage Controller", "Disk Denetleyici"), shown.field(&VMMachineSpec::storageBus),
-        {{VMStorageBusType::virtioBlock,
-          vexoText("VirtIO Block (Recommended for Linux/macOS)", "VirtIO Block (Linux/macOS İçin Önerilen)")},
-         {VMStorageBusType::nvme,
-          vexoText("NVMe Express 1.1b (Windows Inbox)", "NVMe Express 1.1b (Windows Yerleşik)")}});
-    return Group({picker, when(!shown.abilities().hibernate, [] {
-                      return VexoCaption(
-                          vexoText("With NVMe a VM can't be hibernated.", "NVMe ile VM hazırda bekletilemez."));
-                  })});
+    const auto choice = [](VMStorageBusType bus) {
+        return Choice<VMStorageBusType>{bus, vexoText(facts(bus).labelEN, facts(bus).labelTR)};
+    };
+    auto bus = shown.field(&VMMachineSpec::storageBus);
+    const VMStorageBusType inbox = shown.isPC() ? VMStorageBusType::sata : VMStorageBusType::nvme;
+    if (bus.value != inbox) bus.value = VMStorageBusType::virtioBlock;
+    const auto noHibernation = [] {
+        return VexoCaption(vexoText("With NVMe a VM can't be hibernated.", "NVMe ile VM hazırda bekletilemez."));
+    };
+    const auto driversFirst = [] {
+        return VexoCaption(vexoText("VirtIO is faster, but Windows starts from it only once it has the drivers "
+                                    "(virtio-win ISO).",
+                                    "VirtIO daha hızlıdır, ama Windows ondan ancak sürücüleri kuruluysa başlar "
+                                    "(virtio-win ISO)."));
+    };
+    return Group({VexoPickerRow<VMStorageBusType>(vexoText("Storage Controller", "Disk Denetleyici"), bus,
+                                                  {choice(VMStorageBusType::virtioBlock), choice(inbox)}),
+                  when(!shown.abilities().hibernate, noHibernation),
+                  when(shown.isPC() && shown.machine.guestOS == VMGuestOS::windows, driversFirst)});
 }
 
 static View diskProfileRow(const InspectedMachine& shown) {
@@ -124,10 +134,11 @@ static View secureBootRow(const InspectedMachine& shown) {
 }
 
 View hypervisorHardwareCard(const InspectedMachine& shown) {
-    const bool hasSecureBoot = shown.hasChosenDevices() && shown.studio.hostCapabilities->supportsSecureBoot;
+    const bool hasSecureBoot = !shown.machine.hasLegacyBIOS() && shown.studio.hostCapabilities->supportsSecureBoot;
     return VexoTitledCard({vexoText("Hypervisor & Hardware", "Hypervisor & Donanım"), "bolt.shield.fill"},
                           {deviceSwitches(shown), Divider(borderSubtle),
-                           shown.hasChosenDevices() ? storageControllerRow(shown) : firmwareRow(shown),
+                           when(shown.isPC(), [&] { return firmwareRow(shown); }),
+                           when(!shown.machine.hasLegacyBIOS(), [&] { return storageControllerRow(shown); }),
                            diskProfileRow(shown), when(hasSecureBoot, [&] { return secureBootRow(shown); })})
         .disabled(shown.isHardwareLocked());
 }

@@ -4,17 +4,17 @@
 using namespace UI;
 using namespace VexoGlassTokens;
 
-static QString auditSummary(const VMPerformanceAudit& audit, bool runsNatively) {
+static bool canOptimize(const VMPerformanceAudit& audit) { return audit.score < audit.optimizedScore; }
+
+static QString auditSummary(const VMPerformanceAudit& audit) {
     const QString count = QString::number(audit.recommendations.size());
-    const QString summary = audit.recommendations.isEmpty()
-                                ? vexoText("Tuned for maximum CPU core & disk IOPS speed.",
-                                           "Maksimum çekirdek ve disk IOPS hızı için optimize edildi.")
-                                : vexoText(count + " hardware tuning optimization(s) available.",
-                                           count + " donanım hızlandırma iyileştirmesi mevcut.");
-    if (runsNatively) return summary;
-    return summary + u' ' +
-           vexoText("Its processor is emulated on this host, which is many times slower.",
-                    "İşlemcisi bu bilgisayarda emüle edilir; bu, kat kat daha yavaştır.");
+    if (canOptimize(audit))
+        return vexoText(count + " hardware tuning optimization(s) available.",
+                        count + " donanım hızlandırma iyileştirmesi mevcut.");
+    return audit.recommendations.isEmpty() ? vexoText("Tuned for maximum CPU core & disk IOPS speed.",
+                                                      "Maksimum çekirdek ve disk IOPS hızı için optimize edildi.")
+                                           : vexoText("Nothing in its settings would make it faster.",
+                                                      "Ayarlarında onu hızlandıracak bir şey yok.");
 }
 
 static View scoreHeader(const InspectedMachine& shown, const VMPerformanceAudit& audit) {
@@ -27,7 +27,7 @@ static View scoreHeader(const InspectedMachine& shown, const VMPerformanceAudit&
                 {Row(8, {Text(vexoText("Performance Score", "Performans Skoru")).font(TextStyle::Callout, QFont::Bold),
                          VexoBadge(QString("%1 / 100").arg(audit.score), tint, {.size = 10.5}).fixedSize(),
                          VexoCaption(host.coreTopologyLabel()).monospaced().fixedSize()}),
-                 VexoCaption(auditSummary(audit, host.runsNatively(shown.machine.architecture)))})});
+                 VexoCaption(auditSummary(audit))})});
 }
 
 static View optimizeButton(const InspectedMachine& shown) {
@@ -65,12 +65,11 @@ static View recommendationRow(const VMPerformanceRecommendation& advice) {
 
 View performanceAdvisorCard(const InspectedMachine& shown) {
     const auto audit = VMPerformanceAdvisor::audit(shown.machine, *shown.studio.hostCapabilities);
-    const bool advises = !audit.recommendations.isEmpty();
-    return VexoCard({VexoSpread(scoreHeader(shown, audit), when(advises, [&] { return optimizeButton(shown); })),
-                     when(advises && shown.isHardwareLocked(), [&] { return optimizeLockNotice(shown.status.state); }),
-                     when(advises, [&] {
-                         return Column(
-                             5, Leading,
-                             each(audit.recommendations, &VMPerformanceRecommendation::id, recommendationRow));
-                     })});
+    return VexoCard(
+        {VexoSpread(scoreHeader(shown, audit), when(canOptimize(audit), [&] { return optimizeButton(shown); })),
+         when(canOptimize(audit) && shown.isHardwareLocked(), [&] { return optimizeLockNotice(shown.status.state); }),
+         when(!audit.recommendations.isEmpty(), [&] {
+             return Column(5, Leading,
+                           each(audit.recommendations, &VMPerformanceRecommendation::id, recommendationRow));
+         })});
 }

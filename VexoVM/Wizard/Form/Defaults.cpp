@@ -2,12 +2,7 @@
 #include "VexoVM/Wizard/Form/ImageNameHints.h"
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
-
-// Windows on ARM64 has no driver of its own for a VirtIO disk.
-static VMStorageBusType usualBus(VMGuestOS os, VMArchitecture architecture) {
-    const bool needsNVMe = os == VMGuestOS::windows && architecture == VMArchitecture::arm64Native;
-    return needsNVMe ? VMStorageBusType::nvme : VMStorageBusType::virtioBlock;
-}
+#include "VexoVMCore/Machines/VMHostFit.h"
 
 void VMCreationFormState::setRosetta(bool on) {
     enableRosetta = on;
@@ -28,21 +23,37 @@ void VMCreationFormState::applyTemplate(const VMTemplateItem& item, const Host& 
     if (overwriteName) name = item.name;
     setSizes({qMin(item.recommendedCPU, host.recommendedMaxCPUCount()),
               qMin(item.recommendedRAMGB, host.recommendedMaxMemoryGB()), item.recommendedDiskGB});
-    storageBus = item.preferredStorageBus.value_or(usualBus(item.guestOS, item.architecture));
+    storageBus = item.preferredStorageBus.value_or(VMHostFit::usualStorageBus(item.guestOS, item.architecture));
     diskIOProfile = VMDiskIOProfile::balanced;
     setRosetta(item.supportsRosetta && item.architecture == VMArchitecture::arm64Native && host.rosettaLinuxAvailable);
     sshUser = item.defaultSSHUser;
     const QStringList ports = item.defaultPortPresetLabels.value_or(facts(item.guestOS).defaultPortPresetLabels);
     selectedPortPresets = QSet<QString>(ports.begin(), ports.end());
     selectedWorkloadTier = std::nullopt;
+    m_given = tuning();
+}
+
+VMCreationFormState::Tuning VMCreationFormState::tuning() const {
+    return {{*cpuCount, *memoryGB, *diskSizeGB}, *selectedWorkloadTier, *diskIOProfile, *selectedPortPresets, *sshUser};
+}
+
+void VMCreationFormState::keepingTuning(const std::function<void()>& change) {
+    const Tuning given = m_given, chosen = tuning();
+    change();
+    if (chosen.sizes != given.sizes || chosen.tier != given.tier) {
+        setSizes(chosen.sizes);
+        selectedWorkloadTier = chosen.tier;
+    }
+    if (chosen.diskIOProfile != given.diskIOProfile) diskIOProfile = chosen.diskIOProfile;
+    if (chosen.sshUser != given.sshUser) sshUser = chosen.sshUser;
+    selectedPortPresets = *selectedPortPresets - (given.ports - chosen.ports) + (chosen.ports - given.ports);
 }
 
 void VMCreationFormState::selectGuestOS(VMGuestOS os, const Host& host) {
     templateSearchQuery = QString();
     if (os != VMGuestOS::linux) enableNestedVirt = false;
     if (os == VMGuestOS::macOS) headlessByDefault = false;
-    // The catalogue has every system in its preferred architecture.
-    applyTemplate(VMTemplateCatalog::first(os, facts(os).preferredArchitecture).value(), host, !hasOwnName());
+    applyTemplate(VMTemplateCatalog::usual(os, host), host, !hasOwnName());
 }
 
 void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& host) {
@@ -52,7 +63,6 @@ void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& 
         return;
     }
     architecture = wanted;
-    if (wanted == VMArchitecture::x86_64QEMU) enableNestedVirt = false;
     if (wanted == VMArchitecture::arm64Native && *bootMode == VMBootMode::legacyBIOS) bootMode = VMBootMode::efi;
     if (const auto item = VMTemplateCatalog::first(*guestOS, wanted)) applyTemplate(*item, host, !hasOwnName());
 }
@@ -70,7 +80,9 @@ void VMCreationFormState::nameAfter(const LinuxDistribution& distribution) {
     selectedTemplateID = std::nullopt;
     distroLabel = distribution.name;
     if (!hasOwnName()) name = QString();
-    if (holds(distributions, &LinuxDistribution::usualLogin, *sshUser)) sshUser = distribution.usualLogin;
+    if (!holds(distributions, &LinuxDistribution::usualLogin, *sshUser)) return;
+    sshUser = distribution.usualLogin;
+    m_given.sshUser = distribution.usualLogin;
 }
 
 void VMCreationFormState::attachInstallerPath(const QString& path, const Host& host) {
@@ -78,14 +90,23 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
     if (hints.isCloudImage != ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = hints.isCloudImage;
     isoPath = path;
     importAsBootDisk = hints.isBootDisk;
-    if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS, host);
+    keepingTuning([&] {
+        if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS, host);
+        if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture, host);
+    });
     if (*guestOS == VMGuestOS::macOS) return;
-    if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture, host);
     if (hints.distribution && *guestOS == VMGuestOS::linux) nameAfter(*hints.distribution);
     if (hints.needsLegacyBIOS) {
         architecture = VMArchitecture::x86_64QEMU;
         bootMode = VMBootMode::legacyBIOS;
     }
+}
+
+void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host) {
+    if (processor != *architecture) keepingTuning([&] { selectArchitecture(processor, host); });
+    const auto distribution = ImageNameHints::of(*isoPath).distribution;
+    if (distribution && *guestOS == VMGuestOS::linux) nameAfter(*distribution);
+    bootMode = mode;
 }
 
 void VMCreationFormState::detachInstaller() {

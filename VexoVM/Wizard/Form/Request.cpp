@@ -3,9 +3,21 @@
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
 
+QList<VMPortForwardRule::Preset> VMCreationFormState::offeredPorts() const {
+    QList<VMPortForwardRule::Preset> presets = VMPortForwardRule::quickPresets();
+    QSet<quint16> taken = *takenPorts;
+    for (const auto& preset : presets) taken.insert(preset.host); // a port that makes room takes no other preset's
+    for (auto& preset : presets) {
+        if (!takenPorts->contains(preset.host)) continue;
+        while (taken.contains(preset.host)) ++preset.host;
+        taken.insert(preset.host);
+    }
+    return presets;
+}
+
 QList<VMPortForwardRule> VMCreationFormState::activePortForwardRules() const {
     QList<VMPortForwardRule> rules;
-    for (const auto& preset : VMPortForwardRule::quickPresets())
+    for (const auto& preset : offeredPorts())
         if (selectedPortPresets->contains(preset.label))
             rules.append(
                 {.id = QUuid::createUuid(), .label = preset.label, .hostPort = preset.host, .guestPort = preset.guest});
@@ -54,10 +66,11 @@ VMManagerService::CreationRequest VMCreationFormState::buildCreationRequest() co
     request.enableClipboardSync = *enableClipboardSync;
     request.enableSerialConsole = *enableSerialConsole;
     // Other guests don't show these switches, so nobody could have turned them off.
-    request.enableRosettaForLinux = isLinuxOnARM64() && *enableRosetta;
-    request.enableRosettaCaching = isLinuxOnARM64() && *enableRosettaCaching;
-    request.enableNestedVirtualization = isLinuxOnARM64() && *enableNestedVirt;
-    request.headlessByDefault = isLinuxOnARM64() && *headlessByDefault;
+    const bool translates = *guestOS == VMGuestOS::linux && *architecture == VMArchitecture::arm64Native;
+    request.enableRosettaForLinux = translates && *enableRosetta;
+    request.enableRosettaCaching = translates && *enableRosettaCaching;
+    request.enableNestedVirtualization = isLinuxInStudio() && *enableNestedVirt;
+    request.headlessByDefault = isLinuxInStudio() && *headlessByDefault;
     request.tags = tagsOf(request);
     return request;
 }

@@ -1,6 +1,7 @@
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QDir>
 
 QString VMCreationFormState::effectiveName() const {
@@ -36,13 +37,20 @@ std::optional<QString> VMCreationFormState::effectiveInstallerISOPath() const {
     return *isoPath;
 }
 
-bool VMCreationFormState::isLinuxOnARM64() const {
-    return *guestOS == VMGuestOS::linux && *architecture == VMArchitecture::arm64Native;
+VMMachineSpec VMCreationFormState::hardware() const {
+    VMMachineSpec machine;
+    machine.guestOS = *guestOS;
+    machine.architecture = *architecture;
+    machine.bootMode = *bootMode;
+    machine.storageBus = *storageBus;
+    return machine;
 }
 
-bool VMCreationFormState::canProvision() const {
-    return *guestOS == VMGuestOS::linux || (*guestOS == VMGuestOS::windows && *bootMode == VMBootMode::efi);
+bool VMCreationFormState::isLinuxInStudio() const {
+    return *guestOS == VMGuestOS::linux && !hardware().hasLegacyBIOS();
 }
+
+bool VMCreationFormState::canProvision() const { return FirstBoot::readsSeed(*guestOS, *bootMode); }
 
 void VMCreationFormState::togglePortPreset(const QString& label) {
     selectedPortPresets.change([&](QSet<QString>& labels) {

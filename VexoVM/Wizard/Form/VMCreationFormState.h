@@ -22,7 +22,8 @@ public:
     Field<QString> templateSearchQuery;
 
     Field<QString> name;
-    Field<QStringList> takenNames; // of the machines that exist
+    Field<QStringList> takenNames;   // of the machines that exist
+    Field<QSet<quint16>> takenPorts; // of the host, that lead to them
     Field<VMGuestOS> guestOS{VMGuestOS::linux};
     Field<VMArchitecture> architecture{VMArchitecture::arm64Native};
     Field<VMBootMode> bootMode{VMBootMode::efi};
@@ -54,7 +55,8 @@ public:
     VMDisplayPreset selectedDisplayPreset() const;
     std::optional<QString> bootDiskImportPath() const; // the chosen image is one of these two
     std::optional<QString> effectiveInstallerISOPath() const;
-    bool isLinuxOnARM64() const;
+    VMMachineSpec hardware() const; // as far as what the machine can do hangs on it
+    bool isLinuxInStudio() const;   // and not in a window of QEMU's own
     bool canProvision() const; // whether such a guest reads a seed image at its first boot
 
     // Single choices.
@@ -76,17 +78,32 @@ public:
     void selectGuestOS(VMGuestOS os, const Host& host);
     void selectArchitecture(VMArchitecture wanted, const Host& host);
     void attachInstallerPath(const QString& path, const Host& host);
+    void imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host); // the attached one, as was found out
     void detachInstaller();
 
     // The machine that the form describes.
+    QList<VMPortForwardRule::Preset> offeredPorts() const; // each at a port of the host that no other machine has
     QList<VMPortForwardRule> activePortForwardRules() const;
     VMManagerService::CreationRequest buildCreationRequest() const;
     VMMachineSpec previewSpec() const;
     void applyAutoOptimize(const Host& host);
 
 private:
+    // What a person may have changed since the last template. An image that is attached later leaves that alone.
+    struct Tuning {
+        VMMachineSizes sizes;
+        std::optional<VMWorkloadTier> tier;
+        VMDiskIOProfile diskIOProfile;
+        QSet<QString> ports;
+        QString sshUser;
+    };
+    Tuning tuning() const;
+    void keepingTuning(const std::function<void()>& change);
+
     void setSizes(const VMMachineSizes& sizes);
     void setRosetta(bool on);
     void nameAfter(const LinuxDistribution& distribution);
     bool hasOwnName() const; // one that a person typed
+
+    Tuning m_given = tuning(); // by the last template
 };

@@ -1,4 +1,5 @@
 #include "VexoVM/Wizard/Form/VMResourceLimits.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include <set>
 
 qint64 VMResourceLimits::pCoreLimit(const HostVirtualizationCapabilities& host) {
@@ -6,10 +7,10 @@ qint64 VMResourceLimits::pCoreLimit(const HostVirtualizationCapabilities& host) 
 }
 
 QList<qint64> VMResourceLimits::cpuQuickOptions(const HostVirtualizationCapabilities& host,
-                                                VMArchitecture architecture) {
+                                                const VMMachineSpec& machine) {
     std::set<qint64> counts;
     for (const qint64 count : QList<qint64>{2, 4, 6, 8, pCoreLimit(host)})
-        counts.insert(qMin(qMax(count, host.minAllowedCPUCount), host.maxCPUCount(architecture)));
+        counts.insert(qMin(qMax(count, host.minAllowedCPUCount), VMHostFit::maxCPUCount(machine, host)));
     return {counts.begin(), counts.end()};
 }
 

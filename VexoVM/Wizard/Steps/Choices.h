@@ -1,6 +1,7 @@
 #pragma once
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVM/Wizard/Form/VMCreationFormState.h"
 
 // What the sections of the wizard have in common.
 
@@ -10,6 +11,10 @@ inline QString gigabytesText(qint64 count) { return QString::number(count) + " G
 inline QString processorsText(qint64 count) { return QString::number(count) + " vCPU"; }
 inline QString architectureTag(VMArchitecture architecture) {
     return architecture == VMArchitecture::arm64Native ? "ARM64" : "x86_64";
+}
+
+inline void showStep(VMCreationFormState& form, VMCreationStep step) {
+    UI::animated(0.16, [&] { form.step = step; });
 }
 
 // Rows under a heading, without a card around them; and the same on a card.

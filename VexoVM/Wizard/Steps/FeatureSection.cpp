@@ -1,4 +1,5 @@
 #include "VexoVM/Wizard/Steps/Steps.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
 using namespace UI;
 
@@ -19,13 +20,13 @@ View hypervisorFeaturesSection(VMCreationWizard& wizard) {
     return Component([&wizard] {
         auto& form = wizard.form;
         const Views switches{
-            when(form.isLinuxOnARM64() && wizard.host().supportsNestedVirtualization,
+            when(form.isLinuxInStudio() && VMHostFit::canNest(*form.architecture, wizard.host()),
                  [&] {
                      return featureToggle(vexoText("Nested KVM (Docker / VMs)", "İç İçe KVM (Docker / VM)"),
                                           vexoText("Expose /dev/kvm in the guest", "Misafirde /dev/kvm aç"),
                                           form.enableNestedVirt);
                  }),
-            when(form.isLinuxOnARM64(),
+            when(form.isLinuxInStudio(),
                  [&] {
                      return featureToggle(
                          vexoText("Headless Server Mode", "Headless Sunucu Modu"),

@@ -47,7 +47,8 @@ View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
     const View title = Text(words.title).font(13, QFont::Bold).lineLimit(2).shrinking(0.85);
     const View name = Column(3, Leading, {title.padding({.trailing = 22}), tags}); // beside the mark
     return VexoSelectableCard(
-        {.selected = selected, .color = tint}, [&wizard, os] { wizard.form.selectGuestOS(os, wizard.host()); },
+        {.selected = selected, .color = tint},
+        [&wizard, os] { animated(0.16, [&] { wizard.form.selectGuestOS(os, wizard.host()); }); },
         Column(8, Leading,
                {Row(9, {VexoTile(facts(os).symbolName, tint), name.fillWidth(Leading)}), VexoCaption(words.subtitle)})
             .overlay(mark, Trailing | Top));
@@ -55,8 +56,8 @@ View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
 
 QString familiesSubtitle(qsizetype count) {
     const QString number = QString::number(count);
-    return vexoText(number + " OS families supported on ARM64 & via Hybrid QEMU x86_64 (UEFI + Legacy BIOS).",
-                    "ARM64 motoru ve Hibrit QEMU x86_64 (UEFI + Eski BIOS) ile " + number + " işletim sistemi ailesi.");
+    return vexoText(number + " OS families supported on x86_64 (UEFI + Legacy BIOS) & ARM64.",
+                    "x86_64 (UEFI + Eski BIOS) ve ARM64 üzerinde " + number + " işletim sistemi ailesi.");
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 
 using namespace UI;
 using namespace VexoGlassTokens;
+using ProcessorSearch = VMCreationWizard::ProcessorSearch;
 
 static View dropInvitation() {
     return Group({Text(vexoText("Drop ISO / QCOW2 / VHDX / VMDK / IMG here or click Browse",
@@ -61,6 +62,19 @@ static View dropCard(VMCreationWizard& wizard) {
                 [&form](bool over) { form.isDropTargeted = over; });
 }
 
+static View processorQuestion(VMCreationWizard& wizard) {
+    const auto answer = [&wizard](VMArchitecture processor) {
+        return VexoSelectablePill(
+            {.selected = *wizard.form.architecture == processor},
+            [&wizard, processor] { wizard.form.imageIsFor(processor, VMBootMode::efi, wizard.host()); },
+            architectureTag(processor));
+    };
+    return VexoNotice(vexoText("Neither its name nor its boot loader tells which processor this image is for.",
+                               "Bu imajın hangi işlemci için olduğu ne adından ne de önyükleyicisinden anlaşılıyor."),
+                      warning,
+                      {.trailing = Group({answer(VMArchitecture::x86_64QEMU), answer(VMArchitecture::arm64Native)})});
+}
+
 static View bootDiskSwitch(VMCreationFormState& form) {
     return VexoWell(
         VexoSwitchRow(vexoText("Import `.img` directly as the VM's primary bootable disk (APFS clone)",
@@ -91,12 +105,16 @@ static View downloadState(VMCreationWizard& wizard, const VMTemplateItem& item) 
 
 static View downloadOffer(VMCreationWizard& wizard, const VMTemplateItem& item) {
     const QColor& accent = VMVisualStyle::accent();
-    const View buttons = Group({when(item.directISOURL.has_value(),
-                                     [&] {
-                                         return VexoTintedButton(vexoText("Download ISO In-App", "ISO'yu İndir"),
-                                                                 "arrow.down.circle.fill", accent,
-                                                                 [&wizard, item] { wizard.download(item); });
-                                     }),
+    const auto image = wizard.libraryImage(item);
+    const auto attach = [&] {
+        return VexoTintedButton(vexoText("Use the Downloaded One", "İndirileni Kullan"), "checkmark.circle.fill",
+                                success, [&wizard, path = *image] { wizard.attachImage(path); });
+    };
+    const auto download = [&] {
+        return VexoTintedButton(vexoText("Download ISO In-App", "ISO'yu İndir"), "arrow.down.circle.fill", accent,
+                                [&wizard, item] { wizard.download(item); });
+    };
+    const View buttons = Group({when(image.has_value(), attach), when(item.directISOURL && !image, download),
                                 VexoTintedButton(vexoText("Official Page", "Resmi Sayfa"), "safari", accent,
                                                  [&wizard, item] { wizard.openOfficialPage(item); })});
     return Group({VexoNotice(vexoText("Need an image for " + item.name + "?", item.name + " için imajınız yok mu?"),
@@ -113,6 +131,8 @@ static View chosenMedia(VMCreationWizard& wizard) {
         return Group({dropCard(wizard),
                       when(form.isoPath->endsWith(".img", Qt::CaseInsensitive), [&] { return bootDiskSwitch(form); }),
                       when(lacksConverter, [&] { return conversionWarning(wizard); }),
+                      when(!form.isoPath->isEmpty() && *wizard.processorSearch == ProcessorSearch::inVain,
+                           [&] { return processorQuestion(wizard); }),
                       when(item.has_value(), [&] { return downloadOffer(wizard, *item); })});
     });
 }

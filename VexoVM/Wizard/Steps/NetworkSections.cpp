@@ -1,4 +1,5 @@
 // How the guest is connected: its network, the ports that lead into it, and the folders that it sees.
+#include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVM/Look/VMFolderAsDiskCaption.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 
@@ -13,9 +14,9 @@ static View networkModeCard(VMCreationWizard& wizard, VMNetworkMode mode, const 
 }
 
 static View bridgedInterfaceRow(VMCreationWizard& wizard) {
-    if (*wizard.form.architecture == VMArchitecture::x86_64QEMU)
-        return VexoNotice(vexoText("x86_64 machines can't be bridged — this one will use Shared NAT.",
-                                   "x86_64 makineler köprülenemez — bu makine Paylaşımlı NAT kullanır."),
+    if (wizard.form.hardware().hasLegacyBIOS())
+        return VexoNotice(vexoText("A machine with a legacy BIOS can't be bridged — this one will use Shared NAT.",
+                                   "Eski BIOS'lu makineler köprülenemez — bu makine Paylaşımlı NAT kullanır."),
                           warning);
     QList<Choice<QString>> interfaces;
     for (const auto& interface : wizard.host().bridgedInterfaces)
@@ -48,42 +49,65 @@ View networkModeSection(VMCreationWizard& wizard) {
     });
 }
 
+static quint16 usualPort(const VMPortForwardRule::Preset& preset) {
+    const auto& usual = VMPortForwardRule::quickPresets();
+    return std::ranges::find(usual, preset.label, &VMPortForwardRule::Preset::label)->host;
+}
+
 static View portPresetTile(VMCreationFormState& form, const VMPortForwardRule::Preset& preset) {
     const bool selected = form.selectedPortPresets->contains(preset.label);
+    const View ports = Text(QStringLiteral("%1 → %2").arg(preset.host).arg(preset.guest)).monospaced();
     return choiceTile(Row(5, {VexoDot(selected ? success : faded(Qt::white, 0.2), 6), Text(preset.label)}),
-                      Text(QStringLiteral("%1 → %2").arg(preset.host).arg(preset.guest)).monospaced(), selected,
+                      preset.host == usualPort(preset) ? ports : ports.foreground(warning), selected,
                       [&form, label = preset.label] { form.togglePortPreset(label); });
 }
 
-static View sshUserRow(VMCreationFormState& form) {
-    return Component([&form] {
+static View takenPortsNote(const QList<VMPortForwardRule::Preset>& offered) {
+    QStringList taken;
+    for (const auto& preset : offered)
+        if (preset.host != usualPort(preset)) taken += QString::number(usualPort(preset));
+    if (taken.isEmpty()) return {};
+    const QString list = taken.join(", ");
+    return Text(vexoText("Taken by other machines: " + list + ". The next free port is offered instead.",
+                         "Başka makinelerde dolu: " + list + ". Yerine sıradaki boş port önerilir."))
+        .font(11)
+        .foreground(warning);
+}
+
+static View sshUserRow(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        auto& form = wizard.form;
         const QString label = vexoText("Default SSH Username", "Varsayılan SSH Kullanıcısı");
-        return Row(12, {Label(label, "person.badge.key.fill").font(11.5, QFont::DemiBold).foreground(textSecondary),
-                        TextField(facts(*form.guestOS).defaultSSHUsername, form.sshUser, {.name = label})
-                            .frame({.maxWidth = 180})});
+        return Row(
+            12,
+            {Label(label, "person.badge.key.fill").font(11.5, QFont::DemiBold).foreground(textSecondary),
+             TextField(facts(*form.guestOS).defaultSSHUsername, form.sshUser, {.name = label}).frame({.maxWidth = 180}),
+             Text(wizard.refusedUser()).font(11).foreground(danger)});
     });
 }
 
-View portForwardsAndSSHSection(VMCreationFormState& form) {
-    return Component([&form] {
+View portForwardsAndSSHSection(VMCreationWizard& wizard) {
+    return Component([&wizard] {
+        auto& form = wizard.form;
         const QString count = QString::number(form.selectedPortPresets->size());
         const auto tile = [&](const VMPortForwardRule::Preset& preset) { return portPresetTile(form, preset); };
         return wizardCard(
             {.title = vexoText("Quick TCP Port Forwards", "Hızlı TCP Port Yönlendirmeleri"),
              .symbol = "arrow.left.arrow.right.circle.fill",
              .trailing = VexoBadge(vexoText(count + " active", count + " seçili"), VMVisualStyle::accent())},
-            {Grid({.count = 4}, each(VMPortForwardRule::quickPresets(), &VMPortForwardRule::Preset::label, tile)),
-             sshUserRow(form)});
+            {Grid({.count = 4}, each(form.offeredPorts(), &VMPortForwardRule::Preset::label, tile)),
+             takenPortsNote(form.offeredPorts()), sshUserRow(wizard)});
     });
 }
 
-static View sharedFolderRow(VMCreationFormState& form, const VMSharedFolder& folder) {
+static View sharedFolderRow(VMCreationWizard& wizard, const VMSharedFolder& folder) {
+    auto& form = wizard.form;
     const View words = Column(1, Leading,
                               {Text(folder.mountTag).font(11.5, QFont::Bold),
                                Text(folder.hostPath).font(10).monospaced().foreground(textMuted)});
     return VexoWell(Row(8, {Symbol("folder.fill").foreground(VMVisualStyle::accent()),
                             words.lineLimit(1).truncation(Qt::ElideMiddle).fillWidth(Leading),
-                            when(*form.architecture == VMArchitecture::arm64Native,
+                            when(wizard.abilities().liveShares,
                                  [&] {
                                      return VexoTintedButton(
                                                 folder.readOnly ? "RO" : "R/W", {}, folder.readOnly ? warning : success,
@@ -103,11 +127,10 @@ View sharedFoldersSection(VMCreationWizard& wizard) {
                          "Mac'inizdeki herhangi bir klasörü misafir sisteme neredeyse yerel hızda bağlayın (bağlantı "
                          "etiketi: VexoShare)."));
         });
-        const View list =
-            Column(6, Leading,
-                   {*wizard.form.architecture == VMArchitecture::x86_64QEMU ? VMFolderAsDiskCaption() : promise,
-                    each(folders, &VMSharedFolder::id,
-                         [&](const VMSharedFolder& folder) { return sharedFolderRow(wizard.form, folder); })});
+        const View list = Column(6, Leading,
+                                 {wizard.abilities().liveShares ? promise : VMFolderAsDiskCaption(),
+                                  each(folders, &VMSharedFolder::id,
+                                       [&](const VMSharedFolder& folder) { return sharedFolderRow(wizard, folder); })});
         return wizardCard({.title = vexoText("VirtioFS Shared Folders", "VirtioFS Paylaşılan Klasörler"),
                            .symbol = "folder.badge.person.crop",
                            .trailing = VexoButton(vexoText("Add Folder…", "Klasör Ekle…"), "plus",

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Enum.h"
 #include "VexoVM/Wizard/Form/VMResourceLimits.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -12,7 +13,8 @@ View workloadTierCard(VMCreationWizard& wizard, VMWorkloadTier tier) {
     const bool selected = *wizard.form.selectedWorkloadTier == tier;
     const QColor& accent = VMVisualStyle::accent();
     return VexoSelectableCard(
-        {.selected = selected}, [&wizard, tier] { wizard.form.applyWorkloadTier(tier, wizard.host()); },
+        {.selected = selected},
+        [&wizard, tier] { animated(0.16, [&] { wizard.form.applyWorkloadTier(tier, wizard.host()); }); },
         Column(5, Leading,
                {Row(0, {Symbol(symbolName(tier)).font(14).foreground(selected ? accent : textSecondary), Spacer(),
                         when(selected, [&] { return VexoDot(accent, 7); })}),
@@ -63,8 +65,8 @@ View processorNote(const HostVirtualizationCapabilities& host, bool isSpilling) 
 View cpuResourceCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
         const auto& host = wizard.host();
-        const VMArchitecture architecture = *wizard.form.architecture;
-        const qint64 most = host.maxCPUCount(architecture);
+        const VMMachineSpec hardware = wizard.form.hardware();
+        const qint64 most = VMHostFit::maxCPUCount(hardware, host);
         const qint64 count = qMin(*wizard.form.cpuCount, most), limit = VMResourceLimits::pCoreLimit(host);
         const QColor color = count > limit ? warning : VMVisualStyle::accent();
         return resourceCard(
@@ -73,7 +75,7 @@ View cpuResourceCard(VMCreationWizard& wizard) {
              .color = color,
              .amount = {count, [&wizard](qint64 value) { wizard.form.chooseCPUCount(value); }},
              .span = {double(host.minAllowedCPUCount), double(qMax(most, host.minAllowedCPUCount + 1)), 1},
-             .quickPicks = VMResourceLimits::cpuQuickOptions(host, architecture),
+             .quickPicks = VMResourceLimits::cpuQuickOptions(host, hardware),
              .pickLabel =
                  [&](qint64 value) {
                      return QString::number(value) + (value == host.performanceCoreCount ? "c (P-Max)" : "c");

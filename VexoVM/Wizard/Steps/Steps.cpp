@@ -16,6 +16,6 @@ View VMCreationComputeStepView(VMCreationWizard& wizard) {
 
 View VMCreationMediaNetworkStepView(VMCreationWizard& wizard) {
     return Column(18, Leading,
-                  {installerMediaSection(wizard), networkModeSection(wizard), portForwardsAndSSHSection(wizard.form),
+                  {installerMediaSection(wizard), networkModeSection(wizard), portForwardsAndSSHSection(wizard),
                    sharedFoldersSection(wizard), hypervisorFeaturesSection(wizard)});
 }

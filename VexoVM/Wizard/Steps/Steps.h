@@ -19,6 +19,6 @@ UI::View displaySection(VMCreationFormState& form);
 UI::View VMCreationMediaNetworkStepView(VMCreationWizard& wizard);
 UI::View installerMediaSection(VMCreationWizard& wizard);
 UI::View networkModeSection(VMCreationWizard& wizard);
-UI::View portForwardsAndSSHSection(VMCreationFormState& form);
+UI::View portForwardsAndSSHSection(VMCreationWizard& wizard);
 UI::View sharedFoldersSection(VMCreationWizard& wizard);
 UI::View hypervisorFeaturesSection(VMCreationWizard& wizard);

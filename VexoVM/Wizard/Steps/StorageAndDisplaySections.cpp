@@ -8,17 +8,26 @@ template<class T> static View choiceOf(Published<T>& field, T value, const Wizar
 }
 
 static View controllerRow(VMCreationFormState& form) {
-    return VexoCardGrid(
-        {choiceOf(form.storageBus, VMStorageBusType::virtioBlock,
-                  {"externaldrive.connected.to.line.below",
-                   vexoText("VirtIO Block (Recommended for Linux)", "VirtIO Block (Linux İçin Önerilen)"),
-                   vexoText("Most reliable & fast on Linux", "Linux'ta en kararlı ve hızlı seçenek")}),
-         choiceOf(form.storageBus, VMStorageBusType::nvme,
-                  {"bolt.horizontal.fill",
-                   vexoText("NVMe Express 1.1b (Windows Inbox)", "NVMe Express 1.1b (Windows Yerleşik)"),
-                   vexoText("Windows 11 ARM64 inbox driver (no driver ISO needed)",
-                            "Windows 11 ARM64 yerleşik sürücüsü (ek sürücü gerekmez)")})},
-        240, 10);
+    const bool isWindows = *form.guestOS == VMGuestOS::windows;
+    const View virtio =
+        choiceOf(form.storageBus, VMStorageBusType::virtioBlock,
+                 {"externaldrive.connected.to.line.below",
+                  vexoText("VirtIO Block (Recommended for Linux)", "VirtIO Block (Linux İçin Önerilen)"),
+                  isWindows ? vexoText("Faster, but Setup needs its drivers (virtio-win ISO)",
+                                       "Daha hızlı, ama kurulum sürücülerini ister (virtio-win ISO)")
+                            : vexoText("Most reliable & fast on Linux", "Linux'ta en kararlı ve hızlı seçenek")});
+    const View inbox =
+        *form.architecture == VMArchitecture::x86_64QEMU
+            ? choiceOf(form.storageBus, VMStorageBusType::sata,
+                       {"internaldrive", vexoText("SATA (Windows Inbox)", "SATA (Windows Yerleşik)"),
+                        vexoText("Windows knows this disk and its network card without drivers",
+                                 "Windows bu diski ve ağ kartını ek sürücü olmadan tanır")})
+            : choiceOf(form.storageBus, VMStorageBusType::nvme,
+                       {"bolt.horizontal.fill",
+                        vexoText("NVMe Express 1.1b (Windows Inbox)", "NVMe Express 1.1b (Windows Yerleşik)"),
+                        vexoText("Windows 11 ARM64 inbox driver (no driver ISO needed)",
+                                 "Windows 11 ARM64 yerleşik sürücüsü (ek sürücü gerekmez)")});
+    return VexoCardGrid({virtio, inbox}, 240, 10);
 }
 
 static View ioProfileRow(VMCreationFormState& form) {
@@ -40,8 +49,7 @@ static View ioProfileRow(VMCreationFormState& form) {
 
 View storageTuningSection(VMCreationFormState& form) {
     return Component([&form] {
-        const bool choosesController =
-            *form.guestOS != VMGuestOS::macOS && *form.architecture == VMArchitecture::arm64Native;
+        const bool choosesController = *form.guestOS != VMGuestOS::macOS && !form.hardware().hasLegacyBIOS();
         return wizardSection({.title = vexoText("Storage Controller & Disk I/O", "Depolama Denetleyicisi ve Disk I/O")},
                              {when(choosesController, [&] { return controllerRow(form); }), ioProfileRow(form)});
     });
@@ -56,7 +64,7 @@ static QString shortPresetLabel(const VMDisplayPreset& preset) {
 
 View displaySection(VMCreationFormState& form) {
     return Component([&form] {
-        if (*form.architecture == VMArchitecture::x86_64QEMU) return View(); // its guest chooses a size itself
+        if (form.hardware().hasLegacyBIOS()) return View(); // its guest chooses a size itself
         const auto tile = [&form](const VMDisplayPreset& preset) {
             return choiceTile(Text(QStringLiteral("%1×%2").arg(preset.width).arg(preset.height)).monospaced(),
                               Text(shortPresetLabel(preset)), *form.displayPresetID == preset.id,

@@ -1,3 +1,4 @@
+#include "VexoVM/Look/VMTemplateGroups.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 
@@ -25,7 +26,8 @@ static View templateCard(VMCreationWizard& wizard, const VMTemplateItem& item) {
         VexoBadge(item.badgeText, selected ? VMVisualStyle::color(item.guestOS) : textSecondary, {.size = 8.5});
     const auto size = [](const QString& text) { return VexoBadge(text, textSecondary, {.plain = true}); };
     return VexoSelectableCard(
-        {.selected = selected}, [&wizard, item] { wizard.form.applyTemplate(item, wizard.host(), true); },
+        {.selected = selected},
+        [&wizard, item] { animated(0.15, [&] { wizard.form.applyTemplate(item, wizard.host(), true); }); },
         Column(7, Leading,
                {Row(6, {Text(item.name).font(12, QFont::Bold).lineLimit(1).fillWidth(Leading), badge.fixedSize()}),
                 VexoCaption(vexoText(item.subtitleEN, item.subtitleTR)).frame({.minHeight = 28, .align = Top}),
@@ -55,9 +57,11 @@ View templateQuickPickSection(VMCreationWizard& wizard) {
                           "CPU, RAM, disk, firmware, SSH kullanıcısı ve portları otomatik doldurmak için seçin."),
              .trailing = Group({when(isSearchable, [&] { return templateSearch(form); }),
                                 VexoBadge(QString::number(items.size()), textMuted)})},
-            VexoCardGrid(each(items, &VMTemplateItem::id,
-                              [&](const VMTemplateItem& item) { return templateCard(wizard, item); }),
-                         240, 10));
+            VMTemplateGroups(items, wizard.host(), [&](const QList<VMTemplateItem>& some) {
+                return VexoCardGrid(each(some, &VMTemplateItem::id,
+                                         [&](const VMTemplateItem& item) { return templateCard(wizard, item); }),
+                                    240, 10);
+            }));
     });
 }
 

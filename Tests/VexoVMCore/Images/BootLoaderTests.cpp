@@ -1,0 +1,75 @@
+#include "Platform/Foundation/Files.h"
+#include "Tests/Support/Command.h"
+#include "VexoVMCore/Images/BootLoaders.h"
+#include <QTemporaryDir>
+#include <gtest/gtest.h>
+
+using enum VMArchitecture;
+using Platform::Files::replace;
+
+// Made by the usual tools, as distributions do.
+struct BootImage : testing::Test {
+    QString path(const QString& name) const { return folder.filePath(name); }
+    void run(const QString& program, const QStringList& arguments) {
+        const auto done = runCommand(program, arguments);
+        ASSERT_TRUE(done.ok) << qPrintable(program + ": " + done.error);
+    }
+    // A FAT file system with one loader below EFI/BOOT.
+    QString efiSystem(const QString& loader) {
+        const QString image = path(loader + ".fat");
+        replace(path(loader), "a loader");
+        run("mformat", {"-C", "-i", image, "-T", "8192", "::"});
+        run("mmd", {"-i", image, "::EFI", "::EFI/BOOT"});
+        run("mcopy", {"-i", image, path(loader), "::EFI/BOOT/" + loader});
+        return image;
+    }
+    QString diskWith(const QString& efiSystem, const QString& name, const QString& label, const QString& type) {
+        const QString disk = path(name);
+        QFile file(disk);
+        EXPECT_TRUE(file.open(QFile::WriteOnly) && file.resize(64 << 20));
+        file.close();
+        run("sh", {"-c", "printf 'label: " + label + "\\nstart=4096, size=8192, type=" + type +
+                             "\\n' | /sbin/sfdisk -q " + disk});
+        run("dd", {"if=" + efiSystem, "of=" + disk, "bs=512", "seek=4096", "conv=notrunc", "status=none"});
+        return disk;
+    }
+    static BootLoaders found(const QString& image) { return BootLoaders::of(image, "/usr/bin/qemu-img"); }
+
+    const QTemporaryDir folder;
+};
+
+TEST_F(BootImage, TellsItsProcessorByTheLoadersOfItsEFIPartition) {
+    const QString arm = diskWith(efiSystem("BOOTAA64.EFI"), "arm", "gpt", "U");
+    const QString pc = diskWith(efiSystem("BOOTX64.EFI"), "pc", "dos", "ef");
+    EXPECT_EQ(found(arm), (BootLoaders{.byUEFI = {arm64Native}}));
+    EXPECT_EQ(found(pc), (BootLoaders{.byUEFI = {x86_64QEMU}}));
+    EXPECT_EQ(found(path("BOOTX64.EFI.fat")).byUEFI, QList{x86_64QEMU}) << "a stick without partitions";
+    for (const QString format : {"vmdk", "qcow2", "vhdx"}) {
+        run("qemu-img", {"convert", "-O", format, arm, path("my-server." + format)});
+        EXPECT_EQ(found(path("my-server." + format)).byUEFI, QList{arm64Native}) << format.toStdString();
+    }
+    EXPECT_EQ(BootLoaders::of(path("my-server.vmdk"), std::nullopt), BootLoaders());
+}
+
+TEST_F(BootImage, OfADiscTellsItToo) {
+    const QString floppy = efiSystem("BOOTX64.EFI");
+    QDir().mkpath(path("disc"));
+    QFile::rename(floppy, path("disc/efi.img"));
+    run("genisoimage", {"-quiet", "-e", "efi.img", "-no-emul-boot", "-o", path("plain.iso"), path("disc")});
+    EXPECT_EQ(found(path("plain.iso")), (BootLoaders{.byUEFI = {x86_64QEMU}}));
+    run("genisoimage", {"-quiet", "-b", "efi.img", "-no-emul-boot", "-o", path("old.iso"), path("disc")});
+    EXPECT_EQ(found(path("old.iso")), (BootLoaders{.byBIOS = true}));
+}
+
+TEST_F(BootImage, OfWhichNothingIsKnownSaysNothing) {
+    replace(path("empty"), "");
+    replace(path("zeros"), QByteArray(1 << 20, 0));
+    replace(path("cut.qcow2"), QByteArray("QFI\xfb\0\0\0\3", 8));
+    QByteArray wild(1024, '\xff'); // a partition table that points far beyond the image
+    wild.replace(510, 2, "\x55\xaa");
+    wild.replace(512, 8, "EFI PART");
+    replace(path("wild"), wild);
+    for (const char* name : {"empty", "zeros", "cut.qcow2", "missing"})
+        EXPECT_EQ(found(path(name)), BootLoaders()) << name;
+    EXPECT_EQ(found(path("wild")), (BootLoaders{.byBIOS = true}));
+}

@@ -1,0 +1,161 @@
+#include "VexoVMCore/Images/BootLoaders.h"
+#include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "VexoVMCore/Disks/Foreign/ForeignImage.h"
+#include "VexoVMCore/Disks/Foreign/ImageFile.h"
+#include <QFileInfo>
+#include <QJsonDocument>
+#include <QJsonObject>
+#include <csignal>
+#include <sys/mman.h>
+
+using namespace Qt::StringLiterals;
+
+namespace {
+
+struct Range {
+    quint64 start = 0, size = 0;
+};
+
+// A disk as its guest sees it, or a disc.
+class GuestView {
+public:
+    GuestView(const QString& image, const std::optional<QString>& qemuImg)
+        : m_image(image)
+        , m_fileSize(quint64(QFileInfo(image).size())) {
+        const auto format = ForeignImage::formatOf(image);
+        if (!format) return;
+        if (!qemuImg) throw Platform::Error(u"qemu-img isn't there."_s);
+        const QString address = ForeignImage::checkedAddress(image, *format, {});
+        m_description = QJsonDocument::fromJson(address.mid(address.indexOf(u'{')).toUtf8()).object();
+        m_qemuImg = *qemuImg;
+    }
+
+    quint64 fileSize() const { return m_fileSize; }
+
+    QByteArray bytes(const Range& range) const { // of whole sectors
+        constexpr quint64 most = 128 << 20; // where a partition for boot loaders is larger, they lie near its beginning
+        const qsizetype count = qsizetype(qMin(range.size, most));
+        return m_description.isEmpty() ? m_image.bytes(range.start, count) : converted(range.start, count);
+    }
+
+private:
+    QByteArray converted(quint64 position, qsizetype count) const {
+        const Platform::Descriptor part(::memfd_create("part of a disk", MFD_CLOEXEC));
+        const QJsonObject source{{u"driver"_s, u"raw"_s},
+                                 {u"offset"_s, qint64(position)},
+                                 {u"size"_s, qint64(count)},
+                                 {u"file"_s, m_description}};
+        const Platform::ChildProcess child(
+            {.program = m_qemuImg,
+             .arguments = {u"convert"_s, u"-O"_s, u"raw"_s,
+                           u"json:"_s + QString::fromUtf8(QJsonDocument(source).toJson(QJsonDocument::Compact)),
+                           u"/dev/fd/3"_s},
+             .descriptors = {part.get()},
+             .signalWhenApplicationEnds = SIGKILL});
+        if (!child.exit().result().ok()) throw Platform::Error(u"qemu-img can't read this disk."_s);
+        QByteArray bytes(count, 0);
+        if (::pread(part.get(), bytes.data(), size_t(count), 0) < 0) throw Platform::Error(qt_error_string());
+        return bytes;
+    }
+
+    ImageFile m_image;
+    quint64 m_fileSize;
+    QJsonObject m_description; // of one that qemu-img has to read
+    QString m_qemuImg;
+};
+
+constexpr quint64 sector = 512, discSector = 2048;
+
+QList<Range> partitionsOf(const GuestView& disk, const QByteArray& bootSector) {
+    QList<Range> partitions;
+    for (qsizetype entry = 446; entry < 510; entry += 16) {
+        const char* fields = bootSector.constData() + entry;
+        if (!QByteArrayView("\x0b\x0c\x0e\xef").contains(fields[4])) continue; // FAT, or EFI's own
+        partitions.append(
+            {qFromLittleEndian<quint32>(fields + 8) * sector, qFromLittleEndian<quint32>(fields + 12) * sector});
+    }
+    if (const QByteArray table = disk.bytes({sector, sector}); table.startsWith("EFI PART")) {
+        static const QByteArray efiSystem = QByteArray::fromHex("28732ac11ff8d211ba4b00a0c93ec93b");
+        constexpr quint64 entrySize = 128;
+        const QByteArray entries =
+            disk.bytes({qFromLittleEndian<quint64>(table.constData() + 72) * sector, 128 * entrySize});
+        for (qsizetype entry = 0; entry < entries.size(); entry += entrySize) {
+            if (entries.sliced(entry, 16) != efiSystem) continue;
+            const auto first = qFromLittleEndian<quint64>(entries.constData() + entry + 32);
+            const auto last = qFromLittleEndian<quint64>(entries.constData() + entry + 40);
+            if (last >= first) partitions.append({first * sector, (last - first + 1) * sector});
+        }
+    }
+    return partitions;
+}
+
+// What a disc offers to firmwares: for EFI, the image of a small FAT disk.
+struct DiscOffers {
+    QList<Range> forEFI;
+    bool forBIOS = false;
+};
+
+DiscOffers offersOf(const GuestView& disc) {
+    const QByteArray record = disc.bytes({17 * discSector, discSector});
+    if (record.mid(1, 5) != "CD001" || record.mid(7, 23) != "EL TORITO SPECIFICATION") return {};
+    const quint64 catalog = qFromLittleEndian<quint32>(record.constData() + 71) * discSector;
+    const QByteArray entries = disc.bytes({catalog, discSector});
+    DiscOffers offers;
+    char platform = entries[1];
+    for (qsizetype entry = 32; entry < entries.size(); entry += 32) {
+        const char kind = entries[entry];
+        if (kind == '\x90' || kind == '\x91') platform = entries[entry + 1];
+        if (kind != '\x88') continue;
+        constexpr quint64 largestFloppy = 32 << 20; // the catalogue seldom tells the true size
+        if (platform == '\xef')
+            offers.forEFI.append(
+                {qFromLittleEndian<quint32>(entries.constData() + entry + 8) * discSector, largestFloppy});
+        else if (platform == 0)
+            offers.forBIOS = true;
+    }
+    return offers;
+}
+
+// By the entry of a directory: eleven letters of its name, then what it is.
+bool hasFile(const QByteArray& fat, QByteArrayView name) {
+    constexpr qsizetype entrySize = 32;
+    constexpr char labelOrFolder = 0x18;
+    for (qsizetype at = fat.indexOf(name); at >= 0; at = fat.indexOf(name, at + 1))
+        if (at % entrySize == 0 && fat.size() >= at + entrySize && !(fat[at + name.size()] & labelOrFolder))
+            return true;
+    return false;
+}
+
+BootLoaders loadersIn(const GuestView& image) {
+    const QByteArray bootSector = image.bytes({0, sector});
+    const bool isBootSector = bootSector.endsWith("\x55\xaa");
+    const bool isFAT = bootSector.mid(54, 3) == "FAT" || bootSector.mid(82, 3) == "FAT";
+    const DiscOffers disc = offersOf(image);
+    QList<Range> places = disc.forEFI;
+    if (isFAT)
+        places += Range{0, image.fileSize()};
+    else if (isBootSector)
+        places += partitionsOf(image, bootSector);
+
+    BootLoaders loaders;
+    for (const Range& place : places) {
+        const QByteArray fat = image.bytes(place);
+        for (const auto& [name, architecture] : {std::pair("BOOTX64 EFI", VMArchitecture::x86_64QEMU),
+                                                 std::pair("BOOTAA64EFI", VMArchitecture::arm64Native)})
+            if (!loaders.byUEFI.contains(architecture) && hasFile(fat, name)) loaders.byUEFI += architecture;
+    }
+    const bool hasCode = isBootSector && bootSector.first(440).count('\0') < 440;
+    loaders.byBIOS = disc.forBIOS || (hasCode && !isFAT);
+    return loaders;
+}
+
+} // namespace
+
+BootLoaders BootLoaders::of(const QString& image, const std::optional<QString>& qemuImg) {
+    try {
+        if (QFileInfo(image).isFile()) return loadersIn(GuestView(image, qemuImg));
+    } catch (const Platform::Error&) { // it stays unknown, and the import says what is wrong with it
+    }
+    return {};
+}

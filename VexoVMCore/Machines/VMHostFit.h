@@ -1,0 +1,14 @@
+#pragma once
+#include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+// How machines of each kind suit a host.
+namespace VMHostFit {
+
+VMArchitecture ownArchitecture(const HostVirtualizationCapabilities& host); // the other one is emulated
+qint64 maxCPUCount(const VMMachineSpec& machine, const HostVirtualizationCapabilities& host); // that it really gets
+bool canNest(VMArchitecture architecture, const HostVirtualizationCapabilities& host); // machines within machines
+// On which a new guest finds its disk without being given a driver.
+VMStorageBusType usualStorageBus(VMGuestOS guestOS, VMArchitecture architecture);
+
+} // namespace VMHostFit
