@@ -72,9 +72,9 @@ View VMFleetCard(VMStudioViewModel& viewModel) {
                               [&viewModel] { viewModel.selectedSection = VMStudioSection::templates; })});
         const View list =
             viewModel.machines->isEmpty()
-                ? Text(vexoText("No VMs created yet. Pick an Ubuntu, Debian, Kali, Alpine, or Windows 11 ARM64 "
+                ? Text(vexoText("No VMs created yet. Pick an Ubuntu, Debian, Kali, Alpine, or Windows "
                                 "template to get started in seconds.",
-                                "Henüz VM yok. Saniyeler içinde Ubuntu, Debian, Kali, Alpine veya Windows 11 ARM64 "
+                                "Henüz VM yok. Saniyeler içinde Ubuntu, Debian, Kali, Alpine veya Windows "
                                 "şablonundan başlayın."))
                       .font(TextStyle::Callout)
                       .foreground(textSecondary)

@@ -20,10 +20,10 @@ static View emptyWelcomeView(VMStudioViewModel& studio) {
                     .font(TextStyle::Title2, QFont::Bold)
                     .foreground(Qt::white),
                 Text(vexoText(
-                         "Linux (+ Cloud-Init, RAM Hibernation) & Windows 11 ARM64 with Snapshots, TCP "
-                         "Port Forwarding, Serial TTY & Burner Sandboxes.",
+                         "Linux (+ Cloud-Init, RAM Hibernation) & Windows with Snapshots, TCP Port Forwarding, Serial "
+                         "TTY & Burner Sandboxes.",
                          "Snapshot, TCP Port Yönlendirme, Seri TTY, Zero-Touch "
-                         "Cloud-Init ve Burner İzole Ortamlarıyla Linux (+ RAM Hazırda Bekletme) & Windows 11 ARM64."))
+                         "Cloud-Init ve Burner İzole Ortamlarıyla Linux (+ RAM Hazırda Bekletme) & Windows."))
                     .font(TextStyle::Callout)
                     .foreground(textSecondary)
                     .frame({.maxWidth = 560}),
