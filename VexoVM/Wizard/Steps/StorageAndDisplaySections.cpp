@@ -19,7 +19,7 @@ static View controllerRow(VMCreationFormState& form) {
     const View inbox =
         *form.architecture == VMArchitecture::x86_64QEMU
             ? choiceOf(form.storageBus, VMStorageBusType::sata,
-                       {"internaldrive", vexoText("SATA (Windows Inbox)", "SATA (Windows Yerleşik)"),
+                       {"internaldrive.fill", vexoText("SATA (Windows Inbox)", "SATA (Windows Yerleşik)"),
                         vexoText("Windows knows this disk and its network card without drivers",
                                  "Windows bu diski ve ağ kartını ek sürücü olmadan tanır")})
             : choiceOf(form.storageBus, VMStorageBusType::nvme,
