@@ -1,12 +1,13 @@
 #include "Platform/UI/Accessible.h"
 #include "Platform/UI/Root.h"
+#include "Platform/UI/SelfDescribing.h"
 #include <QAccessibleWidget>
 
 namespace UI {
 
 QString textWithin(const Element& element) {
+    if (const auto own = element.reads(); !own.isEmpty()) return own;
     QStringList texts;
-    if (const auto own = element.reads(); !own.isEmpty()) texts << own;
     for (auto& child : element.children())
         if (const auto text = textWithin(*child); !text.isEmpty()) texts << text;
     return texts.join(' ');
@@ -72,10 +73,20 @@ static Element* elementHostedBy(const QObject* widget) {
     return nullptr;
 }
 
-// A widget with elements in it: their texts and widgets, in the order of the tree.
-class AccessibleHost : public QAccessibleWidget {
+// Readers say what a dialog reads as soon as it opens.
+class AccessibleWindow : public QAccessibleWidget {
 public:
     using QAccessibleWidget::QAccessibleWidget;
+    QAccessible::Role role() const override {
+        if (!widget()->isWindow()) return QAccessibleWidget::role();
+        return widget()->isModal() ? QAccessible::Dialog : QAccessible::Window;
+    }
+};
+
+// A widget with elements in it: their texts and widgets, in the order of the tree.
+class AccessibleHost : public AccessibleWindow {
+public:
+    using AccessibleWindow::AccessibleWindow;
     int childCount() const override { return int(all().size()); }
     QAccessibleInterface* child(int index) const override { return all().value(index); }
     int indexOfChild(const QAccessibleInterface* child) const override {
@@ -108,9 +119,12 @@ QAccessibleInterface* Element::accessible() {
 }
 
 QAccessibleInterface* accessibleHost(const QString& kind, QObject* object) {
+    if (auto* own = dynamic_cast<SelfDescribing*>(object)) return own->makeAccessible();
     if (kind != QLatin1String("QWidget")) return nullptr;
     if (auto* described = dynamic_cast<Described*>(object)) return new AccessibleDescribed(described);
-    return elementHostedBy(object) ? new AccessibleHost(static_cast<QWidget*>(object)) : nullptr;
+    auto* widget = static_cast<QWidget*>(object);
+    if (elementHostedBy(object)) return new AccessibleHost(widget);
+    return widget->isWindow() ? new AccessibleWindow(widget) : nullptr;
 }
 
 } // namespace UI

@@ -21,10 +21,7 @@ void Element::setSlot(ElementPtr& slot, const NodePtr& child, const EnvironmentP
     }
     const NodePtr before = std::exchange(slot->m_node, child);
     slot->m_environment = environment;
-    // Qt would pass its focus on as if by the Tab key: the page would scroll there, and the next key press that.
-    if (auto* widget = slot->widget();
-        widget && !environment->enabled && widget->isAncestorOf(widget->window()->focusWidget()))
-        widget->window()->focusWidget()->clearFocus();
+    if (slot->widget() && !environment->enabled) environment->root->takeFocusFrom(slot->widget());
     slot->updated(before.get());
     if (auto* widget = slot->widget()) {
         widget->setEnabled(environment->enabled);

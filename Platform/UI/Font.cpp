@@ -1,7 +1,9 @@
 #include "Platform/UI/Font.h"
+#include "Platform/UI/TextScale.h"
 #include <QFontDatabase>
 #include <QGuiApplication>
 #include <QScreen>
+#include <algorithm>
 #include <map>
 
 namespace UI {
@@ -23,6 +25,14 @@ Font Font::style(TextStyle style) {
     return {};
 }
 
+double textScale() {
+    static const double scale = [] {
+        constexpr double usual = 11, largest = 2; // points
+        return std::clamp(QFontDatabase::systemFont(QFontDatabase::GeneralFont).pointSizeF() / usual, 1.0, largest);
+    }();
+    return scale;
+}
+
 QFont Font::resolved() const {
     using Key = std::tuple<double, int, bool, bool, double, double>;
     static std::map<Key, QFont> known;
@@ -36,7 +46,7 @@ QFont Font::resolved() const {
         font = QFontDatabase::systemFont(monospaced ? QFontDatabase::FixedFont : QFontDatabase::GeneralFont);
         const auto& wanted = monospaced ? fixedFamilies : families;
         if (!wanted.isEmpty()) font.setFamilies(wanted + font.families());
-        font.setPointSizeF(size * 72 / dpi);
+        font.setPointSizeF(size * textScale() * 72 / dpi);
         font.setWeight(weight);
         font.setItalic(italic);
         font.setHintingPreference(QFont::PreferNoHinting);

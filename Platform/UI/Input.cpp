@@ -1,10 +1,14 @@
 #include "Platform/UI/Accessible.h"
+#include "Platform/UI/Controls/FieldGround.h"
 #include "Platform/UI/Root.h"
+#include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
 #include "Platform/UI/Wrap.h"
 #include <QApplication>
 #include <QDragEnterEvent>
+#include <QRegularExpression>
 #include <QShortcut>
+#include <QTimer>
 
 namespace UI {
 
@@ -15,6 +19,14 @@ struct DescriptionNode : Wraps<class DescriptionElement> {
 };
 // Describes the control inside it, or itself where there is none.
 class DescriptionElement : public WrapperOf<DescriptionNode> {
+public:
+    // A drawing with a name is part of what a person reads in the button or row around it.
+    QString reads() const override {
+        const bool isDrawing = widget() && !children().empty() && textWithin(content()).isEmpty();
+        return isDrawing ? node().name : QString();
+    }
+
+private:
     void update(const DescriptionNode* before) override {
         WrapperOf::update(before);
         describe();
@@ -25,39 +37,82 @@ class DescriptionElement : public WrapperOf<DescriptionNode> {
     void describe() {
         QWidget* target = widget() ? widget() : onlyWidget(content());
         const auto& n = node();
-        if (std::exchange(m_hasTooltip, !n.tooltip.isEmpty()) && target) {
+        const QString before = std::exchange(m_tooltip, n.tooltip);
+        if (!before.isEmpty() && n.tooltip.isEmpty() && target) {
             target->setToolTip({});
-            target->setAccessibleDescription({});
+            describeIt(target, {});
         }
-        if (!m_hasTooltip && n.name.isNull() && n.description.isNull() && n.role == QAccessible::NoRole) return;
+        if (n.tooltip.isEmpty() && n.name.isNull() && n.description.isNull() && n.role == QAccessible::NoRole) return;
         if (!target) setWidget(target = new Described);
         if (widget()) {
             const bool isGroup = holdsWidget(content());
             static_cast<Described*>(widget())->role = isGroup ? QAccessible::Grouping : QAccessible::StaticText;
-            target->setAccessibleName(isGroup ? QString() : textWithin(content()));
+            if (n.name.isNull()) callIt(target, isGroup ? QString() : textWithin(content()));
         }
         if (auto* described = dynamic_cast<Described*>(target); described && n.role != QAccessible::NoRole)
             described->role = n.role;
-        if (m_hasTooltip) {
+        if (!n.tooltip.isEmpty()) {
             // As rich text a tooltip would guess at markup, but only so does it break long lines.
             const bool plain = n.tooltip.size() < 80;
             target->setToolTip(plain && !Qt::mightBeRichText(n.tooltip)
                                    ? n.tooltip
                                    : "<span>" + n.tooltip.toHtmlEscaped() + "</span>");
-            const bool isNamed = !target->accessibleName().isEmpty();
-            if (!isNamed) target->setAccessibleName(n.tooltip);
-            target->setAccessibleDescription(isNamed ? n.tooltip : QString()); // Qt would read the markup
+            const QString name = target->accessibleName();
+            const bool isNamed = !name.isEmpty() && name != before && name != n.tooltip;
+            if (!isNamed) callIt(target, n.tooltip);
+            describeIt(target, isNamed ? n.tooltip : QString()); // Qt would read the markup
         }
-        if (!n.name.isNull()) target->setAccessibleName(n.name);
-        if (!n.description.isNull()) target->setAccessibleDescription(n.description);
+        if (!n.name.isNull()) callIt(target, n.name);
+        if (!n.description.isNull()) describeIt(target, n.description);
     }
-    bool m_hasTooltip = false;
+    QString m_tooltip;
+};
+
+// A text that a screen reader says when it appears, but not amid the events of a page that changes with it. A progress
+// that only counts on is said at its beginning and its end.
+struct AnnouncementNode : Wraps<class AnnouncementElement> {};
+class AnnouncementElement : public WrapperOf<AnnouncementNode> {
+public:
+    AnnouncementElement() {
+        m_pause.setSingleShot(true);
+        m_pause.callOnTimeout([this] { say(); });
+    }
+
+private:
+    void update(const AnnouncementNode* before) override {
+        WrapperOf::update(before);
+        listen();
+    }
+    void contentChanged() override {
+        if (!children().empty()) listen();
+    }
+    void left() override { m_pause.stop(); }
+    void listen() {
+        static const QRegularExpression share(QStringLiteral("\\s*(\\d+\\s?%|%\\s?\\d+)"));
+        const QString words = textWithin(content()).remove(share);
+        if (std::exchange(m_words, words) == words) return;
+        if (widget()) environment().root->bury(widget());
+        m_pause.start(500);
+    }
+    // By a new widget each time: readers remember what an old one was called.
+    void say() {
+        if (m_words.isEmpty()) return;
+        auto* message = new Described;
+        message->role = QAccessible::Notification;
+        message->setAccessibleName(textWithin(content()));
+        message->setAttribute(Qt::WA_TransparentForMouseEvents);
+        message->setGeometry(frame().toAlignedRect());
+        setWidget(message);
+    }
+    QString m_words;
+    QTimer m_pause;
 };
 View View::tooltip(const QString& text) const {
     // Also around an empty one, so that the control stays in its place when the text comes and goes.
     return wrap<DescriptionNode>(*this, [&](DescriptionNode& n) { n.tooltip = text; });
 }
 View View::accessible(const QString& name, const QString& description, QAccessible::Role role) const {
+    if (role == QAccessible::Notification) return wrap<AnnouncementNode>(*this, [](auto&) {});
     return wrap<DescriptionNode>(*this, [&](DescriptionNode& n) {
         n.name = name;
         n.description = description;
@@ -72,12 +127,20 @@ struct CatchNode : Wraps<class CatchElement> {
     std::function<bool(const QMimeData&)> accepts;
     std::function<void(const QMimeData&)> drop;
     std::function<void(bool)> dropHover;
+    bool focusesField = false;
 };
 class CatchWidget : public QWidget {
 public:
     CatchNode handlers;
 
 protected:
+    void mousePressEvent(QMouseEvent* event) override {
+        event->setAccepted(handlers.focusesField);
+        if (!handlers.focusesField) return;
+        for (auto* child : findChildren<QWidget*>())
+            if ((child->focusPolicy() & Qt::ClickFocus) && child->isVisible())
+                return child->setFocus(Qt::MouseFocusReason);
+    }
     void enterEvent(QEnterEvent*) override { call(handlers.hover, true); }
     void leaveEvent(QEvent*) override { call(handlers.hover, false); }
     void mouseDoubleClickEvent(QMouseEvent* event) override {
@@ -111,6 +174,7 @@ class CatchElement : public WrapperOf<CatchNode> {
         catcher->handlers = node();
         catcher->handlers.child.reset();
         catcher->setAcceptDrops(bool(node().drop));
+        if (node().focusesField) catcher->setCursor(Qt::IBeamCursor);
         WrapperOf::update(before);
     }
     void left() override { static_cast<CatchWidget*>(widget())->handlers = {}; }
@@ -120,6 +184,9 @@ View View::onHover(std::function<void(bool)> action) const {
 }
 View View::onDoubleClick(Action action) const {
     return wrap<CatchNode>(*this, [&](CatchNode& n) { n.doubleClick = std::move(action); });
+}
+View FieldGround(const View& view) {
+    return wrap<CatchNode>(view, [&](CatchNode& n) { n.focusesField = true; });
 }
 View View::onDrop(std::function<bool(const QMimeData&)> accepts, std::function<void(const QMimeData&)> action,
                   std::function<void(bool)> hover) const {

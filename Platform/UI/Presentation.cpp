@@ -2,6 +2,7 @@
 #include "Platform/UI/Popover.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Shape.h"
+#include "Platform/UI/SheetContent.h"
 #include "Platform/UI/Wrap.h"
 #include <QKeyEvent>
 #include <QScreen>
@@ -34,6 +35,7 @@ public:
         settle();
         place(); // a move during show() never reaches the QWindow, and drops would miss their targets
         show();
+        if (!m_popover) activateWindow(); // also above another sheet, which the desktop would leave the keyboard
         // Typing starts in the first field.
         for (auto* widget : findChildren<QWidget*>())
             if ((widget->focusPolicy() & Qt::ClickFocus) && widget->isVisible()) return widget->setFocus();
@@ -151,6 +153,19 @@ View View::sheet(const Binding<bool>& shown, std::function<View()> content) cons
 }
 View View::popover(const Binding<bool>& shown, std::function<View()> content) const {
     return presented(*this, shown, true, std::move(content));
+}
+
+struct TitleNode : Wraps<class TitleElement> {
+    QString title;
+};
+class TitleElement : public WrapperOf<TitleNode> {
+    void update(const TitleNode* before) override {
+        WrapperOf::update(before);
+        environment().root->setWindowTitle(node().title);
+    }
+};
+View SheetContent(const QString& title, const View& content) {
+    return wrap<TitleNode>(content, [&](TitleNode& n) { n.title = title; });
 }
 
 QWidget* openPopover(const QRect& anchor, std::function<View()> content) {

@@ -1,6 +1,7 @@
 #include "Platform/UI/Accessible.h"
+#include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
-#include <QEvent>
+#include <QKeyEvent>
 #include <QPushButton>
 
 namespace UI {
@@ -11,18 +12,29 @@ struct PressNode : NodeOf<class PressElement> {
     NodePtr child;
 };
 
+static bool isPlainReturn(const QEvent* event) {
+    const auto* key = static_cast<const QKeyEvent*>(event);
+    return !(key->modifiers() & ~Qt::KeypadModifier) && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
+}
+
 class PressWidget : public QPushButton {
 public:
     std::function<void()> stateChanged = [] {};
     PressWidget() {
         setFocusPolicy(Qt::TabFocus);
         setAttribute(Qt::WA_Hover);
+        setAutoDefault(true); // Return presses it as Space does
     }
     bool byKeyboard = false;
 
 protected:
     bool hitButton(const QPoint& at) const override { return rect().contains(at); }
     bool event(QEvent* event) override {
+        // Return is this button's now, not that of the window's default action.
+        if (event->type() == QEvent::ShortcutOverride && isPlainReturn(event)) {
+            event->accept();
+            return true;
+        }
         const bool result = QPushButton::event(event);
         switch (event->type()) {
         case QEvent::FocusIn: {
@@ -60,13 +72,18 @@ class PressElement : public ElementOf<PressNode> {
             });
         }
         setChild(label());
-        button()->setAccessibleName(textWithin(*this));
+        nameByContent();
     }
     NodePtr label() const { return node().look ? node().look(m_state).node() : node().child; }
     void left() override {
         button()->stateChanged = [] {};
     }
-    void contentChanged() override { button()->setAccessibleName(textWithin(*this)); }
+    void contentChanged() override { nameByContent(); }
+    // Only when that changes: a view around it may have given it another name.
+    void nameByContent() {
+        const QString text = textWithin(*this);
+        if (std::exchange(m_text, text) != text) callIt(button(), text);
+    }
 
     void stateChanged() {
         const PressState state{button()->isDown(), button()->underMouse(), button()->byKeyboard};
@@ -93,6 +110,7 @@ class PressElement : public ElementOf<PressNode> {
             painter.strokePath(Rounded(7).path(frame().adjusted(1, 1, -1, -1)), QPen(environment().tint, 2));
     }
     PressState m_state;
+    QString m_text;
 };
 
 View Pressable(Action action, std::function<View(const PressState&)> look) {

@@ -1,6 +1,7 @@
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Accessible.h"
 #include "Platform/UI/ScrollElement.h"
+#include <QAbstractButton>
 #include <QApplication>
 #include <QPaintEvent>
 #include <cmath>
@@ -36,15 +37,21 @@ static NodePtr topNode(const View& view) {
     return top;
 }
 
-// Scrolls to the element of `widget`, the innermost scrolling first.
-static Element* reveal(Element& element, QWidget* widget) {
+// The element of `widget`, or none; `around` is told of each scrolling part that it lies in, the innermost first.
+static Element* elementOf(Element& element, const QWidget* widget,
+                          const std::function<void(ScrollElement&, Element&)>& around) {
     if (element.widget() == widget) return &element;
     for (auto& child : element.children())
-        if (auto* found = reveal(*child, widget)) {
-            if (auto* scroll = dynamic_cast<ScrollElement*>(&element)) scroll->reveal(found->frameInWindow());
+        if (auto* found = elementOf(*child, widget, around)) {
+            if (auto* scroll = dynamic_cast<ScrollElement*>(&element)) around(*scroll, *found);
             return found;
         }
     return nullptr;
+}
+
+static void letGo(Element& element) {
+    if (auto* scroll = dynamic_cast<ScrollElement*>(&element)) scroll->letGo();
+    for (auto& child : element.children()) letGo(*child);
 }
 
 Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
@@ -68,7 +75,8 @@ Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
         // What the keyboard reaches comes into sight.
         if (!now || !isAncestorOf(now) || QGuiApplication::mouseButtons() != Qt::NoButton) return;
         afterLayout([this, now = QPointer(now)] {
-            if (now) reveal(*m_top, now);
+            const auto reveal = [](ScrollElement& scroll, Element& found) { scroll.reveal(found.frameInWindow()); };
+            if (now) elementOf(*m_top, now, reveal);
         });
     });
     m_fade.setEasingCurve(QEasingCurve::OutCubic);
@@ -172,13 +180,12 @@ void Root::settle() {
             if (m_dirty.erase(component)) component->run();
         // Fixed, or a tiling desktop would give it a tile.
         if (m_needsLayout && m_largest) setFixedSize(sizeHint().boundedTo(*m_largest));
-        if (std::exchange(m_needsLayout, false)) m_top->place(rect(), {double(width()), double(height())});
+        if (std::exchange(m_needsLayout, false)) layOut();
         if (std::exchange(m_orderChanged, false)) order();
         // Only now: hiding one moves the focus, and the sender of the event that led here may be among them.
         for (const auto& widget : std::exchange(m_buried, {}))
             if (widget) {
-                // Its focus would pass to some other control as if by the Tab key, and the next key would press that.
-                if (widget->isAncestorOf(focusWidget())) focusWidget()->clearFocus();
+                if (widget->isAncestorOf(window()->focusWidget())) setFocus();
                 widget->hide();
                 widget->deleteLater();
             }
@@ -186,6 +193,19 @@ void Root::settle() {
         if (m_dirty.empty() && m_after.empty() && !m_needsLayout) return;
     }
     wake();
+}
+
+// What a person has just clicked stays under the mouse, whatever comes or goes above it.
+void Root::layOut() {
+    const auto place = [this] { m_top->place(rect(), {double(width()), double(height())}); };
+    const Element* clicked = m_clicked ? elementOf(*m_top, m_clicked, [](auto&, auto&) {}) : nullptr;
+    if (!clicked) return place();
+    const double before = clicked->frameInWindow().top();
+    place();
+    bool isKept = false;
+    elementOf(*m_top, m_clicked, [&](ScrollElement& scroll, Element& found) {
+        if (!std::exchange(isKept, true)) scroll.keep(found.frameInWindow().top() - before);
+    });
 }
 
 void Root::resizeEvent(QResizeEvent*) {
@@ -196,6 +216,8 @@ void Root::resizeEvent(QResizeEvent*) {
 void Root::showEvent(QShowEvent*) {
     m_wasShown = true;
     settle();
+    // Else Qt gives it to the first button, unseen, and Return would press that.
+    if (!window()->focusWidget()) setFocus();
 }
 
 // Widgets stand, and the Tab key goes, in the order of the tree.
@@ -219,15 +241,54 @@ void Root::order() {
         if (now != widgets)
             for (auto* widget : widgets) widget->raise();
     }
-    QWidget* before = nullptr;
+    QList<QWidget*> stops;
+    QList<QWidget*> unreached; // Tab stops at one of a row's segments, but all of them have their place
     for (auto* widget : all) {
-        if (widget->focusPolicy() == Qt::NoFocus) continue;
-        if (before) QWidget::setTabOrder(before, widget);
-        before = widget;
+        if (widget->focusPolicy() != Qt::NoFocus)
+            stops << widget;
+        else if (!m_hosts.contains(widget))
+            for (auto* segment : widget->findChildren<QAbstractButton*>(Qt::FindDirectChildrenOnly)) {
+                stops << segment;
+                if (segment->focusPolicy() == Qt::NoFocus) unreached << segment;
+            }
     }
+    for (auto* segment : unreached) segment->setFocusPolicy(Qt::TabFocus); // or Qt passes over them
+    for (qsizetype i = 1; i < stops.size(); ++i) QWidget::setTabOrder(stops[i - 1], stops[i]);
+    for (auto* segment : unreached) segment->setFocusPolicy(Qt::NoFocus);
+}
+
+// Qt would pass the focus on as if by the Tab key: the page would scroll there, and the next key press that.
+void Root::takeFocusFrom(QWidget* widget) {
+    if (rememberFocusIn(widget)) setFocus();
+}
+
+bool Root::rememberFocusIn(QWidget* widget) {
+    QWidget* focused = window()->focusWidget();
+    if (!focused || !widget->isAncestorOf(focused)) return false;
+    m_beforeFocus = {focused};
+    for (auto* other = focused->previousInFocusChain(); other != focused; other = other->previousInFocusChain())
+        if (other->focusPolicy() & Qt::TabFocus) m_beforeFocus << other;
+    return true;
+}
+
+bool Root::focusNextPrevChild(bool next) {
+    const auto isThere = [](const QPointer<QWidget>& widget) { return widget && widget->isVisible(); };
+    const auto from = std::ranges::find_if(m_beforeFocus, isThere);
+    if (!hasFocus() || from == m_beforeFocus.end()) return QWidget::focusNextPrevChild(next);
+    const auto takesFocus = [](const QWidget* widget) {
+        return (widget->focusPolicy() & Qt::TabFocus) && widget->isVisible() && widget->isEnabled();
+    };
+    QWidget* to = next ? (*from)->nextInFocusChain() : from->data();
+    while (!takesFocus(to)) {
+        to = next ? to->nextInFocusChain() : to->previousInFocusChain();
+        if (to == *from) return false;
+    }
+    to->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
 }
 
 void Root::bury(QWidget* widget) {
+    rememberFocusIn(widget);
     widget->blockSignals(true);
     m_hosts.remove(widget);
     m_buried << widget;
@@ -243,7 +304,14 @@ void Root::adopt(QWidget* widget, Element* host) {
         if (!child->isWindow()) child->installEventFilter(this);
 }
 
-bool Root::eventFilter(QObject* object, QEvent* event) { return event->type() == QEvent::Paint && !m_rendering; }
+bool Root::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonPress) m_clicked = qobject_cast<QWidget*>(object);
+    if (event->type() == QEvent::Leave && object == m_clicked) {
+        m_clicked = nullptr;
+        letGo(*m_top);
+    }
+    return event->type() == QEvent::Paint && !m_rendering;
+}
 
 void Root::render(QPainter& painter, QWidget& widget) {
     const bool outer = std::exchange(m_rendering, true);

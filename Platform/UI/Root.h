@@ -41,6 +41,7 @@ public:
     void afterLayout(std::function<void()> action); // once everything stands where it belongs
     void adopt(QWidget* widget, Element* host);     // from now on the window paints it, in its turn
     void bury(QWidget* widget);                     // its element is gone
+    void takeFocusFrom(QWidget* widget);            // it can't be used any more: the Tab key goes on from its place
     void render(QPainter& painter, QWidget& widget);
 
 protected:
@@ -48,16 +49,21 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
     void showEvent(QShowEvent* event) override;
     bool eventFilter(QObject* object, QEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
 
 private:
     void wake();
     void order();
+    void layOut();
+    bool rememberFocusIn(QWidget* widget);
     void paint(QPainter& painter, const QRectF& visible);
     ElementPtr m_top; // around the view
     std::unique_ptr<Platform::Observation> m_language;
     QHash<const QObject*, Element*> m_hosts; // by their widget
     QList<QWidget*> m_order;
     QList<QPointer<QWidget>> m_buried;
+    QList<QPointer<QWidget>> m_beforeFocus; // the control that lost the focus, and those before it, the nearest first
+    QPointer<QWidget> m_clicked;            // while the mouse is still over it
     std::set<ComponentElement*> m_dirty;
     std::vector<std::function<void()>> m_after;
     bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false;

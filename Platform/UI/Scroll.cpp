@@ -168,7 +168,11 @@ void ScrollElement::arrange() {
 
 void ScrollElement::moveContent() {
     const QPointF end = this->end();
-    m_offset = {std::clamp(m_offset.x(), 0.0, end.x()), std::clamp(m_offset.y(), 0.0, end.y())};
+    const double kept = m_kept.value_or(0);
+    m_offset = {std::clamp(m_offset.x(), 0.0, end.x()),
+                std::clamp(m_offset.y(), std::min(0.0, kept), std::max(end.y(), kept))};
+    const bool isBeyond = m_offset.y() < 0 || m_offset.y() > end.y();
+    m_kept = isBeyond ? std::optional(m_offset.y()) : std::nullopt;
     m_atEnd = m_offset.y() >= end.y() - 1 && m_offset.x() >= end.x() - 1;
     const Size room = frame().size();
     // What scrolls sideways begins at the start, also while it is short.
@@ -203,6 +207,16 @@ void ScrollElement::scrollTo(QPointF offset) {
     m_offset = {std::round(offset.x()), std::round(offset.y())};
     moveContent();
     if (m_offset != before) fillLists();
+}
+
+void ScrollElement::keep(double moved) {
+    if (moved == 0) return;
+    m_kept = m_offset.y() + moved;
+    scrollBy({0, moved});
+}
+
+void ScrollElement::letGo() {
+    if (m_kept) glideBy({});
 }
 
 void ScrollElement::fillLists() {
@@ -251,7 +265,7 @@ void ScrollElement::toRow(const QString& key, Qt::Alignment align) {
             if (!frame) frame = list->rowFrame(key);
         if (!frame) return;
         const QPointF before = m_offset;
-        reveal(*frame, align);
+        reveal(*frame, align ? std::optional(align) : std::nullopt);
         if (m_offset == before) return;
         environment().root->settle();
     }

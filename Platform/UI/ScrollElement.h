@@ -28,6 +28,9 @@ public:
     void reveal(const QRectF& inWindow, std::optional<Qt::Alignment> align = {});
     void toRow(const QString& key, Qt::Alignment align);
     void toEdge(bool end);
+    // Follows a control that has moved by so much, beyond its own ends if need be; and comes back between them.
+    void keep(double moved);
+    void letGo();
     QPointF offset() const { return m_offset; }
 
     // Lists in it are told when it moves.
@@ -52,6 +55,7 @@ private:
     Size m_size; // of the content
     std::set<LazyElement*> m_lists;
     bool m_atEnd = true;
+    std::optional<double> m_kept; // the offset, while it may lie beyond an end
 };
 
 } // namespace UI

@@ -1,3 +1,4 @@
+#include "Platform/UI/Controls/FieldGround.h"
 #include "Platform/UI/Scroll.h"
 #include "VexoKit/AIViews/AISettingsSections.h"
 #include "VexoKit/Look/VexoLook.h"
@@ -11,17 +12,17 @@ static View modelSearchField(const AICard& card) {
     auto& query = card.state.searchQuery;
     const QString placeholder =
         card.t("Search models (ChatGPT, Claude, Gemini, free…)", "Model ara (ChatGPT, Claude, Gemini, ücretsiz…)");
-    return VexoWell(Row(6, {Symbol("magnifyingglass").foreground(textMuted),
-                            TextField(placeholder, query).with(TextFieldStyle::Plain),
-                            when(!query->isEmpty(),
-                                 [&] {
-                                     return VexoSymbolButton("xmark.circle.fill",
-                                                             card.t("Clear search", "Aramayı temizle"), textMuted,
-                                                             [&query] { query = QString(); });
-                                 })})
-                        .font(12)
-                        .height(22),
-                    {.padding = 6});
+    return FieldGround(VexoWell(Row(6, {Symbol("magnifyingglass").foreground(textMuted),
+                                        TextField(placeholder, query).with(TextFieldStyle::Plain),
+                                        when(!query->isEmpty(),
+                                             [&] {
+                                                 return VexoSymbolButton("xmark.circle.fill",
+                                                                         card.t("Clear search", "Aramayı temizle"),
+                                                                         textMuted, [&query] { query = QString(); });
+                                             })})
+                                    .font(12)
+                                    .height(22),
+                                {.padding = 6}));
 }
 
 static View categoryChips(const AICard& card) {

@@ -3,8 +3,8 @@
 #include "Platform/UI/Layout.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlass.h"
+#include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Look/VexoPage.h"
-#include "VexoKit/Texts/VexoText.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -33,8 +33,8 @@ View selectable(const VexoSelection& selection, const Shape& shape, Action choos
                 : shape.fill(faded(Qt::white, state.hovered ? 0.08 : 0.04)).border(faded(Qt::white, 0.10), 1);
         return state.label.background(back).opacity(state.pressed ? 0.8 : 1);
     };
-    const QString state = selection.selected ? vexoText("Selected", "Seçili") : QString("");
-    return Button(content, std::move(choose)).with(ButtonStyle{.look = look, .shape = shape}).accessible({}, state);
+    const View card = Button(content, std::move(choose)).with(ButtonStyle{.look = look, .shape = shape});
+    return heardAsSelected(card, selection.selected);
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "VexoKit/Look/VexoGlass.h"
 #include "Platform/UI/Controls/Composed.h"
+#include "Platform/UI/Controls/FieldGround.h"
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Layout.h"
 #include "Platform/UI/Symbols/Symbol.h"
@@ -106,7 +107,10 @@ View VexoFlowLayout(double spacing, double lineSpacing, const Views& views) {
 View VexoToastBanner(const QString& message, bool isError) {
     const QString symbol = isError ? "exclamationmark.triangle.fill" : "checkmark.circle.fill";
     return Row(8, {Symbol(symbol).foreground(isError ? warning : success),
-                   Text(message).font(TextStyle::Callout, QFont::Medium).foreground(Qt::white)})
+                   Text(message)
+                       .font(TextStyle::Callout, QFont::Medium)
+                       .foreground(Qt::white)
+                       .accessible({}, {}, QAccessible::Notification)})
         .padding(16, 10)
         .background(
             Capsule().fill(colorFromHex(0x0B1830, 1)).border(borderSubtle, 1)) // opaque: it is read on any picture
@@ -114,9 +118,9 @@ View VexoToastBanner(const QString& message, bool isError) {
 }
 
 View vexoGlassInputField(const View& field, double cornerRadius, double horizontalPadding, double verticalPadding) {
-    return field.with(TextFieldStyle::Plain)
-        .font(12.5)
-        .foreground(textPrimary)
-        .padding(horizontalPadding, verticalPadding)
-        .background(Rounded(cornerRadius).fill(surface2).border(borderSubtle, 1));
+    return FieldGround(field.with(TextFieldStyle::Plain)
+                           .font(12.5)
+                           .foreground(textPrimary)
+                           .padding(horizontalPadding, verticalPadding)
+                           .background(Rounded(cornerRadius).fill(surface2).border(borderSubtle, 1)));
 }

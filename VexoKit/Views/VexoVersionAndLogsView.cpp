@@ -210,7 +210,7 @@ View VexoVersionAndLogsView(const VexoVersionAndLogsOptions& options) {
                    {when(bool(options.onClose), [&] { return header(options, say); }), versionSummaryCard(options, say),
                     Component([&, say] { return releaseHistoryCard(*state.releases, options, say); }),
                     Component([&, say] { return runtimeLogsCard(state, options, say); })});
-        const View shown = Scroll(page.padding(18)).onAppear([&] { state.reloadAll(options); });
+        const View shown = Scroll(page.padding(16)).onAppear([&] { state.reloadAll(options); });
         return options.onClose ? shown.background(VexoGroundBackground(options.palette)) : shown;
     });
 }

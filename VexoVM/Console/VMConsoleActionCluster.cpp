@@ -4,6 +4,7 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/VMConsoleTor.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
@@ -225,16 +226,20 @@ View VMConsoleActionCluster(VMConsole& console) {
                      [&console] { return keyboardMenu(console); }),
                 when((guestOS == VMGuestOS::linux || guestOS == VMGuestOS::bsd) && spec.enableSerialConsole,
                      [&] {
-                         return button(hasDrawer ? "terminal.fill" : "terminal", hasDrawer ? accent : plain,
-                                       vexoText("Toggle Live Serial Console Drawer (" + device + ")",
-                                                "Canlı Seri Konsol Çekmecesini Aç/Kapat (" + device + ")"),
-                                       [&console, hasDrawer] { console.ui.isSerialDrawerOpen = !hasDrawer; });
+                         const View toggle =
+                             button(hasDrawer ? "terminal.fill" : "terminal", hasDrawer ? accent : plain,
+                                    vexoText("Toggle Live Serial Console Drawer (hvc0)",
+                                             "Canlı Seri Konsol Çekmecesini Aç/Kapat (hvc0)"),
+                                    [&console, hasDrawer] { console.ui.isSerialDrawerOpen = !hasDrawer; });
+                         return heardAsOpen(toggle, hasDrawer);
                      }),
                 when(!UI::isUnderWayland(),
                      [&] {
-                         return button(isPinned ? "pin.fill" : "pin", isPinned ? accent : plain,
-                                       vexoText("Pin Console Always-on-Top", "Konsolu Her Zaman Üstte Tut"),
-                                       [&console] { togglePin(console); });
+                         const View toggle =
+                             button(isPinned ? "pin.fill" : "pin", isPinned ? accent : plain,
+                                    vexoText("Pin Console Always-on-Top", "Konsolu Her Zaman Üstte Tut"),
+                                    [&console] { togglePin(console); });
+                         return heardAsOn(toggle, isPinned);
                      }),
                 button(fits ? "arrow.up.left.and.arrow.down.right" : "lock.display", plain,
                        vexoText("Toggle Auto-Resize Display with Window",

@@ -2,7 +2,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
 #include "VexoVM/Console/VMConsoleTor.h"
-#include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVM/Look/VMStateMark.h"
 #include <QFileInfo>
 
 using namespace UI;
@@ -42,7 +42,7 @@ View VMConsoleIdentityStrip(VMConsole& console) {
         return Row(
             6,
             {
-                VexoDot(VMVisualStyle::color(status.state)),
+                VMStateMark(status.state),
                 Text(spec.name).font(12.5, QFont::DemiBold).foreground(Qt::white).lineLimit(1).priority(2),
                 when(status.isBurnerSession, [&] { return VexoBadge("BURNER", VexoGlassTokens::warning).fixedSize(); }),
                 when(status.guestIPAddress.has_value(),

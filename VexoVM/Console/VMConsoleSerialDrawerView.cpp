@@ -1,8 +1,10 @@
 #include "VexoVM/Console/VMConsoleSerialDrawerView.h"
 #include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Controls/FieldGround.h"
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Look/HeardSerialField.h"
 #include "VexoVM/Look/SerialLogView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
@@ -47,6 +49,18 @@ static View drawerLog(VMConsole& console) {
     });
 }
 
+static View inputField(VMConsole& console) {
+    const View field =
+        TextField(vexoText("Type serial command and press Return…", "Seri komutu yazın ve Return'e basın…"),
+                  console.ui.serialInput, {.onSubmit = [&console] { sendLine(console); }})
+            .with(TextFieldStyle::Plain)
+            .font(11.5)
+            .monospaced();
+    return FieldGround(HeardSerialField([&console] { return console.session.serialLog(); }, field)
+                           .padding(8, 5)
+                           .background(Rounded(6).fill(faded(Qt::white, 0.08))));
+}
+
 View VMConsoleSerialDrawerView(VMConsole& console) {
     return Component([&console] {
         return Column(0, {
@@ -55,14 +69,7 @@ View VMConsoleSerialDrawerView(VMConsole& console) {
                              drawerLog(console).height(112).fillWidth(),
                              Row(6,
                                  {
-                                     TextField(vexoText("Type serial command and press Return…",
-                                                        "Seri komutu yazın ve Return'e basın…"),
-                                               console.ui.serialInput, {.onSubmit = [&console] { sendLine(console); }})
-                                         .with(TextFieldStyle::Plain)
-                                         .font(11.5)
-                                         .monospaced()
-                                         .padding(8, 5)
-                                         .background(Rounded(6).fill(faded(Qt::white, 0.08))),
+                                     inputField(console),
                                      Button(vexoText("Send", "Gönder"), [&console] { sendLine(console); })
                                          .with(prominentButton(ControlSize::Small)),
                                  })

@@ -17,6 +17,7 @@ public:
         setFocusPolicy(Qt::StrongFocus);
         setMouseTracking(true);
         setAccessibleName(console.session.spec->name);
+        setAccessibleDescription(vexoText("Release keys: ", "Tuşları bırak: ") + releaseChordText());
         m_bridge.view = this;
         m_bridge.onDamage = [this](const QRegion& damage) { repaintGuest(damage); };
         m_bridge.onCursor = [this](const QImage& shape, QPoint hotSpot) { showCursor(shape, hotSpot); };

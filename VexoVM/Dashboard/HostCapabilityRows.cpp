@@ -10,6 +10,10 @@ QList<HostCapabilityRow> hostCapabilityRows(const HostVirtualizationCapabilities
     const auto either = [](const QString& label, bool ok, const QString& yes, const QString& no) {
         return HostCapabilityRow{label, ok ? yes : no, ok};
     };
+    const auto given = [&](HostCapabilityRow row) { // with this computer, or never
+        row.canBeMended = false;
+        return row;
+    };
     const auto tool = [](const QString& label, const std::optional<QString>& path, const QString& install) {
         return HostCapabilityRow{label, path.value_or("Optional: " + install), path.has_value()};
     };
@@ -26,10 +30,10 @@ QList<HostCapabilityRow> hostCapabilityRows(const HostVirtualizationCapabilities
          memoryText(host.hostMemoryUsedBytes) + " used / " + memoryText(host.hostPhysicalMemoryBytes) + " total"},
         {"APFS Volume Free Space", VexoByteFormatter::format(host.storageFreeBytes),
          host.storageFreeBytes > 10'000'000'000},
-        {"Rosetta 2 for Linux (x86_64)", host.rosettaLinuxStatus, host.rosettaLinuxAvailable},
-        either("Nested Virtualization (KVM)", host.supportsNestedVirtualization, "Supported",
-               "Not Supported on this CPU"),
-        either("macOS Native Guests", host.supportsMacOSGuests, "Supported", "Unsupported"),
+        given({"Rosetta 2 for Linux (x86_64)", host.rosettaLinuxStatus, host.rosettaLinuxAvailable}),
+        given(either("Nested Virtualization (KVM)", host.supportsNestedVirtualization, "Supported",
+                     "Not Supported on this CPU")),
+        given(either("macOS Native Guests", host.supportsMacOSGuests, "Supported", "Unsupported")),
         either("NVMe 1.1b & APFS F_PUNCHHOLE", host.storageFreesHoles, "Ready (In-Place SSD Space Reclaim)",
                "The storage folder gives no space back"),
         either("UEFI Secure Boot Enrollment", host.supportsSecureBoot, "Supported (MS + UEFI CA)",

@@ -5,6 +5,7 @@
 struct HostCapabilityRow {
     QString label, value;
     bool ok = true;
+    bool canBeMended = true; // where it is missing: by a package, a setting or more room
 };
 QList<HostCapabilityRow> hostCapabilityRows(const HostVirtualizationCapabilities& host,
                                             std::optional<quint16> gatewayPort);

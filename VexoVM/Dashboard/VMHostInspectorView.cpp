@@ -1,4 +1,5 @@
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
+#include "Platform/UI/TextScale.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoVM/Dashboard/HostCapabilityRows.h"
@@ -8,10 +9,14 @@ using namespace UI;
 using namespace VexoGlassTokens;
 
 static View capabilityRow(const HostCapabilityRow& row) {
-    const View mark = row.ok ? Symbol("checkmark.circle.fill").foreground(success)
-                             : Symbol("exclamationmark.triangle.fill").foreground(warning);
-    return VexoSpread(Row(8, {mark, Text(row.label).weight(QFont::Medium).foreground(textSecondary)}).font(12.5),
-                      SelectableText(row.value).font(12, QFont::DemiBold).monospaced());
+    const View mark = row.ok            ? Symbol("checkmark.circle.fill").foreground(success)
+                      : row.canBeMended ? Symbol("exclamationmark.triangle.fill").foreground(warning)
+                                        : Symbol("minus.circle").foreground(textSecondary);
+    const View label = Text(row.label).weight(QFont::Medium).foreground(textSecondary);
+    // The values stand in a column of their own beside the labels, wherever the card ends.
+    return Row(12, Top,
+               {Row(8, {mark, label}).font(12.5).width(310 * textScale(), Leading),
+                SelectableText(row.value).font(12, QFont::DemiBold).monospaced().fillWidth(Leading)});
 }
 
 static View hostCapabilitiesCard(VMStudioViewModel& viewModel) {
@@ -71,11 +76,22 @@ static View bridgedInterfacesCard(VMStudioViewModel& viewModel) {
         return VexoTitledCard(
             {.title = vexoText("Bridged Network Interfaces" + count, "Köprülenebilir Ağ Arayüzleri" + count),
              .symbol = "network"},
-            each(interfaces, &BridgedInterfaceInfo::id, [](const BridgedInterfaceInfo& interface) {
-                return Row(8,
-                           {Text(interface.id).font(12, QFont::Bold).monospaced().foreground(VMVisualStyle::accent()),
-                            Text(interface.localizedDisplayName).font(12.5)});
-            }));
+            interfaces.isEmpty()
+                ? VexoCaption(vexoText(
+                      "A machine can join the network itself through a bridge of this computer. Make one, such as br0, "
+                      "in "
+                      "the desktop's network settings, and let QEMU use it: the file /etc/qemu/bridge.conf needs the "
+                      "line "
+                      "“allow br0”.",
+                      "Bir makine, bu bilgisayarın bir köprüsü üzerinden ağa doğrudan katılabilir. Masaüstünün ağ "
+                      "ayarlarında br0 gibi bir köprü oluşturun ve QEMU'ya izin verin: /etc/qemu/bridge.conf "
+                      "dosyasında "
+                      "“allow br0” satırı bulunmalı."))
+                : each(interfaces, &BridgedInterfaceInfo::id, [](const BridgedInterfaceInfo& interface) {
+                      return Row(
+                          8, {Text(interface.id).font(12, QFont::Bold).monospaced().foreground(VMVisualStyle::accent()),
+                              Text(interface.localizedDisplayName).font(12.5)});
+                  }));
     });
 }
 

@@ -32,8 +32,9 @@ static View memoryGraph(const QList<double>& samples) {
 
 static View capPill(bool ok, const QString& text) {
     return Row(4, {Symbol(ok ? "checkmark.circle.fill" : "minus.circle").foreground(ok ? success : textMuted),
-                   Text(text).foreground(ok ? textPrimary : textMuted)})
-        .font(11, QFont::DemiBold);
+                   Text(text).foreground(ok ? textPrimary : textSecondary)})
+        .font(11, QFont::DemiBold)
+        .accessible(text + ": " + (ok ? vexoText("available", "var") : vexoText("missing", "yok")));
 }
 
 static View capabilityPills(VMStudioViewModel& viewModel) {

@@ -9,7 +9,7 @@ using namespace VexoGlassTokens;
 
 static View downloadState(const VMDownloadJob& job) {
     if (job.isCompleted) return VexoBadge(vexoText("DONE", "TAMAM"), success);
-    if (job.isCancelled) return VexoBadge(vexoText("CANCELLED", "İPTAL EDİLDİ"), textMuted);
+    if (job.isCancelled) return VexoBadge(vexoText("CANCELLED", "İPTAL EDİLDİ"), textSecondary);
     if (job.errorMessage) return VexoBadge(vexoText("FAILED", "BAŞARISIZ"), danger);
     if (job.isPaused) return VexoBadge(vexoText("PAUSED", "DURAKLATILDI"), warning);
     return {};

@@ -1,4 +1,5 @@
 #include "VexoVM/Inspector/VMSerialConsoleTabView.h"
+#include "VexoVM/Look/HeardSerialField.h"
 #include "VexoVM/Look/SerialLogView.h"
 
 using namespace UI;
@@ -43,13 +44,15 @@ static View serialInput(const InspectedMachine& shown) {
         const auto sendCurrentLine = [&studio = shown.studio, id = shown.machine.id, &input] {
             if (studio.sendSerialLine(id, *input.serialCommand)) input.serialCommand = QString();
         };
-        return Row(8,
-                   {TextField(vexoText("Send shell command to guest serial TTY…", "Misafir seri TTY'ye komut gönder…"),
-                              input.serialCommand, {.onSubmit = sendCurrentLine})
-                        .font(12.5)
-                        .monospaced(),
-                    VexoPrimaryButton(vexoText("Send", "Gönder"), {}, sendCurrentLine)
-                        .disabled(shown.status.state != VMRunState::running)});
+        const auto log = [&studio = shown.studio, id = shown.machine.id] { return studio.serialBuffers.value(id); };
+        const View field =
+            TextField(vexoText("Send shell command to guest serial TTY…", "Misafir seri TTY'ye komut gönder…"),
+                      input.serialCommand, {.onSubmit = sendCurrentLine})
+                .font(12.5)
+                .monospaced();
+        return Row(8, {HeardSerialField(log, field).key(keyText(shown.machine.id)),
+                       VexoPrimaryButton(vexoText("Send", "Gönder"), {}, sendCurrentLine)
+                           .disabled(shown.status.state != VMRunState::running)});
     });
 }
 

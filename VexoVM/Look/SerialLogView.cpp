@@ -2,6 +2,7 @@
 #include "Platform/UI/Controls/MenuStyle.h"
 #include "Platform/UI/Font.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
+#include "VexoKit/Texts/VexoText.h"
 #include <QContextMenuEvent>
 #include <QGuiApplication>
 #include <QMenu>
@@ -13,6 +14,7 @@ static const QColor logGround("#02040A");
 
 SerialLogView::SerialLogView() {
     setReadOnly(true);
+    setAccessibleName(vexoText("Serial Log", "Seri Günlük"));
     setUndoRedoEnabled(false);
     setFrameShape(QFrame::NoFrame);
     setFont(UI::Font{.size = 11, .monospaced = true}.resolved());
@@ -66,7 +68,7 @@ static qsizetype lostBefore(const QString& old, const QString& text) {
 
 // What a terminal would obey and a text can't show: a backspace takes its character along, a return to the start of
 // a line begins a new one, and the rest goes.
-static QString withoutControls(const QString& text) {
+QString SerialLogView::readable(const QString& text) {
     const auto isControl = [](QChar c) {
         return (c < u' ' && c != u'\n' && c != u'\t') || (c >= u'\x7f' && c < u'\xa0');
     };
@@ -87,7 +89,7 @@ static QString withoutControls(const QString& text) {
 }
 
 void SerialLogView::show(const QString& latest) {
-    QString text = withoutControls(latest);
+    QString text = readable(latest);
     if (text.endsWith(u'\n')) text.chop(1); // the last line's end would take a line's room for nothing
     if (text == m_text) return;
     const qsizetype lost = lostBefore(m_text, text);

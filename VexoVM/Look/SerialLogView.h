@@ -13,6 +13,7 @@ public:
 
     using QPlainTextEdit::show;
     void show(const QString& latest); // all of the text
+    static QString readable(const QString& text); // without what a terminal would obey
 
 protected:
     void contextMenuEvent(QContextMenuEvent* event) override;

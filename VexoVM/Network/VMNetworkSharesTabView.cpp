@@ -73,10 +73,12 @@ View conditionCell(const Binding<VMNetworkConditionProfile>& chosen, VMNetworkCo
     const bool isChosen = profile == chosen.value;
     return VexoSelectableCard(
         {.selected = isChosen, .padding = 9}, [=] { chosen.set(profile); },
-        Column(
-            2, Leading,
-            {Text(vexoText(link.labelEN, link.labelTR)).font(11.5, QFont::DemiBold),
-             Text(link.shortBadge).font(9.5).monospaced().foreground(isChosen ? VMVisualStyle::accent() : textMuted)})
+        Column(2, Leading,
+               {Text(vexoText(link.labelEN, link.labelTR)).font(11.5, QFont::DemiBold),
+                Text(link.shortBadge)
+                    .font(9.5)
+                    .monospaced()
+                    .foreground(isChosen ? VMVisualStyle::accent() : textSecondary)})
             .lineLimit(1)
             .shrinking(0.85));
 }
@@ -113,7 +115,7 @@ View mountHint(bool isLive) {
     if (isLive)
         return VexoCode("Linux mount: sudo mkdir -p /mnt/VexoShare && sudo mount -t virtiofs VexoShare /mnt/VexoShare")
             .font(TextStyle::Caption2)
-            .foreground(textMuted);
+            .foreground(textSecondary);
     return VMFolderAsDiskCaption();
 }
 

@@ -13,7 +13,7 @@ namespace {
 
 View gatewayTitle(quint16 gatewayPort, bool isListening) {
     const QString port = QString::number(gatewayPort);
-    const QColor& color = isListening ? success : textMuted;
+    const QColor& color = isListening ? success : textSecondary;
     const View title = Text(vexoText("Zero-Root Local Web Gateway (`*.vexovm.localhost:" + port + "`)",
                                      "Köksüz Yerel Web Ağ Geçidi (`*.vexovm.localhost:" + port + "`)"));
     const View subtitle = VexoCaption(vexoText(

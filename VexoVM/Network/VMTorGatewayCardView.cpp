@@ -17,7 +17,7 @@ Action torRequest(VMStudioViewModel& studio, Operation (VMStudioTor::*operation)
 }
 
 View torStatusPill(const VMTorGatewayStatus& tor) {
-    if (!tor.isRunning) return VexoBadge(vexoText("OFF", "KAPALI"), textMuted);
+    if (!tor.isRunning) return VexoBadge(vexoText("OFF", "KAPALI"), textSecondary);
     if (tor.verifiedExitIP) return VexoBadge("● TOR " + *tor.verifiedExitIP, success);
     return VexoBadge(QString("BOOTSTRAPPING %1%").arg(tor.bootstrapPercent), torPurple());
 }

@@ -32,7 +32,7 @@ View bridgeSwitch(VMStudioViewModel& studio) {
     const QString state = status.isListening ? vexoText("ONLINE :", "AÇIK :") + QString::number(status.port)
                                              : vexoText("OFF (0% CPU)", "KAPALI (%0 CPU)");
     const Binding<bool> isOn(status.isListening, [&studio](bool on) { switchBridge(studio, on); });
-    return Group({VexoBadge(state, status.isListening ? success : textMuted, {.dot = true, .size = 11}),
+    return Group({VexoBadge(state, status.isListening ? success : textSecondary, {.dot = true, .size = 11}),
                   Toggle(View(), isOn).accessible(vexoText("Mobile Bridge", "Mobil Köprü"))});
 }
 

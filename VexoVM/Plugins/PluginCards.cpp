@@ -41,7 +41,7 @@ View portBadges(VMStudioPlugins& plugins, const VMPluginManifest& manifest) {
         const bool isOnline = plugins.pluginOnlinePorts.contains(port.hostPort);
         return VexoBadge("127.0.0.1:" + QString::number(port.hostPort) + u' ' +
                              (isOnline ? vexoText("ONLINE", "ÇEVRİMİÇİ") : vexoText("OFFLINE", "ÇEVRİMDIŞI")),
-                         isOnline ? success : textMuted, {.dot = true});
+                         isOnline ? success : textSecondary, {.dot = true});
     }));
 }
 

@@ -74,7 +74,7 @@ View snapshotFacts(const VMSnapshotTreeNode& node) {
     if (!snapshot.notes.isEmpty()) details << snapshot.notes.simplified();
     const auto depth = [&] {
         const QString number = QString::number(node.depth);
-        return VexoBadge(vexoText("LEVEL " + number, "DÜZEY " + number), textMuted).fixedSize();
+        return VexoBadge(vexoText("LEVEL " + number, "DÜZEY " + number), textSecondary).fixedSize();
     };
     return Column(3, Leading,
                   {Row(6, {Text(snapshot.name).font(12.5, QFont::DemiBold),
@@ -92,12 +92,16 @@ View snapshotRow(VMStudioViewModel& studio, const QUuid& id, const VMSnapshotTre
     const auto asking = [&](auto operation) {
         return [&studio, operation, snapshot = node.snapshot, id] { studio.request(operation(studio, snapshot, id)); };
     };
-    const View buttons = Row(6, {VexoTintedButton(vexoText("Restore", "Geri Yükle"), "arrow.uturn.backward.circle",
-                                                  VMVisualStyle::accent(), asking(askAndRestore)),
-                                 VexoTintedButton(vexoText("Branch", "Dallandır"), "arrow.triangle.branch",
-                                                  accentViolet, asking(askAndBranch)),
-                                 VexoSymbolButton("trash", vexoText("Delete Snapshot", "Snapshot'ı Sil"), danger,
-                                                  asking(askAndDeleteSnapshot))});
+    const QString quoted = "'" + node.snapshot.name + "'";
+    const View buttons = Row(
+        6,
+        {VexoTintedButton(vexoText("Restore", "Geri Yükle"), "arrow.uturn.backward.circle", VMVisualStyle::accent(),
+                          asking(askAndRestore))
+             .accessible(vexoText("Restore " + quoted, quoted + " snapshot'ını geri yükle")),
+         VexoTintedButton(vexoText("Branch", "Dallandır"), "arrow.triangle.branch", accentViolet, asking(askAndBranch))
+             .accessible(vexoText("Branch " + quoted, quoted + " snapshot'ından dallandır")),
+         VexoSymbolButton("trash", vexoText("Delete Snapshot", "Snapshot'ı Sil"), danger, asking(askAndDeleteSnapshot))
+             .accessible(vexoText("Delete " + quoted, quoted + " snapshot'ını sil"))});
     const View well = VexoWell(Row(10, {snapshotFacts(node), buttons.fixedSize()}),
                                {.color = node.isActiveBranchTip ? success : QColor()});
     return well.padding({std::min(node.depth, deepestIndent) * guideStep, rowGap / 2, 0, rowGap / 2})

@@ -84,7 +84,7 @@ Operation askAndDeleteStack(VMStudioViewModel& studio, VMStackSpec stack) {
 }
 
 View stackMember(VMStudioViewModel& studio, const VMMachineSpec& machine, qsizetype place) {
-    return VexoWell(Row(8, {Text(QString::number(place)).font(11, QFont::Bold).monospaced().foreground(textMuted),
+    return VexoWell(Row(8, {Text(QString::number(place)).font(11, QFont::Bold).monospaced().foreground(textSecondary),
                             Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
                             Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1).fillWidth(Leading),
                             VMRunStatePill(studio.status(machine.id)).fixedSize()}));

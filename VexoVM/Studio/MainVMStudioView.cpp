@@ -1,4 +1,5 @@
 #include "VexoVM/Studio/MainVMStudioView.h"
+#include "Platform/UI/SheetContent.h"
 #include "VexoKit/AccountViews/VexoCreditsHeaderPill.h"
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoLook.h"
@@ -105,7 +106,12 @@ static View banner(Published<std::optional<QString>>& message, const QString& sy
                            .with(plainButton())
                            .foreground(faded(Qt::white, 0.75));
     return Row(10, {Symbol(symbol).foreground(tint),
-                    Text(**message).font(12.5, QFont::Medium).foreground(Qt::white).lineLimit(3), close})
+                    Text(**message)
+                        .font(12.5, QFont::Medium)
+                        .foreground(Qt::white)
+                        .lineLimit(3)
+                        .accessible({}, {}, QAccessible::Notification),
+                    close})
         .padding(14, 9)
         .background(Rounded(17).fill(colorFromHex(0x141C33, 0.94)).border(borderSubtle, 1))
         .shadow({.color = faded(Qt::black, 0.35), .radius = 12, .y = 6});
@@ -160,8 +166,19 @@ View MainVMStudioView(VMStudioViewModel& viewModel) {
             .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },
                     [&viewModel](const QMimeData& data) { take(viewModel, droppedFile(data)); },
                     [&isDropTargeted](bool over) { isDropTargeted = over; })
-            .sheet(viewModel.isCreationSheetPresented, [&viewModel] { return VMCreationSheetView(viewModel); })
-            .sheet(viewModel.plugins().isPluginEditorPresented, [&viewModel] { return VMPluginEditorSheet(viewModel); })
-            .sheet(viewModel.isCommandPalettePresented, [&viewModel] { return VMCommandPaletteSheet(viewModel); });
+            .sheet(viewModel.isCreationSheetPresented,
+                   [&viewModel] {
+                       return SheetContent(vexoText("New Virtual Machine", "Yeni Sanal Makine"),
+                                           VMCreationSheetView(viewModel));
+                   })
+            .sheet(viewModel.plugins().isPluginEditorPresented,
+                   [&viewModel] {
+                       return SheetContent(vexoText("Plugin Builder", "Eklenti Oluşturucu"),
+                                           VMPluginEditorSheet(viewModel));
+                   })
+            .sheet(viewModel.isCommandPalettePresented, [&viewModel] {
+                return SheetContent(vexoText("Quick Command Palette", "Hızlı Komut Paleti"),
+                                    VMCommandPaletteSheet(viewModel));
+            });
     });
 }

@@ -2,6 +2,7 @@
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Look/VMStateMark.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
@@ -86,11 +87,12 @@ static View machineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machin
                                     .arg(machine.memoryGB);
         const View name = Row(4, {Text(machine.name).font(12, QFont::DemiBold).lineLimit(1),
                                   when(status.state == VMRunState::hibernated, memoryBadge)});
-        return Row(
-            8, {VexoDot(VMVisualStyle::color(status.state), 7),
-                Column(1, Leading, {name, Text(details).font(10).monospaced().lineLimit(1).foreground(textSecondary)})
-                    .fillWidth(Leading),
-                Row(6, {machineButtons(viewModel, machine, status)}).fixedSize()});
+        // The details go below the buttons, which would cut them.
+        return Column(
+            1, Leading,
+            {Row(8, {VMStateMark(status.state), name.fillWidth(Leading),
+                     Row(6, {machineButtons(viewModel, machine, status)}).fixedSize()}),
+             Text(details).font(10).monospaced().lineLimit(1).foreground(textSecondary).padding({.leading = 20})});
     });
 }
 

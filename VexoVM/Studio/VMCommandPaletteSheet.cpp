@@ -1,4 +1,6 @@
 #include "VexoVM/Studio/VMCommandPaletteSheet.h"
+#include "Platform/UI/Controls/FieldGround.h"
+#include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMCommandPaletteEntry.h"
@@ -38,6 +40,10 @@ void moveSelection(VMStudioViewModel& viewModel, State& state, int step) {
     state.scroller.toRow(entries[*state.selectedIndex].id);
 }
 
+QString noMatch() {
+    return vexoText("No matching VMs, plugins, or commands.", "Eşleşen VM, eklenti veya komut bulunamadı.");
+}
+
 View row(VMStudioViewModel& viewModel, const Entry& entry, bool isSelected) {
     const View tile = VexoTile(entry.symbolName, entry.tint, 28);
     const View badge = VexoBadge(entry.badge, entry.tint).fixedSize();
@@ -53,36 +59,41 @@ View row(VMStudioViewModel& viewModel, const Entry& entry, bool isSelected) {
         .with(plainButton(shape));
 }
 
-View header(VMStudioViewModel& viewModel, State& state) {
-    const Binding<QString> query(*state.query, [&state](const QString& text) {
-        state.query = text;
-        state.selectedIndex = 0;
+// Return runs the marked line, so a screen reader says it.
+View searchField(VMStudioViewModel& viewModel, State& state) {
+    return Component([&viewModel, &state] {
+        const Binding<QString> query(*state.query, [&state](const QString& text) {
+            state.query = text;
+            state.selectedIndex = 0;
+        });
+        const auto entries = Entry::matching(viewModel, *state.query);
+        const Entry marked = entries.value(qMin(*state.selectedIndex, int(entries.size()) - 1));
+        const View field =
+            TextField(vexoText("Jump to VM, Plugin, or Power Action…", "VM, Eklenti veya Hızlı Aksiyon ara…"), query,
+                      {.onSubmit = [&viewModel, &state] { runSelected(viewModel, state); }})
+                .with(TextFieldStyle::Plain)
+                .font(15, QFont::Medium);
+        return heardBeside(field, entries.isEmpty() ? noMatch() : marked.title + ". " + marked.subtitle);
     });
+}
+
+View header(VMStudioViewModel& viewModel, State& state) {
     const QString key = QKeySequence(Qt::CTRL | Qt::Key_K).toString(QKeySequence::NativeText);
     const View chip = VexoBadge(key, textSecondary, {.size = 10});
-    const View close = Button(Symbol("xmark.circle.fill").foreground(textMuted),
+    const View close = Button(Symbol("xmark.circle.fill").foreground(textSecondary),
                               [&viewModel] { viewModel.isCommandPalettePresented = false; },
                               {.name = vexoText("Close", "Kapat"), .focusable = false})
                            .with(plainButton());
-    return Row(10, {Symbol("magnifyingglass").font(TextStyle::Title3).foreground(accent()),
-                    TextField(vexoText("Jump to VM, Plugin, or Power Action…", "VM, Eklenti veya Hızlı Aksiyon ara…"),
-                              query, {.onSubmit = [&viewModel, &state] { runSelected(viewModel, state); }})
-                        .with(TextFieldStyle::Plain)
-                        .font(15, QFont::Medium),
-                    chip, close})
-        .padding(14);
+    return FieldGround(Row(10, {Symbol("magnifyingglass").font(TextStyle::Title3).foreground(accent()),
+                                searchField(viewModel, state), chip, close})
+                           .padding(14));
 }
 
 View results(VMStudioViewModel& viewModel, State& state) {
     return Component([&viewModel, &state] {
         const auto entries = Entry::matching(viewModel, *state.query);
         if (entries.isEmpty())
-            return Text(
-                       vexoText("No matching VMs, plugins, or commands.", "Eşleşen VM, eklenti veya komut bulunamadı."))
-                .font(TextStyle::Callout)
-                .foreground(textMuted)
-                .padding(10, 42)
-                .fillBoth(Top);
+            return Text(noMatch()).font(TextStyle::Callout).foreground(textSecondary).padding(10, 42).fillBoth(Top);
         const int selected = qMin(*state.selectedIndex, int(entries.size()) - 1);
         const Rows rows{
             entries.size(), [entries](qsizetype i) { return entries[i].id; },

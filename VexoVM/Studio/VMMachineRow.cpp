@@ -1,5 +1,7 @@
 #include "VexoVM/Studio/VMMachineRow.h"
+#include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Look/VMStateMark.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
@@ -32,9 +34,9 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     return Component([&viewModel, machine] {
         const auto selected = viewModel.selectedMachine();
         const VMRunState state = viewModel.status(machine.id).state;
-        const View sizes = Row(4, {sizeLine(machine), when(!machine.tags.isEmpty(), [&] {
-                                       return VexoBadge(u'#' + machine.tags.first(), accent(), {.size = 8.5});
-                                   })});
+        const auto tag = [&] { return VexoBadge(u'#' + machine.tags.first(), accent(), {.size = 8.5}); };
+        const View sizes =
+            FirstThatFits({Row(4, {sizeLine(machine), when(!machine.tags.isEmpty(), tag)}), sizeLine(machine)});
         const View label =
             Row(9, {VexoTile(facts(machine.guestOS).symbolName, VMVisualStyle::color(machine.guestOS), 28),
                     Column(2, Leading,
@@ -45,15 +47,17 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
                                 .truncation(Qt::ElideMiddle),
                             sizes})
                         .fillWidth(Leading),
-                    VexoDot(VMVisualStyle::color(state))});
+                    VMStateMark(state)});
         const auto choose = [&viewModel, id = machine.id] {
             viewModel.selectedMachineID = id;
             const auto section = *viewModel.selectedSection;
             if (section != VMStudioSection::machines && section != VMStudioSection::snapshots)
                 viewModel.selectedSection = VMStudioSection::machines;
         };
-        const View row = Button(label, choose).with(rowStyle(selected && selected->id == machine.id));
-        return ContextMenu(row, [&viewModel, id = machine.id] { return machineMenu(viewModel, id); });
+        const bool isSelected = selected && selected->id == machine.id;
+        const View row = Button(label, choose).with(rowStyle(isSelected));
+        return ContextMenu(heardAsSelected(row, isSelected),
+                           [&viewModel, id = machine.id] { return machineMenu(viewModel, id); });
     });
 }
 

@@ -6,9 +6,9 @@
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
 #include "VexoVM/Controller/Assistant/VMStudioAssistant.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
-#include "VexoVM/Dashboard/VMCommandLineCard.h"
 #include "VexoVM/Look/Bindings.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVM/Studio/VMCommandLineCard.h"
 #include <QGuiApplication>
 #include <QSystemTrayIcon>
 
@@ -145,13 +145,13 @@ static View aiCard(VMStudioViewModel& viewModel) {
 }
 
 View VMSettingsView(VMStudioViewModel& viewModel) {
-    constexpr double margin = 18; // which the lower view has around itself already
+    constexpr double margin = 16; // which the lower view has around itself already
     const View versions = VexoVersionAndLogsView({.appName = "VexoVM",
                                                   .version = VexoAppVersion::current(),
                                                   .logger = viewModel.logger,
                                                   .desktop = viewModel.desktop});
     const View cards =
-        Column(margin, Leading, {preferencesCard(viewModel), aiCard(viewModel), VMCommandLineCard(viewModel)});
+        Column(14, Leading, {preferencesCard(viewModel), aiCard(viewModel), VMCommandLineCard(viewModel)});
     return Scroll(Column(0, Leading, {cards.padding({margin, margin, margin, 0}), versions})
                       .padding({.bottom = roomForBanner - margin}));
 }

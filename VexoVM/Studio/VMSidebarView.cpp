@@ -1,5 +1,8 @@
 #include "VexoVM/Studio/VMSidebarView.h"
 #include "Platform/Foundation/Enum.h"
+#include "Platform/UI/Controls/FieldGround.h"
+#include "Platform/UI/TextScale.h"
+#include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
@@ -33,8 +36,15 @@ static QString sidebarBadge(const VMStudioViewModel& viewModel, VMStudioSection 
     }
 }
 
-static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section) {
-    return Component([&viewModel, section] {
+// In a low window the rows stand closer, or the sections would leave the machines hardly any room.
+struct SidebarDensity {
+    bool isLow = false;
+    double rowPadding() const { return isLow ? 3 : 6; }
+    double sectionSpacing() const { return isLow ? 1 : 4; }
+};
+
+static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section, SidebarDensity density) {
+    return Component([&viewModel, section, density] {
         const bool isSelected = *viewModel.selectedSection == section;
         const QString badge = sidebarBadge(viewModel, section);
         const auto chip = [&] {
@@ -54,21 +64,23 @@ static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section) {
                                     [=](const ButtonState& state) {
                                         const QColor fill = isSelected ? faded(accent(), 0.18)
                                                                        : faded(Qt::white, state.hovered ? 0.06 : 0);
-                                        return state.label.padding(10, 6).background(shape.fill(fill));
+                                        return state.label.padding(10, density.rowPadding())
+                                            .background(shape.fill(fill));
                                     },
                                 .shape = shape};
-        return Button(label, [&viewModel, section] { viewModel.showSection(section); }).with(style);
+        const View row = Button(label, [&viewModel, section] { viewModel.showSection(section); }).with(style);
+        return heardAsSelected(row, isSelected);
     });
 }
 
 static View filterField(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        return Row(6, {Symbol("magnifyingglass").font(11).foreground(textMuted),
-                       TextField(vexoText("Filter VMs…", "VM Ara…"), viewModel.searchQuery)
-                           .with(TextFieldStyle::Plain)
-                           .font(12)})
-            .padding(9, 6)
-            .background(Rounded(8).fill(faded(Qt::black, 0.24)));
+        return FieldGround(Row(6, {Symbol("magnifyingglass").font(11).foreground(textSecondary),
+                                   TextField(vexoText("Filter VMs…", "VM Ara…"), viewModel.searchQuery)
+                                       .with(TextFieldStyle::Plain)
+                                       .font(12)})
+                               .padding(9, 6)
+                               .background(Rounded(8).fill(faded(Qt::black, 0.24))));
     });
 }
 
@@ -79,21 +91,25 @@ static QString whyNoMachineIsListed(const VMStudioViewModel& viewModel) {
 }
 
 static View machineList(VMStudioViewModel& viewModel) {
-    return Component([&viewModel] {
+    return Component([&viewModel](Scroller& scroller) {
         const auto machines = viewModel.filteredMachines();
         if (machines.isEmpty())
             return Scroll(Text(whyNoMachineIsListed(viewModel))
                               .font(TextStyle::Caption)
-                              .foreground(textMuted)
+                              .foreground(textSecondary)
                               .textAlign(Center)
                               .padding(0, 24)
                               .fillWidth());
         // The scroll bar stands beside the rows, in the margin; the focus ring has room around them.
         constexpr double ring = 3, margin = 12;
-        return Scroll(LazyColumn(6, machines, &VMMachineSpec::id,
+        const auto selected = viewModel.selectedMachine();
+        return Scroll({.scroller = &scroller},
+                      LazyColumn(6, machines, &VMMachineSpec::id,
                                  [&viewModel](const auto& machine) { return VMMachineRow(viewModel, machine); })
                           .padding({ring, ring, margin, ring}))
-            .padding({-ring, -ring, -margin, -ring});
+            .padding({-ring, -ring, -margin, -ring})
+            .onChange(selected ? keyText(selected->id) : QString(),
+                      [&scroller](const QString& id) { scroller.toRow(id, Qt::Alignment()); });
     });
 }
 
@@ -146,12 +162,16 @@ static View suiteButtons(VMStudioViewModel& viewModel) {
 }
 
 View VMSidebarView(VMStudioViewModel& viewModel) {
-    const auto row = [&](VMStudioSection section) { return sectionRow(viewModel, section); };
-    return Column(12, Leading,
-                  {Column(4, each(Platform::allCases<VMStudioSection>(), std::identity(), row)), Divider(borderSubtle),
-                   filterField(viewModel), machineList(viewModel).fillHeight(), Divider(borderSubtle),
-                   suiteButtons(viewModel)})
-        .padding(12)
+    return Sized([&viewModel](QSizeF room) {
+               const SidebarDensity density{.isLow = room.height() < 720 * textScale()};
+               const auto row = [&](VMStudioSection section) { return sectionRow(viewModel, section, density); };
+               return Column(density.isLow ? 8 : 12, Leading,
+                             {Column(density.sectionSpacing(),
+                                     each(Platform::allCases<VMStudioSection>(), std::identity(), row)),
+                              Divider(borderSubtle), filterField(viewModel), machineList(viewModel).fillHeight(),
+                              Divider(borderSubtle), suiteButtons(viewModel)})
+                   .padding(12);
+           })
         .width(256)
         .background(Rectangle().fill(faded(Qt::black, 0.16)));
 }

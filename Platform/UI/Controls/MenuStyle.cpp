@@ -3,6 +3,9 @@
 #include "Platform/UI/Fill.h"
 #include "Platform/UI/Font.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
+#include "Platform/UI/TextScale.h"
+#include <QElapsedTimer>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QPainterPath>
 #include <QStyleOption>
@@ -17,8 +20,42 @@ MenuStyle* MenuStyle::shared() {
     return style;
 }
 
+// Without case and accents.
+static QString folded(const QString& text) {
+    QString plain = text.normalized(QString::NormalizationForm_D).toLower().replace(u'ı', u'i');
+    plain.removeIf([](QChar letter) { return letter.isMark(); });
+    return plain;
+}
+
+// Typing goes to the first line that begins so. Qt's own search marks lines that hold the letters anywhere.
+class MenuSearch : public QObject {
+    bool eventFilter(QObject* menu, QEvent* event) override {
+        if (event->type() == QEvent::Show) m_typed.clear();
+        if (event->type() != QEvent::KeyPress) return false;
+        const auto* key = static_cast<const QKeyEvent*>(event);
+        const bool isLetter = !key->text().isEmpty() && key->text().at(0).isPrint() &&
+                              !(key->modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+        if (!isLetter || (m_typed.isEmpty() && key->key() == Qt::Key_Space)) return false;
+        if (!m_sinceLast.isValid() || m_sinceLast.hasExpired(1500)) m_typed.clear();
+        m_sinceLast.start();
+        m_typed += folded(key->text());
+        choose(static_cast<QMenu*>(menu));
+        return true;
+    }
+    void choose(QMenu* menu) const {
+        for (QAction* line : menu->actions())
+            if (line->isEnabled() && line->isVisible() && !line->isSeparator() &&
+                folded(line->text()).replace(QLatin1String("&&"), QLatin1String("&")).startsWith(m_typed))
+                return menu->setActiveAction(line);
+    }
+    QString m_typed;
+    QElapsedTimer m_sinceLast;
+};
+
 void MenuStyle::polish(QWidget* widget) {
     if (qobject_cast<QMenu*>(widget)) {
+        static auto* search = new MenuSearch; // a person is in one menu at a time
+        widget->installEventFilter(search);
         widget->setWindowFlag(Qt::FramelessWindowHint);
         widget->setWindowFlag(Qt::NoDropShadowWindowHint);
         widget->setAttribute(Qt::WA_TranslucentBackground);
@@ -40,7 +77,7 @@ int MenuStyle::pixelMetric(PixelMetric metric, const QStyleOption* option, const
 int MenuStyle::styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
                          QStyleHintReturn* more) const {
     switch (hint) {
-    case SH_Menu_KeyboardSearch: return 1; // typing a few letters goes to the line that begins with them
+    case SH_Menu_KeyboardSearch: return 0; // MenuSearch does
     case SH_Menu_SubMenuPopupDelay: return 120;
     case SH_Menu_Scrollable: return 1;
     case SH_Menu_Mask:
@@ -72,7 +109,7 @@ QSize MenuStyle::sizeFromContents(ContentsType type, const QStyleOption* option,
     if (item->maxIconWidth > 0) width += iconColumn;
     if (!shortcut.isEmpty()) width += 24 + metrics.horizontalAdvance(shortcut);
     if (item->menuItemType == QStyleOptionMenuItem::SubMenu) width += arrowColumn;
-    return {width, lineHeight};
+    return {width, int(lineHeight * textScale())};
 }
 
 void MenuStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,

@@ -3,7 +3,9 @@
 #include "Platform/UI/Controls/Menu.h"
 #include "Platform/UI/Controls/Picker.h"
 #include "Platform/UI/Root.h"
+#include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
+#include "Platform/UI/TextScale.h"
 #include <QComboBox>
 #include <QFontMetricsF>
 #include <QMenu>
@@ -53,7 +55,8 @@ public:
             }
         }
         m_box->setCurrentIndex(int(m_rows.indexOf(node().chosen)));
-        m_box->setAccessibleName(node().name);
+        callIt(m_box, node().name);
+        describeIt(m_box, node().name); // on Linux Qt takes the choice for a combo box's name
         m_box->setEnabled(environment().enabled);
         repaint();
     }
@@ -94,7 +97,7 @@ public:
 
         const QColor ink = faded(Qt::white, 0.96);
         QRectF room = frame().adjusted(mirrored ? trailing() : leading(), 0, mirrored ? -leading() : -trailing(), 0);
-        const double arrow = font().size * 0.5, apart = font().size * 0.3;
+        const double arrow = font().size * textScale() * 0.5, apart = font().size * textScale() * 0.3;
         const QPointF arrows(mirrored ? frame().left() + 7 + arrow / 2 : frame().right() - 7 - arrow / 2,
                              frame().center().y());
         drawChevron(painter, arrows - QPointF(0, apart), arrow, Qt::UpArrow, faded(ink, 0.7));
@@ -124,10 +127,10 @@ public:
 private:
     ControlSize size() const { return environment().value<ControlSize>(); }
     Font font() const { return controlFont(environment()); }
-    double height() const { return forSize(size(), 26.0, 22.0, 18.0); }
+    double height() const { return textScale() * forSize(size(), 26.0, 22.0, 18.0); }
     double leading() const { return forSize(size(), 10.0, 8.0, 6.0); }
-    double trailing() const { return font().size * 0.5 + 15; }
-    double symbolRoom() const { return std::round(font().size * 1.15) + 5; }
+    double trailing() const { return font().size * textScale() * 0.5 + 15; }
+    double symbolRoom() const { return std::round(font().size * textScale() * 1.15) + 5; }
     ChoiceText current() const { return node().choices.value(node().chosen); }
 
     void choose(int index) {

@@ -1,8 +1,10 @@
 #include "Platform/UI/Controls/Bare.h"
 #include "Platform/UI/Controls/Picker.h"
 #include "Platform/UI/Element.h"
+#include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
+#include "Platform/UI/TextScale.h"
 #include <QButtonGroup>
 #include <QFontMetricsF>
 #include <QRadioButton>
@@ -33,14 +35,13 @@ public:
         while (m_buttons.size() > node().choices.size()) delete m_buttons.takeLast();
         while (m_buttons.size() < node().choices.size()) {
             auto* button = new BareButton<QRadioButton>(m_row);
-            button->setFocusPolicy(Qt::TabFocus);
             button->looksDifferent = [this] { repaint(frame().adjusted(-4, -4, 4, 4)); };
             m_group->addButton(button, int(m_buttons.size()));
             button->setVisible(true);
             m_buttons.append(button);
         }
-        for (int i = 0; i < m_buttons.size(); ++i) m_buttons[i]->setAccessibleName(node().choices[i].title);
-        m_row->setAccessibleName(node().name);
+        for (int i = 0; i < m_buttons.size(); ++i) callIt(m_buttons[i], node().choices[i].title);
+        callIt(m_row, node().name);
         m_row->setEnabled(environment().enabled);
         check(node().chosen);
         placeButtons();
@@ -64,7 +65,7 @@ public:
         const double count = double(node().choices.size());
         const double ideal = std::ceil(widest + forSize(size(), 22.0, 18.0, 14.0)) * count + 4;
         // A frame around makes it wider or narrower; by itself it is as wide as its texts ask.
-        return {offer.width.value_or(ideal), forSize(size(), 26.0, 22.0, 18.0)};
+        return {offer.width.value_or(ideal), textScale() * forSize(size(), 26.0, 22.0, 18.0)};
     }
     void arrange() override { placeButtons(); }
     double baseline(Size size) override {
@@ -94,7 +95,7 @@ private:
         return font;
     }
     double symbolRoom(const ChoiceText& choice) const {
-        return choice.symbol.isEmpty() ? 0 : std::round(font(true).size * 1.15) + 5;
+        return choice.symbol.isEmpty() ? 0 : std::round(font(true).size * textScale() * 1.15) + 5;
     }
     double width(const ChoiceText& choice, const QFontMetricsF& metrics) const {
         return metrics.horizontalAdvance(choice.title) + symbolRoom(choice);
@@ -129,7 +130,10 @@ private:
     void check(int index) {
         const QSignalBlocker notAChoice(m_group);
         m_group->setExclusive(false);
-        for (int i = 0; i < m_buttons.size(); ++i) m_buttons[i]->setChecked(i == index);
+        for (int i = 0; i < m_buttons.size(); ++i) {
+            m_buttons[i]->setChecked(i == index);
+            m_buttons[i]->setFocusPolicy(i == std::max(0, index) ? Qt::TabFocus : Qt::NoFocus);
+        }
         m_group->setExclusive(true);
     }
     void choose(int index) {

@@ -2,7 +2,9 @@
 #include "Platform/UI/Controls/Bare.h"
 #include "Platform/UI/Controls/Chevron.h"
 #include "Platform/UI/Element.h"
+#include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
+#include <QAccessibleWidget>
 #include <QMouseEvent>
 #include <QSlider>
 #include <QTimer>
@@ -19,7 +21,7 @@ struct RangeNode {
 
 // The Qt control behind both: its keys and its screen reader's view. Positions count steps of the span. What a person
 // asks of it goes to `asked`; nothing else changes a value.
-class RangeInput : public Bare<QSlider> {
+class RangeInput : public Bare<QSlider>, public SelfDescribing {
 public:
     std::function<void(int steps)> stepped;      // relative
     std::function<void(double fraction)> jumped; // of the span
@@ -34,11 +36,19 @@ public:
         const double length = node.span.to - node.span.from;
         const double step = stepOf(node.span);
         const QSignalBlocker shownNotAsked(this);
+        shown = node.value;
+        span = node.span;
         setLayoutDirection(mirrored ? Qt::RightToLeft : Qt::LeftToRight);
         setRange(0, std::max(0, int(std::lround(length / step))));
         setValue(int(std::lround((node.value - node.span.from) / step)));
-        setAccessibleName(node.name);
+        callIt(this, node.name);
         setEnabled(enabled && length > 0);
+    }
+    QAccessibleInterface* makeAccessible() override;
+    double shown = 0;
+    Span span;
+    void jumpTo(double value) {
+        if (span.to > span.from) jump((value - span.from) / (span.to - span.from));
     }
     static double stepOf(const Span& span) { return span.step > 0 ? span.step : (span.to - span.from) / 100; }
 
@@ -65,6 +75,25 @@ protected:
         if (const auto run = jumped) run(fraction);
     }
 };
+
+// Screen readers say the value, where Qt's slider tells the steps.
+class AccessibleRange : public QAccessibleWidget, public QAccessibleValueInterface {
+public:
+    explicit AccessibleRange(RangeInput* input) : QAccessibleWidget(input, QAccessible::Slider), m_input(*input) {}
+    void* interface_cast(QAccessible::InterfaceType type) override {
+        if (type == QAccessible::ValueInterface) return static_cast<QAccessibleValueInterface*>(this);
+        return QAccessibleWidget::interface_cast(type);
+    }
+    QVariant currentValue() const override { return m_input.shown; }
+    void setCurrentValue(const QVariant& value) override { m_input.jumpTo(value.toDouble()); }
+    QVariant minimumValue() const override { return m_input.span.from; }
+    QVariant maximumValue() const override { return m_input.span.to; }
+    QVariant minimumStepSize() const override { return RangeInput::stepOf(m_input.span); }
+
+private:
+    RangeInput& m_input;
+};
+QAccessibleInterface* RangeInput::makeAccessible() { return new AccessibleRange(this); }
 
 template<class N> class RangeElement : public ElementOf<N> {
 public:

@@ -2,6 +2,7 @@
 #include "Platform/UI/Controls/ControlSize.h"
 #include "Platform/UI/Controls/MenuStyle.h"
 #include "Platform/UI/Root.h"
+#include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
 #include <QContextMenuEvent>
 #include <QLineEdit>
@@ -64,7 +65,7 @@ protected:
         if (font != input->font()) input->setFont(font);
         const auto& options = this->node().options;
         input->setPlaceholderText(this->node().placeholder);
-        input->setAccessibleName(options.name.isEmpty() ? this->node().placeholder : options.name);
+        callIt(input, options.name.isEmpty() ? this->node().placeholder : options.name);
         input->setEnabled(environment.enabled);
         input->setLayoutDirection(environment.mirrored ? Qt::RightToLeft : Qt::LeftToRight);
     }

@@ -3,6 +3,7 @@
 #include "Platform/UI/Controls/Bare.h"
 #include "Platform/UI/Controls/ButtonStyle.h"
 #include "Platform/UI/Element.h"
+#include "Platform/UI/SelfDescribing.h"
 #include <QCheckBox>
 #include <QVariantAnimation>
 
@@ -50,7 +51,8 @@ public:
         showValue();
         m_box->setEnabled(environment().enabled);
         setChild(node().label.environment([](Environment& e) { e.font = controlFont(e); }).node());
-        m_box->setAccessibleName(textWithin(*this));
+        const QString text = textWithin(*this);
+        if (std::exchange(m_text, text) != text) callIt(m_box, text); // a view around it may have named it otherwise
         repaint();
     }
     void left() override {
@@ -156,6 +158,7 @@ private:
 
     BareButton<QCheckBox>* m_box = nullptr;
     QVariantAnimation m_slide;
+    QString m_text;
 };
 
 View Toggle(const View& label, const Binding<bool>& on) { return View(std::make_shared<ToggleNode>(label, on)); }

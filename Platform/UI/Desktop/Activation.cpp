@@ -17,19 +17,27 @@ QList<QWidget*> openWindows() {
     return open;
 }
 
-void placeOnScreen(QWidget* window, QSize wishedSize) {
-    constexpr QMargins frame(4, 40, 4, 8); // the desktop tells its real size only once the window is shown
+constexpr QMargins usualFrame(4, 40, 4, 8); // the desktop tells its real size only once the window is shown
+
+static QRect roomOn(const QScreen* screen) {
     const QMargins panel(0, isUnderWayland() ? 32 : 0, 0, 0); // Wayland doesn't tell what its panels take
-    const QRect room = QGuiApplication::primaryScreen()->availableGeometry() - panel;
-    window->resize(wishedSize.boundedTo(room.size().shrunkBy(frame)));
-    window->move(room.center() - QRect({}, window->size().grownBy(frame)).center());
+    return screen->availableGeometry() - panel;
+}
+
+QSize roomOnScreen(const QWidget* window) { return roomOn(window->screen()).size().shrunkBy(usualFrame); }
+
+void placeOnScreen(QWidget* window, QSize wishedSize) {
+    const QRect room = roomOn(QGuiApplication::primaryScreen());
+    window->resize(wishedSize.boundedTo(room.size().shrunkBy(usualFrame)));
+    window->move(room.center() - QRect({}, window->size().grownBy(usualFrame)).center());
 }
 
 // A question or sheet over a window takes the keyboard in its place.
 static QWindow* foremostOver(QWindow* window) {
     if (auto* modal = QGuiApplication::modalWindow(); modal && modal->modality() == Qt::ApplicationModal) return modal;
-    for (QWindow* over : QGuiApplication::topLevelWindows())
-        if (over->isVisible() && over->isModal() && over->transientParent() == window) return foremostOver(over);
+    const auto windows = QGuiApplication::topLevelWindows();
+    for (auto at = windows.rbegin(); at != windows.rend(); ++at) // the newest covers the others
+        if ((*at)->isVisible() && (*at)->isModal() && (*at)->transientParent() == window) return foremostOver(*at);
     return window;
 }
 

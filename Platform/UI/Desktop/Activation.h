@@ -12,6 +12,9 @@ QList<QWidget*> openWindows();
 // In the middle of the screen, and smaller than wished where the screen is.
 void placeOnScreen(QWidget* window, QSize wishedSize);
 
+// The largest content that a window can have on its screen, with its frame in sight.
+QSize roomOnScreen(const QWidget* window);
+
 // Shows the window, no longer minimised, in front of all others and with the focus.
 void bringToFront(QWidget* window);
 

@@ -17,6 +17,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QLibraryInfo>
+#include <QLineEdit>
 #include <QMimeData>
 #include <QPromise>
 #include <QPushButton>
@@ -57,13 +58,6 @@ int defaultButtonOf(const Alert& alert) {
     return marked == alert.buttons.end() ? 0 : int(marked - alert.buttons.begin());
 }
 
-int buttonForReturn(const Alert& alert) {
-    if (const auto* focused = qobject_cast<QPushButton*>(QApplication::focusWidget()))
-        for (int i = 0; i < alert.buttons.size(); ++i)
-            if (alert.buttons[i].title == focused->accessibleName()) return i;
-    return defaultButtonOf(alert);
-}
-
 // A window of its own in front of all others, with one answer.
 class AlertWindow : public Root {
 public:
@@ -73,6 +67,7 @@ public:
         , m_promise(promise) {
         setWindowFlags(Qt::Dialog | Qt::WindowTitleHint | Qt::WindowCloseButtonHint);
         setWindowTitle(QApplication::applicationName());
+        setAccessibleName(alert->message);
         setWindowModality(Qt::ApplicationModal);
         setAttribute(Qt::WA_DeleteOnClose);
         followContent();
@@ -86,7 +81,10 @@ public:
         if (behind) windowHandle()->setTransientParent(behind->windowHandle());
         show();
         if (behind) move(behind->frameGeometry().center() - rect().center());
-        if (!m_alert->field) focusDefaultButton();
+        if (m_alert->field)
+            findChild<QLineEdit*>()->setFocus();
+        else
+            focusDefaultButton();
         raise();
         activateWindow();
     }
@@ -129,7 +127,7 @@ private:
             }
             View buttons = FirstThatFits({Row(8, row), Column(8, stack)}).fillWidth(Trailing);
             for (const auto key : {Qt::Key_Return, Qt::Key_Enter})
-                buttons = buttons.shortcut(key, [press, alert] { press(buttonForReturn(*alert)); });
+                buttons = buttons.shortcut(key, [press, defaultButton] { press(defaultButton); });
             if (cancelButton)
                 buttons = buttons.shortcut(Qt::Key_Escape, [press, cancelButton] { press(*cancelButton); });
             const auto field = [&](const QString& placeholder, const Binding<QString>& value) {

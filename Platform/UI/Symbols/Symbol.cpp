@@ -1,6 +1,7 @@
 #include "Platform/UI/Symbols/Symbol.h"
 #include "Platform/UI/Element.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
+#include "Platform/UI/TextScale.h"
 #include <QFontMetricsF>
 #include <cmath>
 
@@ -23,7 +24,7 @@ public:
                    environment().foreground.color());
     }
     // Its middle stands at the middle of the capitals beside it.
-    double baseline(Size size) override { return size.height() / 2 + environment().font.size * 0.36; }
+    double baseline(Size size) override { return size.height() / 2 + environment().font.size * textScale() * 0.36; }
 
 private:
     // Back and on change places where people read from the right.
@@ -32,7 +33,7 @@ private:
         if (!environment().mirrored) return name;
         return name == left ? right : name == right ? left : name;
     }
-    double side() const { return std::round(environment().font.size * 1.15); }
+    double side() const { return std::round(environment().font.size * textScale() * 1.15); }
 };
 
 View Symbol(const QString& name) {

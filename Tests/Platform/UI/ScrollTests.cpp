@@ -13,6 +13,28 @@ QList<int> numbers(int count) {
 }
 const auto itself = [](int number) { return number; };
 
+TEST(Scroll, WhatIsClickedStaysUnderTheMouseUntilItLeaves) {
+    Published<bool> isAdvised{true};
+    int added = 0;
+    const auto page = Component([&] {
+        return Column(0, {when(isAdvised.get(), [] { return Text("Advice").height(30); }), Text("Add").onPress([&] {
+                              ++added;
+                              isAdvised = false;
+                          }),
+                          Text("More").height(900)});
+    });
+    Screen screen(Scroll(page), {300, 400});
+    const auto place = [&] { return screen.find("Add")->frameInWindow(); };
+    const QRectF before = place();
+    screen.click(before.center());
+    EXPECT_EQ(place(), before);
+    screen.click(before.center());
+    EXPECT_EQ(added, 2);
+    QEvent leave(QEvent::Leave);
+    QCoreApplication::sendEvent(screen.widget("Add"), &leave);
+    EXPECT_TRUE(screen.waitFor([&] { return place().top() == 0; }));
+}
+
 TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
     Scroller scroller;
     Published<QList<int>> items{numbers(5000)};

@@ -97,10 +97,12 @@ TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
     };
     ASSERT_TRUE(repeatedly(pageIsServed));
 
-    ASSERT_TRUE(window.press("Capture Live RAM") && window.reads("'Snapshot 1' captured", patience));
+    ASSERT_TRUE(window.press("Capture Live RAM") && window.isTold("'Snapshot 1' captured", patience));
     ASSERT_TRUE(window.press("Instant Resume") && repeatedly(pageIsServed));
-    ASSERT_TRUE(window.press("Hibernate") && window.reads("'Road' hibernated", patience));
+    ASSERT_TRUE(window.press("Hibernate") && window.isTold("'Road' hibernated", patience));
     EXPECT_FALSE(pageIsServed());
+    ASSERT_TRUE(window.press("Compute & Boot") && window.press("Delete VM"));
+    ASSERT_TRUE(window.isAsked("Delete 'Road'?") && window.press("Cancel"));
 
     ASSERT_TRUE(window.press("Quit VexoVM") && eventually([&] { return !program->isRunning(); }, patience));
     EXPECT_EQ(program->exit().result().code, 0);

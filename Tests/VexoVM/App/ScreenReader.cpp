@@ -9,6 +9,7 @@ namespace {
 const QString accessible = "org.a11y.atspi.Accessible", action = "org.a11y.atspi.Action",
               plainText = "org.a11y.atspi.Text", editableText = "org.a11y.atspi.EditableText";
 constexpr int enabled = 8; // a bit of a thing's state
+constexpr uint dialog = 16, notification = 101; // roles
 
 QDBusConnection accessibilityBus() {
     const QString session = qEnvironmentVariable("DBUS_SESSION_BUS_ADDRESS");
@@ -40,6 +41,20 @@ bool ScreenReader::reads(const QString& words, int seconds) const {
     return waitFor(
                words, [&](const Thing& thing) { return thing.name.contains(words); }, seconds)
         .has_value();
+}
+
+bool ScreenReader::isTold(const QString& words, int seconds) const {
+    const auto tells = [&](const Thing& thing) { return thing.name.contains(words) && isA(thing, notification); };
+    return waitFor(words, tells, seconds).has_value();
+}
+
+bool ScreenReader::isAsked(const QString& words) const {
+    const auto asks = [&](const Thing& thing) {
+        QStringList seen;
+        return isA(thing, dialog) && find(
+                                         thing, [&](const Thing& text) { return text.name.contains(words); }, seen);
+    };
+    return waitFor(words, asks).has_value();
 }
 
 bool ScreenReader::press(const QString& name) const {
@@ -102,6 +117,10 @@ bool ScreenReader::offers(const Thing& thing, const QString& interface) const {
 
 bool ScreenReader::isIn(const Thing& thing, int state) const {
     return qdbus_cast<QList<uint>>(call(thing, accessible, "GetState")).value(0) >> state & 1;
+}
+
+bool ScreenReader::isA(const Thing& thing, uint role) const {
+    return call(thing, accessible, "GetRole").toUInt() == role;
 }
 
 // Nothing, where the thing has gone meanwhile.

@@ -13,6 +13,8 @@ public:
 
     // Each waits for the thing to be there, and fails the test with all that is there when it doesn't come.
     [[nodiscard]] bool reads(const QString& words, int seconds = 120) const; // anywhere in a text
+    [[nodiscard]] bool isTold(const QString& words, int seconds = 120) const; // by a message that is said by itself
+    [[nodiscard]] bool isAsked(const QString& words) const;                   // in a dialog, which is read as it opens
     [[nodiscard]] bool press(const QString& name) const;                     // how its name begins
     [[nodiscard]] bool fill(const QString& name, const QString& text) const;
 
@@ -28,6 +30,7 @@ private:
     QString wordsOf(const Thing& thing) const;
     bool offers(const Thing& thing, const QString& interface) const;
     bool isIn(const Thing& thing, int state) const;
+    bool isA(const Thing& thing, uint role) const;
     QVariant call(const Thing& thing, const QString& interface, const QString& method,
                   const QVariantList& arguments = {}) const;
 

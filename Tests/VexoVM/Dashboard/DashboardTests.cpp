@@ -2,7 +2,6 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Dashboard/HostCapabilityRows.h"
-#include "VexoVM/Dashboard/VMCommandLineCard.h"
 #include "VexoVM/Dashboard/VMDashboardOverviewView.h"
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "VexoVM/Dashboard/VMMemoryTelemetryCard.h"
@@ -76,17 +75,4 @@ TEST(HostInspector, SharesAMountedDriveWithTheSelectedMachine) {
     screen.click("Hot-Mount in 'web'");
     ASSERT_TRUE(screen.waitFor([&] { return !section.studio.machine().sharedFolders.isEmpty(); }));
     EXPECT_EQ(studio.machine().sharedFolders[0].hostPath, studio.folder.path());
-}
-
-TEST(CommandLineCard, SaysThatTheToolIsMissingUntilItIsThere) {
-    Section section(VMCommandLineCard, {});
-    const auto warns = [&] { return section.screen.text().contains("isn't installed"); };
-    EXPECT_TRUE(warns());
-
-    QFile tool(QDir::home().filePath(".local/bin/vexovm"));
-    ASSERT_TRUE(QDir::home().mkpath(".local/bin") && tool.open(QFile::WriteOnly));
-    tool.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
-    section.studio->refreshHostCapabilities();
-    EXPECT_TRUE(section.screen.waitFor([&] { return !warns(); }));
-    tool.remove();
 }

@@ -166,7 +166,7 @@ TEST(Inspector, AFieldThatGetsLockedHandsItsFocusToNoButton) {
     inspector.screen.type("Kernel command line", "quiet");
     inspector.studio.report(VMRunState::running);
     inspector.screen.settle();
-    EXPECT_EQ(inspector.screen.root.window()->focusWidget(), nullptr);
+    EXPECT_EQ(inspector.screen.root.window()->focusWidget(), &inspector.screen.root);
 }
 
 TEST(Inspector, NameTagsAndNotesAreSavedTogetherAndDroppedWithTheMachine) {

@@ -23,7 +23,7 @@ TEST(SnapshotSection, GoesBackAndDeletesOnlyAfterAskingAndBranches) {
     ASSERT_TRUE(says("APFS snapshot 'Clean' captured"));
     Files::replace(disk, "after");
 
-    for (const char* button : {"Restore", "Delete Snapshot"}) {
+    for (const char* button : {"Restore 'Clean'", "Delete 'Clean'"}) {
         screen.click(button);
         EXPECT_TRUE(studio.desktop.alerts.takeLast().buttons.last().isDefault) << "Return cancels";
     }
@@ -38,7 +38,7 @@ TEST(SnapshotSection, GoesBackAndDeletesOnlyAfterAskingAndBranches) {
 
     studio->selectedMachineID = studio.id(1);
     screen.settle();
-    screen.click("Delete Snapshot");
+    screen.click("Delete 'Clean'");
     EXPECT_TRUE(screen.waitFor([&] { return studio.machine(1).snapshots.isEmpty(); }));
 }
 

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Disclosure.h"
+#include "Platform/UI/Controls/FieldGround.h"
 #include "Platform/UI/Controls/Menu.h"
 #include "Platform/UI/Controls/Picker.h"
 #include "Platform/UI/Controls/Stepper.h"
@@ -83,7 +84,8 @@ TEST(Controls, TakeWhatAScreenReaderEnters) {
     for (const char* name : {"W", "On"})
         control(name)->actionInterface()->doAction(QAccessibleActionInterface::toggleAction());
     control("Name")->setText(QAccessible::Value, "box");
-    control("Memory")->valueInterface()->setCurrentValue(3); // steps
+    EXPECT_EQ(control("Memory")->valueInterface()->currentValue().toDouble(), 4);
+    control("Memory")->valueInterface()->setCurrentValue(16);
     screen.settle();
     EXPECT_EQ(*memory.value, 16);
     EXPECT_EQ(*system.value, "windows");
@@ -154,6 +156,75 @@ TEST(Controls, AButtonIsPressedByMouseKeyboardAndShortcut) {
     screen.click("Start");
     EXPECT_EQ(pressed, 2);
     EXPECT_EQ(cancelled, 0);
+    enabled = true;
+    screen.settle();
+    screen.widget("Close")->setFocus();
+    screen.key(Qt::Key_Return); // this button's, not that of the default action
+    EXPECT_EQ(pressed, 2);
+    EXPECT_EQ(cancelled, 1);
+}
+
+TEST(Controls, TheTabKeyReachesTheChosenSegmentInItsPlaceAndGoesOnWhereAButtonWas) {
+    Published<int> tab{1};
+    Published<bool> runs{false}, isBusy{false};
+    const QList<Choice<int>> tabs{{0, "Compute"}, {1, "Disks"}, {2, "Network"}};
+    Screen screen(Component([&] {
+        return Column(4, {Button("First", [] {}), Segments("Tabs", tab, tabs),
+                          runs.get() ? Row(4, {Text("Runs"), Button("Display", [] {})})
+                                     : Column(4, {Button("Boot", [&] { runs = true; })}),
+                          Button("Scan", [&] { isBusy = true; }).disabled(isBusy.get()), Button("Last", [] {})});
+    }));
+    const auto after = [&](int key) {
+        screen.key(key);
+        return screen.root.focusWidget()->accessibleName();
+    };
+    screen.widget("First")->setFocus();
+    EXPECT_EQ(after(Qt::Key_Tab), "Disks");
+    EXPECT_EQ(after(Qt::Key_Tab), "Boot");
+    EXPECT_EQ(after(Qt::Key_Space), "") << "no other button may take the next key press";
+    EXPECT_EQ(after(Qt::Key_Tab), "Display");
+    EXPECT_EQ(after(Qt::Key_Tab), "Scan");
+    EXPECT_EQ(after(Qt::Key_Space), "");
+    EXPECT_EQ(after(Qt::Key_Tab), "Last");
+}
+
+TEST(Controls, TypingInAMenuMarksTheFirstLineThatBeginsSo) {
+    const auto items = [] {
+        return MenuItems{{.title = "Burner İzole Başlat", .action = [] {}},
+                         {.title = "Klasörü Aç", .action = [] {}, .enabled = false},
+                         {.title = "Çalışırken Klonla", .action = [] {}},
+                         {.title = "Klonla", .action = [] {}},
+                         {.title = "İptal", .action = [] {}}};
+    };
+    Screen screen(MenuButton("Machine", {}, items));
+    const auto marked = [&](const QString& typed) {
+        screen.click("Machine");
+        QMenu* menu = openedMenu();
+        for (const QChar letter : typed) {
+            QKeyEvent press(QEvent::KeyPress, 0, Qt::NoModifier, letter);
+            QCoreApplication::sendEvent(menu, &press);
+        }
+        const QString line = menu->activeAction() ? menu->activeAction()->text() : QString();
+        menu->close();
+        screen.settle();
+        return line;
+    };
+    EXPECT_EQ(marked("kl"), "Klonla");
+    EXPECT_EQ(marked("cal"), "Çalışırken Klonla");
+    EXPECT_EQ(marked("ip"), "İptal");
+    EXPECT_EQ(marked("lonla"), "");
+}
+
+TEST(Controls, AClickAnywhereOnAPaintedFieldStartsTyping) {
+    Published<QString> query;
+    Screen screen(
+        Column(9, {Button("Other", [] {}),
+                   FieldGround(Row(6, {Text("icon"), TextField("Filter", query).with(TextFieldStyle::Plain).width(100)})
+                                   .padding(12)
+                                   .background(Rounded(8).fill(Qt::black)))}));
+    const QPointF corner = screen.find("icon")->frameInWindow().topLeft();
+    screen.click(corner - QPointF(8, 8));
+    EXPECT_EQ(screen.root.focusWidget(), screen.widget("Filter"));
 }
 
 TEST(Controls, AToggleShowsWhatItsOwnerDecides) {

@@ -1,4 +1,4 @@
-#include "VexoVM/Dashboard/VMCommandLineCard.h"
+#include "VexoVM/Studio/VMCommandLineCard.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
 

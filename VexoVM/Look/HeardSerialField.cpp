@@ -1,0 +1,49 @@
+#include "VexoVM/Look/HeardSerialField.h"
+#include "VexoKit/Look/VexoHeard.h"
+#include "VexoVM/Look/SerialLogView.h"
+#include <QAccessible>
+#include <QTimer>
+
+using namespace UI;
+
+namespace {
+
+class SerialVoice {
+public:
+    Published<QString> latest;
+
+    SerialVoice() {
+        m_pause.setSingleShot(true);
+        m_pause.callOnTimeout([this] { say(); });
+    }
+    void follow(const std::function<QString()>& log) {
+        if (m_log) return;
+        m_log = std::make_unique<Platform::Observation>([this, log] {
+            m_now = log();
+            if (m_said.isNull()) m_said = m_now;
+            if (!m_pause.isActive()) m_pause.start(600); // a guest may write without end
+        });
+    }
+
+private:
+    void say() {
+        constexpr int most = 5; // lines
+        const QString text = m_now.startsWith(m_said) ? m_now.mid(m_said.size()) : m_now;
+        m_said = m_now;
+        if (!QAccessible::isActive()) return;
+        const QStringList lines = SerialLogView::readable(text).split(u'\n', Qt::SkipEmptyParts);
+        if (!lines.isEmpty()) latest = lines.mid(std::max<qsizetype>(0, lines.size() - most)).join(u'\n');
+    }
+    QString m_now, m_said;
+    QTimer m_pause;
+    std::unique_ptr<Platform::Observation> m_log;
+};
+
+} // namespace
+
+View HeardSerialField(std::function<QString()> log, const View& field) {
+    return Component([log = std::move(log), field](SerialVoice& voice) {
+        voice.follow(log);
+        return heardBeside(field, *voice.latest);
+    });
+}
