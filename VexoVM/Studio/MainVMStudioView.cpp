@@ -10,6 +10,7 @@
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
+#include "VexoVM/Inspector/Compute/VMIdentityEditorState.h"
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
@@ -157,10 +158,11 @@ static View dropOverlay() {
 }
 
 View MainVMStudioView(VMStudioViewModel& viewModel) {
-    return Component([&viewModel](Published<bool>& isDropTargeted) {
+    return Component([&viewModel](Published<bool>& isDropTargeted, VMIdentityDrafts& drafts) {
         const View main =
             Column(0, {topBar(viewModel), Divider(borderSubtle),
-                       Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})});
+                       Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})})
+                .with(&drafts);
         return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt), main, banners(viewModel),
                        when(isDropTargeted.get(), dropOverlay)})
             .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },

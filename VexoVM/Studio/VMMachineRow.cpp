@@ -34,9 +34,9 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     return Component([&viewModel, machine] {
         const auto selected = viewModel.selectedMachine();
         const VMRunState state = viewModel.status(machine.id).state;
-        const auto tag = [&] { return VexoBadge(u'#' + machine.tags.first(), accent(), {.size = 8.5}); };
-        const View sizes =
-            FirstThatFits({Row(4, {sizeLine(machine), when(!machine.tags.isEmpty(), tag)}), sizeLine(machine)});
+        const View sizes = Row(4, {sizeLine(machine), when(!machine.tags.isEmpty(), [&] {
+                                       return VexoBadge(u'#' + machine.tags.first(), accent(), {.size = 8.5});
+                                   })});
         const View label =
             Row(9, {VexoTile(facts(machine.guestOS).symbolName, VMVisualStyle::color(machine.guestOS), 28),
                     Column(2, Leading,

@@ -50,6 +50,35 @@ struct StudioWindow {
     Screen screen;
 };
 
+TEST(StudioWindow, WhatIsTypedAboutAMachineOutlastsALookElsewhere) {
+    StudioWindow window({"web", "db"}, {}, {1060, 1400});
+    const QString notes = "Notes (setup hints, local URLs, reminders)";
+    const auto typed = [&](const QString& field) {
+        const QVariant text = window.screen.widget(field)->property("plainText");
+        return text.isValid() ? text.toString() : window.screen.widget<QLineEdit>(field)->text();
+    };
+    window.screen.click("Edit Name / Notes");
+    window.screen.type(notes, "port 8080");
+    window->selectedInspectorTab = VMInspectorTab::portForwards;
+    window.screen.settle();
+    window->selectedSection = VMStudioSection::dashboard;
+    window.screen.settle();
+    window->selectedInspectorTab = VMInspectorTab::computeAndBoot;
+    window->selectedSection = VMStudioSection::machines;
+    window.screen.settle();
+    EXPECT_EQ(typed(notes), "port 8080");
+    window->selectedMachineID = window.studio.id(1);
+    window.screen.settle();
+    EXPECT_EQ(typed(notes), "");
+    window->updateMachine(window.studio.id(0), [](VMMachineSpec& machine) { machine.name = "shop"; });
+    window->selectedMachineID = window.studio.id(0);
+    window.screen.settle();
+    EXPECT_EQ(typed(notes), "port 8080");
+    EXPECT_EQ(typed("Display Name"), "shop") << "what nobody has touched follows the record";
+    window.screen.click("Reset");
+    EXPECT_EQ(typed(notes), "");
+}
+
 TEST(StudioWindow, SettingsKeepWhatIsChosenThere) {
     StudioWindow window({"web"}, {}, {1060, 1400});
     window->selectedSection = VMStudioSection::settings;

@@ -21,9 +21,9 @@ static View identitySummary(const InspectedMachine& shown, bool isExpanded) {
     return VexoCaption(isExpanded ? QString() : machine.notes.section(u'\n', 0, 0)).lineLimit(1).fillWidth(Leading);
 }
 
-static View identityHeader(const InspectedMachine& shown, VMIdentityEditorState& form) {
-    const bool isExpanded = *form.isExpanded;
-    const auto toggle = [&form] { form.isExpanded = !*form.isExpanded; };
+static View identityHeader(const InspectedMachine& shown, Published<bool>& expanded) {
+    const bool isExpanded = *expanded;
+    const auto toggle = [&expanded] { expanded = !*expanded; };
     const View title = Label(vexoText("Identity, Tags & Operator Notes", "Kimlik, Etiketler & Notlar"), "tag.fill")
                            .font(TextStyle::Headline)
                            .foreground(VMVisualStyle::accent());
@@ -72,11 +72,21 @@ static View identityEditor(const InspectedMachine& shown, VMIdentityEditorState&
 }
 
 View VMIdentityAndNotesCardView(const InspectedMachine& shown) {
-    return Component([shown](VMIdentityEditorState& form) {
-        const auto reload = [&form, machine = shown.machine] { form.sync(machine); };
-        return VexoCard(
-                   {identityHeader(shown, form), when(*form.isExpanded, [&] { return identityEditor(shown, form); })})
-            .onAppear(reload)
-            .onChange(std::pair(shown.machine.id, shown.machine.name), [reload](const auto&) { reload(); });
+    return Inheriting([shown](const Environment& around) {
+        auto* kept = around.value<VMIdentityDrafts*>();
+        return Component([shown, kept](Published<bool>& isExpanded, VMIdentityDrafts& own) {
+            const VMMachineSpec& machine = shown.machine;
+            VMIdentityEditorState& form = (kept ? *kept : own)[machine.id];
+            const auto follow = [&form, machine] { form.follow(machine); };
+            const auto open = [&form, &isExpanded, machine] {
+                form.follow(machine);
+                if (form.differsFrom(machine)) isExpanded = true;
+            };
+            return VexoCard({identityHeader(shown, isExpanded),
+                             when(*isExpanded, [&] { return identityEditor(shown, form); })})
+                .onAppear(open)
+                .onChange(std::tuple(machine.id, machine.name, machine.tags, machine.notes),
+                          [follow](const auto&) { follow(); });
+        });
     });
 }

@@ -1,19 +1,35 @@
 #pragma once
 #include "Platform/Foundation/Published.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <map>
 
-// What is typed into the identity card and not yet saved.
+// What is typed into a machine's identity card and not yet saved.
 struct VMIdentityEditorState {
     Platform::Published<QString> nameText, tagsText, notesText;
-    Platform::Published<bool> isExpanded;
 
     void sync(const VMMachineSpec& machine) {
+        m_record = machine;
         nameText = machine.name;
-        tagsText = machine.tags.join(", ");
+        tagsText = tagsOf(machine);
         notesText = machine.notes;
+    }
+    // The record has changed: fields that nobody has touched follow it.
+    void follow(const VMMachineSpec& machine) {
+        if (!differsFrom(machine)) return sync(machine);
+        if (*nameText == m_record.name) nameText = machine.name;
+        if (*tagsText == tagsOf(m_record)) tagsText = tagsOf(machine);
+        if (*notesText == m_record.notes) notesText = machine.notes;
+        m_record = machine;
     }
     bool differsFrom(const VMMachineSpec& machine) const {
         return nameText->trimmed() != machine.name || VMMachineSpec::parseTags(*tagsText) != machine.tags ||
                notesText->trimmed() != machine.notes;
     }
+
+private:
+    static QString tagsOf(const VMMachineSpec& machine) { return machine.tags.join(", "); }
+    VMMachineSpec m_record; // as it was last seen here
 };
+
+// One for each machine. The studio window keeps them, so that they outlast a look at something else.
+using VMIdentityDrafts = std::map<QUuid, VMIdentityEditorState>;
