@@ -11,6 +11,7 @@ namespace {
 class SerialVoice {
 public:
     Published<QString> latest;
+    Published<bool> isFocused;
 
     SerialVoice() {
         m_pause.setSingleShot(true);
@@ -30,9 +31,12 @@ private:
         constexpr int most = 5; // lines
         const QString text = m_now.startsWith(m_said) ? m_now.mid(m_said.size()) : m_now;
         m_said = m_now;
-        if (!QAccessible::isActive()) return;
+        if (!QAccessible::isActive() || !*isFocused) return;
         const QStringList lines = SerialLogView::readable(text).split(u'\n', Qt::SkipEmptyParts);
-        if (!lines.isEmpty()) latest = lines.mid(std::max<qsizetype>(0, lines.size() - most)).join(u'\n');
+        if (lines.isEmpty()) return;
+        QString words = lines.mid(std::max<qsizetype>(0, lines.size() - most)).join(u'\n');
+        if (words == *latest) words += u' '; // the same answer to the same command is news, too
+        latest = words;
     }
     QString m_now, m_said;
     QTimer m_pause;
@@ -44,6 +48,6 @@ private:
 View HeardSerialField(std::function<QString()> log, const View& field) {
     return Component([log = std::move(log), field](SerialVoice& voice) {
         voice.follow(log);
-        return heardBeside(field, *voice.latest);
+        return heardBeside(field.focus(voice.isFocused), *voice.latest);
     });
 }
