@@ -228,8 +228,8 @@ View VMConsoleActionCluster(VMConsole& console) {
                      [&] {
                          const View toggle =
                              button(hasDrawer ? "terminal.fill" : "terminal", hasDrawer ? accent : plain,
-                                    vexoText("Toggle Live Serial Console Drawer (hvc0)",
-                                             "Canlı Seri Konsol Çekmecesini Aç/Kapat (hvc0)"),
+                                    vexoText("Toggle Live Serial Console Drawer (" + device + ")",
+                                             "Canlı Seri Konsol Çekmecesini Aç/Kapat (" + device + ")"),
                                     [&console, hasDrawer] { console.ui.isSerialDrawerOpen = !hasDrawer; });
                          return heardAsOpen(toggle, hasDrawer);
                      }),
