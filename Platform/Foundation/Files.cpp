@@ -1,7 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/NewFile.h"
 #include <QDir>
-#include <QSaveFile>
 #include <QStandardPaths>
 #include <QTemporaryDir>
 #include <fcntl.h>
@@ -75,31 +75,19 @@ QByteArray read(const QString& path) {
     return bytes;
 }
 
-// A rename itself lives in the folder.
-static void syncFolderOf(const QString& path) {
-    const Descriptor folder(
-        ::open(QFile::encodeName(QFileInfo(path).absolutePath()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    ::fsync(folder.get());
-}
-
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions) {
-    QSaveFile file(path);
-    // Committing overlooks that buffered bytes find no room, and that the disk refuses them: it would put an empty file
-    // in the old one's place.
-    if (!file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) || !file.setPermissions(permissions) ||
-        file.write(bytes) != bytes.size())
-        throw Error(file);
-    if (::fsync(file.handle()) != 0) throw Error(path, qt_error_string(errno));
-    if (!file.commit()) throw Error(file);
-    syncFolderOf(path);
+    NewFile file(path);
+    file.setPermissions(permissions);
+    file.append(bytes.constData(), bytes.size());
+    file.sync();
+    file.commit();
 }
 
 void moveOver(const QString& from, const QString& to) {
-    const Descriptor file(::open(QFile::encodeName(from).constData(), O_RDONLY | O_CLOEXEC));
-    if (!file || ::fsync(file.get()) != 0 ||
-        ::rename(QFile::encodeName(from).constData(), QFile::encodeName(to).constData()) != 0)
-        throw Error(to, qt_error_string(errno));
-    syncFolderOf(to);
+    syncFile(from);
+    if (::rename(QFile::encodeName(from).constData(), QFile::encodeName(to).constData()) != 0)
+        throw Error(to, qt_error_string());
+    syncFolder(QFileInfo(to).absolutePath());
 }
 
 QString child(const QString& folder, const QString& name) {

@@ -87,9 +87,8 @@ SavedState::Writer::Writer(const QString& path, const QString& draftName, const 
                            std::shared_ptr<const GuestMemory> memory)
     : m_path(path)
     , m_memory(std::move(memory))
-    , m_file(QFileInfo(path).absolutePath() + u'/' + draftName) {
+    , m_file(path, draftName) {
     const QByteArray start = magic.toByteArray() + Json::write(state, {.pretty = false}) + '\n';
-    if (!m_file.open()) throw Error(path + u": "_s + m_file.errorString());
     if (::write(devices(), start.constData(), size_t(start.size())) != start.size()) fail(path);
     ::lseek(devices(), memoryStart + m_memory->size(), SEEK_SET);
 }
@@ -98,13 +97,8 @@ void SavedState::Writer::writeAhead(std::stop_token stop) { m_memory->save(devic
 
 void SavedState::Writer::commit() {
     m_memory->save(devices(), memoryStart, m_saved);
-    if (::fsync(devices()) != 0) fail(m_path);
-    const QByteArray name = QFile::encodeName(m_file.fileName()); // a file without a name gets one here
-    if (::rename(name.constData(), QFile::encodeName(m_path).constData()) != 0) fail(m_path);
-    m_file.setAutoRemove(false);
-    const Descriptor folder(
-        ::open(QFile::encodeName(QFileInfo(m_path).path()).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (folder) ::fsync(folder.get());
+    m_file.sync();
+    m_file.commit();
 }
 
 } // namespace Platform

@@ -1,10 +1,10 @@
 #pragma once
+#include "Platform/Foundation/NewFile.h"
 #include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include <QList>
 #include <QString>
 #include <QStringList>
-#include <QTemporaryFile>
 #include <memory>
 
 namespace Platform {
@@ -61,7 +61,7 @@ struct SavedState {
     public:
         Writer(const QString& path, const QString& draftName, const SavedState& state,
                std::shared_ptr<const GuestMemory> memory);
-        int devices() const { return m_file.handle(); } // write them here
+        int devices() const { return m_file.descriptor(); } // write them here
         // Writes what it can of the memory while the guest still runs, so that less is left for the end.
         void writeAhead(std::stop_token stop);
         void commit(); // with the memory as it is now
@@ -70,7 +70,7 @@ struct SavedState {
         QString m_path;
         std::shared_ptr<const GuestMemory> m_memory;
         GuestMemory::Saved m_saved;
-        QTemporaryFile m_file; // for its owner only: the memory holds the guest's secrets
+        NewFile m_file; // for its owner only: the memory holds the guest's secrets
     };
 };
 

@@ -5,6 +5,9 @@
 // words.
 namespace AutomaticSnapshots {
 
+// What nobody asked for right now leaves this much of the drive to the guests that run.
+inline constexpr qint64 reserve = qint64(8) << 30;
+
 inline bool isSmartGuard(const VMSnapshot& snapshot) {
     if (snapshot.origin) return snapshot.origin == VMSnapshotOrigin::smartGuard;
     return snapshot.name.startsWith(QLatin1StringView("SmartGuard "));

@@ -60,6 +60,9 @@ void sweepUnrecordedFiles(const QString& storageRoot, const QList<VMMachineSpec>
 // Portable archives (.vexovm.tar.gz).
 void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
                          const VMDiskWork& work = {});
+// How much it packs, when that is more than a file can hold at the destination: FAT has a limit.
+std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QString& destination,
+                                      qint64 limit = qint64(4) << 30);
 VMMachineSpec importBundleArchive(const QString& archive, const QString& storageRoot, const VMDiskWork& work = {});
 
 // Disk images of other products.

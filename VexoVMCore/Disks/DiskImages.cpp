@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -9,7 +10,8 @@ namespace DiskAndAPFSSnapshotEngine {
 
 void createSparseRawDisk(const QString& path, qint64 sizeGB) {
     if (sizeGB < 1 || sizeGB > largestGB) throw VMDiskError::invalidSize(sizeGB);
-    NewFile file(path);
+    Platform::Files::makeFolder(QFileInfo(path).absolutePath());
+    Platform::NewFile file(path, Unrecorded::unfinishedName());
     if (::ftruncate(file.descriptor(), sizeGB << 30) != 0) throw VMDiskError::sparseCreationFailed(qt_error_string());
     file.sync();
     file.commit();
@@ -44,6 +46,7 @@ VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec
     VMExtraDisk disk{.id = QUuid::createUuid(), .sizeGB = sizeGB, .readOnly = readOnly};
     disk.name = name.trimmed().isEmpty() ? QStringLiteral("Data Disk") : name;
     disk.filename = QStringLiteral("extra-%1.img").arg(disk.id.toString(QUuid::WithoutBraces).left(8));
+    Platform::Files::makeFolder(machine.extraDisksDirectory()); // the mark lies in it too
     Unrecorded::mark({machine.extraDiskPath(disk)});
     createSparseRawDisk(machine.extraDiskPath(disk), sizeGB);
     return disk;

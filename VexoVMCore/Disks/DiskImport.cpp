@@ -4,6 +4,7 @@
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
 #include "VexoVMCore/Disks/SparseFile.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <csignal>
@@ -29,7 +30,7 @@ static std::optional<QString> formatToConvert(const QString& path) {
     return {};
 }
 
-static void convertInto(const NewFile& target, const QString& source, const QString& format,
+static void convertInto(const Platform::NewFile& target, const QString& source, const QString& format,
                         const std::optional<QString>& qemuImg, const VMDiskWork& work) {
     if (!qemuImg || !QFileInfo(*qemuImg).isFile() || !QFileInfo(*qemuImg).isExecutable())
         throw VMDiskError::qemuImgNotInstalled();
@@ -60,7 +61,7 @@ void convertExternalDiskToRaw(const VMMachineClaim& claim, const QString& source
                               const std::optional<QString>& qemuImgPath, const VMDiskWork& work) {
     claim.mustCover(destination);
     if (!QFileInfo::exists(source)) throw VMDiskError::sourceDiskMissing(source);
-    NewFile file(destination);
+    Platform::NewFile file(destination, Unrecorded::unfinishedName());
     convertInto(file, source, formatToConvert(source).value_or(QStringLiteral("raw")), qemuImgPath, work);
     file.sync();
     file.commit();
@@ -71,7 +72,7 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
                               const VMDiskWork& work) {
     claim.mustCover(destination);
     if (!QFileInfo::exists(source)) throw VMDiskError::sourceDiskMissing(source);
-    NewFile file(destination);
+    Platform::NewFile file(destination, Unrecorded::unfinishedName());
     if (const auto format = formatToConvert(source)) {
         convertInto(file, source, *format, qemuImgPath, work);
     } else {

@@ -2,18 +2,28 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
+#include "VexoVMCore/Machines/VexoVMSettings.h"
 #include <QDir>
 
 using Platform::Files::Error;
 
-static QString hiddenName(const QString& storageRoot) {
-    Platform::Files::makeFolder(storageRoot);
-    return storageRoot + u'/' + Unrecorded::unfinishedName();
+// Its drive may be away.
+static QString usable(const QString& storageRoot) {
+    const QString wanted = QDir::cleanPath(QDir(storageRoot).absolutePath()),
+                  usual = VexoVMSettings::defaultStorageRoot();
+    try {
+        Platform::Files::makeFolder(wanted);
+        return wanted;
+    } catch (const Error&) {
+        if (wanted == usual) throw;
+    }
+    Platform::Files::makeFolder(usual);
+    return usual;
 }
 
 NewBundle::NewBundle(const QString& storageRoot)
-    : m_storageRoot(QDir::cleanPath(QDir(storageRoot).absolutePath()))
-    , m_folder(hiddenName(m_storageRoot)) {
+    : m_storageRoot(usable(storageRoot))
+    , m_folder(m_storageRoot + u'/' + Unrecorded::unfinishedName()) {
     if (!m_folder.isValid()) throw Error(m_storageRoot, m_folder.errorString());
 }
 
@@ -34,7 +44,7 @@ QString NewBundle::commit(const QString& machineName, const QUuid& id) {
         throw error;
     }
     m_folder.setAutoRemove(false);
-    syncFolder(m_storageRoot);
+    Platform::syncFolder(m_storageRoot);
     return final;
 }
 

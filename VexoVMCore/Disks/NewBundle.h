@@ -6,7 +6,7 @@
 // A machine bundle in the making. It lies hidden in the storage folder until it is whole, and vanishes if that fails.
 class NewBundle {
 public:
-    explicit NewBundle(const QString& storageRoot);
+    explicit NewBundle(const QString& storageRoot); // a root that can't be made gives way to the usual one
     QString path(const QString& name) const { return m_folder.filePath(name); }
 
     // The files of a bundle that any machine made from it needs as well.

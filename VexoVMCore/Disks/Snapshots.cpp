@@ -41,7 +41,7 @@ struct SnapshotInTheMaking {
                                           : addIfPresent(machine.efiVariableStorePath(), armVariablesSuffix);
         snapshot.auxCloneFilename = addIfPresent(machine.macAuxiliaryStoragePath(), "aux.img");
     }
-    void commit(const VMDiskWork& work, NewFile* also = nullptr) {
+    void commit(const VMDiskWork& work, Platform::NewFile* also = nullptr) {
         copies.copy(work);
         copies.sync();
         Unrecorded::mark(snapshotFiles(snapshot, machine));
@@ -79,8 +79,10 @@ VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& m
     SnapshotInTheMaking made(machine, name, notes);
     QFile disk(machine.diskImagePath());
     if (!disk.open(QFile::ReadOnly)) throw Platform::Files::Error(disk);
-    NewFile copy(made.diskCopy());
-    made.snapshot.usedAPFSClone = SparseFile::shareOrMakeRoom(disk.handle(), copy.descriptor());
+    Platform::Files::makeFolder(machine.snapshotsDirectory());
+    Platform::NewFile copy(made.diskCopy(), Unrecorded::unfinishedName());
+    made.snapshot.usedAPFSClone =
+        SparseFile::shareOrMakeRoom(disk.handle(), copy.descriptor(), AutomaticSnapshots::reserve);
     made.addFirmware();
     made.commit({}, &copy);
     return made.snapshot;
@@ -128,7 +130,7 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
     if (hadMemory) {
         Platform::Files::makeFolder(burnerSessionsFolder(machine));
         moveFile(machine.savedStatePath(), aside);
-        syncFolder(machine.bundlePath);
+        Platform::syncFolder(machine.bundlePath);
     }
     try {
         files.commit();

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Writeback.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include <QFileInfo>
 #include <cstring>
@@ -71,20 +72,25 @@ static struct stat statusOf(int file) {
     return info;
 }
 
-bool shareOrMakeRoom(int from, int to) {
+bool shareOrMakeRoom(int from, int to, qint64 reserve) {
     if (::ioctl(to, FICLONE, from) == 0) return true;
     // A copy that can't end well would first fill the disk, on which other machines run.
     const struct stat info = statusOf(from);
     struct statvfs host;
-    if (::fstatvfs(to, &host) == 0 && qint64(host.f_bavail * host.f_frsize) < info.st_blocks * 512)
-        throw VMDiskError::cloneFailed(qt_error_string(ENOSPC));
+    if (::fstatvfs(to, &host) == 0) {
+        const qint64 left = qint64(host.f_bavail * host.f_frsize) - info.st_blocks * 512;
+        if (left < 0) throw VMDiskError::cloneFailed(qt_error_string(ENOSPC));
+        if (left < reserve)
+            throw VMDiskError::cloneFailed(
+                QStringLiteral("It would leave less than %1 GB on the drive.").arg(reserve >> 30));
+    }
     if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(qt_error_string());
     return false;
 }
 
 bool copy(int from, int to, VMDiskMeter& meter) {
     const struct stat info = statusOf(from);
-    if (shareOrMakeRoom(from, to)) {
+    if (shareOrMakeRoom(from, to, meter.reserve())) {
         meter.advance(info.st_blocks * 512);
         return true;
     }
@@ -98,10 +104,14 @@ bool copy(int from, int to, VMDiskMeter& meter) {
             if (count < 0 && errno == EINTR) continue;
             if (count < 0) throw VMDiskError::cloneFailed(qt_error_string());
             if (count == 0) throw VMDiskError::cloneFailed(QStringLiteral("The file became shorter meanwhile."));
-            if (!writeAt(to, buffer.data(), count, position)) throw VMDiskError::cloneFailed(qt_error_string());
-            writeback.wrote(position, count);
+            // Not every file system tells its holes, and a guest may have filled its disk with zeros.
+            const bool isHole = isZero(buffer.data(), count);
+            if (!isHole) {
+                if (!write(to, buffer.data(), count, position)) throw VMDiskError::cloneFailed(qt_error_string());
+                writeback.wrote(position, count);
+            }
             position += count;
-            meter.advance(count);
+            meter.advance(isHole ? 0 : count); // what the original takes has no zeros in it either
         }
     });
     return false;
@@ -128,7 +138,8 @@ void FileCopies::copy(const VMDiskWork& work) {
         const Platform::Descriptor from(
             ::open(QFile::encodeName(copy.from).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
         if (!from) throw VMDiskError::cloneFailed(qt_error_string());
-        copy.file = std::make_unique<NewFile>(copy.to);
+        Platform::Files::makeFolder(QFileInfo(copy.to).absolutePath());
+        copy.file = std::make_unique<Platform::NewFile>(copy.to, Unrecorded::unfinishedName());
         copy.shared = SparseFile::copy(from.get(), copy.file->descriptor(), meter);
     }
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include "VexoVMCore/Disks/NewFile.h"
+#include "Platform/Foundation/NewFile.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include <memory>
 #include <vector>
@@ -23,7 +23,7 @@ bool write(int descriptor, const char* bytes, qint64 size, qint64 position);
 
 // Lets an empty file share the original's blocks, as they are at one instant. Where the file system can't, it only gets
 // the original's size, and the answer is false.
-bool shareOrMakeRoom(int from, int to);
+bool shareOrMakeRoom(int from, int to, qint64 reserve);
 // Fills an empty file. True when it shares its blocks with the original.
 bool copy(int from, int to, VMDiskMeter& meter);
 
@@ -44,7 +44,7 @@ public:
 private:
     struct Copy {
         QString from, to;
-        std::unique_ptr<NewFile> file;
+        std::unique_ptr<Platform::NewFile> file;
         bool shared = false;
     };
     std::vector<Copy> m_copies;

@@ -1,7 +1,9 @@
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/NewFile.h"
 #include <QDir>
 #include <QRegularExpression>
+#include <QSet>
 #include <QUuid>
 #include <unistd.h>
 
@@ -19,8 +21,15 @@ static QString markOf(const QString& path) {
 }
 
 void Unrecorded::mark(const QStringList& paths) {
-    for (const QString& path : paths)
-        if (QFile file(markOf(path)); file.open(QFile::WriteOnly)) file.write(thisRun().toLatin1());
+    QSet<QString> folders;
+    for (const QString& path : paths) {
+        QFile file(markOf(path));
+        if (!file.open(QFile::WriteOnly | QFile::Unbuffered)) continue;
+        file.write(thisRun().toLatin1());
+        ::fsync(file.handle()); // before an inventory without the path, which may lie on another drive
+        folders += QFileInfo(file).path();
+    }
+    for (const QString& folder : std::as_const(folders)) Platform::syncFolder(folder);
 }
 
 void Unrecorded::forget(const QStringList& paths) {

@@ -14,8 +14,10 @@
 #include <archive.h>
 #include <archive_entry.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 
 using Platform::Descriptor;
 
@@ -174,6 +176,39 @@ private:
     std::unique_ptr<archive, GiveUp> m_archive{archive_write_new()};
 };
 
+struct Contents {
+    QStringList names; // relative to the bundle
+    qint64 size = 0;
+};
+
+Contents contentsOf(const VMMachineSpec& machine) {
+    Contents contents;
+    const QDir bundle(machine.bundlePath);
+    const QString seed = QDir::cleanPath(machine.cloudInitSeedISOPath.value_or(QString()));
+    QStringList recorded;
+    for (const VMExtraDisk& disk : machine.extraDisks) recorded += disk.filename;
+    for (const VMSnapshot& snapshot : machine.snapshots)
+        for (const QString& file : DiskAndAPFSSnapshotEngine::snapshotFiles(snapshot, machine))
+            recorded += QFileInfo(file).fileName();
+    QDirIterator files(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
+                       QDirIterator::Subdirectories);
+    while (files.hasNext()) {
+        const QFileInfo file(files.next());
+        const QString name = bundle.relativeFilePath(file.filePath());
+        if (staysBehind(name) || name == manifestName || file.filePath() == seed) continue;
+        // A snapshot that is being deleted is no longer the machine's.
+        if (Unrecorded::isMarked(file.filePath()) && !recorded.contains(file.fileName())) continue;
+        // A disk may be a link to another place: its contents travel. Sockets and pipes are left by a run.
+        if (file.isSymLink() && !file.isFile())
+            throw VMDiskError::conversionFailed(QStringLiteral("The link can't be followed: ") + file.filePath());
+        if (!file.isDir() && !file.isFile()) continue;
+        contents.names.append(name);
+        contents.size += SparseFile::size(file.filePath()).allocated;
+    }
+    contents.names.sort();
+    return contents;
+}
+
 } // namespace
 
 void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork& work) {
@@ -191,34 +226,11 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
     }
 
     const QDir bundle(machine.bundlePath);
-    const QString seed = QDir::cleanPath(machine.cloudInitSeedISOPath.value_or(QString()));
-    QStringList names, recorded;
-    for (const VMExtraDisk& disk : machine.extraDisks) recorded += disk.filename;
-    for (const VMSnapshot& snapshot : machine.snapshots)
-        for (const QString& file : DiskAndAPFSSnapshotEngine::snapshotFiles(snapshot, machine))
-            recorded += QFileInfo(file).fileName();
-    qint64 total = 0;
-    QDirIterator files(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
-                       QDirIterator::Subdirectories);
-    while (files.hasNext()) {
-        const QFileInfo file(files.next());
-        const QString name = bundle.relativeFilePath(file.filePath());
-        if (staysBehind(name) || name == manifestName || file.filePath() == seed) continue;
-        // A snapshot that is being deleted is no longer the machine's.
-        if (Unrecorded::isMarked(file.filePath()) && !recorded.contains(file.fileName())) continue;
-        // A disk may be a link to another place: its contents travel. Sockets and pipes are left by a run.
-        if (file.isSymLink() && !file.isFile())
-            throw VMDiskError::conversionFailed(QStringLiteral("The link can't be followed: ") + file.filePath());
-        if (!file.isDir() && !file.isFile()) continue;
-        names.append(name);
-        total += SparseFile::size(file.filePath()).allocated;
-    }
-    names.sort();
-
-    Writer writer(sink, work, total);
+    const Contents contents = contentsOf(machine);
+    Writer writer(sink, work, contents.size);
     writer.addFolder(QFileInfo(bundle.path()), bundle.dirName());
     writer.addBytes(record, bundle.dirName() + u'/' + manifestName);
-    for (const QString& name : std::as_const(names)) {
+    for (const QString& name : contents.names) {
         const QFileInfo file(bundle, name);
         const QString path = bundle.dirName() + u'/' + name;
         file.isDir() ? writer.addFolder(file, path) : writer.addFile(file, path);
@@ -414,11 +426,20 @@ namespace DiskAndAPFSSnapshotEngine {
 void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
                          const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
-    NewFile file(destination);
+    Platform::NewFile file(destination);
     VMBundleArchive::write(
         machine, [&](char* bytes, qsizetype size) { file.append(bytes, size); }, work);
     file.sync();
     file.commit();
+}
+
+std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QString& destination, qint64 limit) {
+    struct statfs drive;
+    if (::statfs(QFile::encodeName(QFileInfo(destination).absolutePath()).constData(), &drive) != 0 ||
+        drive.f_type != MSDOS_SUPER_MAGIC)
+        return {};
+    const qint64 size = VMBundleArchive::contentsOf(machine).size;
+    return size >= limit ? std::optional(size) : std::nullopt;
 }
 
 VMMachineSpec importBundleArchive(const QString& archive, const QString& storageRoot, const VMDiskWork& work) {

@@ -9,6 +9,7 @@
 struct VMDiskWork {
     std::stop_token stop;
     std::function<void(qint64 done, qint64 total)> progress; // bytes or another measure; on the working thread
+    qint64 reserve = 0; // a copy that would leave less room than this on its drive isn't made
 };
 
 class VMDiskWorkStopped : public Platform::Error {
@@ -29,6 +30,8 @@ public:
         m_sinceReport.start();
         m_work.progress(m_done, m_total);
     }
+
+    qint64 reserve() const { return m_work.reserve; }
 
 private:
     const VMDiskWork& m_work;

@@ -30,7 +30,7 @@ struct PulledBundle {
     }
 
     NewBundle folder;
-    NewFile disk;
+    Platform::NewFile disk;
 };
 
 // Turns the pieces of one blob into its stretch of the disk, and writes nowhere else. Blocks.

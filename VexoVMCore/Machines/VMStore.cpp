@@ -22,18 +22,19 @@ VMStore::~VMStore() { flush(); }
 
 QString VMStore::defaultDirectory() { return Files::applicationSupport() + QStringLiteral("/VexoVM"); }
 
-// Where a new inventory is written before it takes the old one's place, under a name that no person gives a copy.
-static QFileInfo draftOf(const QString& path) {
-    const QFileInfo file(path);
-    return QFileInfo((file.isSymLink() ? file.symLinkTarget() : path) + QStringLiteral(".unfinished-by-vexovm"));
+// Some drives know no file without a name: a process that was killed has left its draft there.
+static void removeDrafts(const QString& path) {
+    const QFileInfo file(QFileInfo(path).isSymLink() ? QFileInfo(path).symLinkTarget() : path);
+    for (const QString& name :
+         file.dir().entryList({file.fileName() + QStringLiteral(".unfinished-??????")}, QDir::Files))
+        file.dir().remove(name);
 }
 
 VMStore::PersistedState VMStore::load() {
     const std::lock_guard lock(m_fileLock);
     m_known = Known();
     m_loadProblem.reset();
-    const QFileInfo draft = draftOf(m_path); // left by a process that was killed
-    for (const QString& name : draft.dir().entryList({draft.fileName() + u'*'}, QDir::Files)) draft.dir().remove(name);
+    removeDrafts(m_path);
     if (!QFileInfo::exists(m_path)) return {};
     try {
         const QByteArray bytes = Files::read(m_path);
@@ -66,9 +67,7 @@ void VMStore::save(const PersistedState& state) {
     if (isUnread && state == m_known->state) return;
     Files::makePrivateFolder(QFileInfo(m_path).path());
     if (isUnread) keepDamagedFile();
-    const QFileInfo draft = draftOf(m_path);
-    Files::replace(draft.filePath(), bytes, Files::privateFile);
-    Files::moveOver(draft.filePath(), draft.dir().filePath(draft.completeBaseName()));
+    Files::replace(m_path, bytes, Files::privateFile);
     m_known = Known{state, qHash(bytes)};
 }
 

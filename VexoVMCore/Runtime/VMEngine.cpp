@@ -1,6 +1,6 @@
 #include "VexoVMCore/Runtime/VMEngine.h"
+#include "Platform/Foundation/NewFile.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
-#include "VexoVMCore/Disks/NewFile.h"
 #include "VexoVMCore/Network/DHCPLeaseParser.h"
 #include "VexoVMCore/Runtime/VMSession.h"
 

@@ -1,8 +1,8 @@
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/NewFile.h"
 #include "Platform/Security/Cipher.h"
 #include "Platform/Security/Random.h"
-#include "VexoVMCore/Disks/NewFile.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 
 using Platform::Security::AesGcm;
@@ -120,7 +120,7 @@ void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& mac
                            const QString& password, const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
     Vault vault = newVault(password);
-    NewFile file(destination);
+    Platform::NewFile file(destination);
     file.append(vault.start.constData(), vault.start.size());
     const auto seal = [&](char* bytes, qsizetype size) {
         vault.cipher.apply(bytes, size);

@@ -91,7 +91,7 @@ TEST(Files, WhatFindsNoRoomLeavesTheOldFileAndSaysSo) {
             problem = error.text();
         }
         ::setrlimit(RLIMIT_FSIZE, &before);
-        EXPECT_EQ(problem, path + QLatin1StringView(room ? ": No space left on device" : ": File too large")) << size;
+        EXPECT_EQ(problem, path + QStringLiteral(": File too large")) << size;
         EXPECT_EQ(Files::read(path), "old");
         EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files | QDir::Hidden).size(), 1);
     }

@@ -1,6 +1,18 @@
 #include "Platform/Foundation/Json.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include <QProcess>
+#include <linux/magic.h>
+#include <sys/syscall.h>
+#include <sys/vfs.h>
+
+static bool drivesAreFAT = false;
+
+// In place of the C library's.
+extern "C" int statfs(const char* path, struct statfs* drive) noexcept {
+    const int result = int(::syscall(SYS_statfs, path, drive));
+    if (drivesAreFAT) drive->f_type = MSDOS_SUPER_MAGIC;
+    return result;
+}
 
 namespace {
 
@@ -234,6 +246,19 @@ TEST(BundleArchive, OneWithoutADiskIsNoMachine) {
     const Archived machine;
     shell(machine.root(), QStringLiteral("tar -czSf ../a.vexovm.tar.gz --exclude disk.img *.vexovm"));
     EXPECT_TRUE(machine.problemOfImport().startsWith(u"Virtual disk image not found at dev-"));
+}
+
+TEST(BundleArchive, IsMeasuredBeforeItGoesToADriveOfSmallFiles) {
+    const Machine machine;
+    const QString target = machine.folder.filePath(QStringLiteral("dev.vexovm.tar.gz"));
+    const auto outgrows = [&](qint64 limit) {
+        return Engine::mayOutgrowDrive(machine.spec, target, limit).has_value();
+    };
+    EXPECT_FALSE(outgrows(Machine::MiB));
+    drivesAreFAT = true;
+    EXPECT_TRUE(outgrows(Machine::MiB));
+    EXPECT_FALSE(outgrows(8 * Machine::MiB));
+    drivesAreFAT = false;
 }
 
 } // namespace

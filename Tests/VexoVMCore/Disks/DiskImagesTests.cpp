@@ -1,8 +1,18 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include <QStorageInfo>
 #include <csignal>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
+
+static QStringList syncedFiles;
+
+// In place of the C library's.
+extern "C" int fsync(int descriptor) {
+    syncedFiles += QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(descriptor));
+    return int(::syscall(SYS_fsync, descriptor));
+}
 
 namespace {
 
@@ -68,6 +78,28 @@ TEST(DiskImages, ACopyKeepsTheHolesAndReportsItsProgress) {
     EXPECT_EQ(Machine::read(copy, 3000 * Machine::MiB - 1, 3), QByteArray("\0zz", 3));
     EXPECT_GE(total, 2 * Machine::MiB);
     EXPECT_EQ(done, total);
+}
+
+// As on drives that don't tell their holes, and after a guest has zeroed its free space.
+TEST(DiskImages, ACopyLeavesWrittenZerosOut) {
+    const Machine machine;
+    const QString copy = machine.folder.filePath(QStringLiteral("copy.img"));
+    for (int i = 0; i < 8; ++i)
+        Machine::write(machine.spec.diskImagePath(), (64 + 8 * i) * Machine::MiB, QByteArray(8 * Machine::MiB, '\0'));
+    ASSERT_GT(Engine::actualAllocatedBytes(machine.spec.diskImagePath()), 64 * Machine::MiB);
+    if (Engine::cloneFileAPFS(machine.spec.diskImagePath(), copy)) GTEST_SKIP() << "they share their blocks here";
+    EXPECT_LT(Engine::actualAllocatedBytes(copy), 3 * Machine::MiB);
+    EXPECT_EQ(Machine::read(copy, 3000 * Machine::MiB - 1, 3), QByteArray("\0zz", 3));
+}
+
+TEST(DiskImages, WhatNobodyAskedForLeavesRoomOnTheDrive) {
+    const Machine machine;
+    const QString copy = machine.folder.filePath(QStringLiteral("copy.img"));
+    const VMDiskWork work{.reserve = QStorageInfo(machine.folder.path()).bytesTotal()};
+    bool shares = false;
+    const QString refusal = problem([&] { shares = Engine::cloneFileAPFS(machine.spec.diskImagePath(), copy, work); });
+    EXPECT_TRUE(shares || refusal.contains(QStringLiteral("It would leave less than"))) << qPrintable(refusal);
+    EXPECT_EQ(QFileInfo::exists(copy), shares);
 }
 
 TEST(DiskImages, ACopyThatFailsOrIsStoppedLeavesEverythingAsItWas) {
@@ -147,6 +179,24 @@ TEST(Unrecorded, WhatAKilledProcessLeftIsSettledByTheNextLaunch) {
     });
     Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
     EXPECT_EQ(Machine::contents(machine.folder.path()), before);
+}
+
+TEST(Unrecorded, AMachinesFirstDataDiskIsSettledToo) {
+    const Machine machine;
+    killed([&] { Engine::createSecondaryDisk(machine.claim(), machine.spec, {}, 1, false); });
+    ASSERT_EQ(QDir(machine.spec.extraDisksDirectory()).entryList(QDir::Files).size(), 1);
+    Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
+    EXPECT_TRUE(QDir(machine.spec.extraDisksDirectory()).isEmpty());
+}
+
+// After a power cut, an inventory without the machine must meet the mark that tells of it.
+TEST(Unrecorded, AMarkIsOnTheDriveBeforeAnythingElseHappens) {
+    const Machine machine;
+    syncedFiles.clear();
+    VMManagerService::markUnrecorded(machine.claim(), machine.spec);
+    const QString mark =
+        machine.root() + QStringLiteral("/.unrecorded-") + QFileInfo(machine.spec.bundlePath).fileName();
+    EXPECT_EQ(syncedFiles, (QStringList{mark, machine.root()}));
 }
 
 TEST(MachineClaim, HasOneHolderWhomOthersAreTold) {

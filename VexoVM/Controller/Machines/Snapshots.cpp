@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/NewFile.h"
 #include "VexoVM/Controller/Studio.h"
-#include "VexoVMCore/Disks/NewFile.h"
+#include "VexoVMCore/Disks/AutomaticSnapshots.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 
 using Use = VMMachineClaim::Use;
@@ -10,7 +11,8 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
     if (facts(status(id).state).isActive)
         throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent APFS snapshot.",
                                        "Tutarlı APFS snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
-    const auto copy = [name, notes](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
+    const auto copy = [name, notes](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {
+        if (AutomaticSnapshots::isPreBoot({.name = name, .notes = notes})) work.reserve = AutomaticSnapshots::reserve;
         return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
     };
     auto copied = co_await work().workOnFiles(
@@ -144,7 +146,7 @@ Operation VMStudioViewModel::discardHibernatedState(QUuid id) {
         VMManagerService::requireChangeableBundle(machine);
         QFile memory(machine.savedStatePath());
         if (memory.exists() && !memory.remove()) throw Platform::Files::Error(memory.fileName(), memory.errorString());
-        syncFolder(machine.bundlePath);
+        Platform::syncFolder(machine.bundlePath);
     };
     const auto removed = co_await work().workOnFiles(id, Use::growing, remove);
     hibernatedVMIDs.remove(id);

@@ -3,12 +3,17 @@
 #include <QTemporaryFile>
 #include <optional>
 
+namespace Platform {
+
 // A file that gets its name when it is whole. Whatever dies before then, by an error or a kill, leaves nothing behind,
 // and a file that had the name stays as it was.
 class NewFile {
 public:
-    explicit NewFile(const QString& path); // makes the folder
+    // Some drives know no file without a name, and a kill leaves it there: `draftName` is what it is called until it is
+    // whole, with XXXXXX for random characters. By itself it says whose draft it is.
+    explicit NewFile(const QString& path, const QString& draftName = {});
     int descriptor() const { return m_file.handle(); }
+    void setPermissions(QFileDevice::Permissions permissions); // at first it is for its owner only
     void append(const char* bytes, qint64 size);
     void sync();   // onto the disk
     void commit(); // into its place
@@ -17,8 +22,10 @@ private:
     QString m_path;
     QTemporaryFile m_file;
     qint64 m_size = 0;
-    std::optional<Platform::Writeback> m_writeback;
+    std::optional<Writeback> m_writeback;
 };
 
 void syncFile(const QString& path);   // that another program has written
 void syncFolder(const QString& path); // names live in folders
+
+} // namespace Platform

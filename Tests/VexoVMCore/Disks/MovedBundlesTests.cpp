@@ -1,0 +1,71 @@
+#include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/MovedBundles.h"
+
+namespace {
+
+// A home with a machine whose files were moved there. The inventory still tells of the place where they were.
+struct Moved : testing::Test {
+    Moved() {
+        inventory.settings.vmStorageRootPath = QStringLiteral("/media/away/VMs");
+        machine.spec.bundlePath = formerRoot + u'/' + name;
+        machine.spec.isoInstallerPath = formerRoot + QStringLiteral("/Images/debian.iso");
+        machine.spec.cloudInitSeedISOPath = machine.spec.bundlePath + QStringLiteral("/cidata-seed.iso");
+        machine.spec.linuxKernelPath = QStringLiteral("/boot/vmlinuz");
+        inventory.machines = {machine.spec};
+    }
+    ~Moved() { QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively(); }
+    void moveTo(const QString& root) {
+        Platform::Files::makeFolder(root);
+        ASSERT_TRUE(QDir().rename(machine.root() + u'/' + name, root + u'/' + name));
+        for (const char* file : {"/Images/debian.iso", "/%1/cidata-seed.iso"})
+            Machine::write(root + QString::fromLatin1(file).replace(QStringLiteral("%1"), name), 0, "x");
+    }
+
+    Machine machine;
+    const QString name = QFileInfo(machine.spec.bundlePath).fileName(),
+                  formerRoot = QStringLiteral("/home/former/VexoVMs");
+    VMStore::PersistedState inventory;
+};
+
+TEST_F(Moved, AMachineIsFoundInTheStorageFolderOrTheHomesOwn) {
+    const QString drive = machine.folder.filePath(QStringLiteral("drive"));
+    for (const QString& root : {VexoVMSettings::defaultStorageRoot(), drive}) {
+        SCOPED_TRACE(qPrintable(root));
+        moveTo(root);
+        VMStore::PersistedState found = inventory;
+        if (root == drive) found.settings.vmStorageRootPath = drive;
+        ASSERT_TRUE(MovedBundles::settle(found));
+        const VMMachineSpec& spec = found.machines[0];
+        EXPECT_EQ(spec.bundlePath, root + u'/' + name);
+        EXPECT_EQ(spec.isoInstallerPath, root + QStringLiteral("/Images/debian.iso"));
+        EXPECT_EQ(spec.cloudInitSeedISOPath, spec.bundlePath + QStringLiteral("/cidata-seed.iso"));
+        EXPECT_EQ(spec.linuxKernelPath, QStringLiteral("/boot/vmlinuz"));
+        EXPECT_FALSE(MovedBundles::settle(found));
+        ASSERT_TRUE(QDir().rename(root + u'/' + name, machine.root() + u'/' + name));
+    }
+}
+
+TEST_F(Moved, AFolderThatAnotherRecordHasStaysItsOwn) {
+    moveTo(VexoVMSettings::defaultStorageRoot());
+    VMMachineSpec owner = machine.spec;
+    owner.bundlePath = VexoVMSettings::defaultStorageRoot() + u'/' + name;
+    inventory.machines += owner;
+    EXPECT_FALSE(MovedBundles::settle(inventory));
+}
+
+TEST_F(Moved, OnlyTheUsualFoldersOfAnotherHomeBecomeThisOnes) {
+    const QString beside = QFileInfo(Platform::Files::home()).path() + QStringLiteral("/former/VexoVMs");
+    inventory.settings.imagesCacheDirectory = beside + QStringLiteral("/Images");
+    EXPECT_TRUE(MovedBundles::settle(inventory));
+    EXPECT_EQ(inventory.settings.imagesCacheDirectory, VexoVMSettings::defaultImagesCacheRoot());
+    EXPECT_EQ(inventory.settings.vmStorageRootPath, QStringLiteral("/media/away/VMs")) << "that drive may come back";
+}
+
+TEST_F(Moved, AStorageFolderThatCantBeMadeGivesWayToTheUsualOne) {
+    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    const auto made = VMManagerService::createMachine(request, QStringLiteral("/proc/away"), {.maxAllowedCPUCount = 1});
+    EXPECT_EQ(QFileInfo(made.bundlePath).path(), VexoVMSettings::defaultStorageRoot());
+    EXPECT_TRUE(QFileInfo::exists(made.diskImagePath()));
+}
+
+} // namespace

@@ -1,0 +1,18 @@
+#pragma once
+#include "VexoVMCore/Machines/VMStore.h"
+
+// The inventory holds absolute paths. A backup that comes back under another home, or machines that were moved to
+// another drive, are found again by the names of their folders.
+namespace MovedBundles {
+
+// Where the machine's folder is now, if it's gone from its place: in the storage folder or in the home's own. None as
+// well while another record has that folder.
+std::optional<QString> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory);
+
+// The record's paths follow its folder, and whatever came along beside it.
+void follow(VMMachineSpec& machine, const QString& bundlePath);
+
+// For an inventory that was just read. True when anything has changed.
+bool settle(VMStore::PersistedState& inventory);
+
+} // namespace MovedBundles
