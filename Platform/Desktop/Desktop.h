@@ -62,6 +62,7 @@ public:
     virtual ~Desktop() = default;
 
     virtual QCoro::Task<AlertAnswer> ask(Alert alert) = 0;
+    virtual bool isSeen() const { return true; } // false without a display: every question is dismissed
     virtual QCoro::Task<QStringList> chooseFiles(OpenPanel panel) = 0; // empty when dismissed
     virtual QCoro::Task<std::optional<QString>> chooseTarget(SavePanel panel) = 0;
 

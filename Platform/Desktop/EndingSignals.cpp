@@ -24,11 +24,14 @@ EndingSignals::EndingSignals(std::function<void()> asked) {
         quint64 count;
         if (::read(arrived, &count, sizeof count) > 0) asked();
     });
-    for (const int signal : ending) std::signal(signal, handle);
+    // Whoever started the program may want it to outlive a terminal: nohup has SIGHUP ignored.
+    for (const int signal : ending)
+        if (std::signal(signal, handle) == SIG_IGN) std::signal(signal, SIG_IGN);
 }
 
 EndingSignals::~EndingSignals() {
-    for (const int signal : ending) std::signal(signal, SIG_DFL);
+    for (const int signal : ending)
+        if (std::signal(signal, SIG_DFL) == SIG_IGN) std::signal(signal, SIG_IGN);
     m_notifier.reset();
     ::close(arrived);
 }

@@ -4,7 +4,8 @@
 
 namespace Platform {
 
-// The signals that ask a program to end (SIGTERM, SIGINT, SIGHUP) arrive as an event like any other. One a program.
+// The signals that ask a program to end (SIGTERM, SIGINT, SIGHUP) arrive as an event like any other, unless they are
+// ignored already. One a program.
 class EndingSignals {
 public:
     explicit EndingSignals(std::function<void()> asked);

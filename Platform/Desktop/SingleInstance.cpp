@@ -1,64 +1,137 @@
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/Json.h"
-#include <QDeadlineTimer>
+#include "Platform/Foundation/Tasks.h"
+#include <QElapsedTimer>
 #include <QFile>
 #include <QLocalSocket>
-#include <QStandardPaths>
+#include <QPointer>
+#include <QSysInfo>
+#include <QUuid>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/socket.h>
 
 namespace Platform {
 
 using namespace std::chrono_literals;
 
-bool SingleInstance::claim(const QStringList& message) {
-    const QString runtime = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
-    const QString folder = (runtime.isEmpty() ? Files::caches() : runtime) + u'/' + m_name;
-    Files::makePrivateFolder(folder);
-    const QString socketPath = folder + QStringLiteral("/socket");
-    const QByteArray lockPath = QFile::encodeName(folder + QStringLiteral("/lock"));
-    m_lock = Descriptor(::open(lockPath.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
-    if (m_lock.get() < 0) throw Files::Error(folder, qt_error_string(errno));
-
-    const QByteArray line = Json::write(message, {.pretty = false}) + '\n';
-    // The first may still be starting, or ending: machines take their time.
-    for (QDeadlineTimer patience(120s); !patience.hasExpired(); QThread::msleep(50)) {
-        if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) == 0) { // it ends with its process, however that ends
-            listen(socketPath);
-            return true;
-        }
-        QLocalSocket socket;
-        socket.connectToServer(socketPath);
-        if (!socket.waitForConnected(1000)) continue;
-        socket.write(line);
-        if (socket.waitForReadyRead(10'000)) return false;
-        if (socket.state() == QLocalSocket::ConnectedState) break;
-    }
-    throw Error(QStringLiteral("%1 is running, but doesn't answer.").arg(m_name));
+// The socket has no file: folders for those vanish under a program that outlives its user's login, and some homes can't
+// hold one. So anybody can connect to it.
+static bool isOurs(const QLocalSocket& socket) {
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    return ::getsockopt(int(socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
+           peer.uid == ::getuid();
 }
 
-void SingleInstance::listen(const QString& path) {
-    QLocalServer::removeServer(path);
-    m_server.setSocketOptions(QLocalServer::UserAccessOption);
-    if (!m_server.listen(path)) throw Files::Error(path, m_server.errorString());
-    QObject::connect(&m_server, &QLocalServer::newConnection, &m_server, [this] {
+SingleInstance::OutOfReach::OutOfReach(const Holder& holder)
+    : Error(QStringLiteral("Process %1 on %2 has this folder, and doesn't answer.")
+                .arg(holder.process)
+                .arg(holder.computer))
+    , holder(holder) {}
+
+bool SingleInstance::lock() {
+    if (!m_lock) {
+        Files::makePrivateFolder(m_folder);
+        const QByteArray path = QFile::encodeName(m_folder + QStringLiteral("/lock"));
+        m_lock = Descriptor(::open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        // On a drive that has turned read-only, people still want to save their machines.
+        if (!m_lock && errno == EROFS) m_lock = Descriptor(::open(path.constData(), O_RDONLY | O_CLOEXEC));
+        if (!m_lock) throw Files::Error(QFile::decodeName(path), qt_error_string());
+    }
+    if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) == 0) return true; // it ends with its process, however that ends
+    if (errno != EWOULDBLOCK && errno != EINTR) throw Files::Error(m_folder, qt_error_string());
+    return false;
+}
+
+SingleInstance::Holder SingleInstance::holder() const {
+    QByteArray text(4096, Qt::Uninitialized);
+    text.truncate(qMax<ssize_t>(::pread(m_lock.get(), text.data(), size_t(text.size()), 0), 0));
+    try {
+        return Json::read<Holder>(text);
+    } catch (const Json::Error&) { // it is just being written
+        return {};
+    }
+}
+
+void SingleInstance::sign(const QString& socket) {
+    const QByteArray text =
+        Json::write(Holder{QSysInfo::machineHostName(), QCoreApplication::applicationPid(), socket}, {.pretty = false});
+    // In this order a full disk has room for it, where the file has been before.
+    if (::pwrite(m_lock.get(), text.constData(), size_t(text.size()), 0) < 0 ||
+        ::ftruncate(m_lock.get(), text.size()) != 0)
+        qWarning("Other starts won't find this one: %s", qUtf8Printable(qt_error_string()));
+}
+
+std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& message) {
+    const QByteArray line = Json::write(message, {.pretty = false}) + '\n';
+    QElapsedTimer waiting;
+    for (waiting.start();; QThread::msleep(50)) {
+        if (lock()) {
+            listen();
+            return {};
+        }
+        const Holder first = holder();
+        QLocalSocket socket;
+        socket.setSocketOptions(QLocalSocket::AbstractNamespaceOption);
+        socket.connectToServer(first.socket);
+        if (!first.socket.isEmpty() && socket.waitForConnected(1000) && isOurs(socket)) {
+            socket.write(line);
+            if (socket.waitForReadyRead(30'000)) { // it has the message, and takes the time that this needs
+                while (!socket.canReadLine() && socket.waitForReadyRead(-1)) {
+                }
+                if (socket.canReadLine()) return Json::read<Answer>(socket.readLine().trimmed());
+                return Answer{QStringLiteral("It has quit before this was done."), true};
+            }
+            if (socket.state() == QLocalSocket::ConnectedState) throw OutOfReach(first);
+        }
+        // It may be starting, or ending: machines take their time. From elsewhere only the lock is seen.
+        const bool isEnding = first.process != 0 && first.socket.isEmpty();
+        if (waiting.hasExpired(isEnding ? 120'000 : 10'000)) throw OutOfReach(first);
+    }
+}
+
+void SingleInstance::listen() {
+    m_server.setSocketOptions(QLocalServer::AbstractNamespaceOption);
+    if (!m_server.listen(QStringLiteral("single-instance-") + QUuid::createUuid().toString(QUuid::Id128)))
+        throw Error(m_server.errorString());
+    sign(m_server.serverName());
+    const auto answer = [](QPointer<QLocalSocket> socket, QCoro::Task<QString> task) -> QCoro::Task<> {
+        Answer answer;
+        try {
+            answer.text = co_await task;
+        } catch (const std::exception& error) {
+            answer = {errorText(error), true};
+        }
+        if (!socket) co_return;
+        socket->write(Json::write(answer, {.pretty = false}) + '\n');
+        socket->disconnectFromServer();
+    };
+    QObject::connect(&m_server, &QLocalServer::newConnection, &m_server, [this, answer] {
         while (QLocalSocket* socket = m_server.nextPendingConnection()) {
             QObject::connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
-            QObject::connect(socket, &QLocalSocket::readyRead, socket, [this, socket] {
+            if (!isOurs(*socket)) {
+                socket->abort();
+                continue;
+            }
+            QObject::connect(socket, &QLocalSocket::readyRead, socket, [this, socket, answer] {
                 if (!socket->canReadLine()) return;
-                QStringList message;
                 try {
-                    message = Json::read<QStringList>(socket->readLine());
+                    const auto message = Json::read<QStringList>(socket->readLine());
+                    socket->write(" "); // taken
+                    socket->flush();
+                    spawn(answer(socket, onOtherStart(message)));
                 } catch (const Json::Error&) {
-                    return socket->abort(); // not one of us
+                    socket->abort(); // not one of us
                 }
-                socket->write("1");
-                socket->disconnectFromServer();
-                if (onOtherStart) onOtherStart(message);
             });
         }
     });
+}
+
+void SingleInstance::refuseOthers() {
+    sign({});
+    m_server.close();
 }
 
 } // namespace Platform

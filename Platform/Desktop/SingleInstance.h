@@ -1,27 +1,60 @@
 #pragma once
 #include "Platform/Foundation/Descriptor.h"
-#include "Platform/Foundation/Error.h"
+#include "Platform/Foundation/Json.h"
+#include <QCoroTask>
 #include <QLocalServer>
 #include <QStringList>
 #include <functional>
 
 namespace Platform {
 
-// One running program a user. The first start claims the name; later ones hand it what they were started with and end.
+// One running program for a folder, whatever session, terminal or computer it is started from. The first start claims
+// the folder for as long as its process lives; later ones hand it what they were started with, and end.
 class SingleInstance {
 public:
-    explicit SingleInstance(const QString& name) : m_name(name) {}
+    explicit SingleInstance(const QString& folder) : m_folder(folder) {}
 
-    // True for the first. False once the first has taken the message. Throws when it doesn't answer.
-    bool claim(const QStringList& message);
-    std::function<void(const QStringList& message)> onOtherStart; // on the main thread
+    struct Answer {
+        QString text;
+        bool isFailure = false;
+        static void fields(auto& f) {
+            f.field("text", &Answer::text);
+            f.field("isFailure", &Answer::isFailure);
+        }
+    };
+    // None for the first: the folder is its own. Else what the first says, once it has done what the message asks for.
+    // Throws OutOfReach when the first can't be asked.
+    std::optional<Answer> claim(const QStringList& message);
+
+    // Returns the text of the answer, or throws it. On the main thread.
+    std::function<QCoro::Task<QString>(QStringList message)> onOtherStart;
 
     // The program is about to end: later starts wait for that, and one of them is the next first.
-    void refuseOthers() { m_server.close(); }
+    void refuseOthers();
+
+    // Who has the folder. It stands in the lock's file.
+    struct Holder {
+        QString computer;
+        qint64 process = 0;
+        QString socket; // none while it ends
+        static void fields(auto& f) {
+            f.field("computer", &Holder::computer);
+            f.field("process", &Holder::process);
+            f.field("socket", &Holder::socket);
+        }
+    };
+    struct OutOfReach : Error {
+        explicit OutOfReach(const Holder& holder);
+        Holder holder;
+    };
 
 private:
-    void listen(const QString& path);
-    const QString m_name;
+    bool lock();
+    void listen();
+    void sign(const QString& socket);
+    Holder holder() const;
+
+    const QString m_folder;
     Descriptor m_lock;
     QLocalServer m_server;
 };

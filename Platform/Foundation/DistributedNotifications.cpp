@@ -1,11 +1,12 @@
 #include "Platform/Foundation/DistributedNotifications.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/RuntimeFolder.h"
 #include <QDir>
-#include <QStandardPaths>
 #include <QUuid>
 #include <fcntl.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <thread>
 
@@ -15,10 +16,13 @@ namespace {
 constexpr qsizetype maximumSize = 64 * 1024;
 
 QString folder() {
-    const QString runtime = QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation);
-    if (runtime.isEmpty()) throw Error(QStringLiteral("There is no private folder for this user's sockets."));
-    const QString path = runtime + QStringLiteral("/vexo-notifications");
-    Files::makePrivateFolder(path);
+    const QString path = runtimeFolder() + QStringLiteral("/vexo-notifications");
+    const QByteArray name = QFile::encodeName(path);
+    ::mkdir(name.constData(), 0700);
+    struct stat info;
+    if (::lstat(name.constData(), &info) != 0) throw Files::Error(path, qt_error_string());
+    if (!S_ISDIR(info.st_mode) || info.st_uid != ::getuid() || (info.st_mode & 077))
+        throw Files::Error(path, QStringLiteral("This folder isn't private to the user."));
     return path;
 }
 
@@ -95,13 +99,20 @@ void post(const QString& name, const QString& object) {
         try {
             send(message);
         } catch (const std::exception& error) {
-            qWarning("A notification reaches nobody: %s", error.what());
+            static bool isTold = false; // it would be said every few seconds
+            if (!std::exchange(isTold, true)) qWarning("Other programs aren't notified: %s", error.what());
         }
     });
 }
 
 Subscription subscribe(const QString& name, std::function<void(const QString& object)> handler) {
-    static Listener listener;
+    // A studio that starts with the computer may have no such folder yet. It does without the others' messages.
+    static std::optional<Listener> listener;
+    try {
+        if (!listener) listener.emplace();
+    } catch (const Error& error) {
+        qWarning("Messages of other programs don't arrive: %s", error.what());
+    }
     return received().subscribeOnMainThread(
         [name, handler = std::move(handler)](const QString& posted, const QString& object) {
             if (posted == name) handler(object);

@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/RuntimeFolder.h"
 #include <QDir>
 #include <QFile>
 #include <QLocalSocket>
@@ -74,7 +75,7 @@ bool supportsNestedVirtualization(GuestArchitecture architecture, Acceleration a
 QString HostSound::driver() {
     QString server = qEnvironmentVariable("PULSE_SERVER");
     if (server.startsWith(QStringLiteral("unix:"))) server.remove(0, 5);
-    if (server.isEmpty()) server = qEnvironmentVariable("XDG_RUNTIME_DIR") + QStringLiteral("/pulse/native");
+    if (server.isEmpty()) server = runtimeFolder() + QStringLiteral("/pulse/native");
     if (server.startsWith(u'/')) {
         QLocalSocket socket;
         socket.connectToServer(server); // a socket of this host answers or refuses at once

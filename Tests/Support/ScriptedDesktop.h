@@ -20,6 +20,7 @@ public:
     int clipboardChanges = 0;
     bool clipboardConcealed = false;
     bool active = true;
+    bool seen = true;
     bool hiDPI = false;
     QList<QUrl> opened;
     QStringList revealed, notifications;
@@ -34,6 +35,7 @@ public:
                 co_return Platform::AlertAnswer{i, suppresses, fieldText, confirmationText.value_or(fieldText)};
         qFatal("\"%s\" has no button \"%s\"", qPrintable(alert.message), qPrintable(title));
     }
+    bool isSeen() const override { return seen; }
     QCoro::Task<QStringList> chooseFiles(Platform::OpenPanel) override {
         co_return choices.isEmpty() ? QStringList() : choices.takeFirst();
     }

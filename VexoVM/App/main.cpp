@@ -8,11 +8,13 @@
 #include "VexoKit/Look/ApplicationIcon.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoLocalizationStore.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
 #include <QApplication>
 #include <QDir>
 #include <QMessageBox>
 #include <QSessionManager>
+#include <cstdio>
 
 // Files are named from where the user stands; the studio that opens them may stand elsewhere.
 static QStringList addressed(QStringList arguments) {
@@ -20,6 +22,34 @@ static QStringList addressed(QStringList arguments) {
         if (!argument.startsWith("--"))
             argument = QUrl::fromUserInput(argument, QDir::currentPath(), QUrl::AssumeLocalFile).toString();
     return arguments;
+}
+
+static QString usage() {
+    return vexoText(
+        "VexoVM [--background | --headless] [FILE or LINK]…\n\n"
+        "  --background  starts without showing the window\n"
+        "  --headless    the same, also without a display\n"
+        "  FILE          an archive, vault, blueprint, plug-in, installer or disk image to open\n"
+        "  LINK          such as vexovm://start/NAME, vexovm://stop/NAME, vexovm://hibernate/NAME,\n"
+        "                vexovm://snapshot/NAME?label=TEXT or vexovm://stack/NAME\n\n"
+        "A studio that runs already gets the files and links. What became of them is printed, and the exit\n"
+        "status is 1 if something failed.",
+        "VexoVM [--background | --headless] [DOSYA veya BAĞLANTI]…\n\n"
+        "  --background  pencereyi göstermeden başlatır\n"
+        "  --headless    aynısı, ekran olmadan da\n"
+        "  DOSYA         açılacak arşiv, kasa, blueprint, eklenti, kurulum veya disk imajı\n"
+        "  BAĞLANTI      örneğin vexovm://start/AD, vexovm://stop/AD, vexovm://hibernate/AD,\n"
+        "                vexovm://snapshot/AD?label=METİN veya vexovm://stack/AD\n\n"
+        "Çalışan bir stüdyo varsa dosyalar ve bağlantılar ona iletilir. Sonuç yazdırılır; bir şey başarısız\n"
+        "olursa çıkış kodu 1 olur.");
+}
+
+static QString isTaken(const Platform::SingleInstance::Holder& holder) {
+    const QString process = QString::number(holder.process), computer = holder.computer;
+    return vexoText("VexoVM already looks after these machines, as process " + process + " on '" + computer +
+                        "', and can't be reached from here. Quit it there first.",
+                    "Bu makinelere '" + computer + "' üzerindeki " + process +
+                        " numaralı süreçte çalışan VexoVM bakıyor ve ona buradan ulaşılamıyor. Önce onu kapatın.");
 }
 
 int main(int argc, char** argv) {
@@ -37,12 +67,28 @@ int main(int argc, char** argv) {
     QApplication::setDesktopFileName("VexoVM");
     QApplication::setQuitOnLastWindowClosed(false);
 
-    Platform::SingleInstance instance("VexoVM");
+    qSetMessagePattern("%{time yyyy-MM-dd HH:mm:ss} %{message}");
+    if (arguments.contains("--help")) {
+        std::puts(qUtf8Printable(usage()));
+        return 0;
+    }
+
+    // Before anything is read or swept: two studios would take each other's running machines for stopped ones.
+    Platform::SingleInstance instance(VMStore::defaultDirectory());
+    QString problem;
     try {
-        if (!instance.claim(QStringList(activationToken) + arguments)) return 0;
+        const auto answer = instance.claim(QStringList(activationToken) + arguments);
+        if (answer && !answer->text.isEmpty())
+            std::fprintf(answer->isFailure ? stderr : stdout, "%s\n", qUtf8Printable(answer->text));
+        if (answer) return answer->isFailure ? 1 : 0;
+    } catch (const Platform::SingleInstance::OutOfReach& error) {
+        problem = isTaken(error.holder);
     } catch (const Platform::Error& error) {
-        qCritical("%s", error.what());
-        if (!headless && !isUnseen) QMessageBox::critical(nullptr, "VexoVM", QString::fromUtf8(error.what()));
+        problem = error.text();
+    }
+    if (!problem.isEmpty()) {
+        std::fprintf(stderr, "%s\n", qUtf8Printable(problem));
+        if (!headless && !isUnseen) QMessageBox::critical(nullptr, "VexoVM", problem);
         return 1;
     }
     // Only now: a script needs no display to hand a link to the studio that runs.
@@ -56,14 +102,14 @@ int main(int argc, char** argv) {
     QApplication::setWindowIcon(
         QPixmap::fromImage(applicationIcon(VexoAppIdentity::vexoVM, VexoProductPalette::deepCobalt, 256)));
 
-    const std::unique_ptr<UI::WidgetDesktop> desktop(isUnseen ? new UI::UnseenDesktop : new UI::WidgetDesktop);
+    const auto log = [](const QString& text) { VexoAppLogger::shared("VexoVM").warn(text, "desktop"); };
+    const std::unique_ptr<UI::WidgetDesktop> desktop(isUnseen ? new UI::UnseenDesktop(log) : new UI::WidgetDesktop);
     VMStore store;
     VexoVMAppDelegate delegate(store, *desktop);
-    delegate.isUnseen = isUnseen;
     delegate.onQuitting = [&instance] { instance.refuseOthers(); };
     instance.onOtherStart = [&delegate](const QStringList& message) {
         UI::useActivationToken(message.value(0));
-        delegate.openFromOtherStart(message.mid(1));
+        return delegate.openFromOtherStart(message.mid(1));
     };
     const Platform::EndingSignals signals(
         [&delegate] { Platform::spawn(delegate.quit(VexoVMAppDelegate::Quit::atOnce)); });

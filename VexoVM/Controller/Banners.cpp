@@ -44,5 +44,6 @@ void VMStudioViewModel::warn(const QString& problem) {
     // An engine reports what its operation then throws.
     if (*errorBanner && (*errorBanner)->endsWith(problem)) return;
     errorBanner = problem;
+    logger.warn(problem, "studio");
     if (isStudioWindowInFront && !isStudioWindowInFront()) desktop.notify("VexoVM", problem);
 }

@@ -138,12 +138,18 @@ static OpenedFile kindOf(const QString& path) {
 bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != OpenedFile::none; }
 
 void VMStudioViewModel::openFiles(const QStringList& paths) {
-    for (const QString& path : paths) switch (kindOf(path)) {
-        case OpenedFile::none: break;
-        case OpenedFile::plugin: request(plugins().importExternalPluginPanel(path)); break;
-        case OpenedFile::vault: request(importEncryptedVaultArchive(path)); break;
-        case OpenedFile::archive: request(importPortableArchive(path)); break;
-        case OpenedFile::blueprint: request(stackManager().importBlueprintYAML(path)); break;
-        case OpenedFile::image: presentCreationWizard({}, path); break;
-        }
+    for (const QString& path : paths)
+        if (canOpen(path)) request(openFile(path));
+}
+
+Operation VMStudioViewModel::openFile(QString path) {
+    switch (kindOf(path)) {
+    case OpenedFile::none: throw Declined();
+    case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path);
+    case OpenedFile::vault: co_return co_await importEncryptedVaultArchive(path);
+    case OpenedFile::archive: co_return co_await importPortableArchive(path);
+    case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path);
+    case OpenedFile::image: presentCreationWizard({}, path);
+    }
+    co_return {};
 }

@@ -1,6 +1,7 @@
 #include "Platform/Desktop/HostSleep.h"
 #include "VexoKit/Suite/VexoSuiteCommandBus.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/MovedBundles.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 
 VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
@@ -9,6 +10,7 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     , logger(VexoAppLogger::shared("VexoVM"))
     , m(std::make_unique<Private>(*this)) {
     auto state = store.load();
+    const bool hasMoved = MovedBundles::settle(state);
     if (!state.machines.isEmpty()) selectedMachineID = state.machines.first().id;
     machines = std::move(state.machines);
     stacks = std::move(state.stacks);
@@ -19,6 +21,7 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     m->listenToEngines();
     m->listenToHost();
 
+    if (hasMoved) persist();
     refreshHostCapabilities();
     refreshDiskAndHibernationCache();
     refreshConnectedUSBDevices();

@@ -51,6 +51,8 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<> measureDisks();
     void disksChanged();
 
+    QCoro::Task<> findMovedMachines();
+
     // Disks of machines at rest.
     QCoro::Task<DiskAndAPFSSnapshotEngine::DiskCompactionResult> compact(VMMachineSpec machine);
     QCoro::Task<> compactAfterShutdown(QUuid id);
@@ -64,12 +66,15 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }
     void warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start);
     Operation boot(QUuid id, StartOptions options);
+    QCoro::Task<VMStartOutcome> launch(VMMachineSpec machine, bool burner, bool headless);
 
     QCoro::Task<QString> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied
 
     // Creating.
     Operation provision(QUuid id, CreationOptions options);
     Operation importDisk(QUuid id, QString source);
+
+    QCoro::Task<> confirmArchiveFits(QUuid id, QString target); // on a drive that takes no large files
 
     QCoro::Task<> ensureAtRest(QUuid id, MutationGuard guard);
     // The user's own password, for what is locked. True as well where there is none to ask for.

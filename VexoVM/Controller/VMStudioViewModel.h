@@ -246,6 +246,7 @@ public:
     Operation handleSuiteCommand(VexoSuiteCommandEnvelope command);
     static bool canOpen(const QString& path); // by its kind: archives, images, plug-ins, blueprints
     void openFiles(const QStringList& paths); // a request for each that it can open
+    Operation openFile(QString path);
     Operation pickAndImportPortableArchive();
     Operation pickAndImportEncryptedVaultArchive();
     Operation importPortableArchive(QString path);

@@ -1,21 +1,25 @@
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
+#include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include <QApplication>
+#include <QStorageInfo>
+#include <cstdio>
 #include <linux/input-event-codes.h>
+#include <unistd.h>
 
 // What the program was started with: flags, and addresses to open.
 struct Start {
-    explicit Start(const QStringList& arguments) {
+    explicit Start(const QStringList& arguments)
+        : isHeadless(arguments.contains("--headless"))
+        , inBackground(isHeadless || arguments.contains("--background")) {
         for (const QString& argument : arguments)
-            if (argument == "--background" || argument == "--headless")
-                inBackground = true;
-            else if (!argument.startsWith("--"))
-                addresses.append(QUrl(argument));
+            if (!argument.startsWith("--")) addresses.append(QUrl(argument));
     }
+    const bool isHeadless, inBackground;
     bool onlyLinks() const { return !addresses.isEmpty() && std::ranges::none_of(addresses, &QUrl::isLocalFile); }
-    bool inBackground = false;
     QList<QUrl> addresses;
 };
 
@@ -69,11 +73,7 @@ void VexoVMAppDelegate::installHooks() {
 }
 
 void VexoVMAppDelegate::openStudio() {
-    if (!isUnseen) return m_studio.show();
-    m_desktop.notify(
-        "VexoVM",
-        vexoText("VexoVM is running without a display. To see its window, quit it and start it on the desktop.",
-                 "VexoVM ekransız çalışıyor. Penceresini görmek için kapatıp masaüstünde başlatın."));
+    if (m_desktop.isSeen()) m_studio.show();
 }
 
 void VexoVMAppDelegate::launch(const QStringList& arguments) {
@@ -83,28 +83,118 @@ void VexoVMAppDelegate::launch(const QStringList& arguments) {
     // A link opens the studio if it needs it. Without a tray nothing else would lead to the application.
     const Start start(arguments);
     if (!start.inBackground && !(start.onlyLinks() && m_trayItem.isInSight())) openStudio();
-    for (const QUrl& address : start.addresses) open(address);
+    for (const QUrl& address : start.addresses) Platform::spawn(openAtLaunch(address));
+    if (!start.isHeadless || !::isatty(STDOUT_FILENO)) return; // a PIN is for eyes, not for a journal
+    if (const QString invitation = m_viewModel.phones().pairingInvitation(); !invitation.isEmpty())
+        std::puts(qUtf8Printable(invitation));
 }
 
-void VexoVMAppDelegate::openFromOtherStart(const QStringList& arguments) {
-    const Start start(arguments);
-    if (start.addresses.isEmpty() && !start.inBackground) openStudio();
-    for (const QUrl& address : start.addresses) open(address);
-}
-
-void VexoVMAppDelegate::open(const QUrl& address) {
-    if (address.isLocalFile()) {
-        const QString path = address.toLocalFile();
-        if (!VMStudioViewModel::canOpen(path)) return;
-        openStudio();
-        m_viewModel.openFiles({path});
-    } else if (const auto command = VMURLCommand::parse(address)) {
-        if (command->requiresStudioWindow()) openStudio();
-        m_viewModel.request(m_viewModel.handleURLCommand(*command));
+QCoro::Task<> VexoVMAppDelegate::openAtLaunch(QUrl address) {
+    try {
+        co_await open(address);
+    } catch (const Declined& declined) {
+        m_viewModel.logger.info(declined.text(), "links");
+    } catch (const std::exception&) { // the banners have told it
     }
 }
 
-QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<VMMachineSpec> running) {
+static QString isUnseen() {
+    return vexoText("VexoVM is running without a display. To see its window, quit it and start it on the desktop.",
+                    "VexoVM ekransız çalışıyor. Penceresini görmek için kapatıp masaüstünde başlatın.");
+}
+
+QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments) {
+    const Start start(arguments);
+    if (start.addresses.isEmpty()) {
+        if (!start.inBackground) openStudio();
+        if (!start.inBackground && !m_desktop.isSeen()) co_return isUnseen();
+        co_return start.isHeadless ? m_viewModel.phones().pairingInvitation() : QString();
+    }
+    std::vector<Operation> opened; // side by side
+    for (const QUrl& address : start.addresses) opened.push_back(open(address));
+    QStringList answers;
+    bool isFailure = false;
+    for (Operation& operation : opened) {
+        try {
+            answers.append((co_await operation).text);
+        } catch (const std::exception& error) {
+            answers.append(Platform::errorText(error));
+            isFailure = true;
+        }
+    }
+    answers.removeAll(QString());
+    if (isFailure) throw Platform::Error(answers.join(u'\n'));
+    co_return answers.join(u'\n');
+}
+
+// What the interface passes over in silence, a terminal is told.
+static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address, const VMURLCommand& command) {
+    const bool isStack = command.action == VMURLCommand::Action::bootStack;
+    const QString& name = command.nameOrID;
+    const bool isThere =
+        isStack ? studio.stackManager().findStack(name).has_value() : studio.findMachine(name).has_value();
+    if (name.isEmpty() || isThere)
+        return vexoText("Nothing was done for " + address.toString(), address.toString() + " için bir şey yapılmadı");
+    return isStack ? vexoText("There is no stack '" + name + "'.", "'" + name + "' adında bir yığın yok.")
+                   : vexoText("There is no machine '" + name + "'.", "'" + name + "' adında bir makine yok.");
+}
+
+Operation VexoVMAppDelegate::open(QUrl address) {
+    const QString shown = address.toDisplayString(QUrl::PreferLocalFile);
+    if (address.isLocalFile()) {
+        if (!VMStudioViewModel::canOpen(address.toLocalFile()))
+            throw Declined(vexoText("VexoVM can't open " + shown, "VexoVM şunu açamaz: " + shown));
+        openStudio();
+        co_return co_await m_viewModel.requested(m_viewModel.openFile(address.toLocalFile()));
+    }
+    const auto command = VMURLCommand::parse(address);
+    if (command && command->requiresStudioWindow()) openStudio();
+    if (!VMURLCommand::isUnderstood(address)) {
+        if (command) m_viewModel.request(m_viewModel.handleURLCommand(*command));
+        throw Declined(vexoText("VexoVM doesn't understand " + shown, "VexoVM şunu anlamıyor: " + shown));
+    }
+    try {
+        Outcome outcome = co_await m_viewModel.requested(m_viewModel.handleURLCommand(*command));
+        if (outcome.text.isEmpty())
+            outcome.text = command->requiresStudioWindow() && !m_desktop.isSeen() ? isUnseen()
+                                                                                  : vexoText("Done.", "Tamam.");
+        co_return outcome;
+    } catch (const Declined& declined) {
+        if (!declined.text().isEmpty()) throw;
+        throw Declined(nothingDone(m_viewModel, address, *command));
+    }
+}
+
+// What the memory of these machines lacks on their drives; none when all of it fits.
+static QString missingRoom(const QList<VMMachineSpec>& machines) {
+    QMap<QString, std::pair<qint64, qint64>> drives; // what is needed and what is free, by the drive's root
+    for (const auto& machine : machines) {
+        const QStorageInfo drive(machine.bundlePath);
+        if (!drive.isValid()) continue;
+        auto& [needed, free] = drives[drive.rootPath()];
+        needed += qint64(machine.memoryBytes());
+        free = drive.bytesAvailable();
+    }
+    for (const auto& [needed, free] : std::as_const(drives)) {
+        const QString memory = VexoByteFormatter::format(needed), room = VexoByteFormatter::format(free);
+        if (needed > free)
+            return vexoText("They have " + memory + " of memory, and only " + room +
+                                " are free on their drive: what doesn't fit is lost.",
+                            "Bellekleri toplam " + memory + ", sürücülerinde ise yalnızca " + room +
+                                " boş: sığmayan bellek kaybolur.");
+    }
+    return {};
+}
+
+QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate(QList<VMMachineSpec> running) {
+    running.removeIf([this](const VMMachineSpec& machine) {
+        return !m_viewModel.action(VMMachineAction::hibernate, machine.id).isAvailable();
+    });
+    co_return co_await Platform::inBackground(missingRoom, running);
+}
+
+QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<VMMachineSpec> running,
+                                                                          QString whyNot) {
     QStringList names;
     for (const auto& machine : running) names << machine.name;
     const QString count = QString::number(running.size()), list = names.join(", ");
@@ -123,6 +213,12 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
         .suppression =
             vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)")};
+    if (!whyNot.isEmpty()) {
+        alert.style = Platform::Alert::Style::warning;
+        alert.information += "\n\n" + whyNot;
+        alert.buttons[0].isDefault = false;
+        alert.buttons[2].isDefault = true;
+    }
     m_desktop.activate();
     const Platform::AlertAnswer answer = co_await m_desktop.ask(alert);
     if (answer.button > 1) co_return std::nullopt;
@@ -145,9 +241,11 @@ QCoro::Task<> VexoVMAppDelegate::quit(Quit how) {
     const auto behavior = m_viewModel.settings->appQuitBehavior;
     std::optional<bool> hibernate = behavior != VMAppQuitBehavior::powerOffAndQuit;
     const auto running = m_viewModel.activeRunningMachines();
-    if (behavior == VMAppQuitBehavior::ask && how == Quit::asking && !running.isEmpty()) {
+    if (behavior != VMAppQuitBehavior::powerOffAndQuit && how == Quit::asking && !running.isEmpty()) {
         m_phase = Phase::asking;
-        hibernate = co_await askWhetherToHibernate(running);
+        const QString whyNot = co_await whyNotHibernate(running);
+        if (m_phase == Phase::asking && (behavior == VMAppQuitBehavior::ask || !whyNot.isEmpty()))
+            hibernate = co_await askWhetherToHibernate(running, whyNot);
         if (m_phase != Phase::asking) co_return; // a request that can't wait has overtaken the question
         if (!hibernate) {
             m_phase = Phase::running;

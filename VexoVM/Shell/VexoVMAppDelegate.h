@@ -14,14 +14,14 @@ public:
 
     // `arguments` are the program's own, without its name: flags, and the addresses of files and links.
     void launch(const QStringList& arguments);
-    // What another start was asked to open; without anything it wants to see the studio.
-    void openFromOtherStart(const QStringList& arguments);
+    // What another start was asked to open; without anything it wants to see the studio. Returns what became of it, for
+    // a person at a terminal, or throws that.
+    QCoro::Task<QString> openFromOtherStart(QStringList arguments);
 
     enum class Quit { asking, atOnce }; // at once: nobody is there to answer
     QCoro::Task<> quit(Quit how);
     bool hasQuit() const { return m_phase == Phase::finished; }
     std::function<void()> onQuitting; // nothing holds it back any more
-    bool isUnseen = false;            // it has no display
 
     VMStudioViewModel& viewModel() { return m_viewModel; }
     const VMStudioWindowController& studio() const { return m_studio; }
@@ -30,8 +30,10 @@ private:
     void installHooks();
     std::optional<QUuid> meantMachine() const;
     void openStudio();
-    void open(const QUrl& address);
-    QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running);
+    QCoro::Task<> openAtLaunch(QUrl address);
+    Operation open(QUrl address);
+    QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running, QString whyNot);
+    QCoro::Task<QString> whyNotHibernate(QList<VMMachineSpec> running); // empty when nothing speaks against it
 
     enum class Phase { running, asking, ending, finished } m_phase = Phase::running;
     Platform::Desktop& m_desktop;

@@ -1,6 +1,7 @@
 #include "VexoVM/Snapshots/VMSnapshotsAndBurnerView.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/Bindings.h"
+#include "VexoVM/Look/CopyCost.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
 #include "VexoVMCore/Machines/VMSmartGuardInterval.h"
@@ -63,6 +64,13 @@ View newSnapshotCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
         .key(keyText(machine.id));
 }
 
+View copyCostCaption(VMStudioViewModel& studio, qint64 bytes) {
+    return Component([&studio, bytes] {
+        const QString cost = copyCost(studio, bytes);
+        return when(!cost.isEmpty(), [&] { return VexoCaption(cost); });
+    });
+}
+
 View burnerCard(VMStudioViewModel& studio, const QUuid& id) {
     return Component([&studio, id] {
         const auto start = studio.action(VMMachineAction::startBurner, id);
@@ -72,6 +80,7 @@ View burnerCard(VMStudioViewModel& studio, const QUuid& id) {
                  "Runs a throw-away copy of this machine. What it writes to its own disks is gone when it shuts down.",
                  "Bu makinenin tek kullanımlık bir kopyasını çalıştırır. Kendi disklerine yazdıkları kapanınca "
                  "silinir.")),
+             copyCostCaption(studio, studio.cachedAllocatedDiskBytes.value(id)),
              VexoButton(vexoText("Launch Burner Sandbox", "Burner İzole Başlat"), "flame.fill", start)
                  .disabled(!start.isAvailable())});
     });
@@ -95,7 +104,8 @@ View smartGuardCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
                                includingStored(intervals, machine.smartGuardIntervalMinutes, vexoText(" min", " dk"))),
          VexoPickerRow<qint64>(vexoText("Keep the newest", "Saklanacak sayı"),
                                machineField(studio, machine, &VMMachineSpec::smartGuardMaxSnapshots),
-                               includingStored({{3, "3"}, {5, "5"}, {10, "10"}}, machine.smartGuardMaxSnapshots))});
+                               includingStored({{3, "3"}, {5, "5"}, {10, "10"}}, machine.smartGuardMaxSnapshots)),
+         copyCostCaption(studio, studio.cachedPrimaryDiskBytes.value(machine.id))});
 }
 
 View machinePicker(VMStudioViewModel& studio, const QUuid& selected) {

@@ -7,6 +7,7 @@
 #include "VexoVM/Controller/Assistant/VMStudioAssistant.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Look/Bindings.h"
+#include "VexoVM/Look/CopyCost.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMCommandLineCard.h"
 #include <QGuiApplication>
@@ -102,7 +103,8 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
              toggle("Capture macOS system keys inside VM display by default",
                     "VM ekranında macOS sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault, noCapture),
              toggle("Auto APFS snapshot before every regular VM boot",
-                    "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot),
+                    "Her normal VM açılışından önce otomatik APFS snapshot al", &S::autoSnapshotBeforeBoot,
+                    copyCost(viewModel)),
              toggle("Auto-sync VM host aliases (*.vexovm) to ~/.ssh/config",
                     "VM takma adlarını (*.vexovm) ~/.ssh/config ile oto-senkronize et", &S::autoSyncSSHConfig),
              toggle("Enable Zero-Root *.vexovm.localhost Web Gateway (port " + port + ")",

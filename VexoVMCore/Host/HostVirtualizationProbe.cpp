@@ -21,15 +21,22 @@ namespace HostVirtualizationProbe {
 
 namespace {
 
+// The folder itself, or the nearest above it: the storage folder is made by the first machine.
+QString existing(QString folder) {
+    while (!QFileInfo::exists(folder) && folder != QFileInfo(folder).path()) folder = QFileInfo(folder).path();
+    return folder;
+}
+
 qint64 freeBytes(const QString& folder) {
     struct statvfs info;
-    return ::statvfs(QFile::encodeName(folder).constData(), &info) == 0 ? qint64(info.f_bavail) * qint64(info.f_frsize)
-                                                                        : 0;
+    return ::statvfs(QFile::encodeName(existing(folder)).constData(), &info) == 0
+               ? qint64(info.f_bavail) * qint64(info.f_frsize)
+               : 0;
 }
 
 // What a file system can do depends on how it was made, so it is tried, with files that have no name.
 void tryStorage(const QString& folder, HostVirtualizationCapabilities& host) {
-    const QByteArray path = QFile::encodeName(folder);
+    const QByteArray path = QFile::encodeName(existing(folder));
     const Platform::Descriptor from(::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
     const Platform::Descriptor to(::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
     const QByteArray block(65536, 'x');

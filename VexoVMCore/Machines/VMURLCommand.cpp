@@ -145,6 +145,15 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& url) {
     return command;
 }
 
+bool VMURLCommand::isUnderstood(const QUrl& url) {
+    const auto command = parse(url);
+    const QString word = url.host().toLower();
+    if (!command || word.isEmpty() || word == QStringLiteral("open") || word == QStringLiteral("dashboard"))
+        return command.has_value();
+    const auto meant = words().constFind(word);
+    return meant != words().cend() && (command->action == *meant || command->action == startHeadless);
+}
+
 bool VMURLCommand::requiresStudioWindow() const {
     switch (action) {
     case open:

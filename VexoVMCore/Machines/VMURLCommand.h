@@ -45,4 +45,6 @@ struct VMURLCommand {
 
     // Nothing for another scheme; a link that isn't understood opens the studio.
     static std::optional<VMURLCommand> parse(const QUrl& url);
+    // False when it opens the studio only because it is misspelt or incomplete.
+    static bool isUnderstood(const QUrl& url);
 };

@@ -62,8 +62,9 @@ QCoro::Task<> VMSession::ended() { co_await m_ended.future(); }
 QCoro::Task<> VMSession::prepare(bool withConsole) {
     m_claim = co_await inBackground(VMMachineClaim::takeForStart, specSnapshot.bundlePath);
     if (options.burner)
-        m_burnerWorkspace = co_await inBackground(DiskAndAPFSSnapshotEngine::prepareBurnerClone, *m_claim, specSnapshot,
-                                                  VMDiskWork{.stop = m_stop.get_token()});
+        m_burnerWorkspace =
+            co_await inBackground(DiskAndAPFSSnapshotEngine::prepareBurnerClone, *m_claim, specSnapshot,
+                                  VMDiskWork{.stop = m_stop.get_token(), .progress = options.copyProgress});
     if (withConsole) {
         m_serialBridge = std::make_unique<VMSerialConsoleBridge>();
         m_serialBridge->onOutputUpdate = [this](const QString& text) {

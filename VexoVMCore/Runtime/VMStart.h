@@ -1,12 +1,14 @@
 #pragma once
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include <QStringList>
+#include <functional>
 #include <optional>
 
 struct VMStartOptions {
     bool burner = false; // on a copy that is thrown away afterwards
     bool headless = false;
     bool restoreHibernationIfPresent = true;
+    std::function<void(qint64 done, qint64 total)> copyProgress = {}; // of a burner's disks; on the working thread
 };
 
 // What a person should know of a guest that has come up.

@@ -12,3 +12,16 @@ TEST(EndingSignals, ArriveAsEvents) {
         asked = 0;
     }
 }
+
+TEST(EndingSignals, WhatIsIgnoredStaysIgnored) {
+    std::signal(SIGHUP, SIG_IGN); // as nohup does
+    int asked = 0;
+    {
+        const Platform::EndingSignals signals([&] { ++asked; });
+        std::raise(SIGHUP);
+        std::raise(SIGTERM);
+        EXPECT_TRUE(eventually([&] { return asked > 0; }));
+    }
+    EXPECT_EQ(asked, 1);
+    EXPECT_EQ(std::signal(SIGHUP, SIG_DFL), SIG_IGN);
+}

@@ -1,27 +1,78 @@
 #include "Platform/Desktop/SingleInstance.h"
+#include "Platform/Foundation/Files.h"
 #include "Tests/Support/Eventually.h"
+#include <QTemporaryDir>
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 
-TEST(SingleInstance, LaterStartsHandOverTheirArguments) {
-    const QString name = QStringLiteral("single-instance-test");
-    const QStringList arguments{QStringLiteral("/a b/disk.iso"), QStringLiteral("vexovm://start/ü?headless=1")};
+using Platform::SingleInstance;
+
+namespace {
+
+struct OneFolder : testing::Test {
+    QTemporaryDir parent;
+    const QString folder = parent.filePath(QStringLiteral("data"));
+
+    // What a later start is told. It waits, so it has a thread of its own.
+    std::optional<SingleInstance::Answer> start(const QStringList& message) const {
+        std::optional<SingleInstance::Answer> answer;
+        std::atomic<bool> isOver = false;
+        std::thread other([&] {
+            answer = SingleInstance(folder).claim(message);
+            isOver = true;
+        });
+        EXPECT_TRUE(eventually([&] { return isOver.load(); }));
+        other.join();
+        return answer;
+    }
+};
+
+TEST_F(OneFolder, LaterStartsAreToldWhatBecameOfTheirMessage) {
+    SingleInstance first(folder);
     QStringList received;
-    auto first = std::make_unique<Platform::SingleInstance>(name);
-    first->onOtherStart = [&](const QStringList& list) { received = list; };
-    ASSERT_TRUE(first->claim({}));
+    first.onOtherStart = [&](QStringList message) -> QCoro::Task<QString> {
+        received = message;
+        if (message[0] == QStringLiteral("fail")) throw Platform::Error(QStringLiteral("no such machine"));
+        co_return QStringLiteral("dönüş: ") + message[0];
+    };
+    ASSERT_FALSE(first.claim({}));
+    const QStringList message{QStringLiteral("/a b/disk.iso"), QStringLiteral("vexovm://start/ü?headless=1")};
+    auto answer = start(message);
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(received, message);
+    EXPECT_EQ(answer->text, QStringLiteral("dönüş: /a b/disk.iso"));
+    EXPECT_FALSE(answer->isFailure);
+    answer = start({QStringLiteral("fail")});
+    EXPECT_TRUE(answer && answer->isFailure && answer->text == QStringLiteral("no such machine"));
+}
 
-    std::atomic<bool> handedOver = false;
-    std::thread second([&] { handedOver = !Platform::SingleInstance(name).claim(arguments); });
-    EXPECT_TRUE(eventually([&] { return handedOver && !received.isEmpty(); }));
-    second.join();
-    EXPECT_EQ(received, arguments);
-
-    received.clear();
+TEST_F(OneFolder, WhoeverEndsIsWaitedFor) {
+    auto first = std::make_unique<SingleInstance>(folder);
+    ASSERT_FALSE(first->claim({}));
     first->refuseOthers();
     std::atomic<bool> isNext = false;
-    std::thread third([&] { isNext = Platform::SingleInstance(name).claim(arguments); });
-    EXPECT_FALSE(eventually([&] { return isNext || !received.isEmpty(); }, 1)) << "the first is still ending";
+    std::thread later([&] { isNext = !SingleInstance(folder).claim({}); });
+    EXPECT_FALSE(eventually([&] { return isNext.load(); }, 1)) << "the first is still ending";
     first.reset();
-    third.join();
+    later.join();
     EXPECT_TRUE(isNext);
 }
+
+// Where only the lock is shared, as between two computers with one home.
+TEST_F(OneFolder, WhoCantBeReachedIsNamed) {
+    Platform::Files::makeFolder(folder);
+    const QString path = folder + QStringLiteral("/lock");
+    Platform::Files::replace(path, R"({"computer": "attic", "process": 7, "socket": "elsewhere"})");
+    const Platform::Descriptor elsewhere(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
+    ASSERT_EQ(::flock(elsewhere.get(), LOCK_EX), 0);
+    try {
+        SingleInstance(folder).claim({});
+        FAIL();
+    } catch (const SingleInstance::OutOfReach& error) {
+        EXPECT_EQ(error.holder.computer, QStringLiteral("attic"));
+        EXPECT_EQ(error.holder.process, 7);
+    }
+}
+
+} // namespace

@@ -42,6 +42,16 @@ TEST(Preferences, SurviveRestartsAndOtherProcesses) {
     EXPECT_EQ(stored, (QJsonObject{{key, 5}, {theirs, QStringLiteral("ü/1")}}));
 }
 
+// As for a program that cron or a system service has started.
+TEST(DistributedNotifications, AreDoneWithoutWhereTheUserHasNoFolderForThem) {
+    const QByteArray folder = qgetenv("XDG_RUNTIME_DIR");
+    for (const char* unusable : {"/nowhere", "/proc"}) {
+        qputenv("XDG_RUNTIME_DIR", unusable);
+        EXPECT_NO_THROW((void)DistributedNotifications::subscribe(QStringLiteral("x"), [](const QString&) {}));
+    }
+    qputenv("XDG_RUNTIME_DIR", folder);
+}
+
 TEST(DistributedNotifications, ReachEveryProcessInOrder) {
     QStringList heard, expected;
     const auto subscription = DistributedNotifications::subscribe(QStringLiteral("test.counted"),

@@ -125,43 +125,79 @@ TEST(CommandPalette, AFilePanelOutlastsIt) {
     EXPECT_TRUE(window.fill("File name", "none.enc") && window.press("Cancel"));
 }
 
-TEST(WithoutADisplay, LinksReachTheStudioAndNothingWaitsUnseen) {
-    VMStore::PersistedState state;
-    state.settings.localDomainGatewayPort = freePort();
-    VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
-    machine.name = "intel";
-    machine.architecture = VMArchitecture::x86_64QEMU;
-    machine.bootMode = VMBootMode::legacyBIOS; // QEMU would open a window for it
-    machine.enableAudio = false;
-    machine.memoryGB = machine.cpuCount = 1;
-    machine.bundlePath = Files::home() + "/intel.vexovm";
-    Files::makeFolder(machine.bundlePath);
-    Files::replace(machine.diskImagePath(), QByteArray(1 << 20, 0));
-    state.machines = {machine};
-    VMStore().save(state);
-    for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) qunsetenv(variable);
-
-    ChildProcess::Options options = theProgram();
-    const auto follow = [&](const QString& link) { return runCommand(options.program, {link}); };
-    EXPECT_TRUE(follow("vexovm://open").error.contains("needs a display"));
+// Over SSH, at the computer's start, by a timer: no screen, and perhaps none of what a login brings along.
+struct WithoutADisplay : testing::Test {
+    WithoutADisplay() {
+        VMStore::PersistedState state;
+        state.settings.localDomainGatewayPort = freePort();
+        VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
+        machine.name = "intel";
+        machine.architecture = VMArchitecture::x86_64QEMU;
+        machine.bootMode = VMBootMode::legacyBIOS; // QEMU would open a window for it
+        machine.enableAudio = false;
+        machine.memoryGB = machine.cpuCount = 1;
+        machine.bundlePath = Files::home() + "/intel.vexovm";
+        Files::makeFolder(machine.bundlePath);
+        Files::replace(machine.diskImagePath(), QByteArray(1 << 20, 0));
+        state.machines = {machine};
+        VMStore().save(state);
+        for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) qunsetenv(variable);
+        EXPECT_TRUE(terminal.open());
+    }
+    ChildProcess::Options headless() const {
+        ChildProcess::Options options = theProgram();
+        options.arguments = {"--headless"};
+        options.error = {.descriptor = terminal.handle()};
+        return options;
+    }
+    bool says(const char* words) const {
+        return eventually([&] { return Files::read(terminal.fileName()).contains(words); }, 120);
+    }
+    static CommandResult follow(const QString& link) { return runCommand(theProgram().program, {link}); }
 
     QTemporaryFile terminal;
-    ASSERT_TRUE(terminal.open());
-    const auto says = [&](const char* words) {
-        return eventually([&] { return Files::read(terminal.fileName()).contains(words); }, 120);
-    };
-    options.arguments = {"--headless"};
-    options.error = {.descriptor = terminal.handle()};
-    ChildProcess program(options);
+};
+
+TEST_F(WithoutADisplay, LinksReachTheStudioAndTellWhatBecameOfThem) {
+    EXPECT_TRUE(follow("vexovm://open").error.contains("needs a display"));
+    EXPECT_TRUE(follow("--help").output.contains("vexovm://start/NAME"));
+    ChildProcess program(headless());
     ASSERT_TRUE(says("runs without a window"));
-    ASSERT_TRUE(follow("vexovm://open").ok && says("is running without a display"));
-    ASSERT_TRUE(follow("vexovm://start/intel").ok);
-    const QString inventory = VMStore::defaultDirectory() + "/vm-inventory.json";
-    ASSERT_TRUE(eventually([&] { return Files::read(inventory).contains("lastBootedAt"); }, 120));
-    ASSERT_TRUE(follow("vexovm://compact/intel").ok);
-    EXPECT_TRUE(says("Stop 'intel' to Reclaim SSD Space") && says("'intel' must be shut down"));
+    EXPECT_TRUE(follow("vexovm://open").output.contains("is running without a display"));
+    const auto unknown = follow("vexovm://start/amd");
+    EXPECT_TRUE(!unknown.ok && unknown.error == "There is no machine 'amd'.") << qPrintable(unknown.error);
+    const auto started = follow("vexovm://start/intel");
+    EXPECT_TRUE(started.ok && started.output.startsWith("Launched 'intel'")) << qPrintable(started.error);
+    const auto compacted = follow("vexovm://compact/intel");
+    EXPECT_TRUE(!compacted.ok && compacted.error.contains("'intel' must be shut down")) << qPrintable(compacted.error);
+    EXPECT_TRUE(says("Nobody can answer without a display: Stop 'intel' to Reclaim SSD Space"));
     program.signal(SIGKILL); // quitting would wait for a guest that isn't there
     EXPECT_TRUE(eventually([&] { return !program.isRunning(); }));
+}
+
+// A second studio would take the first one's running machines for stopped ones.
+TEST_F(WithoutADisplay, OneStudioLooksAfterAnInventoryWhateverItIsStartedFrom) {
+    const QString runtime = qEnvironmentVariable("XDG_RUNTIME_DIR"), another = Files::home() + "/another";
+    Files::makePrivateFolder(another);
+    for (const QString& first : {runtime, QString()}) {
+        const auto from = [](ChildProcess::Options options, const QString& folder) {
+            options.environment.insert("XDG_RUNTIME_DIR", folder);
+            return options;
+        };
+        ChildProcess program(from(headless(), first));
+        ASSERT_TRUE(says("runs without a window"));
+        terminal.resize(0);
+        QDir(runtime).removeRecursively(); // as at the user's last logout
+        for (const QString& second : {runtime, another, QString()}) {
+            const ChildProcess later(from(headless(), second));
+            EXPECT_TRUE(eventually([&] { return !later.isRunning(); }))
+                << "a second studio from " << qPrintable(second);
+            EXPECT_TRUE(program.isRunning());
+        }
+        Files::makePrivateFolder(runtime);
+        program.signal(SIGKILL); // which keeps nobody out
+        EXPECT_TRUE(eventually([&] { return !program.isRunning(); }));
+    }
 }
 
 // Weston lets no window ask for the keyboard, and has no tray. Keys arrive only at a window that is on its screen.

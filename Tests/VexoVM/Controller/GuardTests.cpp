@@ -58,6 +58,18 @@ TEST(Guards, AFullDiskStopsAStart) {
     full.desktop.buttons = {"Boot Anyway"};
     EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id())));
 
+    // A phone's request is refused while somebody could answer at the computer, and only warned of where nobody can.
+    EXPECT_FALSE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), true)));
+    full.desktop.seen = false;
+    full.desktop.alerts.clear();
+    for (const bool unattended : {false, true}) {
+        full->errorBanner = std::nullopt;
+        EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), unattended)));
+        EXPECT_TRUE(full.error().startsWith("'web' starts with only")) << qPrintable(full.error());
+    }
+    EXPECT_TRUE(full.desktop.alerts.isEmpty());
+    EXPECT_TRUE(full->logger.recentEntries(1)[0].message.startsWith("'web' starts with only"));
+
     TestStudio unknown({"web"}, [](auto& state) {
         state.machines[0].bundlePath = "/nowhere/web";
         state.settings.vmStorageRootPath = "/proc"; // not where this machine lies

@@ -6,31 +6,33 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
     const struct {
         const char* address;
         bool showsStudio;
-        const char* error = "";
+        const char *error = "", *answer = error; // in the window, and at the terminal
     } cases[] = {
         {"file:///tmp/Debian%2012.QCOW2", true},
-        {"file:///tmp/notes.txt", false},
+        {"file:///tmp/notes.txt", false, "", "VexoVM can't open /tmp/notes.txt"},
         {"file:///tmp/plugin.json", true, "/tmp/plugin.json: No plugin.json was found."},
         {"file:///tmp/stack.YML", true, "/tmp/stack.YML: No such file or directory"},
         {"vexovm://open", true},
         {"vexovm://templates", true},
-        {"vexovm://stop/nobody", false},
-        {"https://example.com/debian.iso", false},
+        {"vexovm://stop/nobody", false, "", "There is no machine 'nobody'."},
+        {"vexovm://stack/nothing", false, "", "There is no stack 'nothing'."},
+        {"vexovm://strat/web", true, "", "VexoVM doesn't understand vexovm://strat/web"},
+        {"https://example.com/debian.iso", false, "", "VexoVM doesn't understand https://example.com/debian.iso"},
         {"--background", false},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.address);
         TestApplication application({"web"});
-        application.app->openFromOtherStart({c.address});
-        QCoreApplication::processEvents();
+        const auto failure = await(Platform::Failure::of(application.app->openFromOtherStart({c.address})));
+        EXPECT_EQ(failure.text(), c.answer);
         EXPECT_EQ(application.app->studio().isShown(), c.showsStudio);
-        EXPECT_TRUE(eventually([&] { return application.model().errorBanner->value_or(QString()) == c.error; }));
+        EXPECT_EQ(application.model().errorBanner->value_or(QString()), c.error);
     }
 }
 
 TEST(Opening, AnImageKeepsItsNameAndSeveralFilesAreAllOpened) {
     TestApplication application;
-    application.app->openFromOtherStart({"file:///tmp/Debian%2012.QCOW2", "vexovm://host"});
+    await(application.app->openFromOtherStart({"file:///tmp/Debian%2012.QCOW2", "vexovm://host"}));
     EXPECT_TRUE(*application.model().isCreationSheetPresented);
     EXPECT_EQ(*application.model().pendingISOPathForCreation, "/tmp/Debian 12.QCOW2");
     EXPECT_EQ(*application.model().selectedSection, VMStudioSection::hostHardware);

@@ -63,6 +63,23 @@ TEST(Quitting, DoesWhatWasAnswered) {
     }
 }
 
+// The kernel's own file system has no room at all.
+TEST(Quitting, SaysBeforehandThatAMemoryFindsNoRoom) {
+    for (const auto behavior : {VMAppQuitBehavior::ask, VMAppQuitBehavior::hibernateAndQuit}) {
+        TestApplication application({"web"}, [&](auto& state) {
+            state.machines[0].bundlePath = "/proc/sys";
+            state.settings.appQuitBehavior = behavior;
+        });
+        application.report(running);
+        application.quit();
+        ASSERT_EQ(application.desktop.alerts.size(), 1);
+        const Platform::Alert& alert = application.desktop.alerts[0];
+        EXPECT_TRUE(alert.information.contains("what doesn't fit is lost")) << qPrintable(alert.information);
+        for (const auto& button : alert.buttons) EXPECT_EQ(button.isDefault, button.title == "Cancel");
+        EXPECT_FALSE(application.app->hasQuit());
+    }
+}
+
 TEST(Quitting, FollowsTheRememberedChoiceWithoutAsking) {
     for (const auto behavior : {VMAppQuitBehavior::hibernateAndQuit, VMAppQuitBehavior::powerOffAndQuit}) {
         TestApplication application({"web"}, [&](auto& state) { state.settings.appQuitBehavior = behavior; });

@@ -17,7 +17,17 @@ struct TestApplication : TestStudio {
     void report(VMRunState state, int i = 0) const {
         model().runtimeController.onStatusChange((*model().machines)[i].id, {.state = state});
     }
-    void quit(VexoVMAppDelegate::Quit how = VexoVMAppDelegate::Quit::asking) const { Platform::spawn(app->quit(how)); }
+    void quit(VexoVMAppDelegate::Quit how = VexoVMAppDelegate::Quit::asking) const {
+        const auto asked = desktop.alerts.size();
+        Platform::spawn(app->quit(how));
+        // The question comes after a look at the drives.
+        eventually(
+            [&] {
+                return desktop.alerts.size() > asked || !model().statusBanner->value_or(QString()).isEmpty() ||
+                       app->hasQuit();
+            },
+            2);
+    }
     bool quits() const {
         return eventually([&] { return app->hasQuit(); });
     }

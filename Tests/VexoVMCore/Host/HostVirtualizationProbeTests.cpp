@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Tests/Support/FakeHost.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
 #include <gtest/gtest.h>
@@ -33,5 +34,9 @@ TEST(HostProbe, TellsWhatThisHostTells) {
     EXPECT_GT(host.hostMemoryUsedBytes, quint64(0));
     EXPECT_LT(host.hostMemoryUsedBytes, host.hostPhysicalMemoryBytes);
     EXPECT_GT(host.storageFreeBytes, 0);
-    EXPECT_EQ(Probe::sampleLiveTelemetry("/nowhere").storageFreeBytes, 0);
+    // The first machine makes the storage folder.
+    const auto atFirst = Probe::inspect(Platform::Files::home() + "/VexoVMs/new");
+    EXPECT_GT(atFirst.storageFreeBytes, 0);
+    EXPECT_EQ(atFirst.storageFreesHoles, host.storageFreesHoles);
+    EXPECT_EQ(atFirst.storageSharesBlocks, host.storageSharesBlocks);
 }

@@ -1,5 +1,6 @@
 // What a machine is built from: its disks, archives of it, and its port forwards.
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 
@@ -99,6 +100,26 @@ Operation VMStudioViewModel::promptRemoveSecondaryDisk(QUuid diskID, QUuid id) {
     co_return co_await removeSecondaryDisk(diskID, id);
 }
 
+// Compressed, it may fit all the same: the person decides.
+QCoro::Task<> VMStudioViewModel::Private::confirmArchiveFits(QUuid id, QString target) {
+    const auto measure = [machine = studio.requireMachine(id), target] {
+        return DiskAndAPFSSnapshotEngine::mayOutgrowDrive(machine, target);
+    };
+    const auto size = co_await Platform::inBackground(measure);
+    if (!size) co_return;
+    const QString packed = VexoByteFormatter::format(*size);
+    co_await studio.confirmLoss(
+        vexoText("The archive may not fit on this drive", "Arşiv bu sürücüye sığmayabilir"),
+        vexoText(
+            "The drive is formatted with FAT and takes no file over 4 GB. The archive packs " + packed +
+                ", and the export fails if more than 4 GB are left of that. Choose another drive, or format this "
+                "one with exFAT.",
+            "Sürücü FAT ile biçimlendirilmiş ve 4 GB'tan büyük dosya kabul etmiyor. Arşiv " + packed +
+                " veriyi sıkıştırır; geriye 4 GB'tan fazlası kalırsa dışa aktarma başarısız olur. Başka bir sürücü "
+                "seçin ya da bunu exFAT ile biçimlendirin."),
+        vexoText("Export Anyway", "Yine de Dışa Aktar"));
+}
+
 Operation VMStudioViewModel::exportPortableArchive(QUuid id) {
     const VMMachineSpec machine = requireMachine(id);
     const QString name = machine.name;
@@ -113,6 +134,7 @@ Operation VMStudioViewModel::exportPortableArchive(QUuid id) {
     const std::optional<QString> target = co_await desktop.chooseTarget(
         {.name = VMManagerService::sanitizeBundleSlug(name) + ".vexovm.tar.gz", .extensions = {"tar.gz", "tgz"}});
     if (!target) throw Declined();
+    co_await m->confirmArchiveFits(id, *target);
 
     const auto write = [target = *target](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                           const VMDiskWork& work) {

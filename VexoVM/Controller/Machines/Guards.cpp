@@ -103,6 +103,11 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool una
                                           "Mac SSD Alanı Kritik Düzeyde Az (" + left + " boş)")
                                : vexoText("Low Mac SSD Space for OS Installation (" + left + " free)",
                                           "İşletim Sistemi Kurulumu İçin Mac SSD Alanı Az (" + left + " boş)");
+    if (!desktop.isSeen()) { // nobody could overrule a refusal, and QEMU pauses a guest whose disk finds no room
+        warn(vexoText("'" + name + "' starts with only " + left + " free on its drive. It pauses when that is used up.",
+                      "'" + name + "' sürücüsünde yalnızca " + left + " boş alanla başlıyor. Alan bitince duraklar."));
+        co_return;
+    }
     if (unattended) throw Platform::Error(alert.message);
     alert.information =
         vexoText("VexoVM virtual disks grow dynamically as data is written. Installing or running '" + name +

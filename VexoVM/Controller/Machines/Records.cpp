@@ -1,5 +1,6 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/MovedBundles.h"
 
 // What a machine that runs, or is about to, takes over at once. What can't be applied now holds from the next start on.
 static QCoro::Task<> applyLive(VMEngine& engine, VMMachineSpec before, VMMachineSpec now) {
@@ -37,7 +38,22 @@ void VMStudioViewModel::updateSettings(const std::function<void(VexoVMSettings&)
     const VexoVMSettings before = *settings;
     settings = std::move(changed);
     persist();
+    if (settings->vmStorageRootPath != before.vmStorageRootPath) Platform::spawn(m->findMovedMachines());
     events.settingsChanged.post(before);
+}
+
+// Whoever has moved the machines to a bigger drive says so by choosing the folder there.
+QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
+    const VMStore::PersistedState inventory{*studio.machines, {}, *studio.settings};
+    for (const VMMachineSpec& machine : inventory.machines) {
+        const auto path = co_await Platform::inBackground(MovedBundles::find, machine, inventory);
+        if (!path) continue;
+        studio.updateMachine(machine.id, [&](VMMachineSpec& record) {
+            if (record.bundlePath == machine.bundlePath) MovedBundles::follow(record, *path);
+        });
+    }
+    studio.refreshDiskAndHibernationCache();
+    studio.refreshHostCapabilities();
 }
 
 void VMStudioViewModel::persist() { store.persist({*machines, *stacks, *settings}); }

@@ -144,6 +144,15 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
     machineReported(id, status);
 }
 
+QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, bool burner, bool headless) {
+    const bool copies = burner && !studio.hostCapabilities->storageSharesBlocks;
+    const auto progress = work.showProgress(copies ? vexoText("Copying the disks of '" + machine.name + "'…",
+                                                              "'" + machine.name + "' diskleri kopyalanıyor…")
+                                                   : QString());
+    co_return co_await studio.engine(machine.id)
+        .start(machine, {.burner = burner, .headless = headless, .copyProgress = progress.diskWork().progress});
+}
+
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     VMMachineSpec machine = studio.requireMachine(id);
     if (isQuitting()) throw Declined();
@@ -153,8 +162,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine);
 
-    const VMStartOutcome start =
-        co_await studio.engine(id).start(machine, {.burner = options.burner, .headless = isHeadless});
+    const VMStartOutcome start = co_await launch(machine, options.burner, isHeadless);
 
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;

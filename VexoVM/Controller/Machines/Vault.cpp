@@ -43,6 +43,7 @@ Operation VMStudioViewModel::exportEncryptedVaultArchive(QUuid id) {
     const QString proposed = QString(name).replace(u' ', u'-').replace(u'/', u'-') + ".vexovm.enc";
     const std::optional<QString> target = co_await desktop.chooseTarget({.name = proposed, .extensions = {"enc"}});
     if (!target) throw Declined();
+    co_await m->confirmArchiveFits(id, *target);
 
     const auto encrypt = [target = *target, password](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                                       const VMDiskWork& work) {

@@ -97,6 +97,19 @@ std::optional<MobilePairingPayload> VMStudioPhones::currentMobilePairingPayload(
                                 status.port, status.pairingPIN};
 }
 
+QString VMStudioPhones::pairingInvitation() {
+    if (!studio.settings->enableMobileBridge) return {};
+    if (!mobileBridgeStatus->isListening)
+        return vexoText("Phones can't be paired: ", "Telefonlar eşleştirilemiyor: ") +
+               mobileBridgeStatus->lastError.value_or(QString());
+    mobileBridge.rotatePairingPIN();
+    refreshStatus();
+    const auto payload = currentMobilePairingPayload();
+    const QString pin = payload->pin, link = payload->pairingURI();
+    return vexoText("To pair a phone, enter the PIN " + pin + " within 10 minutes, or open " + link,
+                    "Telefon eşleştirmek için 10 dakika içinde " + pin + " PIN'ini girin veya şunu açın: " + link);
+}
+
 Operation VMStudioPhones::rotateMobilePairingPIN() {
     const QString pin = mobileBridge.rotatePairingPIN();
     studio.logger.info(u"Rotated Mobile Bridge pairing PIN (len=%1)"_s.arg(pin.size()), "mobile");

@@ -21,6 +21,8 @@ public:
     void refreshStatus() { mobileBridgeStatus = mobileBridge.currentStatus(); } // the host's addresses change unseen
     std::optional<MobilePairingPayload> currentMobilePairingPayload() const;    // none while the bridge is off
 
+    QString pairingInvitation(); // with a new PIN, for a terminal; empty while the bridge is off
+
     // Where the section's requests enter: mobileBridgeFeedback tells how it went.
     QCoro::Task<> report(Operation operation);
 

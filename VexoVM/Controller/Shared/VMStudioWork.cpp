@@ -2,6 +2,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include <QDir>
 
 // Who quits over an export may count on a backup that was never made. No banner would be seen any more.
 void VMStudioWork::beginQuitting() {
@@ -86,6 +87,12 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     m_studio.refreshDiskAndHibernationCache();
     m_studio.publishTelemetry();
     m_studio.events.machineAdded.post(machine);
+    const QString wanted = QDir::cleanPath(m_studio.settings->vmStorageRootPath),
+                  folder = QFileInfo(machine.bundlePath).path();
+    if (folder != wanted)
+        m_studio.warn(
+            vexoText("The storage folder " + wanted + " can't be reached: '" + machine.name + "' lies in " + folder,
+                     wanted + " depolama klasörüne ulaşılamıyor: '" + machine.name + "' şurada: " + folder));
     co_await stored({machine.bundlePath});
 }
 

@@ -42,11 +42,12 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
             continue;
         }
         const QString problem = "SmartGuard snapshot failed for '" + machine.name + "': " + failure.text();
-        studio.logger.error(problem, "snapshot");
         // Who counts on them must know. A machine that was put to rest meanwhile needs none.
         if (studio.status(machine.id).isLive())
             studio.warn(
                 vexoText(problem, "'" + machine.name + "' için SmartGuard snapshot'ı alınamadı: " + failure.text()));
+        else
+            studio.logger.info(problem, "snapshot");
     }
 }
 

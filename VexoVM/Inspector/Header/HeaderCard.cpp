@@ -1,6 +1,7 @@
 #include "VexoVM/Inspector/Header/HeaderCard.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Inspector/Header/ConnectionsRow.h"
+#include "VexoVM/Look/CopyCost.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -71,7 +72,9 @@ static View idleButtons(const InspectedMachine& shown) {
                            "play.fill", shown.action(VMMachineAction::start)),
          VexoButton(vexoText("Headless", "Headless"), "terminal.fill", shown.action(VMMachineAction::startHeadless))
              .tooltip(vexoText("Boot background server VM without GUI window", "Penceresiz arka plan sunucu modu")),
-         VexoButton("Burner", "flame.fill", shown.action(VMMachineAction::startBurner)), when(isHibernated, [&] {
+         VexoButton("Burner", "flame.fill", shown.action(VMMachineAction::startBurner))
+             .tooltip(copyCost(shown.studio, shown.studio.cachedAllocatedDiskBytes.value(shown.machine.id))),
+         when(isHibernated, [&] {
              return VexoSymbolButton("trash.slash",
                                      vexoText("Discard saved RAM hibernation state", "Kayıtlı RAM durumunu sil"),
                                      shown.action(VMMachineAction::discardMemory));

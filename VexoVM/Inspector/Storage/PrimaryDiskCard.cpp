@@ -21,7 +21,7 @@ static VexoTitle primaryDiskTitle(const VMMachineSpec& machine, qint64 allocated
 }
 
 static View primaryDiskUsage(const VMMachineSpec& machine, qint64 allocated) {
-    const double fraction = std::clamp(double(allocated) / double(machine.diskSizeBytes()), 0.0, 1.0);
+    const double fraction = std::clamp(double(allocated) / double(machine.diskSizeGB << 30), 0.0, 1.0);
     const QString percent = QString::number(qRound(fraction * 100)), size = QString::number(machine.diskSizeGB);
     return Column(5, Leading,
                   {ProgressBar(fraction).tint(fraction >= 0.85 ? warning : VMVisualStyle::accent()),
