@@ -29,6 +29,16 @@ TEST(Drives, AMachineThatIsAwayComesBackAsItWas) {
     }));
 }
 
+TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
+    TestStudio studio({"web", "db"});
+    const QString root = studio->settings->vmStorageRootPath, larger = studio.folder.filePath("larger");
+    ASSERT_TRUE(QDir().rename(root, larger));
+    studio->updateSettings([&](auto& settings) { settings.vmStorageRootPath = larger; });
+    for (int i : {0, 1})
+        EXPECT_TRUE(eventually([&] { return QFileInfo(studio.machine(i).diskImagePath()).path().startsWith(larger); }));
+    EXPECT_TRUE(studio.request(studio->createSnapshot(studio.id(), "A", ""))) << qPrintable(studio.error());
+}
+
 TEST(Drives, DeletingSaysWhatItDidNotErase) {
     TestStudio studio({"stuck", "away"});
     for (const VMMachineSpec& machine : *studio->machines) ASSERT_TRUE(QDir(machine.bundlePath).removeRecursively());

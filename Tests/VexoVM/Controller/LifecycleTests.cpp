@@ -162,9 +162,9 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     EXPECT_FALSE(*studio->selectedMachineID);
 
     studio->updateSettings([](auto& settings) { settings.vmStorageRootPath = "/proc/nowhere"; });
-    EXPECT_FALSE(studio.request(studio->createMachine(request, {})));
-    EXPECT_FALSE(studio.error().isEmpty());
-    EXPECT_TRUE(studio->machines->isEmpty());
+    EXPECT_TRUE(studio.request(studio->createMachine(request, {})));
+    EXPECT_TRUE(studio.error().startsWith("The storage folder /proc/nowhere can't be reached")) << "it lies elsewhere";
+    EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
 }
 
 TEST(Lifecycle, SnapshotsFormATree) {
