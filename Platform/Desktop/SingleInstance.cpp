@@ -81,7 +81,7 @@ std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& m
                 while (!socket.canReadLine() && socket.waitForReadyRead(-1)) {
                 }
                 if (socket.canReadLine()) return Json::read<Answer>(socket.readLine().trimmed());
-                return Answer{QStringLiteral("It has quit before this was done."), true};
+                return Answer{{}, true};
             }
             if (socket.state() == QLocalSocket::ConnectedState) throw OutOfReach(first);
         }

@@ -15,7 +15,7 @@ public:
     explicit SingleInstance(const QString& folder) : m_folder(folder) {}
 
     struct Answer {
-        QString text;
+        QString text; // a failure without a text: the first has quit before it was done
         bool isFailure = false;
         static void fields(auto& f) {
             f.field("text", &Answer::text);

@@ -77,10 +77,14 @@ int main(int argc, char** argv) {
     Platform::SingleInstance instance(VMStore::defaultDirectory());
     QString problem;
     try {
-        const auto answer = instance.claim(QStringList(activationToken) + arguments);
-        if (answer && !answer->text.isEmpty())
-            std::fprintf(answer->isFailure ? stderr : stdout, "%s\n", qUtf8Printable(answer->text));
-        if (answer) return answer->isFailure ? 1 : 0;
+        if (const auto answer = instance.claim(QStringList(activationToken) + arguments)) {
+            const bool hasQuit = answer->isFailure && answer->text.isEmpty();
+            const QString text =
+                hasQuit ? vexoText("VexoVM has quit before this was done.", "VexoVM bu iş bitmeden kapandı.")
+                        : answer->text;
+            if (!text.isEmpty()) std::fprintf(answer->isFailure ? stderr : stdout, "%s\n", qUtf8Printable(text));
+            return answer->isFailure ? 1 : 0;
+        }
     } catch (const Platform::SingleInstance::OutOfReach& error) {
         problem = isTaken(error.holder);
     } catch (const Platform::Error& error) {

@@ -89,7 +89,7 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     m_studio.events.machineAdded.post(machine);
     const QString wanted = QDir::cleanPath(m_studio.settings->vmStorageRootPath),
                   folder = QFileInfo(machine.bundlePath).path();
-    if (folder != wanted)
+    if (folder != wanted && !QFileInfo::exists(wanted))
         m_studio.warn(
             vexoText("The storage folder " + wanted + " can't be reached: '" + machine.name + "' lies in " + folder,
                      wanted + " depolama klasörüne ulaşılamıyor: '" + machine.name + "' şurada: " + folder));
