@@ -11,8 +11,8 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
     if (facts(status(id).state).isActive)
         throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent APFS snapshot.",
                                        "Tutarlı APFS snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
-    const auto copy = [name, notes](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {
-        if (AutomaticSnapshots::isPreBoot({.name = name, .notes = notes})) work.reserve = AutomaticSnapshots::reserve;
+    const auto copy = [=](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {
+        if (origin == VMSnapshotOrigin::preBoot) work.reserve = AutomaticSnapshots::reserve;
         return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
     };
     auto copied = co_await work().workOnFiles(
