@@ -13,6 +13,23 @@ static QString execValue(QString program) {
     return program.replace(u'\\', R"(\\)").replace(u'\n', R"(\n)");
 }
 
+// As systemd escapes it in the name of the unit that it makes of the entry.
+static QString unitName() {
+    QString name;
+    for (const char byte : QCoreApplication::applicationName().toUtf8())
+        name += QLatin1StringView("_:").contains(QLatin1Char(byte)) || std::isalnum(uchar(byte))
+                    ? QString(QLatin1Char(byte))
+                    : QStringLiteral("\\x%1").arg(uchar(byte), 2, 16, QLatin1Char('0'));
+    return "app-" + name + "@autostart.service";
+}
+
+// Such a unit is killed five seconds after it was told to end: too soon for saving what runs.
+static void giveTimeToEnd(const QString& configuration) {
+    const QString folder = configuration + "/systemd/user/" + unitName() + ".d";
+    Platform::Files::makeFolder(folder);
+    Platform::Files::replace(folder + "/time-to-end.conf", "[Service]\nTimeoutStopSec=5min\n");
+}
+
 bool VexoLaunchAtLogin::isEnabled() {
     // The user's own entry stands before the system's.
     QFile entry(QStandardPaths::locate(QStandardPaths::GenericConfigLocation, entryName()));
@@ -22,11 +39,13 @@ bool VexoLaunchAtLogin::isEnabled() {
 }
 
 bool VexoLaunchAtLogin::setEnabled(bool enabled) {
-    const QString path = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + u'/' + entryName();
+    const QString configuration = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
+    const QString path = configuration + u'/' + entryName();
     const QString entry = QStringLiteral("[Desktop Entry]\nType=Application\nName=%1\nExec=%2\nHidden=%3\n")
                               .arg(QCoreApplication::applicationName(),
                                    execValue(QCoreApplication::applicationFilePath()), enabled ? "false" : "true");
     try {
+        if (enabled) giveTimeToEnd(configuration);
         Platform::Files::makeFolder(QFileInfo(path).path());
         Platform::Files::replace(path, entry.toUtf8());
         return true;

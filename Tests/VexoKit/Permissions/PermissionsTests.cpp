@@ -51,6 +51,20 @@ TEST(LaunchAtLogin, TheDesktopStartsTheEntryOnlyWhileItIsOn) {
     }
 }
 
+// systemd makes a service of the entry, which it would kill after five seconds.
+TEST(LaunchAtLogin, LeavesTimeToEnd) {
+    ASSERT_TRUE(VexoLaunchAtLogin::setEnabled(true));
+    const QString units = Files::temporary() + "/units";
+    Files::makeFolder(units);
+    ASSERT_TRUE(
+        runCommand("/usr/lib/systemd/user-generators/systemd-xdg-autostart-generator", {units, units, units}).ok);
+    const auto hasTime = [](const QString& unit) {
+        QFile addition(qEnvironmentVariable("XDG_CONFIG_HOME") + "/systemd/user/" + unit + ".d/time-to-end.conf");
+        return addition.open(QFile::ReadOnly) && addition.readAll().contains("TimeoutStopSec=5min");
+    };
+    EXPECT_EQ(std::ranges::count_if(QDir(units).entryList({"app-*@autostart.service"}), hasTime), 1);
+}
+
 TEST(PermissionCenter, AScanLeavesGuardedFoldersAloneUnlessTheyWereChosen) {
     const struct {
         const char *path, *root;
