@@ -63,6 +63,7 @@ struct Launch {
     int count;
     int status;
     int deathSignal;
+    bool endsOnlyByUs;
     pid_t parent;
 };
 
@@ -73,9 +74,11 @@ struct Launch {
         if (::getppid() != launch.parent) ::_exit(127); // it ended before the line above
     }
     for (int number = 1; number < NSIG; ++number) ::signal(number, SIG_DFL);
-    sigset_t none;
-    ::sigemptyset(&none);
-    ::sigprocmask(SIG_SETMASK, &none, nullptr);
+    sigset_t blocked; // and not ignored: a program that handles them would hear them again
+    ::sigemptyset(&blocked);
+    if (launch.endsOnlyByUs)
+        for (const int number : {SIGTERM, SIGHUP}) ::sigaddset(&blocked, number);
+    ::sigprocmask(SIG_SETMASK, &blocked, nullptr);
     bool ready = !launch.workingDirectory || ::chdir(launch.workingDirectory) == 0;
     for (int target = 0; ready && target < launch.count; ++target)
         ready = ::dup2(launch.descriptors[target], target) == target;
@@ -121,6 +124,7 @@ struct ChildProcess::State {
     };
 
     pid_t pid = -1;
+    int endingSignal = SIGTERM;
     Descriptor process;
     Descriptor wake;
     Source sources[2];
@@ -239,6 +243,7 @@ ChildProcess::ChildProcess(const Options& options) : m_state(std::make_shared<St
                                            .count = count,
                                            .status = report.get(),
                                            .deathSignal = options.signalWhenApplicationEnds,
+                                           .endsOnlyByUs = options.endsOnlyByUs,
                                            .parent = ::getpid()});
     if (pid < 0) throw Error(options.program, -pid);
     held.clear();
@@ -260,6 +265,7 @@ ChildProcess::ChildProcess(const Options& options) : m_state(std::make_shared<St
         throw Error(options.program, problem);
     }
     m_state->pid = pid;
+    if (options.endsOnlyByUs) m_state->endingSignal = SIGINT;
     m_state->promise.start();
     std::thread([state = m_state] { state->watch(); }).detach();
 }
@@ -290,7 +296,7 @@ void ChildProcess::stop(std::chrono::milliseconds grace) {
     if (m_state->ended) return;
     const auto deadline = Clock::now() + grace;
     if (!std::exchange(m_state->stopping, true)) {
-        ::killpg(m_state->pid, SIGTERM);
+        ::killpg(m_state->pid, m_state->endingSignal);
         ::killpg(m_state->pid, SIGCONT); // a paused one hears nothing
         m_state->deadline = deadline;
     } else

@@ -46,6 +46,9 @@ public:
         // Sent to the child when this process ends in whatever way, be it killed. SIGTERM lets a program close its
         // files, SIGKILL is certain.
         int signalWhenApplicationEnds = 0;
+        // Whoever ends a session or a service sends SIGTERM, or SIGHUP, to all of its processes at once. Such a child
+        // takes no notice, so that this process may end it in its own time; stop() sends it SIGINT.
+        bool endsOnlyByUs = false;
     };
 
     explicit ChildProcess(const Options& options); // throws Error

@@ -39,8 +39,10 @@ NetworkLink& QemuProcess::joinNetwork(NetworkLink::Options options) {
 }
 
 QCoro::Task<> QemuProcess::launch(Launch launch) {
-    ChildProcess::Options options{
-        .program = launch.program, .arguments = launch.arguments << u"-S"_s, .signalWhenApplicationEnds = SIGKILL};
+    ChildProcess::Options options{.program = launch.program,
+                                  .arguments = launch.arguments << u"-S"_s,
+                                  .signalWhenApplicationEnds = SIGKILL,
+                                  .endsOnlyByUs = true}; // or a reboot of the host would cut the guest's power
     // A window of QEMU's own would insist on X11.
     if (qEnvironmentVariableIsEmpty("DISPLAY")) options.environment.insert(u"SDL_VIDEODRIVER"_s, u"wayland"_s);
     if (m_network) {

@@ -139,6 +139,11 @@ QCoro::Task<> VirtualMachine::requestStop() {
     co_await process->command(u"system_powerdown"_s);
 }
 
+QCoro::Task<> VirtualMachine::answer() {
+    const Process process = running();
+    co_await process->command(u"query-status"_s);
+}
+
 QCoro::Task<> VirtualMachine::stop() {
     m_stopAsked = true;
     // One that is just starting has no process yet, and gives up before it gets one.

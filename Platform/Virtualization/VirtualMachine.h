@@ -53,6 +53,7 @@ public:
 
     QCoro::Task<> requestStop(); // presses the power button
     QCoro::Task<> stop();        // pulls the plug; disks keep what the guest has written
+    QCoro::Task<> answer();      // returns once its process has answered, which one that hangs never does
 
     std::function<void(State)> onStateChange;
     // The guest ended by itself: shut down from inside (no error), or halted by one. After the state has changed.

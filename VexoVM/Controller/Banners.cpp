@@ -9,6 +9,9 @@ static Operation withBanners(VMStudioViewModel& studio, Operation operation) {
     } catch (const Declined& declined) {
         studio.note(declined.text());
         throw;
+    } catch (const VMDiskWorkStopped&) {
+        studio.note(vexoText("The operation was cancelled.", "İşlem iptal edildi."));
+        throw;
     } catch (const std::exception& error) {
         studio.warn(Platform::errorText(error));
         throw;

@@ -1,9 +1,5 @@
 #include "VexoVM/Controller/Studio.h"
 
-static bool countsAsRunning(VMRunState state) {
-    return state == VMRunState::starting || state == VMRunState::running || state == VMRunState::paused;
-}
-
 std::optional<VMMachineSpec> VMStudioViewModel::machine(const QUuid& id) const {
     for (const auto& machine : *machines)
         if (machine.id == id) return machine;
@@ -28,26 +24,24 @@ VMRuntimeStatus VMStudioViewModel::status(const QUuid& id) const {
         status.state = hibernatedVMIDs.contains(id) ? VMRunState::hibernated : VMRunState::stopped;
     // A start that failed has left the memory as it was, and other hardware would spoil it.
     if (status.state == VMRunState::error && hibernatedVMIDs.contains(id)) status.state = VMRunState::hibernated;
+    if (!facts(status.state).isActive && m->startingVMIDs.contains(id)) status = {.state = VMRunState::starting};
     if (status.state == VMRunState::hibernated && !status.consoleStatusMessage)
         status.consoleStatusMessage = "Hibernated RAM state ready";
     return status;
 }
 
-bool VMStudioViewModel::isStarting(const QUuid& id) const {
-    const VMRunState state = status(id).state;
-    return state == VMRunState::starting || (m->startingVMIDs.contains(id) && !facts(state).isActive);
-}
+bool VMStudioViewModel::isStarting(const QUuid& id) const { return status(id).state == VMRunState::starting; }
 
 QList<VMMachineSpec> VMStudioViewModel::activeRunningMachines() const {
     QList<VMMachineSpec> running;
     for (const auto& machine : *machines)
-        if (countsAsRunning(status(machine.id).state)) running.append(machine);
+        if (facts(status(machine.id).state).staysUp) running.append(machine);
     return running;
 }
 
 int VMStudioViewModel::runningCount() const {
     return int(
-        std::ranges::count_if(runtimeStatuses.all(), [](const auto& status) { return countsAsRunning(status.state); }));
+        std::ranges::count_if(runtimeStatuses.all(), [](const auto& status) { return facts(status.state).staysUp; }));
 }
 
 qint64 VMStudioViewModel::allocatedRunningRAMGB() const {

@@ -1,4 +1,5 @@
 #include "VexoVM/Controller/Studio.h"
+#include <QCoroTimer>
 
 QList<VMMachineSpec> VMStudioViewModel::activeMachines() const {
     QList<VMMachineSpec> active;
@@ -7,28 +8,66 @@ QList<VMMachineSpec> VMStudioViewModel::activeMachines() const {
     return active;
 }
 
-QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst) {
-    tell(hibernateFirst
+static QString loss(const QString& name, const VMTerminationLoss& loss) {
+    const QString& reason = loss.whyNotHibernated;
+    const QString why = reason.isEmpty() ? reason : " (" + reason + u')';
+    if (loss.wasForcedOff)
+        return vexoText("'" + name +
+                            "' didn't shut down in time and was forced off: what its guest hadn't saved is "
+                            "lost" +
+                            why + u'.',
+                        "'" + name + "' zamanında kapanmadı ve zorla kapatıldı: misafirin kaydetmedikleri kayboldu" +
+                            why + u'.');
+    return vexoText("'" + name + "' couldn't be hibernated and was shut down instead" + why + u'.',
+                    "'" + name + "' hazırda bekletilemediği için kapatıldı" + why + u'.');
+}
+
+QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst, bool isAttended) {
+    note(hibernateFirst
              ? vexoText("Saving running VM RAM state to disk before quitting…",
                         "Çıkmadan önce çalışan VM'lerin RAM durumu diske kaydediliyor…")
              : vexoText("Shutting down active VMs before quitting…", "Çıkmadan önce etkin VM'ler kapatılıyor…"));
     m->work.beginQuitting();
     m->pollTimer.stop();
-    std::vector<QCoro::Task<QMap<QUuid, QString>>> ends; // side by side
-    for (VMEngine* engine : engines) ends.push_back(engine->stopAllForTermination(hibernateFirst));
-    QStringList lost;
+    isEnding = true;
+    m->isQuittingAttended = isAttended;
+    Platform::spawn(m->askAboutSlowGuests());
+    std::vector<QCoro::Task<QMap<QUuid, VMTerminationLoss>>> ends; // side by side
+    for (VMEngine* engine : engines)
+        ends.push_back(engine->stopAllForTermination(hibernateFirst, [this] { return m->isQuittingAttended; }));
     for (auto& end : ends)
-        for (const auto reasons = co_await end; const auto& [id, reason] : reasons.asKeyValueRange())
-            lost.append(QStringLiteral("%1 (%2)").arg(machine(id).value_or(VMMachineSpec()).name, reason));
+        for (const auto losses = co_await end; const auto& [id, lost] : losses.asKeyValueRange()) {
+            const QString text = loss(machine(id).value_or(VMMachineSpec()).name, lost);
+            logger.error(text, "vm");
+            desktop.notify("VexoVM", text); // the window is about to close: what it says would be lost
+        }
     runtimeController.portForwardEngine.stopAllVMs();
-    if (!lost.isEmpty()) {
-        const QString names = lost.join(", ");
-        logger.error("Shut down instead of hibernated while quitting: " + names, "vm");
-        // The window is about to close: what it says would be lost.
-        desktop.notify("VexoVM", vexoText("Couldn't be hibernated and was shut down instead: " + names,
-                                          "Hazırda bekletilemediği için kapatıldı: " + names));
-    }
     cleanupBackgroundServicesBeforeExit();
+}
+
+void VMStudioViewModel::quitUnattended() { m->isQuittingAttended = false; }
+
+// A service may take minutes to stop, an update longer. Who sits there decides how long that may be.
+QCoro::Task<> VMStudioViewModel::Private::askAboutSlowGuests() {
+    while (isQuittingAttended) {
+        co_await QCoro::sleepFor(studio.runtimeController.shutdownGrace);
+        QStringList names;
+        QList<QUuid> slow;
+        for (const auto& machine : studio.activeMachines()) {
+            if (studio.status(machine.id).state != VMRunState::stopping) continue;
+            names.append(machine.name);
+            slow.append(machine.id);
+        }
+        if (slow.isEmpty() || !isQuittingAttended) continue;
+        const QString list = names.join(", ");
+        Platform::Alert alert = forceOffQuestion();
+        alert.message = vexoText("VexoVM quits once these have shut down: " + list,
+                                 "Şunlar kapandığında VexoVM'den çıkılacak: " + list);
+        studio.desktop.activate();
+        const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+        if (answer.button != 1) continue;
+        for (const QUuid& id : slow) Platform::spawn(studio.engine(id).forceStop(id));
+    }
 }
 
 void VMStudioViewModel::cleanupBackgroundServicesBeforeExit() {

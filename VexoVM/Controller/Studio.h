@@ -13,6 +13,8 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     VMStudioViewModel& studio;
     VMStudioWork work{studio};
+    bool isQuittingAttended = false; // somebody can say how long to wait for a guest
+    QCoro::Task<> askAboutSlowGuests();
     bool isQuitting() const { return work.quitting().stop_requested(); }
 
     // Launching.
@@ -58,7 +60,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<> compactAfterShutdown(QUuid id);
 
     // Starting.
-    QSet<QUuid> startingVMIDs; // from the request until their engine has started them
+    Platform::PublishedSet<QUuid> startingVMIDs; // from the request until their engine has started them
     QCoro::Task<> prepareDisk(QUuid id);
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
     void warnOfMemory(const VMMachineSpec& machine);
@@ -86,3 +88,5 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     std::shared_ptr<Capabilities> capabilities; // they end first
 };
+
+Platform::Alert forceOffQuestion(); // "Keep Waiting" or, second, "Force Off"; without its message

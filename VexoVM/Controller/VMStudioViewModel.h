@@ -86,7 +86,6 @@ public:
     Platform::PublishedMap<QUuid, VMRuntimeStatus> runtimeStatuses;
     Platform::PublishedMap<QUuid, QString> serialBuffers;
     Platform::PublishedSet<QUuid> hibernatedVMIDs, secureBootEnabledVMIDs, autoCompactingVMIDs;
-    Platform::PublishedSet<QUuid> pendingAutoGrowPartitionVMIDs;
     Platform::PublishedMap<QUuid, qint64> cachedAllocatedDiskBytes, cachedPrimaryDiskBytes; // of all disks, of one
     Platform::PublishedMap<QUuid, QHash<QUuid, PortForwardLiveMetric>> portForwardMetrics;
 
@@ -114,7 +113,7 @@ public:
     VMMachineSpec requireMachine(const QUuid& id) const;  // for operations: declines when it is gone
     std::optional<VMMachineSpec> selectedMachine() const; // else the first of the list
     VMRuntimeStatus status(const QUuid& id) const;
-    bool isStarting(const QUuid& id) const;                    // also before its engine has it
+    bool isStarting(const QUuid& id) const;                    // also before its engine has it, as in its status
     VMEngine& engine(const QUuid& id) const;                   // which runs it, or would
     VMAbilities abilities(const VMMachineSpec& machine) const; // offer nothing else for it
     QList<VMMachineSpec> activeRunningMachines() const;        // starting, running or paused, as in the next two
@@ -253,7 +252,10 @@ public:
     Operation importEncryptedVaultArchive(QString path); // asks for the password
 
     // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
-    QCoro::Task<> shutdownAllForTermination(bool hibernateFirst);
+    // While somebody attends, a guest that takes long to shut down is waited for, and they are asked about it.
+    QCoro::Task<> shutdownAllForTermination(bool hibernateFirst, bool isAttended = false);
+    void quitUnattended();                      // from now on nothing waits for an answer
+    Platform::Published<bool> isEnding;         // nothing can be begun any more
     void cleanupBackgroundServicesBeforeExit(); // waits until the inventory is written
 
 private:

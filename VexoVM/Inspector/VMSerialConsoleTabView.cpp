@@ -16,7 +16,7 @@ static View serialHeading(const InspectedMachine& shown) {
          .symbol = "terminal.fill",
          .trailing =
              Group({VexoButton("Ctrl+C", {}, [&studio, id] { studio.sendSerialCtrlC(id); })
-                        .disabled(shown.status.state != VMRunState::running),
+                        .disabled(!facts(shown.status.state).isUp),
                     VexoButton(vexoText("Copy Log", "Kopyala"), {},
                                [&studio, id] { studio.desktop.setClipboardText(studio.serialBuffers.value(id)); }),
                     VexoButton(vexoText("Clear", "Temizle"), {}, [&studio, id] { studio.clearSerialOutput(id); })})});
@@ -52,7 +52,7 @@ static View serialInput(const InspectedMachine& shown) {
                 .monospaced();
         return Row(8, {HeardSerialField(log, field).key(keyText(shown.machine.id)),
                        VexoPrimaryButton(vexoText("Send", "Gönder"), {}, sendCurrentLine)
-                           .disabled(shown.status.state != VMRunState::running)});
+                           .disabled(!facts(shown.status.state).isUp)});
     });
 }
 

@@ -2,6 +2,7 @@
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include <QApplication>
@@ -193,6 +194,22 @@ QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate(QList<VMMachineSpec> run
     co_return co_await Platform::inBackground(missingRoom, running);
 }
 
+QCoro::Task<bool> VexoVMAppDelegate::mayCutOffWork() {
+    const QStringList work = m_viewModel.work().inProgress();
+    if (work.isEmpty()) co_return true;
+    const Platform::Alert alert{
+        .message = vexoText("Quit before this is finished?", "Bu bitmeden çıkılsın mı?"),
+        .information = work.join(u'\n'),
+        .style = Platform::Alert::Style::warning,
+        .buttons = {{.title = vexoText("Finish, Then Quit", "Bitir, Sonra Çık"), .isDefault = true},
+                    {.title = vexoText("Quit Now", "Şimdi Çık"), .destructive = true},
+                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}};
+    m_desktop.activate();
+    const Platform::AlertAnswer answer = co_await m_desktop.ask(alert);
+    if (answer.button == 0) co_await m_viewModel.work().finished();
+    co_return answer.button != 2;
+}
+
 QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<VMMachineSpec> running,
                                                                           QString whyNot) {
     QStringList names;
@@ -203,7 +220,7 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
                             count + " VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?"),
         .information = vexoText("Active VMs: " + list +
                                     ".\n\nHibernating saves full RAM state to disk so you can resume where you were "
-                                    "next time (Burner, NVMe & legacy BIOS VMs stop cleanly).",
+                                    "next time (Burner, NVMe & legacy BIOS VMs are shut down).",
                                 "Etkin VM'ler: " + list +
                                     ".\n\nHazırda bekletme tüm RAM durumunu diske kaydeder; bir sonraki açılışta "
                                     "kaldığınız yerden devam edersiniz (tek kullanımlık, NVMe ve eski BIOS'lu VM'ler "
@@ -233,10 +250,18 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
 }
 
 QCoro::Task<> VexoVMAppDelegate::quit(Quit how) {
+    if (how == Quit::atOnce) m_viewModel.quitUnattended();
     if (m_phase == Phase::ending || m_phase == Phase::finished) co_return;
     if (m_phase == Phase::asking && how == Quit::asking) {
         m_desktop.activate(); // the question stands already, perhaps behind other windows
         co_return;
+    }
+    if (how == Quit::asking) {
+        m_phase = Phase::asking;
+        const bool goesOn = co_await mayCutOffWork();
+        if (m_phase != Phase::asking) co_return; // a request that can't wait has overtaken the question
+        m_phase = Phase::running;
+        if (!goesOn) co_return;
     }
     const auto behavior = m_viewModel.settings->appQuitBehavior;
     std::optional<bool> hibernate = behavior != VMAppQuitBehavior::powerOffAndQuit;
@@ -246,7 +271,7 @@ QCoro::Task<> VexoVMAppDelegate::quit(Quit how) {
         const QString whyNot = co_await whyNotHibernate(running);
         if (m_phase == Phase::asking && (behavior == VMAppQuitBehavior::ask || !whyNot.isEmpty()))
             hibernate = co_await askWhetherToHibernate(running, whyNot);
-        if (m_phase != Phase::asking) co_return; // a request that can't wait has overtaken the question
+        if (m_phase != Phase::asking) co_return;
         if (!hibernate) {
             m_phase = Phase::running;
             co_return;
@@ -258,7 +283,7 @@ QCoro::Task<> VexoVMAppDelegate::quit(Quit how) {
     if (m_viewModel.activeMachines().isEmpty())
         m_viewModel.cleanupBackgroundServicesBeforeExit();
     else
-        co_await m_viewModel.shutdownAllForTermination(*hibernate);
+        co_await m_viewModel.shutdownAllForTermination(*hibernate, how == Quit::asking);
     m_phase = Phase::finished;
     QCoreApplication::exit(); // not quit(), which a window may refuse
 }

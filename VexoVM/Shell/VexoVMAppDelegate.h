@@ -32,6 +32,7 @@ private:
     void openStudio();
     QCoro::Task<> openAtLaunch(QUrl address);
     Operation open(QUrl address);
+    QCoro::Task<bool> mayCutOffWork(); // or has waited for it
     QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running, QString whyNot);
     QCoro::Task<QString> whyNotHibernate(QList<VMMachineSpec> running); // empty when nothing speaks against it
 

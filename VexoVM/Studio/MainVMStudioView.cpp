@@ -6,6 +6,7 @@
 #include "VexoKit/Look/VexoUnifiedHeaderBar.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Dashboard/VMDashboardOverviewView.h"
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
@@ -100,7 +101,8 @@ static View activeSection(VMStudioViewModel& viewModel) {
 }
 
 // ------------------------------------------------------------------------------------------------ banner
-static View banner(Published<std::optional<QString>>& message, const QString& symbol, const QColor& tint) {
+static View banner(Published<std::optional<QString>>& message, const QString& symbol, const QColor& tint,
+                   const Action& cancel = {}) {
     if (!*message) return View();
     const View close = Button(Symbol("xmark").font(TextStyle::Caption), [&message] { message = std::nullopt; },
                               {.name = vexoText("Close", "Kapat")})
@@ -112,7 +114,7 @@ static View banner(Published<std::optional<QString>>& message, const QString& sy
                         .foreground(Qt::white)
                         .lineLimit(3)
                         .accessible({}, {}, QAccessible::Notification),
-                    close})
+                    when(bool(cancel), [&] { return VexoButton(vexoText("Cancel", "Vazgeç"), {}, cancel); }), close})
         .padding(14, 9)
         .background(Rounded(17).fill(colorFromHex(0x141C33, 0.94)).border(borderSubtle, 1))
         .shadow({.color = faded(Qt::black, 0.35), .radius = 12, .y = 6});
@@ -123,7 +125,8 @@ static View banners(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         return Column(6, {banner(viewModel.errorBanner, "exclamationmark.triangle.fill", danger),
                           *viewModel.isStatusASuccess ? banner(viewModel.statusBanner, "checkmark.circle.fill", success)
-                                                      : banner(viewModel.statusBanner, "info.circle.fill", accent())})
+                                                      : banner(viewModel.statusBanner, "info.circle.fill", accent(),
+                                                               viewModel.work().cancelShown())})
             .padding(16)
             .fillBoth(Bottom);
     });
@@ -157,13 +160,42 @@ static View dropOverlay() {
         .passThrough();
 }
 
+// ------------------------------------------------------------------------------------------------ quitting
+// A guest may ask something before it shuts down: the way to its screen stays open.
+static View endingMachine(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
+    const VMRunStateFacts& state = facts(viewModel.status(machine.id).state);
+    const auto button = [&](VMMachineAction::Kind kind, const QString& title, const QString& symbol) {
+        const auto action = viewModel.action(kind, machine.id);
+        return when(action.isAvailable(), [&] { return VexoButton(title, symbol, action); });
+    };
+    return Row(10, {Text(machine.name).font(13, QFont::DemiBold).lineLimit(1),
+                    VexoCaption(vexoText(state.labelEN, state.labelTR)), Spacer(),
+                    button(VMMachineAction::openConsole, vexoText("Display", "Ekran"), "macwindow"),
+                    button(VMMachineAction::giveUpShutdown, vexoText("Force Off…", "Zorla Kapat…"), "stop.fill")});
+}
+
+static View endingOverlay(VMStudioViewModel& viewModel) {
+    Views rows;
+    for (const auto& machine : viewModel.activeMachines()) rows.push_back(endingMachine(viewModel, machine));
+    return VexoTitledCard(
+               {.title = vexoText("VexoVM quits once these have ended", "Bunlar bitince VexoVM'den çıkılacak"),
+                .symbol = "power"},
+               rows)
+        .background(Rounded(17).fill(colorFromHex(0x141C33, 0.94)))
+        .width(560)
+        .fillBoth();
+}
+
 View MainVMStudioView(VMStudioViewModel& viewModel) {
     return Component([&viewModel](Published<bool>& isDropTargeted, VMIdentityDrafts& drafts) {
         const View main =
             Column(0, {topBar(viewModel), Divider(borderSubtle),
                        Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})})
                 .with(&drafts);
-        return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt), main, banners(viewModel),
+        const bool isEnding = *viewModel.isEnding;
+        return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt),
+                       main.disabled(isEnding).opacity(isEnding ? 0.35 : 1), banners(viewModel),
+                       when(isEnding, [&] { return endingOverlay(viewModel); }),
                        when(isDropTargeted.get(), dropOverlay)})
             .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },
                     [&viewModel](const QMimeData& data) { take(viewModel, droppedFile(data)); },

@@ -123,26 +123,28 @@ QCoro::Task<> QEMUSession::resume() {
 }
 
 QCoro::Task<> QEMUSession::pressPowerButton() {
-    m_isStopping = true;
+    m_isShuttingDown = true;
     report(u"Sending ACPI graceful shutdown via QMP…"_s);
     if (co_await Failure::of(resume()) || co_await Failure::of(m_process.command(u"system_powerdown"_s)))
         m_process.stop();
 }
 
+QCoro::Task<> QEMUSession::answer() { co_await m_process.command(u"query-status"_s); }
+
 // QEMU tells of every change before it answers the command for it.
 void QEMUSession::setPaused(bool paused) {
     if (std::exchange(m_isPaused, paused) == paused || !isUp()) return;
     if (paused) {
-        m_isStopping = false; // for as long as it stands still
+        m_isShuttingDown = false; // for as long as it stands still
         reportPause(u"QEMU x86_64 Paused (QMP)"_s, m_process.isHaltedByFullDisk());
-    } else if (!m_isStopping) {
+    } else if (!m_isShuttingDown) {
         report(u"QEMU x86_64 Running (PID %1)"_s.arg(m_process.pid()));
     }
 }
 
 VMRunState QEMUSession::state() const {
     if (!isUp()) return VMRunState::starting;
-    return m_isStopping ? VMRunState::stopping : m_isPaused ? VMRunState::paused : VMRunState::running;
+    return m_isShuttingDown ? VMRunState::stopping : m_isPaused ? VMRunState::paused : VMRunState::running;
 }
 
 QString QEMUSession::runningMessage() const {

@@ -10,13 +10,14 @@ public:
 
     QCoro::Task<> pause() override;
     QCoro::Task<> resume() override;
-    QCoro::Task<> pressPowerButton() override;
     QCoro::Task<> copyDisk(QString target) override { return m_process.copyDisk(specSnapshot.diskImagePath(), target); }
     std::optional<Platform::NetworkCard> networkCard() const override;
 
 private:
     QCoro::Task<> boot() override;
     QCoro::Task<> untilGuestEnds() override;
+    QCoro::Task<> pressPowerButton() override;
+    QCoro::Task<> answer() override;
     QCoro::Task<> pullPlug() override;
     VMRunState state() const override;
     QString runningMessage() const override;
@@ -28,6 +29,6 @@ private:
     const QString m_program, m_socketPath;
     Platform::QemuProcess m_process;
     Platform::ChildProcess::Exit m_exit;
-    bool m_isPaused = false, m_isStopping = false;
+    bool m_isPaused = false;
     std::shared_ptr<QTemporaryDir> m_sharedFolder; // the copy that the guest sees
 };

@@ -176,15 +176,15 @@ const QList<VMTorExitCountry>& VMTorExitCountry::presets() {
 
 const VMRunStateFacts& facts(VMRunState state) {
     static const VMRunStateFacts rows[] = {
-        {u"Stopped"_s, u"Durduruldu"_s, false, false},
-        {u"Hibernated (RAM Saved)"_s, u"Hazırda Bekliyor (RAM Kayıtlı)"_s, false, true},
-        {u"Starting"_s, u"Başlatılıyor"_s, true, true},
-        {u"Running"_s, u"Çalışıyor"_s, true, true},
-        {u"Paused"_s, u"Duraklatıldı"_s, true, true},
-        {u"Saving RAM State…"_s, u"RAM Durumu Kaydediliyor…"_s, true, true},
-        {u"Stopping"_s, u"Kapatılıyor"_s, true, true},
-        {u"Installing"_s, u"Kuruluyor"_s, true, true},
-        {u"Error"_s, u"Hata"_s, false, false},
+        {u"Stopped"_s, u"Durduruldu"_s, false, false, false, false},
+        {u"Hibernated (RAM Saved)"_s, u"Hazırda Bekliyor (RAM Kayıtlı)"_s, false, false, false, true},
+        {u"Starting"_s, u"Başlatılıyor"_s, true, false, true, true},
+        {u"Running"_s, u"Çalışıyor"_s, true, true, true, true},
+        {u"Paused"_s, u"Duraklatıldı"_s, true, true, true, true},
+        {u"Saving RAM State…"_s, u"RAM Durumu Kaydediliyor…"_s, true, false, false, true},
+        {u"Stopping"_s, u"Kapatılıyor"_s, true, true, false, true},
+        {u"Installing"_s, u"Kuruluyor"_s, true, false, false, true},
+        {u"Error"_s, u"Hata"_s, false, false, false, false},
     };
     return rows[int(state)];
 }

@@ -38,6 +38,7 @@ struct VMMachineSpec {
     qint64 maxAutoExpandDiskGB = 256;
     bool autoReclaimSSDOnShutdown = true;
     bool headlessByDefault = false;
+    bool pendingAutoGrowPartition = false; // its disk has grown, and its guest has yet to use that
     bool autoRouteThroughTorOnBoot = false;
     QString torPreferredExitCountry;
     std::optional<QString> isoInstallerPath, linuxKernelPath, linuxInitrdPath;
@@ -142,6 +143,7 @@ struct VMMachineSpec {
                 [](const M& m) { return qMax<qint64>(m.diskSizeGB, 256); });
         f.field("autoReclaimSSDOnShutdown", &M::autoReclaimSSDOnShutdown);
         f.field("headlessByDefault", &M::headlessByDefault);
+        f.field("pendingAutoGrowPartition", &M::pendingAutoGrowPartition);
         f.field("autoRouteThroughTorOnBoot", &M::autoRouteThroughTorOnBoot);
         f.field("torPreferredExitCountry", &M::torPreferredExitCountry);
         f.field("isoInstallerPath", &M::isoInstallerPath);

@@ -5,9 +5,12 @@
 
 enum class VMRunState { stopped, hibernated, starting, running, paused, savingState, stopping, installing, error };
 
+// Whether a machine "runs" depends on who asks. These are the questions; nobody lists states of their own for them.
 struct VMRunStateFacts {
     QString labelEN, labelTR;
-    bool isActive;               // running, or being brought up or down
+    bool isActive;               // its files are taken: it runs, or is being brought up or down
+    bool isUp;                   // it has a guest to show, to talk to and to shut down
+    bool staysUp;                // it is up or coming up, and not about to end: it counts as running
     bool locksHardwareMutations; // its hardware can't be changed now
 };
 const VMRunStateFacts& facts(VMRunState);
@@ -25,6 +28,6 @@ struct VMRuntimeStatus {
     std::optional<QString> lastErrorMessage;
     std::optional<double> installProgress; // 0 to 1
     std::optional<QString> consoleStatusMessage;
-    bool isLive() const { return state == VMRunState::running || state == VMRunState::paused; }
+    bool isLive() const { return facts(state).isUp && facts(state).staysUp; } // it can be paused, saved and changed
     bool operator==(const VMRuntimeStatus&) const = default;
 };

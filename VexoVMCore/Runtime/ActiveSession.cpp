@@ -147,11 +147,10 @@ QCoro::Task<> VMRuntimeController::ActiveSession::pullPlug() {
 void VMRuntimeController::ActiveSession::machineChanged() {
     m_changed.wake();
     if (!isUp() || m_hibernation) return;
-    if (m_machine->state() == State::paused) reportPause(u"Paused"_s, m_machine->isHaltedByFullDisk());
-    if (m_machine->state() == State::running) {
-        m_isShuttingDown = false;
-        report(u"Running"_s);
-    }
+    if (m_machine->state() != State::paused && m_machine->state() != State::running) return;
+    m_isShuttingDown = false;
+    if (m_machine->state() == State::paused) return reportPause(u"Paused"_s, m_machine->isHaltedByFullDisk());
+    report(u"Running"_s);
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::pause() {

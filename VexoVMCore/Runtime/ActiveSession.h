@@ -14,7 +14,6 @@ public:
 
     QCoro::Task<> pause() override;
     QCoro::Task<> resume() override;
-    QCoro::Task<> pressPowerButton() override;
     QCoro::Task<> copyDisk(QString target) override {
         return m_machine->copyDisk(specSnapshot.diskImagePath(), target);
     }
@@ -33,6 +32,8 @@ private:
 
     QCoro::Task<> boot() override;
     QCoro::Task<> untilGuestEnds() override;
+    QCoro::Task<> pressPowerButton() override;
+    QCoro::Task<> answer() override { return m_machine->answer(); }
     QCoro::Task<> pullPlug() override;
     QCoro::Task<> keepMemory(bool hibernates) override;
     VMRunState state() const override;
@@ -50,7 +51,7 @@ private:
     std::shared_ptr<Platform::VirtualMachine> m_machine;
     Platform::Wakeup m_changed;       // the virtual machine's state
     std::optional<QString> m_failure; // why it ended by itself
-    bool m_restores = false, m_hasBooted = false, m_isShuttingDown = false, m_isHibernated = false;
+    bool m_restores = false, m_hasBooted = false, m_isHibernated = false;
     std::optional<QFuture<void>> m_hibernation; // while one is under way, and once it has succeeded
 
     std::optional<QString> m_hotPluggedISOName;

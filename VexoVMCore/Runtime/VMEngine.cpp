@@ -61,20 +61,22 @@ QCoro::Task<> VMEngine::resume(QUuid vmID) {
 }
 
 QCoro::Task<> VMEngine::requestGracefulShutdown(QUuid vmID) {
-    if (const Session guest = guestOf(vmID)) co_await guest->pressPowerButton();
+    if (const Session guest = guestOf(vmID)) co_await guest->shutDown(shutdownPatience);
 }
 
 QCoro::Task<> VMEngine::forceStop(QUuid vmID) {
     if (const Session found = session(vmID)) co_await found->forceOff();
 }
 
-QCoro::Task<QMap<QUuid, QString>> VMEngine::stopAllForTermination(bool hibernateFirst) {
-    std::map<QUuid, QCoro::Task<QString>> ends;
+QCoro::Task<QMap<QUuid, VMTerminationLoss>> VMEngine::stopAllForTermination(bool hibernateFirst,
+                                                                            std::function<bool()> isWaitedFor) {
+    const VMTermination how{hibernateFirst, shutdownGrace, isWaitedFor};
+    std::map<QUuid, QCoro::Task<VMTerminationLoss>> ends;
     for (const Session& session : m_sessions.values())
-        ends.emplace(session->specSnapshot.id, session->endForTermination(hibernateFirst, shutdownGrace));
-    QMap<QUuid, QString> lost;
+        ends.emplace(session->specSnapshot.id, session->endForTermination(how));
+    QMap<QUuid, VMTerminationLoss> lost;
     for (auto& [id, end] : ends)
-        if (const QString loss = co_await end; !loss.isEmpty()) lost.insert(id, loss);
+        if (const VMTerminationLoss loss = co_await end) lost.insert(id, loss);
     co_return lost;
 }
 

@@ -42,13 +42,17 @@ public:
     QCoro::Task<VMStartOutcome> start(VMMachineSpec machine, StartOptions options);
     QCoro::Task<> pause(QUuid vmID);
     QCoro::Task<> resume(QUuid vmID);
-    QCoro::Task<> requestGracefulShutdown(QUuid vmID); // presses the power button; a paused guest is resumed for it
-    QCoro::Task<> forceStop(QUuid vmID);               // also while it starts
+    // Presses the power button; a paused guest is resumed for it. Where that leads to nothing, the machine's status
+    // says so once the patience is over, and it counts as running again.
+    QCoro::Task<> requestGracefulShutdown(QUuid vmID);
+    std::chrono::milliseconds shutdownPatience = std::chrono::minutes(2);
+    QCoro::Task<> forceStop(QUuid vmID); // also while it starts
 
     // Ends every machine, all at once. A guest that isn't hibernated gets its power button pressed, and its plug pulled
-    // after the grace. Returns why, for each whose memory was to be saved and is lost.
-    QCoro::Task<QMap<QUuid, QString>> stopAllForTermination(bool hibernateFirst);
-    std::chrono::milliseconds shutdownGrace = std::chrono::seconds(30);
+    // after the grace, unless it is waited for. Returns what was lost.
+    QCoro::Task<QMap<QUuid, VMTerminationLoss>> stopAllForTermination(bool hibernateFirst,
+                                                                      std::function<bool()> isWaitedFor = {});
+    std::chrono::milliseconds shutdownGrace = VMTermination().grace;
 
     // The disk of a running or paused machine as a power cut would leave it. The caller records the snapshot as it does
     // one of a machine at rest.

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Runtime/VMSession.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
-#include <QDeadlineTimer>
+#include <QCoroTimer>
 #include <QDir>
 
 using namespace Platform;
@@ -90,29 +91,82 @@ QCoro::Task<> VMSession::forceOff() {
     co_await ended();
 }
 
-QCoro::Task<QString> VMSession::endForTermination(bool hibernateFirst, std::chrono::milliseconds grace) {
+static constexpr auto betweenPresses = 10s;
+
+QCoro::Task<> VMSession::endsWithin(std::chrono::milliseconds limit) {
+    const auto end = [](std::shared_ptr<VMSession> self) -> QCoro::Task<> { co_await self->ended(); };
+    co_await Failure::of(withTimeout(end(shared_from_this()), limit));
+}
+
+QCoro::Task<> VMSession::shutDown(std::chrono::milliseconds patience) {
+    m_shutdownLimit.setRemainingTime(patience);
+    co_await pressPowerButton();
+    if (!std::exchange(m_isInsisting, true)) spawn(insistOnShutdown(patience / 2));
+}
+
+// A guest that has asked back, and was told to stay, is left in peace after a while.
+QCoro::Task<> VMSession::insistOnShutdown(std::chrono::milliseconds peace) {
     const auto self = shared_from_this();
-    QString loss;
+    const auto remaining = [this] { return std::chrono::milliseconds(m_shutdownLimit.remainingTime()); };
+    while (true) {
+        co_await endsWithin(std::min<std::chrono::milliseconds>(remaining(), betweenPresses));
+        if (!m_isUp || !m_isShuttingDown || isStopAsked() || m_shutdownLimit.hasExpired()) break;
+        if (remaining() > peace) co_await Failure::of(pressPowerButton());
+    }
+    m_isInsisting = false;
+    if (!m_isUp || !m_isShuttingDown || isStopAsked()) co_return;
+    m_isShuttingDown = false;
+    VMRuntimeStatus running = status(runningMessage());
+    running.lastErrorMessage =
+        vexoText(u"'%1' was asked to shut down and still runs. It may be asking something on its screen."_s,
+                 u"'%1' makinesinden kapanması istendi, ama hâlâ çalışıyor. Ekranında bir şey soruyor olabilir."_s)
+            .arg(specSnapshot.name);
+    report(running);
+}
+
+QCoro::Task<VMTerminationLoss> VMSession::endForTermination(VMTermination how) {
+    const auto self = shared_from_this();
+    VMTerminationLoss loss;
     if (!options.burner) { // whose disks nobody will see again
-        const Failure failure = co_await Failure::of(keepMemory(hibernateFirst));
-        co_await shutDown(grace);
+        spawn(endWhenHung(4 * how.grace));
+        // Hibernated in the middle of its shutdown, it would come back only to end.
+        if (how.hibernateFirst && m_isShuttingDown) co_await pressUntilItEnds({.grace = how.grace});
+        loss.whyNotHibernated = (co_await Failure::of(keepMemory(how.hibernateFirst))).text();
+        co_await pressUntilItEnds(how);
         // The full disk that had no room for its memory may keep it from shutting down too.
-        if (failure) loss = failure.text() + (m_isUp ? u"; it didn't shut down in time and was forced off"_s : u""_s);
+        loss.wasForcedOff = m_isUp || m_hasHung;
     }
     co_await forceOff();
     co_return loss;
 }
 
-// A guest that is still booting misses the button, so it is pressed again.
-QCoro::Task<> VMSession::shutDown(std::chrono::milliseconds grace) {
-    for (const QDeadlineTimer limit(grace); m_isUp && !limit.hasExpired();) {
-        const auto round = [](std::shared_ptr<VMSession> self) -> QCoro::Task<> {
-            co_await Failure::of(self->pressPowerButton()); // a process that is ending refuses
-            co_await self->ended();
-        };
-        const std::chrono::milliseconds left(limit.remainingTime());
-        co_await Failure::of(withTimeout(round(shared_from_this()), std::min<std::chrono::milliseconds>(left, 10s)));
+QCoro::Task<> VMSession::pressUntilItEnds(VMTermination how) {
+    const QDeadlineTimer limit(how.grace);
+    const auto press = [](std::shared_ptr<VMSession> self) -> QCoro::Task<> { co_await self->pressPowerButton(); };
+    while (m_isUp && !isStopAsked() && (!limit.hasExpired() || (how.isWaitedFor && how.isWaitedFor()))) {
+        const std::chrono::milliseconds left(limit.hasExpired() ? -1 : limit.remainingTime());
+        const auto round =
+            left.count() < 0 ? betweenPresses : std::min<std::chrono::milliseconds>(left, betweenPresses);
+        // A process that is ending refuses, and one that hangs says nothing.
+        co_await Failure::of(withTimeout(press(shared_from_this()), round));
+        co_await endsWithin(round);
     }
+}
+
+// Its commands would never end, and neither would the application.
+QCoro::Task<> VMSession::endWhenHung(std::chrono::milliseconds patience) {
+    const auto self = shared_from_this();
+    const auto ask = [](std::shared_ptr<VMSession> self) -> QCoro::Task<> { co_await self->answer(); };
+    while (m_isUp && !m_hasHung) {
+        try {
+            co_await withTimeout(ask(self), patience);
+        } catch (const TimedOut&) {
+            m_hasHung = true;
+        } catch (const Error&) { // it is ending
+        }
+        if (!m_hasHung) co_await QCoro::sleepFor(1s);
+    }
+    if (m_hasHung) co_await pullPlug();
 }
 
 VMRuntimeStatus VMSession::status(const QString& message) const {

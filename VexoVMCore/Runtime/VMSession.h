@@ -6,6 +6,7 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
 #include "VexoVMCore/Runtime/VMStart.h"
+#include <QDeadlineTimer>
 #include <stop_token>
 
 // One run of a machine on either engine, from the request to start it until its process is gone. It may outlive its
@@ -34,12 +35,13 @@ public:
 
     virtual QCoro::Task<> pause() = 0;
     virtual QCoro::Task<> resume() = 0;
-    virtual QCoro::Task<> pressPowerButton() = 0;
+    // Presses the power button, and again for as long as nothing happens: a guest that has only begun to boot misses
+    // it. One that is still there when the patience is over counts as running again. Returns after the first time.
+    QCoro::Task<> shutDown(std::chrono::milliseconds patience);
     virtual QCoro::Task<> copyDisk(QString target) = 0; // its first one, at one instant
     const std::optional<VMMachineClaim>& claim() const { return m_claim; }
     QCoro::Task<> forceOff();
-    // Returns why a memory that was to be saved is lost; empty when none is.
-    QCoro::Task<QString> endForTermination(bool hibernateFirst, std::chrono::milliseconds grace);
+    QCoro::Task<VMTerminationLoss> endForTermination(VMTermination how);
 
     VMSerialConsoleBridge* serialBridge() const { return m_serialBridge.get(); }
     virtual std::optional<Platform::NetworkCard> networkCard() const = 0; // of a guest that is up
@@ -49,6 +51,8 @@ public:
 protected:
     virtual QCoro::Task<> boot() = 0;
     virtual QCoro::Task<> untilGuestEnds() = 0;
+    virtual QCoro::Task<> pressPowerButton() = 0; // of a guest that is up; a paused one is resumed for it
+    virtual QCoro::Task<> answer() = 0;           // returns once its process has answered
     virtual QCoro::Task<> pullPlug() = 0; // at any moment; returns once there is no process
     virtual QCoro::Task<> keepMemory(bool /*hibernates*/) { co_return; } // before the application ends
     virtual VMRunState state() const = 0;
@@ -69,18 +73,23 @@ protected:
     void reportReset() const;
     void guestUses(const QString& address);
 
-    VMStartOutcome m_outcome; // filled while it boots
+    VMStartOutcome m_outcome;      // filled while it boots
+    bool m_isShuttingDown = false; // it was asked to, and hasn't been paused or resumed since
 
 private:
     void setAddress(const QString& address);
-    QCoro::Task<> shutDown(std::chrono::milliseconds grace);
+    QCoro::Task<> endsWithin(std::chrono::milliseconds limit);
+    QCoro::Task<> insistOnShutdown(std::chrono::milliseconds peace);
+    QCoro::Task<> pressUntilItEnds(VMTermination how);
+    QCoro::Task<> endWhenHung(std::chrono::milliseconds patience);
 
     std::optional<VMMachineClaim> m_claim;
     QString m_burnerWorkspace;
     std::unique_ptr<VMSerialConsoleBridge> m_serialBridge;
     std::optional<QDateTime> m_startedAt;
     std::optional<QString> m_address;
-    bool m_isAddressWatched = false, m_isUp = false;
+    bool m_isAddressWatched = false, m_isUp = false, m_isInsisting = false, m_hasHung = false;
+    QDeadlineTimer m_shutdownLimit;
     std::stop_source m_stop; // somebody wants it to end
     QPromise<VMStartOutcome> m_started;
     QPromise<void> m_ended;

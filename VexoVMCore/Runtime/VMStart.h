@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include <QStringList>
+#include <chrono>
 #include <functional>
 #include <optional>
 
@@ -9,6 +10,20 @@ struct VMStartOptions {
     bool headless = false;
     bool restoreHibernationIfPresent = true;
     std::function<void(qint64 done, qint64 total)> copyProgress = {}; // of a burner's disks; on the working thread
+};
+
+// How a machine ends with the application.
+struct VMTermination {
+    bool hibernateFirst = false;
+    std::chrono::milliseconds grace = std::chrono::seconds(30); // for a guest to shut down
+    std::function<bool()> isWaitedFor = {};                     // asked after it: whether the guest may take longer
+};
+
+// What that has cost a guest.
+struct VMTerminationLoss {
+    QString whyNotHibernated; // its memory was to be saved, and is lost
+    bool wasForcedOff = false;
+    explicit operator bool() const { return wasForcedOff || !whyNotHibernated.isEmpty(); }
 };
 
 // What a person should know of a guest that has come up.

@@ -90,6 +90,17 @@ TEST(ChildProcess, EndsWithItsOwner) {
     EXPECT_TRUE(eventually([&] { return !exists(pid_t(pid)); }));
 }
 
+// As when a session ends, whose processes all get the signals at once.
+TEST(ChildProcess, EndsOnlyByUsWhereThatIsAsked) {
+    ChildProcess child(
+        {.program = QStringLiteral("/bin/sleep"), .arguments = {QStringLiteral("30")}, .endsOnlyByUs = true});
+    for (const int signal : {SIGTERM, SIGHUP}) ASSERT_TRUE(child.signal(signal));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_TRUE(child.isRunning());
+    child.stop(1min);
+    EXPECT_EQ(child.exit().result().signal, SIGINT);
+}
+
 TEST(ChildProcess, ADetachedOneLivesOn) {
     const QTemporaryDir folder;
     const QString file = folder.filePath(QStringLiteral("written"));

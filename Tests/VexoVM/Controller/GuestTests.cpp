@@ -23,7 +23,17 @@ TEST(Guest, IsNotSaidToBeHibernatedWhenItIsNot) {
     await(studio->shutdownAllForTermination(true));
     EXPECT_FALSE(facts(studio->status(studio.id()).state).isActive);
     ASSERT_EQ(studio.desktop.notifications.size(), 1);
-    EXPECT_TRUE(studio.desktop.notifications[0].contains("shut down instead: tiny"));
+    EXPECT_TRUE(studio.desktop.notifications[0].contains("forced off"));
+}
+
+TEST(Guest, ThatShutsDownSlowlyIsWaitedForWhileSomebodyIsThere) {
+    TestStudio studio({"tiny"}, [](auto& state) { makeTiny(state.machines[0]); });
+    studio.request(studio->startMachine(studio.id()));
+    studio.desktop.buttons = {"Keep Waiting", "Force Off"};
+    await(studio->shutdownAllForTermination(false, true));
+    ASSERT_EQ(studio.desktop.alerts.size(), 2);
+    EXPECT_TRUE(studio.desktop.alerts[0].message.endsWith("tiny"));
+    EXPECT_TRUE(studio.desktop.notifications.isEmpty()) << "it was their choice";
 }
 
 TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
@@ -43,7 +53,7 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     EXPECT_EQ(state(), VMRunState::running);
     EXPECT_EQ(studio->status(studio.id(0)).state, VMRunState::stopped);
 
-    studio->pendingAutoGrowPartitionVMIDs.insert(tiny);
+    studio->updateMachine(tiny, [](VMMachineSpec& machine) { machine.pendingAutoGrowPartition = true; });
     EXPECT_TRUE(eventually([&] {
         await(studio->poll());
         return studio->status(tiny).guestIPAddress.has_value();
@@ -64,7 +74,7 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     await(studio->shutdownAllForTermination(true));
     EXPECT_EQ(state(), VMRunState::hibernated);
     EXPECT_TRUE(studio.desktop.notifications.isEmpty());
-    EXPECT_TRUE(studio->pendingAutoGrowPartitionVMIDs.contains(tiny)); // it never answered
+    EXPECT_TRUE(studio.machine(1).pendingAutoGrowPartition); // it never answered
 
     studio->updateMachine(tiny, [](VMMachineSpec& machine) { machine.autoStartOnAppLaunch = false; });
     studio.store.flush();

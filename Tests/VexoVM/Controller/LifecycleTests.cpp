@@ -113,12 +113,12 @@ TEST(Lifecycle, BeforeAStartTheDiskGrowsAndASnapshotIsTaken) {
     });
     auto first = studio->startMachine(studio.id());
     studio.request(studio->startMachine(studio.id()));
-    EXPECT_EQ(studio.error(), "'full' is already running.");
+    EXPECT_EQ(studio.error(), "'full' is already starting.");
     studio.request(std::move(first));
     EXPECT_TRUE(studio.error().contains("Apple Silicon")) << qPrintable(studio.error());
     EXPECT_EQ(studio.machine().diskSizeGB, 20);
     EXPECT_EQ(QFileInfo(studio.machine().diskImagePath()).size(), qint64(20) << 30);
-    EXPECT_TRUE(studio->pendingAutoGrowPartitionVMIDs.contains(studio.id()));
+    EXPECT_TRUE(studio.machine().pendingAutoGrowPartition);
     ASSERT_EQ(studio.machine().snapshots.size(), 1);
     EXPECT_TRUE(studio.machine().snapshots[0].name.startsWith("Auto Pre-Boot 20"));
     EXPECT_EQ(studio.machine().snapshots[0].origin, VMSnapshotOrigin::preBoot);
@@ -258,7 +258,8 @@ TEST(Lifecycle, DisksArchivesAndPortsChange) {
     EXPECT_EQ(studio.machine().name, "Dev Box");
     EXPECT_EQ(studio.machine().diskSizeGB, size + 8);
     EXPECT_EQ(studio.machine().maxAutoExpandDiskGB, size + 8);
-    EXPECT_TRUE(studio->pendingAutoGrowPartitionVMIDs.contains(id));
+    EXPECT_TRUE(VMStore(studio.folder.filePath("App")).load().machines[0].pendingAutoGrowPartition)
+        << "the next launch knows of it";
     studio.request(studio->expandPrimaryDisk(id, 5000));
     EXPECT_FALSE(studio.error().isEmpty());
     EXPECT_EQ(studio.machine().diskSizeGB, size + 8);

@@ -32,7 +32,8 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     screen.type("Kernel command line", original.linuxKernelCmdline + " mine=1");
     inspector.open(storageAndDisks);
     ASSERT_TRUE(inspector.answers("+16 GB", "to 20 GB"));
-    inspector->pendingAutoGrowPartitionVMIDs.remove(id); // its command would stand among those below
+    // Its command would stand among those below.
+    inspector->updateMachine(id, [](VMMachineSpec& machine) { machine.pendingAutoGrowPartition = false; });
     ASSERT_TRUE(inspector.answers("Add Disk", "(32 GB)"));
     const NetworkDisk far;
     screen.type("nbd://host:10809/export", far.url);

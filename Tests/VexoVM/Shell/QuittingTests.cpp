@@ -107,6 +107,21 @@ TEST(Quitting, IsAskedAboutOnce) {
     EXPECT_EQ(quitting, 1);
 }
 
+TEST(Quitting, FinishesACopyWhenThatIsWanted) {
+    TestApplication application({"web"});
+    Platform::spawn(
+        application.model().announced(application.model().cloneMachine((*application.model().machines)[0].id)));
+    application.desktop.buttons = {"Cancel", "Finish, Then Quit"};
+    application.quit();
+    EXPECT_FALSE(application.app->hasQuit());
+    application.quit();
+    ASSERT_TRUE(application.quits());
+    ASSERT_EQ(application.desktop.alerts.size(), 2);
+    EXPECT_EQ(application.desktop.alerts[1].information, "Cloning 'web'…");
+    EXPECT_EQ(application.model().machines->size(), 2);
+    EXPECT_TRUE(application.desktop.notifications.isEmpty()) << "nothing was cut off";
+}
+
 // A signal or the session's end: machines keep their memory unless the user has chosen otherwise.
 TEST(Quitting, WaitsForNoAnswerWhenNobodyIsThere) {
     TestApplication application({"web"});

@@ -7,6 +7,7 @@
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
+#include <csignal>
 #include <gtest/gtest.h>
 #include <sys/inotify.h>
 
@@ -227,7 +228,8 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
     controller.shutdownGrace = 1s;
     const auto lost = await(controller.stopAllForTermination(true));
     EXPECT_EQ(lost.keys(), QList{runtime.id});
-    EXPECT_TRUE(lost.value(runtime.id).endsWith(u"was forced off")) << "this guest has no power button";
+    EXPECT_NE(lost.value(runtime.id).whyNotHibernated, QString());
+    EXPECT_TRUE(lost.value(runtime.id).wasForcedOff) << "this guest has no power button";
     EXPECT_EQ(runtime.states(),
               (QList{State::savingState, State::paused, State::running, State::stopping, State::stopped}));
     EXPECT_EQ(controller.runningCount(), 0);
@@ -253,6 +255,45 @@ TEST_P(EitherArchitecture, isSavedByQuittingAlsoWhenItsMemoryIsOnItsWay) {
     ASSERT_TRUE(eventually([&] { return !machine.spec.hasHibernatedState(); }));
     EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty());
     EXPECT_TRUE(machine.spec.hasHibernatedState());
+}
+
+static void signalQEMU(int signal) {
+    const QString script = u"pkill -%1 -P %2 qemu-system"_s.arg(signal).arg(::getpid()); // this test's own child
+    ASSERT_EQ(QProcess::execute(u"sh"_s, {u"-c"_s, script}), 0);
+}
+
+// As every guest is in its first seconds, and one that asks back and is told to stay.
+TEST(DeafGuest, isNeitherGivenUpNorCutOff) {
+    const Machine machine;
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    runtime.states();
+    controller.shutdownPatience = 500ms;
+    await(controller.requestGracefulShutdown(runtime.id));
+    EXPECT_TRUE(eventually([&] { return runtime.reports.last().state == State::running; }));
+    EXPECT_NE(runtime.reports.last().lastErrorMessage, std::nullopt);
+    EXPECT_EQ(runtime.states(), (QList{State::stopping, State::running}));
+
+    // The host shuts down while it does: every process gets the signal at once.
+    controller.shutdownPatience = 1min;
+    controller.shutdownGrace = 500ms;
+    await(controller.requestGracefulShutdown(runtime.id));
+    signalQEMU(SIGTERM);
+    EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty());
+    EXPECT_TRUE(machine.spec.hasHibernatedState());
+    EXPECT_EQ(runtime.states(), (QList{State::stopping, State::savingState, State::hibernated}));
+}
+
+TEST(HungProcess, doesNotKeepTheApplicationFromEnding) {
+    const Machine machine;
+    Runtime runtime(machine);
+    await(runtime.controller.start(machine.spec, {}));
+    signalQEMU(SIGSTOP);
+    runtime.controller.shutdownGrace = 500ms;
+    const auto losses = await(runtime.controller.stopAllForTermination(true));
+    EXPECT_TRUE(losses.value(runtime.id).wasForcedOff);
+    EXPECT_EQ(runtime.controller.runningCount(), 0);
 }
 
 TEST(ReleasedController, endsItsGuests) {

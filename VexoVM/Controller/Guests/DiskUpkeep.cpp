@@ -36,7 +36,8 @@ QCoro::Task<> VMStudioGuests::growPartitionOnceReachable(QUuid id) {
         const VMGuestOS system = studio.requireMachine(id).guestOS;
         const auto result =
             co_await runInGuest(id, {DiskAndAPFSSnapshotEngine::renderGuestGrowPartitionCommand(system)});
-        if (result.exitCode != VMGuestSSHExecEngine::noConnection) studio.pendingAutoGrowPartitionVMIDs.remove(id);
+        if (result.exitCode == VMGuestSSHExecEngine::noConnection) co_return;
+        studio.updateMachine(id, [](VMMachineSpec& machine) { machine.pendingAutoGrowPartition = false; });
     } catch (const std::exception&) {
         // There is no way to run commands.
     }

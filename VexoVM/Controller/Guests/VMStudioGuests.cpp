@@ -26,7 +26,8 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     });
     on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) {
         // What a burner grows is thrown away with it.
-        if (this->studio.pendingAutoGrowPartitionVMIDs.contains(id) && !this->studio.status(id).isBurnerSession)
+        const auto machine = this->studio.machine(id);
+        if (machine && machine->pendingAutoGrowPartition && !this->studio.status(id).isBurnerSession)
             Platform::spawn(growPartitionOnceReachable(id));
     });
     on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) {

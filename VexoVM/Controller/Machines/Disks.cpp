@@ -25,8 +25,10 @@ Operation VMStudioViewModel::expandPrimaryDisk(QUuid id, qint64 addGB) {
         return sizeGB;
     };
     const auto expanded = co_await work().workOnFiles(id, Use::growing, expand);
-    updateMachine(id, [&](VMMachineSpec& machine) { setDiskSize(machine, expanded.result); });
-    pendingAutoGrowPartitionVMIDs.insert(id);
+    updateMachine(id, [&](VMMachineSpec& machine) {
+        setDiskSize(machine, expanded.result);
+        machine.pendingAutoGrowPartition = true;
+    });
     co_await work().stored();
     const QString size = QString::number(expanded.result);
     co_return {vexoText("Expanded '" + name + "' virtual disk to " + size +

@@ -53,8 +53,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
                                                           guard.actionTitleTR + " İçin '" + name + "' Kapatılmalı"));
         alert.information = detail;
         alert.buttons = {{.title = vexoText("OK", "Tamam"), .cancels = true, .isDefault = true}};
-        if (state == VMRunState::running || state == VMRunState::paused)
-            alert.buttons.append({.title = vexoText("Shut Down VM", "VM'i Düzenli Kapat")});
+        if (studio.status(id).isLive()) alert.buttons.append({.title = vexoText("Shut Down VM", "VM'i Düzenli Kapat")});
         studio.desktop.activate();
         const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
         if (answer.button != 1) throw Platform::Error(detail);

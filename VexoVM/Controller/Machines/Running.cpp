@@ -71,15 +71,20 @@ Operation VMStudioViewModel::forceStop(QUuid id) {
     co_return {};
 }
 
-Operation VMStudioViewModel::offerToForceOff(QUuid id) {
-    const QString name = requireMachine(id).name;
+Platform::Alert forceOffQuestion() {
     Platform::Alert alert;
     alert.style = Platform::Alert::Style::warning;
-    alert.message = vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor");
     alert.information = vexoText("Forcing it off is like pulling the plug: what the guest hasn't saved is lost.",
                                  "Zorla kapatmak fişi çekmek gibidir: misafirin kaydetmediği her şey kaybolur.");
     alert.buttons = {{.title = vexoText("Keep Waiting", "Beklemeye Devam Et"), .cancels = true, .isDefault = true},
                      {.title = vexoText("Force Off", "Zorla Kapat"), .destructive = true}};
+    return alert;
+}
+
+Operation VMStudioViewModel::offerToForceOff(QUuid id) {
+    const QString name = requireMachine(id).name;
+    Platform::Alert alert = forceOffQuestion();
+    alert.message = vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor");
     const Platform::AlertAnswer answer = co_await desktop.ask(alert);
     if (answer.button != 1 || status(id).state != VMRunState::stopping) throw Declined();
     co_return co_await forceStop(id);

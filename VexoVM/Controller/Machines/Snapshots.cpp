@@ -8,7 +8,8 @@ using Use = VMMachineClaim::Use;
 
 Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin) {
     const VMMachineSpec machine = requireMachine(id);
-    if (facts(status(id).state).isActive)
+    const bool isPartOfStart = origin == VMSnapshotOrigin::preBoot;
+    if (facts(status(id).state).isActive && !isPartOfStart)
         throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent APFS snapshot.",
                                        "Tutarlı APFS snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
     const auto copy = [=](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {

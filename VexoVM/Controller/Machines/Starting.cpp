@@ -6,13 +6,22 @@ using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
 
 Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     const QString name = requireMachine(id).name;
-    if (m->isQuitting()) throw Declined();
-    if (facts(status(id).state).isActive || m->startingVMIDs.contains(id)) {
+    if (m->isQuitting())
+        throw Declined(vexoText("VexoVM is quitting: nothing starts any more.",
+                                "VexoVM kapanıyor: artık hiçbir şey başlatılmaz."));
+    if (const VMRunState state = status(id).state; facts(state).isActive) {
+        if (state == VMRunState::paused) co_await engine(id).resume(id);
         // Also the way back to a guest that doesn't shut down though it was asked to.
         if (!options.burner && !options.headless.value_or(false) && onOpenConsoleWindow &&
             runtimeController.virtualMachine(id))
             co_return co_await openConsole(id);
-        if (status(id).state != VMRunState::stopping || options.unattended)
+        if (state == VMRunState::paused) co_return {};
+        if (state == VMRunState::starting) {
+            desktop.activate(); // its question may stand behind other windows
+            throw Platform::Error(
+                vexoText("'" + name + "' is already starting.", "'" + name + "' zaten başlatılıyor."));
+        }
+        if (state != VMRunState::stopping || options.unattended)
             throw Platform::Error(vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor."));
         co_await offerToForceOff(id);
         throw Declined();
@@ -80,8 +89,10 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
 }
 
 void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& growth) {
-    studio.updateMachine(id, [&](VMMachineSpec& machine) { setDiskSize(machine, growth.targetSizeGB); });
-    studio.pendingAutoGrowPartitionVMIDs.insert(id);
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        setDiskSize(machine, growth.targetSizeGB);
+        machine.pendingAutoGrowPartition = true;
+    });
     studio.refreshDiskAndHibernationCache();
     const auto machine = studio.machine(id);
     if (!machine) return;
@@ -94,7 +105,7 @@ void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& gro
 }
 
 void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
-    const qint64 total = studio.allocatedRunningRAMGB() + machine.memoryGB;
+    const qint64 total = studio.allocatedRunningRAMGB(); // this one's too, which is starting
     if (total <= studio.hostCapabilities->recommendedMaxMemoryGB()) return;
     const QString wanted = QString::number(total), host = QString::number(studio.hostCapabilities->hostMemoryGB());
     studio.note(vexoText("Heads up: Running VMs now allocate " + wanted + " GB of " + host + " GB memory.",

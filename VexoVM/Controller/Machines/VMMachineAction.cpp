@@ -18,8 +18,7 @@ bool isHibernated(Machine, Status status) { return status.state == VMRunState::h
 bool isRunning(Machine, Status status) { return status.state == VMRunState::running; }
 bool isStopping(Machine, Status status) { return status.state == VMRunState::stopping; }
 bool isWorthSaving(Machine, Status status) { return status.isLive() && !status.isBurnerSession; }
-// Also the way back to a guest that asks something before it shuts down.
-bool hasDisplay(Machine machine, Status status) { return status.isLive() || isStopping(machine, status); }
+bool isUp(Machine, Status status) { return facts(status.state).isUp; }
 bool hasAddress(Machine, Status status) { return status.guestIPAddress.has_value(); }
 template<VMGuestOS... systems> bool runs(Machine machine, Status) { return ((machine.guestOS == systems) || ...); }
 bool takesEditor(Machine machine, Status status) {
@@ -81,10 +80,10 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case start: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {}); }};
     case startHeadless: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {.headless = true}); }};
     case startBurner: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {.burner = true}); }};
-    case openConsole: return {hasDisplay, call<&Studio::openConsole>, &VMAbilities::consoleWindow};
+    case openConsole: return {isUp, call<&Studio::openConsole>, &VMAbilities::consoleWindow};
     case togglePause: return {isLive, call<&Studio::togglePause>};
     case hibernate: return {isWorthSaving, call<&Studio::hibernateMachine>, &VMAbilities::hibernate};
-    case shutDown: return {isLive, call<&Studio::gracefulShutdown>};
+    case shutDown: return {isUp, call<&Studio::gracefulShutdown>};
     case close: return {isLive, call<&Studio::requestInteractiveClose>};
     case forceStop: return {isActive, call<&Studio::forceStop>};
     case giveUpShutdown: return {isStopping, call<&Studio::offerToForceOff>};

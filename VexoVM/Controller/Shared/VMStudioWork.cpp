@@ -2,34 +2,55 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include <QCoroTimer>
 #include <QDir>
 
 // Who quits over an export may count on a backup that was never made. No banner would be seen any more.
 void VMStudioWork::beginQuitting() {
     if (!m_quitting.request_stop() || m_inProgress.isEmpty()) return;
-    const QString work = m_inProgress.join(u' ');
+    const QString work = inProgress().join(u' ');
     m_studio.desktop.notify("VexoVM",
                             vexoText("Quit before this was finished: " + work, "Şu işlem bitmeden çıkıldı: " + work));
+}
+
+QStringList VMStudioWork::inProgress() const {
+    QStringList texts;
+    for (const Progress* progress : m_inProgress) texts.append(progress->m_text);
+    return texts;
+}
+
+QCoro::Task<> VMStudioWork::finished() {
+    while (!m_inProgress.isEmpty()) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+}
+
+std::function<void()> VMStudioWork::cancelShown() const {
+    const QString shown = m_studio.statusBanner->value_or(QString());
+    for (const Progress* progress : m_inProgress)
+        if (progress->m_canStop && shown.startsWith(progress->m_text))
+            return [stop = progress->m_stop]() mutable { stop.request_stop(); };
+    return {};
 }
 
 VMStudioWork::Progress::Progress(VMStudioWork& work, QString text)
     : m_work(work)
     , m_studioLives(work.lifetime())
-    , m_text(std::move(text)) {
+    , m_text(std::move(text))
+    , m_quits(work.quitting(), [stop = m_stop]() mutable { stop.request_stop(); }) {
     if (m_text.isEmpty()) return;
-    work.m_inProgress.append(m_text);
+    work.m_inProgress.append(this);
     work.m_studio.note(m_text);
 }
 
 VMStudioWork::Progress::~Progress() {
     if (!m_studioLives || m_text.isEmpty()) return;
-    m_work.m_inProgress.removeOne(m_text);
+    m_work.m_inProgress.removeOne(this);
     auto& banner = m_work.m_studio.statusBanner;
     if (banner->value_or(QString()).startsWith(m_text)) banner = std::nullopt;
 }
 
-VMDiskWork VMStudioWork::Progress::diskWork() const {
-    VMDiskWork work{.stop = m_work.quitting()};
+VMDiskWork VMStudioWork::Progress::diskWork() {
+    m_canStop = true;
+    VMDiskWork work{.stop = m_stop.get_token()};
     if (m_text.isEmpty()) return work;
     work.progress = [this, isShown = m_lifetime.token()](qint64 done, qint64 total) {
         if (done >= total) return; // what was done will be said
@@ -99,7 +120,7 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
 QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSpec(QString, VMDiskWork)> make,
                                                        QString progressText) {
     const auto busy = beBusy();
-    const auto progress = showProgress(progressText);
+    auto progress = showProgress(progressText);
     const VMMachineSpec machine =
         co_await Platform::inBackground(make, m_studio.settings->vmStorageRootPath, progress.diskWork());
     co_await addMachine(machine);

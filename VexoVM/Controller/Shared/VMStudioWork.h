@@ -13,6 +13,10 @@ public:
     // Hand it to long work, and start nothing once it is set.
     std::stop_token quitting() const { return m_quitting.get_token(); }
     void beginQuitting(); // and tells the person what that cuts off
+    QStringList inProgress() const;
+    QCoro::Task<> finished(); // returns once nothing is in progress
+    // Cancels what the status banner tells of; none where that can't be.
+    std::function<void()> cancelShown() const;
 
     // The studio shows that something long is under way while the guard lives.
     [[nodiscard]] auto beBusy() {
@@ -27,13 +31,17 @@ public:
         Progress(VMStudioWork& work, QString text);
         Progress(const Progress&) = delete;
         ~Progress();
-        VMDiskWork diskWork() const; // stops when the studio quits
+        VMDiskWork diskWork(); // stops when the studio quits, or somebody cancels it
 
     private:
+        friend VMStudioWork;
         VMStudioWork& m_work;
         const Platform::Lifetime::Token m_studioLives;
         const QString m_text;
         Platform::Lifetime m_lifetime;
+        std::stop_source m_stop;
+        const std::stop_callback<std::function<void()>> m_quits;
+        bool m_canStop = false;
     };
     [[nodiscard]] Progress showProgress(QString text) { return {*this, std::move(text)}; }
 
@@ -47,7 +55,7 @@ public:
              class T = std::conditional_t<std::is_void_v<R>, std::monostate, R>>
     QCoro::Task<Finished<T>> workOnFiles(QUuid id, VMMachineClaim::Use use, F work, QString progressText = {}) {
         const auto busy = beBusy();
-        const auto progress = showProgress(progressText);
+        auto progress = showProgress(progressText);
         auto halfDone = atExit([this] { m_studio.refreshDiskAndHibernationCache(); });
         VMMachineClaim claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction,
                                                                m_studio.requireMachine(id).bundlePath, use);
@@ -85,7 +93,7 @@ private:
     VMStudioViewModel& m_studio;
     std::stop_source m_quitting;
     int m_busyCount = 0;
-    QStringList m_inProgress;
+    QList<Progress*> m_inProgress;
 };
 
 QString inventoryIsUnsaved();             // what the person is told

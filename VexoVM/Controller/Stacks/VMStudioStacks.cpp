@@ -69,12 +69,10 @@ QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::funct
 static Operation nothingToDo() { co_return {}; }
 
 static Operation bringUp(VMStudioViewModel& studio, QUuid id, VMStudioViewModel::StartOptions options, bool isShown) {
-    const VMRunState state = studio.status(id).state;
+    const VMRunStateFacts& now = facts(studio.status(id).state);
     // One that is on its way down won't be up afterwards.
-    if (state == VMRunState::stopping || state == VMRunState::savingState)
-        throw Declined(vexoText(facts(state).labelEN, facts(state).labelTR));
-    if (!facts(state).isActive)
-        co_await (isShown ? studio.startAndShow(id, options) : studio.startMachine(id, options));
+    if (now.isActive && !now.staysUp) throw Declined(vexoText(now.labelEN, now.labelTR));
+    if (!now.isActive) co_await (isShown ? studio.startAndShow(id, options) : studio.startMachine(id, options));
     co_return {};
 }
 
@@ -95,7 +93,7 @@ Operation VMStudioStacks::hibernateStack(QUuid id) {
     giveUpBoot(id);
     const VMStackSpec stack = requireStack(id);
     co_await forEachMember(stack, [this](QUuid member) {
-        const bool staysUp = studio.status(member).isLive() || studio.isStarting(member);
+        const bool staysUp = facts(studio.status(member).state).staysUp || studio.isStarting(member);
         return staysUp ? studio.hibernateMachine(member) : nothingToDo();
     });
     co_return {vexoText("Hibernated all active VMs in '" + stack.name + "'.",
@@ -117,8 +115,8 @@ Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
 Operation VMStudioStacks::stopStack(QUuid id) {
     giveUpBoot(id);
     co_await forEachMember(requireStack(id), [this](QUuid member) {
-        const bool staysUp = studio.status(member).state == VMRunState::running || studio.isStarting(member);
-        return staysUp ? studio.gracefulShutdown(member) : nothingToDo();
+        const bool isUp = facts(studio.status(member).state).isUp || studio.isStarting(member);
+        return isUp ? studio.gracefulShutdown(member) : nothingToDo();
     });
     co_return {};
 }
