@@ -1,5 +1,8 @@
+#include "Platform/Desktop/CompositorConnection.h"
+#include "Platform/Desktop/DesktopSession.h"
 #include "Platform/Desktop/Display.h"
 #include "Platform/Desktop/EndingSignals.h"
+#include "Platform/Desktop/HostPower.h"
 #include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Foundation/Tasks.h"
@@ -61,6 +64,7 @@ int main(int argc, char** argv) {
     if (isUnseen) qputenv("QT_QPA_PLATFORM", "offscreen");
 
     const QString activationToken = UI::activationToken();
+    Platform::CompositorConnection compositor;
     QApplication application(argc, argv);
     QApplication::setApplicationName("VexoVM");
     QApplication::setApplicationVersion(VEXO_VERSION);
@@ -115,15 +119,24 @@ int main(int argc, char** argv) {
         UI::useActivationToken(message.value(0));
         return delegate.openFromOtherStart(message.mid(1));
     };
-    const Platform::EndingSignals signals(
-        [&delegate] { Platform::spawn(delegate.quit(VexoVMAppDelegate::Quit::atOnce)); });
+    const auto quitAtOnce = [&delegate] { return delegate.quit(VexoVMAppDelegate::Quit::atOnce); };
+    const Platform::EndingSignals signals([quitAtOnce] { Platform::spawn(quitAtOnce()); });
+    const auto sessionEnd = Platform::DesktopSession::observeEnd(quitAtOnce);
+    const auto hostEnd = Platform::HostPower::observe(
+        Platform::HostPower::Event::shutdown,
+        vexoText("Saving the memory of virtual machines", "Sanal makinelerin belleği kaydediliyor"), quitAtOnce);
+    compositor.watch([quitAtOnce] {
+        // Painting would wait for answers that never come.
+        for (QWidget* window : QApplication::topLevelWidgets()) window->setUpdatesEnabled(false);
+        Platform::spawn(quitAtOnce());
+    });
     // The desktop's session ends after this returns, so it waits for the machines.
     QObject::connect(
         &application, &QGuiApplication::commitDataRequest, &application,
-        [&delegate](QSessionManager& session) {
+        [&delegate, quitAtOnce](QSessionManager& session) {
             session.setRestartHint(QSessionManager::RestartNever);
             QEventLoop untilQuit;
-            Platform::spawn(delegate.quit(VexoVMAppDelegate::Quit::atOnce));
+            Platform::spawn(quitAtOnce());
             while (!delegate.hasQuit()) untilQuit.processEvents(QEventLoop::WaitForMoreEvents);
         },
         Qt::DirectConnection);
