@@ -160,8 +160,12 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
     const auto progress = work.showProgress(copies ? vexoText("Copying the disks of '" + machine.name + "'…",
                                                               "'" + machine.name + "' diskleri kopyalanıyor…")
                                                    : QString());
-    co_return co_await studio.engine(machine.id)
-        .start(machine, {.burner = burner, .headless = headless, .copyProgress = progress.diskWork().progress});
+    const VMDiskWork copying = progress.diskWork();
+    VMEngine& engine = studio.engine(machine.id);
+    const std::stop_callback cancelled(copying.stop,
+                                       [&engine, id = machine.id] { Platform::spawn(engine.forceStop(id)); });
+    co_return co_await engine.start(machine,
+                                    {.burner = burner, .headless = headless, .copyProgress = copying.progress});
 }
 
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {

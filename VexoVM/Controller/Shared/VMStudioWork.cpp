@@ -48,7 +48,7 @@ VMStudioWork::Progress::~Progress() {
     if (banner->value_or(QString()).startsWith(m_text)) banner = std::nullopt;
 }
 
-VMDiskWork VMStudioWork::Progress::diskWork() {
+VMDiskWork VMStudioWork::Progress::diskWork() const {
     m_canStop = true;
     VMDiskWork work{.stop = m_stop.get_token()};
     if (m_text.isEmpty()) return work;
@@ -120,7 +120,7 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
 QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSpec(QString, VMDiskWork)> make,
                                                        QString progressText) {
     const auto busy = beBusy();
-    auto progress = showProgress(progressText);
+    const auto progress = showProgress(progressText);
     const VMMachineSpec machine =
         co_await Platform::inBackground(make, m_studio.settings->vmStorageRootPath, progress.diskWork());
     co_await addMachine(machine);

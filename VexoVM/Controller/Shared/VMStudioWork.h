@@ -31,7 +31,7 @@ public:
         Progress(VMStudioWork& work, QString text);
         Progress(const Progress&) = delete;
         ~Progress();
-        VMDiskWork diskWork(); // stops when the studio quits, or somebody cancels it
+        VMDiskWork diskWork() const; // stops when the studio quits, or somebody cancels it
 
     private:
         friend VMStudioWork;
@@ -41,7 +41,7 @@ public:
         Platform::Lifetime m_lifetime;
         std::stop_source m_stop;
         const std::stop_callback<std::function<void()>> m_quits;
-        bool m_canStop = false;
+        mutable bool m_canStop = false; // somebody has taken the means to
     };
     [[nodiscard]] Progress showProgress(QString text) { return {*this, std::move(text)}; }
 
@@ -55,7 +55,7 @@ public:
              class T = std::conditional_t<std::is_void_v<R>, std::monostate, R>>
     QCoro::Task<Finished<T>> workOnFiles(QUuid id, VMMachineClaim::Use use, F work, QString progressText = {}) {
         const auto busy = beBusy();
-        auto progress = showProgress(progressText);
+        const auto progress = showProgress(progressText);
         auto halfDone = atExit([this] { m_studio.refreshDiskAndHibernationCache(); });
         VMMachineClaim claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction,
                                                                m_studio.requireMachine(id).bundlePath, use);
