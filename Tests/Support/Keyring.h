@@ -8,13 +8,6 @@ extern "C" void secret_service_disconnect(); // libsecret's, without the weight 
 // A session bus and a keyring service of the test's own, with a login keyring in the test's own home.
 class Keyring {
 public:
-    // One bus for all of a program's keyrings: GLib stays with the first that it has found.
-    Keyring() {
-        static std::optional<PrivateBus> bus;
-        if (bus) return;
-        bus.emplace(PrivateBus::Kind::session);
-        qAddPostRoutine([] { bus.reset(); });
-    }
     ~Keyring() {
         secret_service_disconnect(); // its session would be unknown to the next service
         m_service.terminate();
@@ -39,5 +32,6 @@ public:
     }
 
 private:
+    const PrivateBus m_bus{PrivateBus::Kind::session};
     QProcess m_service;
 };

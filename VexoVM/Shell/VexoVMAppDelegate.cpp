@@ -224,7 +224,7 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
                                 "Etkin VM'ler: " + list +
                                     ".\n\nHazırda bekletme tüm RAM durumunu diske kaydeder; bir sonraki açılışta "
                                     "kaldığınız yerden devam edersiniz (tek kullanımlık, NVMe ve eski BIOS'lu VM'ler "
-                                    "düzgünce kapanır)."),
+                                    "kapatılır)."),
         .buttons = {{.title = vexoText("Hibernate & Quit", "Hazırda Beklet ve Çık"), .isDefault = true},
                     {.title = vexoText("Shut Down & Quit", "Kapat ve Çık")},
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},

@@ -35,8 +35,8 @@ TEST(EmulatedMachine, StartsAnswersPausesAndEndsWithTheStudio) {
 
     studio.request(studio->togglePause(id));
     EXPECT_EQ(state(), VMRunState::paused);
-    studio.request(studio->togglePause(id));
-    EXPECT_EQ(state(), VMRunState::running);
+    studio.request(studio->startMachine(id)); // "Start / Resume"
+    EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
     EXPECT_TRUE(answers("echo aw''ake", "awake")) << qPrintable(console());
 
     // This guest has no ear for its power button.

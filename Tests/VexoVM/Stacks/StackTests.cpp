@@ -43,7 +43,7 @@ TEST(Stacks, AreBuiltInTheOrderOfTheClicksAndCountOnlyWhatWorked) {
 TEST(Stacks, AnImportThatFailsHalfWayHasSavedWhatItShows) {
     TestStudio studio;
     const auto first = studio->events.machineAdded.subscribe([&](const VMMachineSpec&) {
-        studio->updateSettings([](auto& settings) { settings.vmStorageRootPath = "/proc/nowhere"; });
+        studio->updateSettings([](auto& settings) { settings.vmStorageRootPath = "/proc"; });
     });
     EXPECT_FALSE(studio.request(
         studio->stackManager().importBlueprintYAML(blueprintFile(studio, "vms: [{name: a}, {name: b}]"))));
