@@ -34,8 +34,9 @@ struct Request {
 class Error : public Platform::Error {
 public:
     enum class Kind { unreachable, timedOut, cancelled, tooLarge, badRedirect, refused };
-    Error(Kind kind, const QString& text) : Platform::Error(text), kind(kind) {}
+    Error(Kind kind, const QString& text, int status = 0) : Platform::Error(text), kind(kind), status(status) {}
     Kind kind;
+    int status; // with which a download was refused
 };
 
 struct Head {

@@ -85,7 +85,8 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
     if (stream->head().status == 416) stream = co_await open(std::move(whole)); // the part was all, or too much
     const Head head = stream->head();
     if (!head.ok())
-        throw Error(Error::Kind::refused, QStringLiteral("%1 answers %2.").arg(head.url.host()).arg(head.status));
+        throw Error(Error::Kind::refused, QStringLiteral("%1 answers %2.").arg(head.url.host()).arg(head.status),
+                    head.status);
     const bool goesOn = head.status == 206 &&
                         head.headers.value("content-range").startsWith("bytes " + QByteArray::number(received) + '-');
     if (!goesOn) {

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Security/Hash.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Images/OCIImageReference.h"
 
 // Holds bytes that come piece by piece against the size and the digest that a manifest promised. Throws OCIError.
@@ -8,19 +9,20 @@ public:
     DigestCheck(QString digest, qint64 size) : m_digest(std::move(digest)), m_missing(size) {}
 
     void add(QByteArrayView bytes) {
-        if ((m_missing -= bytes.size()) < 0) fail(QStringLiteral("it is larger than announced"));
+        if ((m_missing -= bytes.size()) < 0) fail(vexoText("it is larger than announced", "bildirilenden büyük"));
         m_hash.add(bytes);
     }
     void finish() {
-        if (m_missing > 0) fail(QStringLiteral("it is smaller than announced"));
+        if (m_missing > 0) fail(vexoText("it is smaller than announced", "bildirilenden küçük"));
         if (m_digest != QString::fromLatin1("sha256:" + m_hash.result().toHex()))
-            fail(QStringLiteral("its checksum is another"));
+            fail(vexoText("its checksum is another", "sağlama toplamı farklı"));
     }
 
 private:
     [[noreturn]] void fail(const QString& problem) const {
-        throw OCIError(OCIError::Kind::damaged,
-                       QStringLiteral("The layer %1 is damaged: %2.").arg(m_digest.left(19), problem));
+        const QString layer = m_digest.left(19);
+        throw OCIError(OCIError::Kind::damaged, vexoText("The layer " + layer + " is damaged: " + problem + '.',
+                                                         layer + " katmanı hasarlı: " + problem + '.'));
     }
 
     QString m_digest;

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Images/OCIImageReference.h"
 #include "Platform/Network/Http.h"
+#include "VexoKit/Texts/VexoText.h"
 #include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
@@ -13,7 +14,8 @@ OCIImageReference OCIImageReference::parse(const QString& text) {
                                       match.hasCaptured(3) ? match.captured(3) : u"latest"_s};
     if (!match.hasMatch() || !reference.address({}).isValid())
         throw OCIError(OCIError::Kind::malformedReference,
-                       u"'%1' is no image reference of the form registry/repository:tag."_s.arg(text.trimmed()));
+                       vexoText("'" + text.trimmed() + "' is no image reference of the form registry/repository:tag.",
+                                "'" + text.trimmed() + "', kayıt/depo:etiket biçiminde bir imaj başvurusu değil."));
     return reference;
 }
 

@@ -1,6 +1,8 @@
 #include "VexoVMCore/Images/OCIRegistryPullEngine.h"
 #include "Platform/Foundation/Json.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Images/DigestCheck.h"
+#include "VexoVMCore/Images/TransferFailure.h"
 #include <QRegularExpression>
 #include <QUrlQuery>
 
@@ -26,7 +28,8 @@ template<class T> T registryDocument(const QByteArray& bytes, const QString& hos
     try {
         return Json::read<T>(bytes);
     } catch (const Json::Error& error) {
-        throw OCIError(OCIError::Kind::damaged, u"The answer of %1 can't be read: %2"_s.arg(host, error.text()));
+        throw OCIError(OCIError::Kind::damaged, vexoText("The answer of " + host + " can't be read: " + error.text(),
+                                                         host + " yanıtı okunamıyor: " + error.text()));
     }
 }
 
@@ -43,16 +46,20 @@ QMap<QString, QString> challengeParameters(const QString& challenge) {
 void checkDescriptor(const OCILayerDescriptor& layer) {
     static const QRegularExpression digest(uR"(\A[a-z0-9]+:[0-9a-f]{32,128}\z)"_s);
     if (!digest.match(layer.digest).hasMatch() || layer.size < 0 || layer.size > largestLayer)
-        throw OCIError(OCIError::Kind::damaged, u"The manifest names a layer with an impossible digest or size."_s);
+        throw OCIError(OCIError::Kind::damaged,
+                       vexoText("The manifest names a layer with an impossible digest or size.",
+                                "Bildirim, geçersiz özet veya boyutlu bir katman içeriyor."));
 }
 
 OCIError registryRefusal(const OCIImageReference& image, const Http::Head& answer) {
-    const QString reason = answer.status == 404                           ? u"it doesn't have it"_s
-                           : answer.status == 401 || answer.status == 403 ? u"it isn't public, or doesn't exist"_s
-                                                                          : u"it reports a failure"_s;
+    const QString reason = answer.status == 404 ? vexoText("it doesn't have it", "orada yok")
+                           : answer.status == 401 || answer.status == 403
+                               ? vexoText("it isn't public, or doesn't exist", "herkese açık değil veya yok")
+                               : vexoText("it reports a failure", "sunucu hata bildiriyor");
+    const QString host = answer.url.host(), name = image.canonicalString(), code = QString::number(answer.status);
     return {OCIError::Kind::refused,
-            u"%1 doesn't deliver %2: %3 (HTTP %4)."_s.arg(answer.url.host(), image.canonicalString(), reason,
-                                                          QString::number(answer.status))};
+            vexoText(host + " doesn't deliver " + name + ": " + reason + " (HTTP " + code + ").",
+                     host + ", " + name + " imajını vermiyor: " + reason + " (HTTP " + code + ").")};
 }
 
 } // namespace
@@ -63,7 +70,11 @@ OCIRegistryPullEngine::OCIRegistryPullEngine(OCIImageReference image, std::stop_
 
 QCoro::Task<OCIManifestSummary> OCIRegistryPullEngine::inspectRemoteManifest(QString reference) {
     OCIRegistryPullEngine registry(OCIImageReference::parse(reference));
-    co_return co_await registry.manifest();
+    try {
+        co_return co_await registry.manifest();
+    } catch (const Http::Error& error) {
+        throw Platform::Error(explained(error, registry.m_image.registry));
+    }
 }
 
 QCoro::Task<OCIManifestSummary> OCIRegistryPullEngine::manifest() {
@@ -112,7 +123,8 @@ QCoro::Task<> OCIRegistryPullEngine::fetchToken(QString challenge) {
     const bool isLocal = Http::isThisComputer(url.host()) && Http::isThisComputer(m_image.address({}).host());
     if (url.scheme() != "https"_L1 && !(url.scheme() == "http"_L1 && isLocal))
         throw OCIError(OCIError::Kind::refused,
-                       u"%1 hands out its tokens at an address that is not safe."_s.arg(m_image.registry));
+                       vexoText(m_image.registry + " hands out its tokens at an address that is not safe.",
+                                m_image.registry + " anahtarlarını güvenli olmayan bir adreste veriyor."));
     QUrlQuery query(url);
     if (parameters.contains(u"service"_s)) query.addQueryItem(u"service"_s, parameters[u"service"_s]);
     query.addQueryItem(u"scope"_s, u"repository:%1:pull"_s.arg(m_image.repository));
@@ -124,6 +136,7 @@ QCoro::Task<> OCIRegistryPullEngine::fetchToken(QString challenge) {
     const QString token = tokens.token.isEmpty() ? tokens.accessToken : tokens.token;
     static const QRegularExpression headerText(uR"(\A[!-~]+\z)"_s);
     if (!headerText.match(token).hasMatch())
-        throw OCIError(OCIError::Kind::refused, u"%1 hands out no usable token."_s.arg(url.host()));
+        throw OCIError(OCIError::Kind::refused, vexoText(url.host() + " hands out no usable token.",
+                                                         url.host() + " kullanılabilir bir anahtar vermiyor."));
     m_token = token.toLatin1();
 }

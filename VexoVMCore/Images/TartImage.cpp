@@ -1,5 +1,6 @@
 #include "VexoVMCore/Images/TartImage.h"
 #include "Platform/Foundation/Json.h"
+#include "VexoKit/Texts/VexoText.h"
 
 using namespace Qt::StringLiterals;
 
@@ -26,7 +27,8 @@ bool isTartLayer(const OCILayerDescriptor& layer, QLatin1StringView kind) {
 }
 
 OCIError cannotPull(const OCIImageReference& image, const QString& reason) {
-    return {OCIError::Kind::unsupported, u"%1 can't be pulled: %2."_s.arg(image.canonicalString(), reason)};
+    return {OCIError::Kind::unsupported, vexoText(image.canonicalString() + " can't be pulled: " + reason + '.',
+                                                  image.canonicalString() + " çekilemiyor: " + reason + '.')};
 }
 
 qint64 wholeGibibytes(qint64 bytes) { return (bytes - 1) / (1 << 30) + 1; }
@@ -37,18 +39,24 @@ TartImage::TartImage(const OCIManifestSummary& manifest) : reference(manifest.re
     // The firmware's variables that come along are another firmware's: the machine gets a fresh store.
     for (const OCILayerDescriptor& layer : manifest.layers) {
         if (isTartLayer(layer, "config.v1"_L1)) configuration = layer;
-        if (isTartLayer(layer, "disk.v1"_L1)) throw cannotPull(reference, u"its disk is in the old format disk.v1"_s);
+        if (isTartLayer(layer, "disk.v1"_L1))
+            throw cannotPull(reference,
+                             vexoText("its disk is in the old format disk.v1", "diski eski disk.v1 biçiminde"));
         if (!isTartLayer(layer, "disk.v2"_L1)) continue;
         const qint64 size = layer.annotations[u"org.cirruslabs.tart.uncompressed-size"_s].toLongLong();
         const QString digest = layer.annotations[u"org.cirruslabs.tart.uncompressed-content-digest"_s];
-        if (size <= 0 || digest.isEmpty()) throw cannotPull(reference, u"a disk layer doesn't say what it holds"_s);
-        if (size > largestTartDisk - diskBytes) throw cannotPull(reference, u"its disk is larger than 4096 GB"_s);
+        if (size <= 0 || digest.isEmpty())
+            throw cannotPull(reference, vexoText("a disk layer doesn't say what it holds",
+                                                 "bir disk katmanı içeriğini belirtmiyor"));
+        if (size > largestTartDisk - diskBytes)
+            throw cannotPull(reference, vexoText("its disk is larger than 4096 GB", "diski 4096 GB'tan büyük"));
         diskLayers.append({layer, diskBytes, size, digest});
         diskBytes += size;
         compressedBytes += layer.size;
     }
     if (configuration.digest.isEmpty() || diskLayers.isEmpty())
-        throw cannotPull(reference, u"it is no Tart virtual machine (a container image can't be booted)"_s);
+        throw cannotPull(reference, vexoText("it is no Tart virtual machine (a container image can't be booted)",
+                                             "bu bir Tart sanal makinesi değil (kapsayıcı imajı önyüklenemez)"));
 }
 
 VMManagerService::CreationRequest TartImage::machineFrom(const QByteArray& bytes) const {
@@ -56,14 +64,21 @@ VMManagerService::CreationRequest TartImage::machineFrom(const QByteArray& bytes
     try {
         machine = Json::read<TartConfiguration>(bytes);
     } catch (const Json::Error& error) {
-        throw cannotPull(reference, u"its configuration can't be read (%1)"_s.arg(error.text()));
+        throw cannotPull(reference, vexoText("its configuration can't be read (", "yapılandırması okunamıyor (") +
+                                        error.text() + ')');
     }
-    if (machine.os == "darwin"_L1) throw cannotPull(reference, u"it holds macOS, which doesn't run on this host"_s);
-    if (machine.os != "linux"_L1) throw cannotPull(reference, u"its system '%1' is unknown"_s.arg(machine.os));
+    if (machine.os == "darwin"_L1)
+        throw cannotPull(reference, vexoText("it holds macOS, which doesn't run on this host",
+                                             "bu bilgisayarda çalışmayan macOS içeriyor"));
+    if (machine.os != "linux"_L1)
+        throw cannotPull(reference, vexoText("its system '" + machine.os + "' is unknown",
+                                             "'" + machine.os + "' sistemi bilinmiyor"));
     if (machine.arch != "arm64"_L1 && machine.arch != "amd64"_L1)
-        throw cannotPull(reference, u"its architecture '%1' is unknown"_s.arg(machine.arch));
+        throw cannotPull(reference, vexoText("its architecture '" + machine.arch + "' is unknown",
+                                             "'" + machine.arch + "' mimarisi bilinmiyor"));
     if (machine.diskFormat != "raw"_L1)
-        throw cannotPull(reference, u"its disk is in the format '%1', not raw"_s.arg(machine.diskFormat));
+        throw cannotPull(reference, vexoText("its disk is in the format '" + machine.diskFormat + "', not raw",
+                                             "diski raw yerine '" + machine.diskFormat + "' biçiminde"));
 
     VMManagerService::CreationRequest request(VMGuestOS::linux);
     request.name = reference.repository.section(u'/', -1);

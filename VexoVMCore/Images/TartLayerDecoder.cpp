@@ -1,4 +1,5 @@
 #include "VexoVMCore/Images/TartLayerDecoder.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Images/OCIImageReference.h"
 #include <QtEndian>
 #include <lz4.h>
@@ -9,7 +10,8 @@ constexpr qsizetype lz4History = 64 << 10, usualBlock = 64 << 10, largestBlock =
 
 [[noreturn]] void damagedStream(const char* problem) {
     throw OCIError(OCIError::Kind::damaged,
-                   QStringLiteral("A disk layer can't be unpacked: %1.").arg(QLatin1StringView(problem)));
+                   vexoText("A disk layer can't be unpacked: ", "Bir disk katmanı açılamıyor: ") +
+                       QLatin1StringView(problem) + '.');
 }
 
 } // namespace

@@ -7,6 +7,7 @@
 #include "VexoVMCore/Images/OCIRegistryPullEngine.h"
 #include "VexoVMCore/Images/TartImage.h"
 #include "VexoVMCore/Images/TartLayerDecoder.h"
+#include "VexoVMCore/Images/TransferFailure.h"
 #include <unistd.h>
 
 using Platform::Failure;
@@ -158,5 +159,9 @@ QCoro::Task<VMMachineSpec> TartOCIPullEngine::pullAndCreateMachine(QString refer
     if (!failure) co_return pull.machine;
     co_await inBackground([&] { pull.bundle.reset(); });
     if (options.stop.stop_requested()) throw VMDiskWorkStopped();
-    failure.rethrow();
+    try {
+        failure.rethrow();
+    } catch (const Platform::Http::Error& error) {
+        throw Platform::Error(explained(error, OCIImageReference::parse(reference).registry));
+    }
 }

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Network/Http.h"
 #include "VexoKit/Host/VexoChecksum.h"
+#include "VexoVMCore/Images/TransferFailure.h"
 #include <QDir>
 #include <QElapsedTimer>
 
@@ -122,10 +123,15 @@ QCoro::Task<> VMImageDownloaderService::fetch(std::shared_ptr<Transfer> transfer
     const Http::Request request{.url = transfer->job.sourceURL, .cancellation = transfer->interruption.get_token()};
     co_await inBackground(Platform::Files::makeFolder, QFileInfo(path).absolutePath());
     qint64 size = 0;
-    co_await Http::download(request, path, [&](qint64 received, qint64 total) {
+    const auto progress = [&](qint64 received, qint64 total) {
         size = received;
         // It is interrupted when the service ends, too.
         if (!request.cancellation.stop_requested() && transfer->count(received, total)) changed(*transfer);
-    });
+    };
+    try {
+        co_await Http::download(request, path, progress);
+    } catch (const Http::Error& error) {
+        throw Platform::Error(explained(error, request.url.host()));
+    }
     transfer->job.bytesWritten = transfer->job.totalBytes = size;
 }

@@ -80,7 +80,8 @@ QString passwordHash(const QString& password) {
     const char* hash = ::crypt_gensalt_rn("$6$", 0, nullptr, 0, salt, sizeof salt) // SHA-512: every distribution has it
                            ? ::crypt_rn(password.toUtf8().constData(), salt, work.get(), sizeof *work)
                            : nullptr;
-    if (!hash) throw Platform::Error(u"The password can't be used: "_s + qt_error_string());
+    if (!hash)
+        throw Platform::Error(vexoText("The password can't be used: ", "Parola kullanılamıyor: ") + qt_error_string());
     return QString::fromLatin1(hash);
 }
 

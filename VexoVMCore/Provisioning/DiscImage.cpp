@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <QDir>
 #include <QTemporaryDir>
@@ -45,7 +46,8 @@ void writeDiscImage(const QString& path, const QString& volumeLabel, const QList
     const auto tool = VexoBinaryLocator::locate(u"genisoimage"_s);
     if (!tool)
         throw Platform::Error(
-            u"genisoimage was not found. Install it (`sudo apt install genisoimage`) to build discs."_s);
+            vexoText("genisoimage was not found. Install it (`sudo apt install genisoimage`) to build discs.",
+                     "genisoimage bulunamadı. Disk üretmek için kurun (`sudo apt install genisoimage`)."));
 
     const QTemporaryDir staging(Files::temporary() + u"/disc-XXXXXX"_s);
     if (!staging.isValid()) throw Files::Error(Files::temporary(), staging.errorString());
@@ -63,7 +65,9 @@ void writeDiscImage(const QString& path, const QString& volumeLabel, const QList
         arguments << graftPoint(placeOnDisc(file.name), source);
     }
     const VexoProcessResult result = VexoProcessRunner::run(*tool, arguments, {.cancellation = stop});
-    if (result.exitCode != 0) throw Platform::Error(u"genisoimage failed: "_s + result.stderrString().trimmed());
+    if (result.exitCode != 0)
+        throw Platform::Error(vexoText("genisoimage failed: ", "genisoimage başarısız oldu: ") +
+                              result.stderrString().trimmed());
     Files::moveOver(image.fileName(), path);
     image.setAutoRemove(false);
 }

@@ -191,7 +191,9 @@ QByteArray WindowsUnattendSeedBuilder::answerFile(const Config& config) {
         .with("xmlns:wcm", u"http://schemas.microsoft.com/WMIConfig/2002/State"_s)
         .write(xml);
     xml.writeEndDocument();
-    if (xml.hasError()) throw Platform::Error(u"The options hold a character that an answer file can't."_s);
+    if (xml.hasError())
+        throw Platform::Error(vexoText("The options hold a character that an answer file can't.",
+                                       "Seçenekler, yanıt dosyasının alamayacağı bir karakter içeriyor."));
     return file;
 }
 
