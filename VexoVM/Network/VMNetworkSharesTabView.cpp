@@ -99,16 +99,18 @@ View conditionCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
                                  [&](Profile profile) { return conditionCell(chosen, profile); }))});
 }
 
-View sharedFolderRow(VMStudioViewModel& studio, const QUuid& id, const VMSharedFolder& folder) {
-    return VexoWell(Row(10, {
-                                Symbol("folder.fill").foreground(VMVisualStyle::accent()),
-                                Column(1, Leading,
-                                       {Text(folder.folderName()).font(TextStyle::Callout, QFont::DemiBold),
-                                        VexoCode(folder.hostPath).foreground(textSecondary)})
-                                    .fillWidth(Leading),
-                                VexoSymbolButton("trash", vexoText("Stop Sharing", "Paylaşımı Kaldır"),
-                                                 [=, &studio] { studio.removeSharedFolder(folder.id, id); }),
-                            }));
+View sharedFolderRow(VMStudioViewModel& studio, const QUuid& id, const VMSharedFolder& folder, const QString& name) {
+    return VexoWell(Row(10,
+                        {
+                            Symbol("folder.fill").foreground(VMVisualStyle::accent()),
+                            Column(1, Leading,
+                                   {Text(name).font(TextStyle::Callout, QFont::DemiBold),
+                                    VexoCode(folder.hostPath).foreground(textSecondary)})
+                                .fillWidth(Leading),
+                            VexoSymbolButton("trash", vexoText("Stop Sharing", "Paylaşımı Kaldır"),
+                                             [=, &studio] { studio.removeSharedFolder(folder.id, id); }),
+                        }))
+        .key(keyText(folder.id));
 }
 
 View mountHint(bool isLive) {
@@ -121,6 +123,10 @@ View mountHint(bool isLive) {
 
 View sharedFoldersCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
     const bool isLive = studio.abilities(machine).liveShares;
+    const QStringList names = namesInGuest(machine.sharedFolders);
+    Views rows;
+    for (qsizetype i = 0; i < names.size(); ++i)
+        rows.push_back(sharedFolderRow(studio, machine.id, machine.sharedFolders[i], names[i]));
     const View add = VexoButton(vexoText("Add Folder…", "Klasör Ekle…"), "folder.badge.plus",
                                 [&studio, id = machine.id] { studio.request(studio.addSharedFolder(id)); });
     return VexoTitledCard({.title = isLive ? vexoText("VirtioFS Shared Folders (`VexoShare`)",
@@ -128,9 +134,7 @@ View sharedFoldersCard(VMStudioViewModel& studio, const VMMachineSpec& machine) 
                                            : vexoText("Shared Folders", "Paylaşımlı Klasörler"),
                            .symbol = "folder.badge.gearshape",
                            .trailing = Group({when(isLive, [] { return VexoBadge("LIVE HOT-SYNC", success); }), add})},
-                          {each(machine.sharedFolders, &VMSharedFolder::id,
-                                [&](const auto& folder) { return sharedFolderRow(studio, machine.id, folder); }),
-                           mountHint(isLive)});
+                          {Group(rows), mountHint(isLive)});
 }
 
 } // namespace

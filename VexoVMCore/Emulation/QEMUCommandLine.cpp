@@ -96,7 +96,8 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
         arguments << places.add(disc(*machine.cloudInitSeedISOPath), QStringLiteral("ide-cd"));
     for (const VMSharedFolder& folder : machine.sharedFolders) {
         if (!QFile::exists(folder.hostPath)) continue;
-        arguments << places.add(QStringLiteral("file=fat:ro:") + escapeQEMUOptionValue(folder.hostPath) +
+        // Given as part of a file's name, a path would end at a colon.
+        arguments << places.add(QStringLiteral("file.driver=vvfat,file.dir=") + escapeQEMUOptionValue(folder.hostPath) +
                                     QStringLiteral(",format=raw,media=disk,snapshot=on"),
                                 QStringLiteral("ide-hd"));
         break;

@@ -1,7 +1,5 @@
 #include "VexoVMCore/Emulation/QEMUSession.h"
 #include "Platform/Foundation/Files.h"
-#include "VexoKit/Host/VexoBinaryLocator.h"
-#include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/FolderForGuest.h"
@@ -12,40 +10,33 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-// The guest sees a shared folder as a disk of half a gigabyte. QEMU wouldn't start with one that doesn't fit.
-bool fitsOnSharedDisk(const QString& folder) {
-    const auto qemuImg = VexoBinaryLocator::locate(u"qemu-img"_s);
-    return !qemuImg || VexoProcessRunner::run(*qemuImg, {u"info"_s, u"fat:ro:"_s + folder}).exitCode == 0;
-}
-
 // What only the disks can say of a run.
 struct LaunchPlan {
-    QStringList arguments, refusedFolders;
+    QStringList arguments, refusedFolders, missingDisks;
     std::shared_ptr<QTemporaryDir> sharedFolder;
     Acceleration acceleration = Acceleration::none;
 };
 
 // The first that exists and fits: such a machine takes only one.
-void shareFolder(LaunchPlan& plan, VMMachineSpec& machine, const QString& storageRoot) {
+void shareFolder(LaunchPlan& plan, VMMachineSpec& machine, const QString& storageRoot, const std::stop_token& stop) {
     for (const VMSharedFolder& folder : std::exchange(machine.sharedFolders, {})) {
         if (!QFile::exists(folder.hostPath)) continue;
         try {
-            plan.sharedFolder = folderForGuest(folder.hostPath, storageRoot);
-            if (fitsOnSharedDisk(plan.sharedFolder->path())) {
-                machine.sharedFolders = {{.hostPath = plan.sharedFolder->path()}};
-                return;
-            }
+            plan.sharedFolder = folderForGuest(folder.hostPath, storageRoot, stop);
+            machine.sharedFolders = {{.hostPath = plan.sharedFolder->path()}};
+            return;
         } catch (const Error& error) {
+            if (stop.stop_requested()) return;
             qWarning("%s isn't shared: %s", qUtf8Printable(folder.hostPath), error.what());
         }
-        plan.sharedFolder.reset();
         plan.refusedFolders += folder.hostPath;
     }
 }
 
-LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOptions options) {
+LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOptions options, std::stop_token stop) {
     LaunchPlan plan;
-    shareFolder(plan, machine, QFileInfo(machine.bundlePath).path());
+    plan.missingDisks = VZConfigurationBuilder::dropAbsentDisks(machine);
+    shareFolder(plan, machine, QFileInfo(machine.bundlePath).path(), stop);
     plan.acceleration = MachineLimits::acceleration(GuestArchitecture::x86_64);
     options.accelerated = plan.acceleration == Acceleration::available;
     if (machine.enableAudio) options.soundDriver = HostSound::driver();
@@ -77,8 +68,9 @@ QCoro::Task<> QEMUSession::boot() {
         network.onAddress = [this](const QString& address) { guestUses(address); };
         commandLine.sharedNetwork = network.sharedNetworkOptions();
     }
-    LaunchPlan plan = co_await inBackground(planLaunch, specSnapshot, commandLine);
+    LaunchPlan plan = co_await inBackground(planLaunch, specSnapshot, commandLine, stop());
     m_outcome.refusedFolders = plan.refusedFolders;
+    m_outcome.missingDisks = plan.missingDisks;
     m_outcome.acceleration = plan.acceleration;
     m_sharedFolder = std::move(plan.sharedFolder);
     mustGoOn();
@@ -96,8 +88,8 @@ QCoro::Task<> QEMUSession::launch(QStringList arguments) {
                                .monitorSocket = m_socketPath,
                                .console = serialConsole(),
                                .complainsOnConsole = true});
-    m_outcome.missingDisks = co_await m_process.addRemoteDisks(VZConfigurationBuilder::networkDisks(specSnapshot),
-                                                               [](qsizetype) { return u"pci.0"_s; });
+    m_outcome.missingDisks += co_await m_process.addRemoteDisks(VZConfigurationBuilder::networkDisks(specSnapshot),
+                                                                [](qsizetype) { return u"pci.0"_s; });
     co_await m_process.command(u"cont"_s);
 }
 

@@ -89,12 +89,16 @@ QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint1
 }
 
 // Nothing where no folder will do.
-static std::optional<VMSharedFolder> writableShare(const VMMachineSpec& spec) {
+struct WritableShare {
+    QString hostPath, nameInGuest;
+};
+static std::optional<WritableShare> writableShare(const VMMachineSpec& spec) {
     if (spec.seesFolderAsDisk()) return {};
-    const auto share = std::ranges::find_if(spec.sharedFolders, [](const VMSharedFolder& folder) {
-        return !folder.readOnly && QFileInfo(folder.hostPath).isDir();
-    });
-    return share == spec.sharedFolders.end() ? std::nullopt : std::optional(*share);
+    const QList<VMSharedFolder>& folders = spec.sharedFolders;
+    for (qsizetype i = 0; i < folders.size(); ++i)
+        if (!folders[i].readOnly && QFileInfo(folders[i].hostPath).isDir())
+            return WritableShare{folders[i].hostPath, namesInGuest(folders)[i]};
+    return {};
 }
 
 bool hasWritableShare(const VMMachineSpec& spec) { return writableShare(spec).has_value(); }
@@ -104,7 +108,7 @@ static std::optional<QString> copyToSharedFolder(const QStringList& paths, const
     if (!share) return {};
     for (const QString& path : paths) DroppedFiles::copyInto({share->hostPath, u"VexoVM-Inbox"_s}, path);
     const QString dropped =
-        u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->folderName());
+        u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->nameInGuest);
     if (spec.guestOS != VMGuestOS::linux) return dropped;
     const QString mount = u"sudo mkdir -p /mnt/VexoShare && sudo mount -t virtiofs VexoShare /mnt/VexoShare"_s;
     return dropped +

@@ -1,11 +1,12 @@
 #pragma once
-#include <QString>
+#include <QStringList>
 #include <QUuid>
 
 // A folder of the host that the guest sees.
 struct VMSharedFolder {
     QUuid id;
-    QString hostPath, mountTag;
+    QString hostPath;
+    QString mountTag = QStringLiteral("VexoShare"); // of the one mount below which the guest has them all
     bool readOnly = false;
     bool operator==(const VMSharedFolder&) const = default;
 
@@ -18,3 +19,6 @@ struct VMSharedFolder {
         f.required("readOnly", &VMSharedFolder::readOnly);
     }
 };
+
+// The names under which a guest sees a machine's folders, in their order. No two are alike.
+QStringList namesInGuest(const QList<VMSharedFolder>& folders);

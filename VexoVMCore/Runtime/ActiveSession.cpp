@@ -39,14 +39,6 @@ private:
     QString m_path, m_folder;
 };
 
-// Links to a drive that is away, most likely. The guest starts without them.
-QStringList absentDataDisks(const VMMachineSpec& machine) {
-    QStringList names;
-    for (const VMExtraDisk& disk : machine.extraDisks)
-        if (!QFileInfo::exists(machine.extraDiskPath(disk))) names << disk.name;
-    return names;
-}
-
 bool isForNow(const Failure& failure) {
     try {
         if (failure) failure.rethrow();
@@ -77,12 +69,14 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     const bool isPC = specSnapshot.architecture == VMArchitecture::x86_64QEMU;
     co_await prepare(specSnapshot.enableSerialConsole || (isPC && options.headless));
     co_await makeMachine();
-    m_outcome.missingDisks = co_await inBackground(absentDataDisks, specSnapshot);
+    m_outcome.missingDisks = co_await inBackground(
+        [machine = specSnapshot]() mutable { return VZConfigurationBuilder::dropAbsentDisks(machine); });
     mustGoOn();
     co_await (options.burner ? startAfresh() : launch());
     mustGoOn();
     if (m_machine->state() == State::stopped) throw Error(m_failure.value_or(u"The guest ended while it started."_s));
     m_hasBooted = true;
+    m_outcome.missingDisks.removeDuplicates();
     m_outcome.acceleration = m_machine->configuration().acceleration;
     if (specSnapshot.seesFolderAsDisk()) co_await showAsDisk(specSnapshot.sharedFolders);
 }

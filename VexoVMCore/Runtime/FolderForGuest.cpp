@@ -1,6 +1,8 @@
 #include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Host/VexoBinaryLocator.h"
+#include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <dirent.h>
 #include <fcntl.h>
@@ -10,6 +12,7 @@
 #include <sys/stat.h>
 
 using Platform::Descriptor;
+using namespace Qt::StringLiterals;
 
 namespace {
 
@@ -18,7 +21,9 @@ struct Room {
     qint64 bytes = 504 << 20;
     int entries = 50'000;
     int levels = 64;
+    std::stop_token stop;
     void take(qint64 size) {
+        if (stop.stop_requested()) throw Platform::Error(QStringLiteral("The machine was stopped."));
         bytes -= size;
         if (bytes < 0 || --entries < 0 || levels < 0) throw Platform::Error(QStringLiteral("The folder is too large."));
     }
@@ -66,14 +71,26 @@ static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
     }
 }
 
-std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QString& storageRoot) {
+// Names that begin alike cost QEMU minutes, in which it answers nobody.
+static void mustBeReadQuickly(const QString& folder, const std::stop_token& stop) {
+    const auto qemuImg = VexoBinaryLocator::locate(QStringLiteral("qemu-img"));
+    if (!qemuImg) return;
+    const QString disk = QStringLiteral("driver=vvfat,dir=") + QString(folder).replace(u","_s, u",,"_s);
+    const QStringList arguments{u"3"_s, *qemuImg, u"info"_s, u"--image-opts"_s, disk}; // seconds
+    const auto result = VexoProcessRunner::run(u"/usr/bin/timeout"_s, arguments, {.cancellation = stop});
+    if (result.exitCode != 0) throw Platform::Error(result.stderrString().trimmed());
+}
+
+std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QString& storageRoot,
+                                              const std::stop_token& stop) {
     const auto copy = std::make_shared<QTemporaryDir>(storageRoot + u'/' + Unrecorded::unfinishedName());
     const auto open = [](const QString& path) {
         Descriptor descriptor(::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!descriptor) throw Platform::Files::Error(path, qt_error_string());
         return descriptor;
     };
-    Room room;
+    Room room{.stop = stop};
     copyOwnFiles(open(folder), open(copy->path()), room);
+    mustBeReadQuickly(copy->path(), stop);
     return copy;
 }

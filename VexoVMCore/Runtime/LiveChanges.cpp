@@ -52,10 +52,11 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::showAsDisk(QList<VMSharedFo
     const QString storageRoot = QFileInfo(specSnapshot.bundlePath).path();
     for (const SharedFolder& folder : co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders)) {
         try {
-            m_folderCopy = co_await inBackground(folderForGuest, folder.path, storageRoot);
+            m_folderCopy = co_await inBackground(folderForGuest, folder.path, storageRoot, stop());
             m_folderDisk = co_await m_machine->attachImage({.source = m_folderCopy->path(), .isFolder = true});
             co_return 1;
         } catch (const Error& error) {
+            if (isStopAsked()) break;
             qWarning("%s isn't shared: %s", qUtf8Printable(folder.path), error.what());
             m_outcome.refusedFolders << folder.path;
         }

@@ -64,6 +64,7 @@ protected:
     std::optional<Platform::SerialConsole> serialConsole() const;
     const QString& burnerWorkspace() const { return m_burnerWorkspace; }
     bool isStopAsked() const { return m_stop.stop_requested(); }
+    std::stop_token stop() const { return m_stop.get_token(); }
     void mustGoOn() const; // throws when it is
 
     virtual VMRuntimeStatus status(const QString& message) const;

@@ -114,6 +114,21 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     return configuration;
 }
 
+QStringList dropAbsentDisks(VMMachineSpec& machine) {
+    QStringList names;
+    machine.extraDisks.removeIf([&](const VMExtraDisk& disk) {
+        const bool isAbsent = !QFileInfo::exists(machine.extraDiskPath(disk));
+        if (isAbsent) names << disk.name;
+        return isAbsent;
+    });
+    for (std::optional<QString>* disc : {&machine.isoInstallerPath, &machine.cloudInitSeedISOPath}) {
+        if (!*disc || (*disc)->isEmpty() || QFileInfo::exists(**disc)) continue;
+        names << QFileInfo(**disc).fileName();
+        disc->reset();
+    }
+    return names;
+}
+
 std::optional<LinuxKernel> linuxKernel(const VMMachineSpec& machine) {
     if (machine.guestOS != VMGuestOS::linux || machine.bootMode != VMBootMode::directLinuxKernel) return {};
     if (!isPresent(machine.linuxKernelPath))
@@ -139,16 +154,9 @@ QList<MachineDisk> networkDisks(const VMMachineSpec& machine) {
 
 QList<SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders) {
     QList<SharedFolder> shared;
-    for (const VMSharedFolder& folder : folders) {
-        if (!QFileInfo::exists(folder.hostPath)) continue;
-        const QString name = folder.folderName();
-        const SharedFolder entry{name.isEmpty() ? u"Share"_s : name, folder.hostPath, folder.readOnly};
-        const auto same = std::ranges::find(shared, entry.name, &SharedFolder::name);
-        if (same == shared.end())
-            shared.append(entry);
-        else
-            *same = entry;
-    }
+    const QStringList names = namesInGuest(folders);
+    for (qsizetype i = 0; i < folders.size(); ++i)
+        if (QFileInfo::exists(folders[i].hostPath)) shared.append({names[i], folders[i].hostPath, folders[i].readOnly});
     return shared;
 }
 

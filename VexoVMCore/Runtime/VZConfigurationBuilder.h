@@ -14,6 +14,10 @@ struct Run {
 // Waits for the disk. Gives the machine its identifier when it has none yet. Throws VZConfigError.
 Platform::MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run& run);
 
+// Takes what isn't there out of the record, and returns its names: a link to a drive that is away, or an installer's
+// disc that was moved. The guest starts without them.
+QStringList dropAbsentDisks(VMMachineSpec& machine);
+
 // Nothing for a machine that boots from its disks. Waits for the disk. Throws VZConfigError.
 std::optional<Platform::LinuxKernel> linuxKernel(const VMMachineSpec& machine);
 QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine); // those with a usable address

@@ -236,13 +236,10 @@ TEST_F(CreationForm, APortThatLeadsToAnotherMachineMakesRoom) {
     EXPECT_EQ(ports, (QList<quint16>{2224, 5433, 3391}));
 }
 
-TEST_F(CreationForm, EveryFolderIsSharedOnceUnderATagOfItsOwn) {
-    for (const char* path :
-         {"/a/My Projects", "/a/./My Projects/", "/a/Work Files", "/b/Work Files", "/VexoShare", "/"})
+TEST_F(CreationForm, EveryFolderIsSharedOnceUnderANameOfItsOwn) {
+    for (const char* path : {"/a/My Projects", "/a/./My Projects/", "/a/Work", "/b/Work", "/c/Work_2", "/"})
         form.addSharedFolder(path);
-    QStringList tags;
-    for (const auto& folder : *form.sharedFolders) tags += folder.mountTag;
-    EXPECT_EQ(tags, (QStringList{"VexoShare", "Work_Files", "Work_Files_2", "VexoShare_2", "VexoShare_3"}));
+    EXPECT_EQ(namesInGuest(*form.sharedFolders), (QStringList{"My Projects", "Work", "Work_2", "Work_2_2", "Share"}));
 }
 
 TEST_F(CreationForm, OptimizingLeavesNothingToAdvise) {

@@ -66,9 +66,9 @@ TEST(QEMUCommandLine, OnlyTheFirstFolderThatExistsIsShared) {
     const QTemporaryDir folder;
     VMMachineSpec spec = machine();
     spec.sharedFolders = {{.hostPath = "/nowhere"}, {.hostPath = folder.path()}, {.hostPath = "/"}};
-    const auto shared = [&] { return values(Engine::buildArguments(spec, {}), "-drive").filter("fat:"); };
-    EXPECT_EQ(shared(),
-              QStringList{"file=fat:ro:" + folder.path() + ",format=raw,media=disk,snapshot=on,if=ide,index=1"});
+    const auto shared = [&] { return values(Engine::buildArguments(spec, {}), "-drive").filter("vvfat"); };
+    EXPECT_EQ(shared(), QStringList{"file.driver=vvfat,file.dir=" + folder.path() +
+                                    ",format=raw,media=disk,snapshot=on,if=ide,index=1"});
     spec.sharedFolders = {{.hostPath = "/nowhere"}};
     EXPECT_TRUE(shared().isEmpty());
 }
@@ -97,6 +97,19 @@ TEST(QEMUCommandLine, ASharedFolderHoldsNoWayOut) {
     QFile large(path("shared/large"));
     ASSERT_TRUE(large.open(QFile::WriteOnly) && large.resize(qint64(1) << 40));
     EXPECT_THROW(folderForGuest(path("shared"), path("storage")), Platform::Error);
+}
+
+TEST(QEMUCommandLine, AFolderThatWouldKeepQEMUBusyForMinutesIsRefused) {
+    const QTemporaryDir host;
+    const QString pictures = host.filePath("a:b/Pictures"), storage = host.filePath("x:y,z");
+    for (const QString& folder : {pictures, storage}) QDir().mkpath(folder);
+    EXPECT_TRUE(folderForGuest(host.filePath("a:b"), storage)) << "whatever its path";
+    for (int i = 0; i < 12'000; ++i)
+        ASSERT_TRUE(QFile(pictures + QString("/Screenshot from 2026 %1.png").arg(i)).open(QFile::WriteOnly));
+    EXPECT_THROW(folderForGuest(host.filePath("a:b"), storage), Platform::Error);
+    std::stop_source stop;
+    stop.request_stop();
+    EXPECT_THROW(folderForGuest(host.filePath("a:b"), storage, stop.get_token()), Platform::Error);
 }
 
 TEST(QEMUCommandLine, AStrangersRecordCantReachOtherFiles) {

@@ -163,6 +163,7 @@ TEST_F(QEMUEngine, AGuestHasAnAddressAndForwardsThatFollowTheRecord) {
 
 TEST_F(QEMUEngine, WhatQEMURefusesIsAFailedStart) {
     machine.isoInstallerPath = folder.filePath("no disc");
+    QDir().mkpath(*machine.isoInstallerPath);
     for (const bool headless : {true, false}) {
         machine.enableSerialConsole = false;
         try {

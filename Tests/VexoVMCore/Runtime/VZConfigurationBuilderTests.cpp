@@ -22,16 +22,14 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
     spec.storageBus = VMStorageBusType::nvme;
     spec.diskIOProfile = VMDiskIOProfile::safe;
     const QString data = file(u"Disks/data.img"_s);
-    spec.extraDisks = {{.filename = u"data.img"_s, .readOnly = true}, {.filename = u"gone.img"_s}};
+    spec.extraDisks = {{.filename = u"data.img"_s, .readOnly = true}, {.name = u"Gone"_s, .filename = u"gone.img"_s}};
     spec.nbdDisks = {{.nbdURL = u" NBDS://host/disk\n"_s}, {.nbdURL = u"http://host/disk"_s}, {.nbdURL = u"nbd"_s}};
     spec.isoInstallerPath = file(u"installer.iso"_s);
     spec.cloudInitSeedISOPath = u"/nowhere/seed.iso"_s;
     file(u"a/Work/x"_s), file(u"b/Work/x"_s);
-    const QString later = machine.folder.filePath(u"b/Work"_s);
-    spec.sharedFolders = {{.hostPath = machine.folder.filePath(u"a/Work"_s)},
-                          {.hostPath = u"/"_s},
-                          {.hostPath = later, .readOnly = true},
-                          {.hostPath = u"/nowhere"_s}};
+    const QString first = machine.folder.filePath(u"a/Work"_s), later = machine.folder.filePath(u"b/Work"_s);
+    spec.sharedFolders = {
+        {.hostPath = first}, {.hostPath = u"/"_s}, {.hostPath = later, .readOnly = true}, {.hostPath = u"/nowhere"_s}};
     spec.cpuCount = 1000;
     spec.memoryGB = 1 << 20;
 
@@ -40,7 +38,9 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
                                                {data, Bus::virtio, Caching::writeThrough, true},
                                                {u"NBDS://host/disk"_s},
                                                {*spec.isoInstallerPath, Bus::usb, Caching::writeBack, true}}));
-    EXPECT_EQ(built.share->folders, (QList<SharedFolder>{{u"Work"_s, later, true}, {u"Share"_s, u"/"_s}}));
+    EXPECT_EQ(built.share->folders,
+              (QList<SharedFolder>{{u"Work"_s, first}, {u"Share"_s, u"/"_s}, {u"Work_2"_s, later, true}}));
+    EXPECT_EQ(VZConfigurationBuilder::dropAbsentDisks(spec), (QStringList{u"Gone"_s, u"seed.iso"_s}));
     EXPECT_EQ(built.processors, MachineLimits::maximumProcessors());
     EXPECT_EQ(built.memory, MachineLimits::maximumMemory());
     EXPECT_EQ(built.network->macAddress, spec.macAddress);

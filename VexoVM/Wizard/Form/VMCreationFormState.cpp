@@ -59,17 +59,8 @@ void VMCreationFormState::togglePortPreset(const QString& label) {
 }
 
 void VMCreationFormState::addSharedFolder(const QString& path) {
-    const auto isTaken = [this](QString VMSharedFolder::*field, const QString& value) {
-        return std::ranges::find(*sharedFolders, value, field) != sharedFolders->end();
-    };
-    VMSharedFolder folder{.id = QUuid::createUuid(), .hostPath = QDir::cleanPath(path)};
-    if (isTaken(&VMSharedFolder::hostPath, folder.hostPath)) return;
-
-    QString tag = folder.folderName().replace(u' ', u'_');
-    if (sharedFolders->isEmpty() || tag.isEmpty()) tag = "VexoShare";
-    folder.mountTag = tag;
-    for (int number = 2; isTaken(&VMSharedFolder::mountTag, folder.mountTag); ++number)
-        folder.mountTag = tag + u'_' + QString::number(number);
+    const VMSharedFolder folder{.id = QUuid::createUuid(), .hostPath = QDir::cleanPath(path)};
+    if (std::ranges::find(*sharedFolders, folder.hostPath, &VMSharedFolder::hostPath) != sharedFolders->end()) return;
     sharedFolders.change([&](QList<VMSharedFolder>& folders) { folders += folder; });
 }
 

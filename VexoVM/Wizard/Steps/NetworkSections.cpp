@@ -100,11 +100,11 @@ View portForwardsAndSSHSection(VMCreationWizard& wizard) {
     });
 }
 
-static View sharedFolderRow(VMCreationWizard& wizard, const VMSharedFolder& folder) {
+static View sharedFolderRow(VMCreationWizard& wizard, const VMSharedFolder& folder, const QString& name) {
     auto& form = wizard.form;
-    const View words = Column(1, Leading,
-                              {Text(folder.mountTag).font(11.5, QFont::Bold),
-                               Text(folder.hostPath).font(10).monospaced().foreground(textMuted)});
+    const View words =
+        Column(1, Leading,
+               {Text(name).font(11.5, QFont::Bold), Text(folder.hostPath).font(10).monospaced().foreground(textMuted)});
     return VexoWell(Row(8, {Symbol("folder.fill").foreground(VMVisualStyle::accent()),
                             words.lineLimit(1).truncation(Qt::ElideMiddle).fillWidth(Leading),
                             when(wizard.abilities().liveShares,
@@ -115,22 +115,24 @@ static View sharedFolderRow(VMCreationWizard& wizard, const VMSharedFolder& fold
                                          .fixedSize();
                                  }),
                             VexoSymbolButton("trash", vexoText("Stop Sharing", "Paylaşımı Kaldır"), textSecondary,
-                                             [&form, id = folder.id] { form.removeSharedFolder(id); })}));
+                                             [&form, id = folder.id] { form.removeSharedFolder(id); })}))
+        .key(keyText(folder.id));
 }
 
 View sharedFoldersSection(VMCreationWizard& wizard) {
     return Component([&wizard] {
         const auto& folders = *wizard.form.sharedFolders;
+        const QStringList names = namesInGuest(folders);
+        Views rows;
+        for (qsizetype i = 0; i < names.size(); ++i) rows.push_back(sharedFolderRow(wizard, folders[i], names[i]));
         const View promise = when(folders.isEmpty(), [] {
             return VexoCaption(
                 vexoText("Share any Mac folder directly into the guest at near-native speed (mount tag: VexoShare).",
                          "Mac'inizdeki herhangi bir klasörü misafir sisteme neredeyse yerel hızda bağlayın (bağlantı "
                          "etiketi: VexoShare)."));
         });
-        const View list = Column(6, Leading,
-                                 {wizard.abilities().liveShares ? promise : VMFolderAsDiskCaption(),
-                                  each(folders, &VMSharedFolder::id,
-                                       [&](const VMSharedFolder& folder) { return sharedFolderRow(wizard, folder); })});
+        const View list =
+            Column(6, Leading, {wizard.abilities().liveShares ? promise : VMFolderAsDiskCaption(), Group(rows)});
         return wizardCard({.title = vexoText("VirtioFS Shared Folders", "VirtioFS Paylaşılan Klasörler"),
                            .symbol = "folder.badge.person.crop",
                            .trailing = VexoButton(vexoText("Add Folder…", "Klasör Ekle…"), "plus",
