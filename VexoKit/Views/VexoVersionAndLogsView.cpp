@@ -144,11 +144,16 @@ QColor levelColor(VexoLogLevel level) {
     return textMuted;
 }
 
+// By the clock on the wall; the log keeps UTC.
+QString localTime(const VexoLogEntry& entry) {
+    const QDateTime time = QDateTime::fromString(entry.timestamp, Qt::ISODateWithMs).toLocalTime();
+    if (!time.isValid()) return entry.timestamp.left(8);
+    return time.toString(time.date() == QDate::currentDate() ? "HH:mm:ss" : "MM-dd HH:mm");
+}
+
 View entryRow(const VexoLogEntry& entry, const QColor& accent) {
-    // Without a "T" this is the start of the timestamp.
-    const QString time = entry.timestamp.mid(entry.timestamp.indexOf(u'T') + 1, 8);
     return Row(8, Top,
-               {Text(time).font(10).monospaced().foreground(textMuted).width(66, Leading),
+               {Text(localTime(entry)).font(10).monospaced().foreground(textMuted).width(70, Leading),
                 Text(label(entry.level))
                     .font(9.5, QFont::Bold)
                     .monospaced()
