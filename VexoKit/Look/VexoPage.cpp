@@ -74,8 +74,9 @@ View pageTitle(const VexoPageTitle& title) {
 
 } // namespace
 
-View VexoPage(const Views& cards) {
-    return Scroll(Column(14, Leading, cards).fillWidth(Leading).padding({16, 16, 16, roomForBanner}));
+View VexoPage(const Views& cards, Scroller* scroller) {
+    return Scroll({.scroller = scroller},
+                  Column(14, Leading, cards).fillWidth(Leading).padding({16, 16, 16, roomForBanner}));
 }
 
 View VexoPageHeading(const VexoPageTitle& title) {

@@ -1,11 +1,11 @@
 #pragma once
-#include "Platform/UI/View.h"
+#include "Platform/UI/Scroll.h"
 
 // Below the last card of what scrolls, so that it can be scrolled clear of the window's banner.
 constexpr double roomForBanner = 60;
 
-// A tab or a section: its cards under each other, scrolling.
-UI::View VexoPage(const UI::Views& cards);
+// A tab or a section: its cards under each other, scrolling. With `scroller` it can bring a new result into sight.
+UI::View VexoPage(const UI::Views& cards, UI::Scroller* scroller = nullptr);
 
 // What a section begins with.
 struct VexoPageTitle {

@@ -18,9 +18,11 @@ static Operation withBanners(VMStudioViewModel& studio, Operation operation) {
     }
 }
 
-void VMStudioViewModel::request(Operation operation) {
+void VMStudioViewModel::request(Operation operation) { Platform::spawn(requestAndWait(std::move(operation))); }
+
+QCoro::Task<> VMStudioViewModel::requestAndWait(Operation operation) {
     errorBanner = std::nullopt;
-    Platform::spawn(announced(std::move(operation)));
+    return announced(std::move(operation));
 }
 
 Operation VMStudioViewModel::requested(Operation operation) {
@@ -34,7 +36,17 @@ QCoro::Task<> VMStudioViewModel::announced(Operation operation) {
 
 void VMStudioViewModel::tell(const QString& news) {
     note(news);
-    if (!news.isEmpty()) isStatusASuccess = !trailsOff(news);
+    if (news.isEmpty()) return;
+    isStatusASuccess = !trailsOff(news);
+    if (*isStatusASuccess) m->successFades.start(successStays);
+}
+
+void VMStudioViewModel::Private::successHasStayed() {
+    if (!*studio.isStatusASuccess) return; // something else stands there by now
+    if (studio.isStudioWindowInFront && studio.isStudioWindowInFront())
+        studio.statusBanner = std::nullopt;
+    else
+        successFades.start(studio.successStays); // nobody has seen it
 }
 
 void VMStudioViewModel::note(const QString& news) {

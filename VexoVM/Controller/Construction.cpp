@@ -26,6 +26,8 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     refreshDiskAndHibernationCache();
     refreshConnectedUSBDevices();
     Platform::spawn(m->sweepLeftovers());
+    m->successFades.setSingleShot(true);
+    m->successFades.callOnTimeout([this] { m->successHasStayed(); });
     m->pollTimer.setSingleShot(true);
     m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
     m->waitForNextPoll();

@@ -71,6 +71,7 @@ QCoro::Task<> VMStudioViewModel::Private::askAboutSlowGuests() {
 }
 
 void VMStudioViewModel::cleanupBackgroundServicesBeforeExit() {
+    logger.info("VexoVM quits.", "studio");
     m->work.beginQuitting();
     m->pollTimer.stop();
     m->hostSleep.end();

@@ -47,6 +47,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void publishPortForwards();
     QCoro::Task<> probeHost();
 
+    QTimer successFades;
+    void successHasStayed();
+
     // Caches of what lies on the disk.
     int diskCacheRequests = 0;
     bool isADiskAway = false; // its drive may come back, with a saved memory on it
@@ -61,6 +64,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     // Starting.
     Platform::PublishedSet<QUuid> startingVMIDs; // from the request until their engine has started them
+    QCoro::Task<> setUpBeforeStart(QUuid id, bool unattended);
     QCoro::Task<> prepareDisk(QUuid id);
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
     void warnOfMemory(const VMMachineSpec& machine);
@@ -73,7 +77,8 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<QString> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied
 
     // Creating.
-    Operation provision(QUuid id, CreationOptions options);
+    QCoro::Task<bool> completeSetup(QUuid id); // whether the machine is to boot then
+    Declined isSettingUp(const QString& name) const;
     Operation importDisk(QUuid id, QString source);
 
     QCoro::Task<> confirmArchiveFits(QUuid id, QString target); // on a drive that takes no large files

@@ -61,8 +61,9 @@ public:
     VMStudioPhones& phones() const;
     VMStudioWork& work() const; // what their operations share
 
-    // Where a person's request enters: the banners tell how it went. The second also passes that on.
+    // Where a person's request enters: the banners tell how it went. The last also passes that on.
     void request(Operation operation);
+    QCoro::Task<> requestAndWait(Operation operation); // never fails: for a button that shows that it is at work
     Operation requested(Operation operation);
     VMMachineAction action(VMMachineAction::Kind kind, const QUuid& id) { return {*this, kind, id}; }
     // For what happens by itself, or beside an operation's outcome. A problem also comes as a notification while the
@@ -85,7 +86,8 @@ public:
     // What the machines do. Read a machine's state by status().
     Platform::PublishedMap<QUuid, VMRuntimeStatus> runtimeStatuses;
     Platform::PublishedMap<QUuid, QString> serialBuffers;
-    Platform::PublishedSet<QUuid> hibernatedVMIDs, secureBootEnabledVMIDs, autoCompactingVMIDs;
+    Platform::PublishedSet<QUuid> hibernatedVMIDs, secureBootEnabledVMIDs, autoCompactingVMIDs, settingUpVMIDs;
+    Platform::PublishedSet<QUuid> missingInstallerVMIDs; // whose installer's disc was moved or deleted
     Platform::PublishedMap<QUuid, qint64> cachedAllocatedDiskBytes, cachedPrimaryDiskBytes; // of all disks, of one
     Platform::PublishedMap<QUuid, QHash<QUuid, PortForwardLiveMetric>> portForwardMetrics;
 
@@ -101,6 +103,7 @@ public:
     Platform::Published<std::optional<QString>> pendingISOPathForCreation;
     Platform::Published<std::optional<QString>> statusBanner, errorBanner; // for showing and dismissing only
     Platform::Published<bool> isStatusASuccess;
+    std::chrono::milliseconds successStays = std::chrono::seconds(8); // before somebody's eyes: it covers what is below
 
     // The window layer, which the application installs after its launch.
     std::function<void(const QUuid& vmID)> onOpenConsoleWindow; // opens or fronts a running machine's console
@@ -168,10 +171,13 @@ public:
     struct CreationOptions {
         bool startImmediately = false;
         std::optional<QString> importBootDiskPath = {};
+        QString imageDownloadURL = {}; // of the disk or installer, when it isn't there yet
         bool autoProvisionSeedISO = false;
     };
-    // Done once the machine is listed. Importing its disk and starting it follow as a request of their own.
+    // Done once the machine is listed. What it still lacks, and its start, follow as a request of their own.
     Operation createMachine(VMManagerService::CreationRequest request, CreationOptions options);
+    Operation finishSetup(QUuid id); // gives it what its record says is missing, and boots it where that was wanted
+    void skipSetup(const QUuid& id); // it stays as it is
     Operation cloneMachine(QUuid id);
     Operation deleteMachine(QUuid id); // at once: a front end asks before
 

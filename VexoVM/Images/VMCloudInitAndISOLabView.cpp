@@ -49,7 +49,7 @@ static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPas
             const auto field = [&](const QString& caption, QString FirstBootPasswords::*password) {
                 return VexoField(caption, {}, Binding<QString>(passwords, password), {.masked = !*isShown});
             };
-            const auto save = [&] { return studio.announced(studio.images().saveFirstBootPasswords(*passwords)); };
+            const auto save = [&] { return studio.requestAndWait(studio.images().saveFirstBootPasswords(*passwords)); };
             return Row(10, Bottom,
                        {
                            field(vexoText("Linux guests", "Linux misafirleri"), &FirstBootPasswords::linuxGuests),

@@ -46,33 +46,36 @@ static View manifestSummary(const OCIManifestSummary& manifest) {
     return VexoWell(Column(5, Leading, rows), {.dark = true});
 }
 
-View VMRegistryCard(VMStudioViewModel& studio) {
-    return Component([&studio](Published<QString>& reference, Published<QString>& name) {
+View VMRegistryCard(VMStudioViewModel& studio, Scroller& page) {
+    return Component([&studio, &page](Published<QString>& reference, Published<QString>& name) {
         VMStudioImages& images = studio.images();
-        const auto inspect = [&] { return studio.announced(images.inspectOCIImage(*reference)); };
+        const auto inspect = [&] { return studio.requestAndWait(images.inspectOCIImage(*reference)); };
         const auto pull = [&] { studio.request(images.pullTartOCIImage(*reference, *name)); };
         return VexoTitledCard(
-            {.title = vexoText("OCI Registry & Tart Machines", "OCI Kayıt Defteri & Tart Makineleri"),
-             .symbol = "shippingbox.fill",
-             .subtitle = vexoText("Pull a public Linux machine image into a new VM that is ready to boot.",
-                                  "Herkese açık bir Linux makine imajını açılmaya hazır yeni bir VM'e çekin.")},
-            {
-                Row(10, Bottom,
-                    {
-                        VexoField(vexoText("Image reference", "İmaj başvurusu"), "registry.example/team/linux:latest",
-                                  reference),
-                        VexoField(vexoText("Machine name", "Makine adı"), vexoText("Optional", "İsteğe bağlı"), name)
-                            .frame({.maxWidth = 220}),
-                    }),
-                Flow(8, 8,
-                     {
-                         VexoPrimaryButton(vexoText("Pull as VM", "VM Olarak Çek"), "icloud.and.arrow.down.fill", pull),
-                         VexoTaskButton(vexoText("Inspect", "İncele"), "magnifyingglass", inspect),
-                     })
-                    .disabled(reference->trimmed().isEmpty()),
-                pullProgress(images),
-                when(images.inspectedOCIManifest->has_value(),
-                     [&] { return manifestSummary(**images.inspectedOCIManifest); }),
-            });
+                   {.title = vexoText("OCI Registry & Tart Machines", "OCI Kayıt Defteri & Tart Makineleri"),
+                    .symbol = "shippingbox.fill",
+                    .subtitle = vexoText("Pull a public Linux machine image into a new VM that is ready to boot.",
+                                         "Herkese açık bir Linux makine imajını açılmaya hazır yeni bir VM'e çekin.")},
+                   {
+                       Row(10, Bottom,
+                           {
+                               VexoField(vexoText("Image reference", "İmaj başvurusu"),
+                                         "registry.example/team/linux:latest", reference),
+                               VexoField(vexoText("Machine name", "Makine adı"), vexoText("Optional", "İsteğe bağlı"),
+                                         name)
+                                   .frame({.maxWidth = 220}),
+                           }),
+                       Flow(8, 8,
+                            {
+                                VexoPrimaryButton(vexoText("Pull as VM", "VM Olarak Çek"), "icloud.and.arrow.down.fill",
+                                                  pull),
+                                VexoTaskButton(vexoText("Inspect", "İncele"), "magnifyingglass", inspect),
+                            })
+                           .disabled(reference->trimmed().isEmpty()),
+                       pullProgress(images),
+                       when(images.inspectedOCIManifest->has_value(),
+                            [&] { return manifestSummary(**images.inspectedOCIManifest).key("manifest"); }),
+                   })
+            .onChange(*images.inspectedOCIManifest, [&page](const auto&) { page.toRow("manifest"); });
     });
 }

@@ -22,7 +22,7 @@ View seedKeyField(const Binding<QString>& key) {
 }
 
 View seedButton(VMStudioViewModel& studio, const QString& title, std::function<Operation()> build) {
-    const auto work = [&studio, build] { return studio.announced(build()); };
+    const auto work = [&studio, build] { return studio.requestAndWait(build()); };
     return VexoTaskButton(title, "wand.and.stars", work, {.primary = true});
 }
 

@@ -66,35 +66,44 @@ static View templateCards(VMStudioViewModel& studio) {
     });
 }
 
-static View checksumCard(VMStudioViewModel& studio) {
-    return Component([&studio] {
+static View checksumCard(VMStudioViewModel& studio, Scroller& page) {
+    return Component([&studio, &page] {
         VMStudioImages& images = studio.images();
         const auto pick = [&] { studio.request(images.computeSHA256ForPickedImage()); };
         return VexoTitledCard(
-            {.title = vexoText("SHA-256 Checksum", "SHA-256 Sağlaması"),
-             .symbol = "checkmark.shield.fill",
-             .subtitle = vexoText("Compare an image with the checksum that its maker publishes.",
-                                  "Bir imajı üreticisinin yayımladığı sağlama ile karşılaştırın."),
-             .trailing = VexoButton(vexoText("Choose Image…", "İmaj Seç…"), "doc.text.magnifyingglass", pick)},
-            {when(!images.verifiedSHA256Path->isEmpty(), [&] {
-                return VexoWell(VexoField(*images.verifiedSHA256Path, VexoCode(*images.verifiedSHA256Result)),
-                                {.dark = true});
-            })});
+                   {.title = vexoText("SHA-256 Checksum", "SHA-256 Sağlaması"),
+                    .symbol = "checkmark.shield.fill",
+                    .subtitle = vexoText("Compare an image with the checksum that its maker publishes.",
+                                         "Bir imajı üreticisinin yayımladığı sağlama ile karşılaştırın."),
+                    .trailing = VexoButton(vexoText("Choose Image…", "İmaj Seç…"), "doc.text.magnifyingglass", pick)},
+                   {when(!images.verifiedSHA256Path->isEmpty(),
+                         [&] {
+                             return VexoWell(
+                                        VexoField(*images.verifiedSHA256Path, VexoCode(*images.verifiedSHA256Result)),
+                                        {.dark = true})
+                                 .key("checksum");
+                         })})
+            .onChange(*images.verifiedSHA256Result, [&page](const auto&) { page.toRow("checksum"); });
     });
 }
 
 View VMTemplatesCatalogView(VMStudioViewModel& studio) {
     const VMStudioSection section = VMStudioSection::templates;
-    const View page = VexoPage({
-        VexoPageHeading({.title = title(section, VexoLanguage::current()),
-                         .subtitle = vexoText(
-                             "Start from a template, download its image, or pull a ready machine from a registry.",
-                             "Bir şablondan başlayın, imajını indirin veya kayıt defterinden hazır bir makine çekin."),
-                         .symbol = symbolName(section)}),
-        VMDownloadJobsCard(studio),
-        VMRegistryCard(studio),
-        checksumCard(studio),
-        templateCards(studio),
-    });
-    return page.tint(VMVisualStyle::accent());
+    const auto body = [&studio, section](Scroller& page) {
+        return VexoPage(
+            {
+                VexoPageHeading(
+                    {.title = title(section, VexoLanguage::current()),
+                     .subtitle = vexoText(
+                         "Start from a template, download its image, or pull a ready machine from a registry.",
+                         "Bir şablondan başlayın, imajını indirin veya kayıt defterinden hazır bir makine çekin."),
+                     .symbol = symbolName(section)}),
+                VMDownloadJobsCard(studio),
+                VMRegistryCard(studio, page),
+                checksumCard(studio, page),
+                templateCards(studio),
+            },
+            &page);
+    };
+    return Component(body).tint(VMVisualStyle::accent());
 }

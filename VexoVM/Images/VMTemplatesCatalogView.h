@@ -8,4 +8,4 @@ UI::View VMTemplatesCatalogView(VMStudioViewModel& studio);
 
 // Its cards.
 UI::View VMDownloadJobsCard(VMStudioViewModel& studio); // nothing while there is no job
-UI::View VMRegistryCard(VMStudioViewModel& studio);
+UI::View VMRegistryCard(VMStudioViewModel& studio, UI::Scroller& page);

@@ -131,8 +131,8 @@ View commandResult(const VMGuestExecResult& result) {
          when(result.wasStopped, stopped)}));
 }
 
-View commandOutputCard(VMStudioGuests& guests, const QUuid& id) {
-    return Component([&guests, id] {
+View commandOutputCard(VMStudioGuests& guests, const QUuid& id, Scroller& page) {
+    return Component([&guests, id, &page] {
         const QList<VMGuestExecResult> log = guests.guestExecLogs.value(id);
         const QString count = QString::number(log.size());
         const auto clear = [&] {
@@ -143,16 +143,20 @@ View commandOutputCard(VMStudioGuests& guests, const QUuid& id) {
             "directly onto the VM Console window to transfer them into VexoShare/VexoVM-Inbox or ~/Downloads.",
             "Yukarıdan tek tık bir reçete veya özel komut çalıştırın. İpucu: Finder'dan dosya sürükleyip çalışan VM "
             "Konsol penceresine bırakarak doğrudan VM içine aktarabilirsiniz.");
-        return VexoTitledCard(
-            {.title = vexoText("Execution Output (" + count + ")", "Komut Çıktıları (" + count + ")"),
-             .trailing = when(!log.isEmpty(), clear)},
-            {log.isEmpty() ? VexoCaption(hint) : LazyColumn(8, Leading, log, &VMGuestExecResult::id, commandResult)});
+        return VexoTitledCard({.title = vexoText("Execution Output (" + count + ")", "Komut Çıktıları (" + count + ")"),
+                               .trailing = when(!log.isEmpty(), clear)},
+                              {log.isEmpty() ? VexoCaption(hint)
+                                             : LazyColumn(8, Leading, log, &VMGuestExecResult::id, commandResult)})
+            .onChange(log.value(0).id, [&page](const QUuid& newest) { page.toRow(keyText(newest)); });
     });
 }
 
 } // namespace
 
 View VMGuestExecTabView(const InspectedMachine& shown) {
-    return VexoPage(
-        {sshAliasCard(shown), commandRunnerCard(shown), commandOutputCard(shown.studio.guests(), shown.machine.id)});
+    return Component([shown](Scroller& page) {
+        return VexoPage({sshAliasCard(shown), commandRunnerCard(shown),
+                         commandOutputCard(shown.studio.guests(), shown.machine.id, page)},
+                        &page);
+    });
 }

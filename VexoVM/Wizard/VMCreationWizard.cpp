@@ -111,6 +111,16 @@ std::optional<VMDownloadJob> VMCreationWizard::downloadOf(const VMTemplateItem& 
     return {};
 }
 
+std::optional<VMDownloadJob> VMCreationWizard::unfinishedDownload() const {
+    const auto item = form.selectedTemplate();
+    for (const VMDownloadJob& job : *studio.images().downloadJobs) {
+        const bool isChosen = form.isoPath->isEmpty() ? item && job.sourceURL.toString() == item->directISOURL
+                                                      : job.destinationPath == *form.isoPath;
+        if (isChosen && !job.isCompleted && !job.isCancelled) return job;
+    }
+    return {};
+}
+
 void VMCreationWizard::openOfficialPage(const VMTemplateItem& item) {
     studio.request(studio.images().openURLInSuiteDownloadManager(item.officialDownloadURL));
 }
@@ -139,15 +149,18 @@ void VMCreationWizard::submitCreation() {
     if (!*studio.isCreationSheetPresented) return; // a second press before the sheet has gone
     m_isSubmitted = *processorSearch == ProcessorSearch::running;
     if (m_isSubmitted) return;
+    const auto download = unfinishedDownload(); // the machine waits for it
+    if (download && form.isoPath->isEmpty()) form.attachInstallerPath(download->destinationPath, host());
     if (!refusedUser().isEmpty()) { // the machine would come up without a login
         form.step = VMCreationStep::mediaNetworkAndFeatures;
         return;
     }
     dismiss();
-    studio.request(
-        studio.createMachine(form.buildCreationRequest(), {.startImmediately = *form.startImmediately,
-                                                           .importBootDiskPath = form.bootDiskImportPath(),
-                                                           .autoProvisionSeedISO = *form.autoProvisionSeedISO}));
+    studio.request(studio.createMachine(form.buildCreationRequest(),
+                                        {.startImmediately = *form.startImmediately,
+                                         .importBootDiskPath = form.bootDiskImportPath(),
+                                         .imageDownloadURL = download ? download->sourceURL.toString() : QString(),
+                                         .autoProvisionSeedISO = *form.autoProvisionSeedISO}));
 }
 
 void VMCreationWizard::dismiss() { studio.isCreationSheetPresented = false; }

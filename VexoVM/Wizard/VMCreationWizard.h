@@ -28,6 +28,7 @@ public:
     std::optional<QString> libraryImage(const VMTemplateItem& item) const; // that an earlier download left
     void download(const VMTemplateItem& item); // and attach it, unless another image is chosen meanwhile
     std::optional<VMDownloadJob> downloadOf(const VMTemplateItem& item) const; // the newest
+    std::optional<VMDownloadJob> unfinishedDownload() const; // of the chosen image, or of the template's without one
     void openOfficialPage(const VMTemplateItem& item);
     QCoro::Task<> pickSharedFolder();
     void copyCommand(const QString& command);

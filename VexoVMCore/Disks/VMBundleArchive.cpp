@@ -354,6 +354,7 @@ VMMachineSpec importedRecord(const VMMachineSpec& manifest) {
     spec.autoRouteThroughTorOnBoot = fresh.autoRouteThroughTorOnBoot;
     spec.torPreferredExitCountry = fresh.torPreferredExitCountry;
     spec.isoInstallerPath = spec.linuxKernelPath = spec.linuxInitrdPath = std::nullopt;
+    spec.pendingSetup.reset();
     spec.linuxKernelCmdline = fresh.linuxKernelCmdline;
     spec.sharedFolders.clear();
     spec.nbdDisks.removeIf(isServedByItsHost);

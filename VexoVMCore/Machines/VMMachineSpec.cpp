@@ -38,6 +38,12 @@ void VMMachineSpec::forgetUsedPassword() {
     if (cloudInit && cloudInitSeedISOPath) cloudInit->password.clear();
 }
 
+void VMMachineSpec::giveUpPendingImage() {
+    if (!pendingSetup) return;
+    pendingSetup->diskImage = pendingSetup->downloadURL = QString();
+    if (pendingSetup->isOver()) pendingSetup.reset();
+}
+
 void VMMachineSpec::boundNumbers() {
     // Far beyond any real machine, and small enough to be added up in bytes or milliseconds.
     constexpr qint64 mostGB = 1 << 18, mostPixels = 1 << 14, mostOfAKind = 1 << 14;

@@ -5,6 +5,7 @@
 #include "VexoVMCore/Machines/VMGuestOS.h"
 #include "VexoVMCore/Machines/VMHardware.h"
 #include "VexoVMCore/Machines/VMNetworkConditionProfile.h"
+#include "VexoVMCore/Machines/VMPendingSetup.h"
 #include "VexoVMCore/Machines/VMPortForwardRule.h"
 #include "VexoVMCore/Machines/VMSharedFolder.h"
 #include "VexoVMCore/Machines/VMSnapshot.h"
@@ -45,6 +46,7 @@ struct VMMachineSpec {
     QString linuxKernelCmdline = QStringLiteral("console=hvc0 root=/dev/vda1 rw");
     std::optional<VMCloudInitConfig> cloudInit;
     std::optional<QString> cloudInitSeedISOPath;
+    std::optional<VMPendingSetup> pendingSetup;
     QList<VMExtraDisk> extraDisks;
     QList<VMNetworkBlockDisk> nbdDisks;
     QList<VMPortForwardRule> portForwards;
@@ -84,6 +86,7 @@ struct VMMachineSpec {
     void normalize();
     // What is stored or handed on carries no password once the seed image holds it.
     void forgetUsedPassword();
+    void giveUpPendingImage(); // another disc or disk takes its place
 
     static QString generateLocalMACAddress();
     static QStringList parseTags(const QString& text);
@@ -152,6 +155,7 @@ struct VMMachineSpec {
         f.field("linuxKernelCmdline", &M::linuxKernelCmdline);
         f.field("cloudInit", &M::cloudInit);
         f.field("cloudInitSeedISOPath", &M::cloudInitSeedISOPath);
+        f.field("pendingSetup", &M::pendingSetup);
         f.field("extraDisks", &M::extraDisks);
         f.field("nbdDisks", &M::nbdDisks);
         f.field("portForwards", &M::portForwards);

@@ -127,6 +127,22 @@ TEST_F(CreationSheet, TakesTheImageThatItDownloadedUnlessAnotherWasChosenMeanwhi
     }
 }
 
+TEST_F(CreationSheet, MakesTheMachineOfTheImageThatIsStillComing) {
+    const VMTemplateItem item = *VMTemplateCatalog::find("debian-13-arm64");
+    const QString image = studio.folder.filePath("debian-13-genericcloud-arm64.raw");
+    open(item);
+    studio->images().downloadJobs = QList<VMDownloadJob>{
+        {.id = QUuid::createUuid(), .sourceURL = QUrl(*item.directISOURL), .destinationPath = image}};
+    Platform::Files::replace(image, "a disk"); // by the time that the machine is made it is there
+    screen.click("Create Virtual Machine");
+    const QString disk = created().diskImagePath();
+    ASSERT_TRUE(screen.waitFor([&] { return !studio->machines->value(0).pendingSetup; }))
+        << studio.error().toStdString();
+    QFile file(disk);
+    EXPECT_TRUE(file.open(QFile::ReadOnly) && file.read(6) == "a disk");
+    EXPECT_TRUE(studio->machines->value(0).cloudInitSeedISOPath);
+}
+
 // With VEXO_GALLERY=FOLDER the pictures are kept there, to be looked at.
 TEST_F(CreationSheet, EveryStepFitsInBothLanguages) {
     const QString folder = qEnvironmentVariable("VEXO_GALLERY");

@@ -9,7 +9,7 @@ namespace {
 
 struct DiskFacts {
     QHash<QUuid, qint64> allocatedBytes, primaryBytes, diskSizeGB;
-    QSet<QUuid> hibernated, secureBoot;
+    QSet<QUuid> hibernated, secureBoot, missingInstaller;
 };
 
 DiskFacts measure(const QList<VMMachineSpec>& machines) {
@@ -27,6 +27,9 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
         }
         facts.allocatedBytes[machine.id] = bytes;
         if (machine.hasHibernatedState()) facts.hibernated += machine.id;
+        if (const QString disc = machine.isoInstallerPath.value_or(QString());
+            !disc.isEmpty() && !QFileInfo::exists(disc))
+            facts.missingInstaller += machine.id;
         if (machine.guestOS != VMGuestOS::macOS && VZConfigurationBuilder::isSecureBootEnabled(machine))
             facts.secureBoot += machine.id;
     }
@@ -53,6 +56,7 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
     studio.cachedPrimaryDiskBytes.setAll(facts.primaryBytes);
     studio.hibernatedVMIDs.setAll(facts.hibernated);
+    studio.missingInstallerVMIDs.setAll(facts.missingInstaller);
     // The studio may have been killed between growing a disk and storing that it did. A record whose size has changed
     // during the measurement knows better.
     for (const auto& machine : measured)

@@ -68,6 +68,25 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
     }
 }
 
+QCoro::Task<> VMStudioImages::fetchImage(QString title, QString url, QString path) {
+    if (co_await Platform::inBackground([path] { return QFileInfo::exists(path); })) co_return;
+    const QUuid id = downloader.startDownload(title, QUrl(url), path).id;
+    Platform::Wakeup news;
+    const Platform::Observation watched([&] {
+        (void)*downloadJobs;
+        news.wake();
+    });
+    for (;;) {
+        const VMDownloadJob job = *std::ranges::find(*downloadJobs, id, &VMDownloadJob::id);
+        if (job.isCompleted) co_return;
+        if (job.errorMessage) throw Platform::Error(*job.errorMessage);
+        const QString file = QFileInfo(path).fileName();
+        if (job.isCancelled)
+            throw Declined(vexoText("The download of " + file + " was cancelled.", file + " indirmesi iptal edildi."));
+        co_await news;
+    }
+}
+
 void VMStudioImages::presentWizardFor(const VMDownloadJob& job) {
     const QList<VMTemplateItem>& all = VMTemplateCatalog::allTemplates();
     const auto item = std::ranges::find(all, job.sourceURL.toString(), &VMTemplateItem::directISOURL);

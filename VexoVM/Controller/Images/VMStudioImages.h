@@ -21,6 +21,7 @@ public:
     void refreshCachedImages();                                            // returns at once
     Operation startInAppISODownload(VMTemplateItem item); // its official page, where it has no direct address
     Operation openURLInSuiteDownloadManager(QString url); // in the browser, where the suite has none
+    QCoro::Task<> fetchImage(QString title, QString url, QString path); // returns once it is there
     void presentWizardFor(const VMDownloadJob& job);
     Operation computeSHA256ForPickedImage();
 

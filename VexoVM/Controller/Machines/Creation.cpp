@@ -1,6 +1,7 @@
 // Machines are made, multiplied and deleted.
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Provisioning/FirstBoot.h"
 
 using Use = VMMachineClaim::Use;
 
@@ -21,13 +22,23 @@ Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wan
         logger.error("Create VM failed: " + Platform::errorText(error), "vm");
         throw;
     }
+    const VMPendingSetup setup{.diskImage = options.importBootDiskPath.value_or(QString()),
+                               .downloadURL = options.imageDownloadURL,
+                               .seed = options.autoProvisionSeedISO &&
+                                       FirstBoot::readsSeed(machine.guestOS, machine.bootMode),
+                               .boot = options.startImmediately};
+    if (!setup.isOver()) machine.pendingSetup = setup;
     const auto unsaved = co_await Platform::Failure::of(work().addMachine(machine));
     selectedSection = VMStudioSection::machines;
     logger.info(QStringLiteral("Created VM %1 [%2] at %3")
                     .arg(machine.name, Platform::rawValue(machine.guestOS), machine.bundlePath),
                 "vm");
-    Platform::onMainThread([this, alive = lifetime(), id = machine.id, options] {
-        if (alive) Platform::spawn(announced(m->provision(id, options)));
+    Platform::onMainThread([this, alive = lifetime(), id = machine.id, setup] {
+        if (!alive) return;
+        if (!setup.isOver())
+            Platform::spawn(announced(finishSetup(id)));
+        else if (setup.boot)
+            Platform::spawn(announced(startAndShow(id, {})));
     });
     // It exists all the same: asking again would make a second one.
     if (unsaved) {
@@ -40,12 +51,47 @@ Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wan
                machine.id};
 }
 
-Operation VMStudioViewModel::Private::provision(QUuid id, CreationOptions options) {
-    if (const QString source = options.importBootDiskPath.value_or(QString()); !source.isEmpty())
-        studio.tell((co_await importDisk(id, source)).text);
-    if (options.autoProvisionSeedISO) co_await studio.images().buildFirstBootSeed(id);
-    if (options.startImmediately) co_return co_await studio.startAndShow(id, {});
+Operation VMStudioViewModel::finishSetup(QUuid id) {
+    if (co_await m->completeSetup(id)) co_return co_await startAndShow(id, {});
     co_return {};
+}
+
+void VMStudioViewModel::skipSetup(const QUuid& id) {
+    updateMachine(id, [](VMMachineSpec& machine) { machine.pendingSetup.reset(); });
+}
+
+Declined VMStudioViewModel::Private::isSettingUp(const QString& name) const {
+    return Declined(vexoText("'" + name + "' is still being set up.", "'" + name + "' hâlâ hazırlanıyor."));
+}
+
+// Each thing is struck off the record when it is there: whatever ends this in between, the rest stays known.
+QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
+    if (studio.settingUpVMIDs.contains(id)) throw isSettingUp(studio.requireMachine(id).name);
+    studio.settingUpVMIDs.insert(id);
+    const auto over = atExit([this, id] { studio.settingUpVMIDs.remove(id); });
+    const auto setup = [&] { return studio.requireMachine(id).pendingSetup.value_or(VMPendingSetup()); };
+    const auto strikeOff = [&](auto VMPendingSetup::*what) {
+        studio.updateMachine(id, [&](VMMachineSpec& machine) {
+            if (machine.pendingSetup) (*machine.pendingSetup).*what = {};
+        });
+    };
+    co_await studio.hostIsKnown();
+    if (const QString url = setup().downloadURL; !url.isEmpty()) {
+        const VMMachineSpec machine = studio.requireMachine(id);
+        const QString image = setup().diskImage;
+        co_await studio.images().fetchImage(machine.name, url,
+                                            image.isEmpty() ? machine.isoInstallerPath.value_or(QString()) : image);
+        strikeOff(&VMPendingSetup::downloadURL);
+    }
+    if (const QString image = setup().diskImage; !image.isEmpty()) {
+        studio.tell((co_await importDisk(id, image)).text);
+        strikeOff(&VMPendingSetup::diskImage);
+    }
+    if (setup().seed) co_await studio.images().buildFirstBootSeed(id);
+    const bool boots = setup().boot;
+    studio.skipSetup(id); // nothing is left of it
+    co_await work.stored();
+    co_return boots;
 }
 
 Operation VMStudioViewModel::Private::importDisk(QUuid id, QString source) {

@@ -3,6 +3,7 @@
 
 Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
     const QString name = requireMachine(id).name;
+    if (settingUpVMIDs.contains(id)) throw m->isSettingUp(name);
     if (!hostCapabilities->qemuImgPath) throw co_await m->presentMissingQEMUAlert(true, name);
     MutationGuard guard{
         .actionTitleEN = "Import Disk Image",
@@ -13,7 +14,16 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
                     "' kapatılmalıdır."};
     guard.blockHibernated = false; // saved memory goes only once everything else is settled
     co_await guardMutationAllowed(id, guard);
-    const QString source = co_await work().chooseFile({.extensions = {"qcow2", "vhdx", "vmdk", "vdi"}});
+    QStringList kinds{"qcow2", "vhdx", "vmdk", "vdi"};
+    if (requireMachine(id).pendingSetup) kinds += {"img", "raw"}; // which a creation takes as well
+    const QString source = co_await work().chooseFile({.extensions = kinds});
+    if (requireMachine(id).pendingSetup) { // then it is the one that the machine lacks
+        updateMachine(id, [&](VMMachineSpec& machine) {
+            machine.pendingSetup->diskImage = source;
+            machine.pendingSetup->downloadURL.clear();
+        });
+        co_return co_await finishSetup(id);
+    }
     const QString file = QFileInfo(source).fileName();
     if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::actualAllocatedBytes,
                                         requireMachine(id).diskImagePath()) > 0)

@@ -15,7 +15,11 @@ Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
     const QString path = co_await work().chooseFile({.extensions = {"iso", "img", "dmg"}});
     guard.blockHibernated = true;
     co_await guardMutationAllowed(id, guard);
-    updateMachine(id, [&](VMMachineSpec& machine) { machine.isoInstallerPath = path; });
+    updateMachine(id, [&](VMMachineSpec& machine) {
+        machine.giveUpPendingImage();
+        machine.isoInstallerPath = path;
+    });
+    refreshDiskAndHibernationCache();
     const QString name = QFileInfo(path).fileName();
     co_return {vexoText("Mounted ISO: " + name, "ISO bağlandı: " + name)};
 }
@@ -28,7 +32,10 @@ Operation VMStudioViewModel::ejectISO(QUuid id) {
         .detailEN = QStringLiteral("'%1' must be shut down before ejecting its boot ISO media.").arg(current.name),
         .detailTR = QStringLiteral("Boot ISO medyasını çıkarmadan önce '%1' kapatılmalıdır.").arg(current.name)};
     co_await guardMutationAllowed(id, guard);
-    updateMachine(id, [](VMMachineSpec& machine) { machine.isoInstallerPath.reset(); });
+    updateMachine(id, [](VMMachineSpec& machine) {
+        machine.giveUpPendingImage();
+        machine.isoInstallerPath.reset();
+    });
     co_return {};
 }
 
@@ -43,7 +50,7 @@ static void shareOnce(VMStudioViewModel& studio, const QUuid& id, const QString&
     for (const VMMachineSpec machine = studio.requireMachine(id); const auto& folder : machine.sharedFolders)
         if (folder.hostPath == path) throw Declined();
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
-        machine.sharedFolders.append({.id = QUuid::createUuid(), .hostPath = path, .mountTag = "VexoShare"});
+        machine.sharedFolders.append({.id = QUuid::createUuid(), .hostPath = path});
     });
 }
 
@@ -55,10 +62,24 @@ Operation VMStudioViewModel::addSharedFolder(QUuid id) {
 
 Operation VMStudioViewModel::shareUSBVolumeLive(HostUSBDeviceInfo device, QUuid id) {
     if (!device.mountedVolumePath) throw Declined();
+    const QString drive = device.name, name = requireMachine(id).name;
+    const VMMachineSpec before = requireMachine(id);
+    const QString shown = before.sharedFolders.value(0).hostPath;
+    if (before.seesFolderAsDisk() && !shown.isEmpty() && shown != *device.mountedVolumePath)
+        throw Platform::Error(vexoText("'" + name + "' sees only its first shared folder. Stop sharing " + shown +
+                                           " to share '" + drive + "'.",
+                                       "'" + name + "' yalnızca ilk paylaşılan klasörünü görür. '" + drive +
+                                           "' sürücüsünü paylaşmak için " + shown + " paylaşımını kaldırın."));
     shareOnce(*this, id, *device.mountedVolumePath);
     const VMMachineSpec machine = requireMachine(id);
-    const QString drive = device.name, name = machine.name;
-    if (co_await Platform::Failure::of(engine(machine.id).hotSyncSharedFolders(machine)))
+    const bool isTakenLive = engine(id).isRunning(id) && engine(id).abilities().liveShares;
+    if (isTakenLive) {
+        if (const auto refused = co_await Platform::Failure::of(engine(id).hotSyncSharedFolders(machine))) {
+            removeSharedFolder(machine.sharedFolders.last().id, id);
+            refused.rethrow();
+        }
+    }
+    if (!isTakenLive)
         co_return {
             vexoText("USB drive '" + drive + "' is shared with '" + name + "' from its next start on.",
                      "'" + drive + "' USB sürücüsü bir sonraki açılışından itibaren '" + name + "' ile paylaşılır.")};

@@ -12,6 +12,15 @@ void VMStudioViewModel::Private::listenToEngines() {
     }
 }
 
+// For whoever looks up yesterday's. A failure is logged where it is announced.
+static void logTurn(VexoAppLogger& logger, const QString& name, VMRunState before, VMRunState now) {
+    if (now == before) return;
+    const bool wasUp = facts(before).isActive;
+    if (now == VMRunState::running && before == VMRunState::starting) logger.info("'" + name + "' has started.", "vm");
+    if (now == VMRunState::hibernated && wasUp) logger.info("'" + name + "' was hibernated.", "vm");
+    if (now == VMRunState::stopped && wasUp) logger.info("'" + name + "' has ended.", "vm");
+}
+
 void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatus status) {
     const VMRuntimeStatus before = studio.runtimeStatuses.value(id);
     const bool isActive = facts(status.state).isActive;
@@ -29,6 +38,7 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatu
                           problem
                     : problem);
     }
+    logTurn(studio.logger, studio.machine(id).value_or(VMMachineSpec()).name, before.state, status.state);
     studio.events.statusChanged.post(id, before);
     if (!isActive) machineCameToRest(id, before);
     if (isActive != facts(before.state).isActive) pollAtOnce();

@@ -29,6 +29,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     if (options.unattended && requireMachine(id).isLocked)
         throw Platform::Error(vexoText("'" + name + "' is locked — start it on the computer, with your login password.",
                                        "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."));
+    if (requireMachine(id).pendingSetup) co_await m->setUpBeforeStart(id, options.unattended);
     m->startingVMIDs.insert(id);
     const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
@@ -44,6 +45,21 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         if (options.unattended || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
     }
     throw co_await m->presentMissingQEMUAlert(false, name, requireMachine(id).architecture);
+}
+
+QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, bool unattended) {
+    const QString name = studio.requireMachine(id).name;
+    if (unattended)
+        throw Platform::Error(vexoText("'" + name + "' isn't set up yet — finish that on the computer.",
+                                       "'" + name + "' henüz hazır değil — kurulumunu bilgisayarda tamamlayın."));
+    if (studio.settingUpVMIDs.contains(id)) {
+        studio.updateMachine(id, [](VMMachineSpec& machine) {
+            if (machine.pendingSetup) machine.pendingSetup->boot = true;
+        });
+        throw Declined(
+            vexoText("'" + name + "' boots as soon as it is set up.", "'" + name + "' hazır olur olmaz başlatılacak."));
+    }
+    co_await completeSetup(id);
 }
 
 Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {
@@ -121,6 +137,7 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
     if (start.mustMountSharesAgain)
         losses << vexoText("'" + name + "' has resumed. Its shared folders must be mounted again inside the guest.",
                            "'" + name + "' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.");
+    if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("'" + name + "' runs without these disks, which can't be reached: " + disks,
                            "'" + name + "' erişilemeyen şu diskler olmadan çalışıyor: " + disks);

@@ -1,6 +1,7 @@
 #include "VexoVM/Inspector/Header/HeaderCard.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Inspector/Header/ConnectionsRow.h"
+#include "VexoVM/Inspector/Header/PendingSetupNotice.h"
 #include "VexoVM/Look/CopyCost.h"
 
 using namespace UI;
@@ -96,6 +97,6 @@ static View installProgress(const VMRuntimeStatus& status) {
 }
 
 View headerCard(const InspectedMachine& shown) {
-    return VexoCard(
-        {VexoSpread(identity(shown), runButtons(shown)), installProgress(shown.status), connectionsRow(shown)});
+    return VexoCard({VexoSpread(identity(shown), runButtons(shown)), installProgress(shown.status),
+                     pendingSetupNotice(shown), connectionsRow(shown)});
 }

@@ -75,10 +75,15 @@ View isoMediaCard(const InspectedMachine& shown) {
     const auto& path = shown.machine.isoInstallerPath;
     const View name = path ? discName(QFileInfo(*path).fileName())
                            : discName(vexoText("No boot ISO attached", "Bağlı boot ISO yok")).foreground(textSecondary);
-    return VexoTitledCard({vexoText("ISO Media, Runtime Hot-Plug & Provisioning Seed ISO",
-                                    "ISO Medyası, Çalışırken Tak-Çıkar & Kurulum Tohum ISO"),
-                           "opticaldisc.fill"},
-                          {VexoSpread(name, bootDiscButtons(shown)), seedDiscRow(shown)});
+    const bool isMissing = path && shown.studio.missingInstallerVMIDs.contains(shown.machine.id);
+    const auto missing = [&] {
+        return VexoBadge(vexoText("NOT FOUND", "BULUNAMADI"), warning).tooltip(*path).fixedSize();
+    };
+    return VexoTitledCard(
+        {vexoText("ISO Media, Runtime Hot-Plug & Provisioning Seed ISO",
+                  "ISO Medyası, Çalışırken Tak-Çıkar & Kurulum Tohum ISO"),
+         "opticaldisc.fill"},
+        {VexoSpread(Group({name, when(isMissing, missing)}), bootDiscButtons(shown)), seedDiscRow(shown)});
 }
 
 View networkDisksCard(const InspectedMachine& shown, VMStorageFormState& form) {

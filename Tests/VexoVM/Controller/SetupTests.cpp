@@ -1,0 +1,80 @@
+// What a new machine still lacks after its creation was cut short.
+#include "Tests/Support/WebServers.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+
+namespace Files = Platform::Files;
+
+namespace {
+
+struct Setup : testing::Test {
+    Setup() { request.diskSizeGB = 8; }
+    void create(const VMStudioViewModel::CreationOptions& options) {
+        ASSERT_TRUE(studio.request(studio->createMachine(request, options))) << qPrintable(studio.error());
+    }
+    bool isOver() const {
+        return eventually([&] { return !studio->settingUpVMIDs.contains(studio.id()); });
+    }
+    bool fails() const {
+        return eventually([&] { return !studio.error().isEmpty(); }) && isOver();
+    }
+    void expectWhole() const {
+        EXPECT_FALSE(studio.machine().pendingSetup) << qPrintable(studio.error());
+        EXPECT_EQ(QFileInfo(studio.machine().diskImagePath()).size(), 8ll << 30);
+        QFile disk(studio.machine().diskImagePath());
+        EXPECT_TRUE(disk.open(QFile::ReadOnly) && disk.read(8) == "bootable");
+        EXPECT_TRUE(QFile::exists(studio.machine().cloudInitSeedISOPath.value_or(QString())));
+    }
+
+    TestStudio studio;
+    VMManagerService::CreationRequest request{VMGuestOS::linux};
+    const QString image = studio.folder.filePath("system.raw");
+};
+
+TEST_F(Setup, OutlastsABrokenImageAndTheStudio) {
+    Files::replace(image, "QFI\xfb and nothing more");
+    create({.importBootDiskPath = image, .autoProvisionSeedISO = true});
+    ASSERT_TRUE(fails());
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id()))) << "it would land in the firmware's shell";
+    EXPECT_EQ(studio->status(studio.id()).state, VMRunState::stopped);
+
+    studio.studio.reset();
+    studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+    ASSERT_TRUE(studio.machine().pendingSetup);
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.unattended = true})));
+    EXPECT_TRUE(studio.error().contains("isn't set up yet"));
+    Files::replace(image, "bootable");
+    EXPECT_TRUE(studio.request(studio->finishSetup(studio.id()))) << qPrintable(studio.error());
+    expectWhole();
+}
+
+TEST_F(Setup, WaitsForTheDownloadThatItNeeds) {
+    const Nginx server("limit_rate 200k;");
+    server.put("system.raw", "bootable" + QByteArray(400 << 10, 0));
+    create({.importBootDiskPath = image,
+            .imageDownloadURL = server.url("system.raw").toString(),
+            .autoProvisionSeedISO = true});
+    ASSERT_TRUE(eventually([&] { return !studio->images().downloadJobs->isEmpty(); }));
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id())));
+    EXPECT_TRUE(studio.status().contains("boots as soon as it is set up")) << qPrintable(studio.status());
+    studio->updateMachine(studio.id(), [](VMMachineSpec& machine) { machine.pendingSetup->boot = false; });
+    ASSERT_TRUE(isOver());
+    expectWhole();
+}
+
+TEST_F(Setup, TakesAnotherImageInPlaceOfTheOneThatNeverCame) {
+    create({.importBootDiskPath = image, .imageDownloadURL = "http://127.0.0.1:1/gone", .autoProvisionSeedISO = true});
+    ASSERT_TRUE(fails());
+    const QString other = studio.folder.filePath("other.img");
+    Files::replace(other, "bootable");
+    studio.desktop.choices = {{other}};
+    EXPECT_TRUE(studio.request(studio->importAndConvertExternalDisk(studio.id()))) << qPrintable(studio.error());
+    expectWhole();
+
+    create({.importBootDiskPath = "/nowhere.raw"});
+    ASSERT_TRUE(fails());
+    studio.desktop.choices = {{"/images/installer.iso"}};
+    EXPECT_TRUE(studio.request(studio->pickISOForMachine(studio.id())));
+    EXPECT_FALSE(studio.machine().pendingSetup) << "it is installed from the disc";
+}
+
+} // namespace

@@ -1,0 +1,55 @@
+#include "VexoVM/Inspector/Header/PendingSetupNotice.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+
+using namespace UI;
+using namespace VexoGlassTokens;
+
+static QString fileName(const QString& path) { return QFileInfo(path).fileName(); }
+
+static QString whatIsMissing(const VMMachineSpec& machine) {
+    const VMPendingSetup& setup = *machine.pendingSetup;
+    QStringList missing;
+    if (const QString file = fileName(setup.diskImage); !file.isEmpty())
+        missing << vexoText("its disk, from " + file, file + " dosyasından diski");
+    else if (!setup.downloadURL.isEmpty())
+        missing << vexoText("its installer, " + fileName(*machine.isoInstallerPath),
+                            "kurulum diski " + fileName(*machine.isoInstallerPath));
+    if (setup.seed) missing << vexoText("the login for its first boot", "ilk açılış için oturum bilgileri");
+    const QString list = missing.join(vexoText(" and ", " ve "));
+    return vexoText("Still missing: " + list + ". It can't boot without them.",
+                    "Eksik olan: " + list + ". Bunlar olmadan başlatılamaz.");
+}
+
+static View progressOf(const InspectedMachine& shown) {
+    const VMPendingSetup& setup = *shown.machine.pendingSetup;
+    const auto& jobs = *shown.studio.images().downloadJobs;
+    const auto job = std::ranges::find_if(
+        jobs, [&](const VMDownloadJob& job) { return job.sourceURL.toString() == setup.downloadURL; });
+    if (setup.downloadURL.isEmpty() || job == jobs.end()) return Spinner().with(ControlSize::Small);
+    const auto showDownloads = [&studio = shown.studio] { studio.selectedSection = VMStudioSection::templates; };
+    return Row(10, {ProgressBar(job->fractionCompleted()).width(120),
+                    VexoButton(vexoText("Downloads", "İndirmeler"), "arrow.down.circle.fill", showDownloads)});
+}
+
+View pendingSetupNotice(const InspectedMachine& shown) {
+    if (!shown.machine.pendingSetup) return {};
+    VMStudioViewModel& studio = shown.studio;
+    const QUuid id = shown.machine.id;
+    if (studio.settingUpVMIDs.contains(id)) {
+        const bool isDownloading = !shown.machine.pendingSetup->downloadURL.isEmpty();
+        const QString text =
+            isDownloading ? vexoText("Waiting for the download of its image.", "İmajının indirilmesi bekleniyor.")
+                          : vexoText("Its disk is being made ready.", "Diski hazırlanıyor.");
+        const QString then =
+            shown.machine.pendingSetup->boot ? vexoText(" It boots then.", " Sonra başlatılacak.") : "";
+        return VexoNotice(text + then, VMVisualStyle::accent(),
+                          {.title = vexoText("Being set up", "Hazırlanıyor"), .trailing = progressOf(shown)});
+    }
+    const View buttons =
+        Group({VexoPrimaryButton(vexoText("Finish Setup", "Kurulumu Tamamla"), "checkmark.circle.fill",
+                                 shown.request(&VMStudioViewModel::finishSetup)),
+               VexoButton(vexoText("Do Without", "Bunlarsız Devam Et"), {}, [&studio, id] { studio.skipSetup(id); })});
+    return VexoNotice(
+        whatIsMissing(shown.machine), warning,
+        {.title = vexoText("This machine isn't finished", "Bu makine tamamlanmadı"), .trailing = buttons});
+}
