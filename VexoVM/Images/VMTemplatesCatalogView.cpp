@@ -89,7 +89,7 @@ static View checksumCard(VMStudioViewModel& studio, Scroller& page) {
 
 View VMTemplatesCatalogView(VMStudioViewModel& studio) {
     const VMStudioSection section = VMStudioSection::templates;
-    const auto body = [&studio, section](Scroller& page) {
+    const auto body = [&studio](Scroller& page) {
         return VexoPage(
             {
                 VexoPageHeading(

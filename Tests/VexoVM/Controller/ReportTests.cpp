@@ -42,6 +42,23 @@ TEST(Reports, OnlyWhatWasDoneCountsAsASuccess) {
     EXPECT_FALSE(*studio->isStatusASuccess);
 }
 
+TEST(Reports, ASuccessGoesOnceItWasSeenAndAProblemStaysAndIsLogged) {
+    TestStudio studio;
+    bool isLookedAt = false;
+    studio->isStudioWindowInFront = [&] { return isLookedAt; };
+    studio->successStays = std::chrono::milliseconds(20);
+    studio->warn("It broke.");
+    studio->tell("Done.");
+    const auto isGone = [&] { return studio.status().isEmpty(); };
+    EXPECT_FALSE(eventually(isGone, 1));
+    isLookedAt = true;
+    EXPECT_TRUE(eventually(isGone));
+    EXPECT_EQ(studio.error(), "It broke.");
+    EXPECT_EQ(studio->logger.recentEntries(1, VexoLogLevel::error).value(0).message, "It broke.");
+    await(studio->requestAndWait(studio->setTravelMode(true)));
+    EXPECT_EQ(studio.error(), "") << "what a person asks for next goes well";
+}
+
 TEST(Reports, ADiskIsCompactedAfterShutdown) {
     constexpr qint64 MiB = 1 << 20;
     TestStudio studio({"web", "burnt", "small"}, [](auto& state) {
