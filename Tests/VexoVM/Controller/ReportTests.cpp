@@ -54,7 +54,7 @@ TEST(Reports, ASuccessGoesOnceItWasSeenAndAProblemStaysAndIsLogged) {
     isLookedAt = true;
     EXPECT_TRUE(eventually(isGone));
     EXPECT_EQ(studio.error(), "It broke.");
-    EXPECT_EQ(studio->logger.recentEntries(1, VexoLogLevel::error).value(0).message, "It broke.");
+    EXPECT_EQ(studio->logger.recentEntries(1, VexoLogLevel::warn).value(0).message, "It broke.");
     await(studio->requestAndWait(studio->setTravelMode(true)));
     EXPECT_EQ(studio.error(), "") << "what a person asks for next goes well";
 }
