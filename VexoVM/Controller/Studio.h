@@ -77,7 +77,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<QString> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied
 
     // Creating.
+    bool isUnfinished(const QUuid& id) const;
     QCoro::Task<bool> completeSetup(QUuid id); // whether the machine is to boot then
+    QCoro::Task<> confirmReplacingDisk(QUuid id, QString file); // unless nothing was ever written to it
     Declined isSettingUp(const QString& name) const;
     Operation importDisk(QUuid id, QString source);
 

@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/UI/View.h"
+#include "Platform/UI/Scroll.h"
 
 class VMStudioViewModel;
 

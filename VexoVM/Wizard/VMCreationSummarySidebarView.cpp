@@ -78,6 +78,9 @@ static View loginNotice(const VMCreationWizard& wizard) {
 static View firstBootNotice(VMCreationWizard& wizard) {
     return Component([&wizard] {
         auto& form = wizard.form;
+        if (form.isoPath->isEmpty() && wizard.unfinishedDownload())
+            return sidebarCard({VexoCaption(vexoText("The machine waits for the download of its image.",
+                                                     "Makine, imajının indirilmesini bekler."))});
         if (form.isoPath->isEmpty()) return missingImageNotice(form);
         if (*form.autoProvisionSeedISO && form.canProvision()) return loginNotice(wizard);
         return when(*form.guestOS == VMGuestOS::linux && form.bootDiskImportPath(),

@@ -128,7 +128,7 @@ TEST_F(CreationSheet, TakesTheImageThatItDownloadedUnlessAnotherWasChosenMeanwhi
 }
 
 TEST_F(CreationSheet, MakesTheMachineOfTheImageThatIsStillComing) {
-    const VMTemplateItem item = *VMTemplateCatalog::find("debian-13-arm64");
+    const VMTemplateItem item = *VMTemplateCatalog::find(u"debian-13-arm64");
     const QString image = studio.folder.filePath("debian-13-genericcloud-arm64.raw");
     open(item);
     studio->images().downloadJobs = QList<VMDownloadJob>{

@@ -60,6 +60,11 @@ void VMStudioViewModel::skipSetup(const QUuid& id) {
     updateMachine(id, [](VMMachineSpec& machine) { machine.pendingSetup.reset(); });
 }
 
+bool VMStudioViewModel::Private::isUnfinished(const QUuid& id) const {
+    return studio.settingUpVMIDs.contains(id) ||
+           !studio.requireMachine(id).pendingSetup.value_or(VMPendingSetup()).isOver();
+}
+
 Declined VMStudioViewModel::Private::isSettingUp(const QString& name) const {
     return Declined(vexoText("'" + name + "' is still being set up.", "'" + name + "' hâlâ hazırlanıyor."));
 }
@@ -70,27 +75,27 @@ QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
     studio.settingUpVMIDs.insert(id);
     const auto over = atExit([this, id] { studio.settingUpVMIDs.remove(id); });
     const auto setup = [&] { return studio.requireMachine(id).pendingSetup.value_or(VMPendingSetup()); };
-    const auto strikeOff = [&](auto VMPendingSetup::*what) {
-        studio.updateMachine(id, [&](VMMachineSpec& machine) {
-            if (machine.pendingSetup) (*machine.pendingSetup).*what = {};
-        });
-    };
     co_await studio.hostIsKnown();
     if (const QString url = setup().downloadURL; !url.isEmpty()) {
         const VMMachineSpec machine = studio.requireMachine(id);
         const QString image = setup().diskImage;
         co_await studio.images().fetchImage(machine.name, url,
                                             image.isEmpty() ? machine.isoInstallerPath.value_or(QString()) : image);
-        strikeOff(&VMPendingSetup::downloadURL);
+        studio.updateMachine(id, [](VMMachineSpec& machine) {
+            if (machine.pendingSetup) machine.pendingSetup->downloadURL.clear();
+        });
     }
     if (const QString image = setup().diskImage; !image.isEmpty()) {
+        co_await confirmReplacingDisk(id, QFileInfo(image).fileName()); // the inventory may be older than the disk
         studio.tell((co_await importDisk(id, image)).text);
-        strikeOff(&VMPendingSetup::diskImage);
     }
     if (setup().seed) co_await studio.images().buildFirstBootSeed(id);
-    const bool boots = setup().boot;
-    studio.skipSetup(id); // nothing is left of it
+    studio.updateMachine(id, [](VMMachineSpec& machine) {
+        if (machine.pendingSetup) machine.pendingSetup->seed = false;
+    });
     co_await work.stored();
+    const bool boots = setup().boot; // which may have been asked for meanwhile
+    studio.skipSetup(id);
     co_return boots;
 }
 
@@ -116,6 +121,7 @@ Operation VMStudioViewModel::Private::importDisk(QUuid id, QString source) {
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         setDiskSize(machine, sizeGB);
         machine.isoInstallerPath = std::nullopt;
+        if (machine.pendingSetup) machine.pendingSetup->diskImage.clear();
     });
     studio.refreshDiskAndHibernationCache();
     co_await work.stored();

@@ -1,6 +1,17 @@
 // Disks that come from elsewhere: another product's image, or an export in the network.
 #include "VexoVM/Controller/Studio.h"
 
+QCoro::Task<> VMStudioViewModel::Private::confirmReplacingDisk(QUuid id, QString file) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::actualAllocatedBytes, machine.diskImagePath()) == 0)
+        co_return;
+    co_await studio.confirmLoss(vexoText("Replace the disk of '" + machine.name + "' with " + file + "?",
+                                         "'" + machine.name + "' diski " + file + " ile değiştirilsin mi?"),
+                                vexoText("Everything on its primary disk is erased. This can't be undone.",
+                                         "Birincil diskindeki her şey silinir. Bu işlem geri alınamaz."),
+                                vexoText("Replace Disk", "Diski Değiştir"));
+}
+
 Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
     const QString name = requireMachine(id).name;
     if (settingUpVMIDs.contains(id)) throw m->isSettingUp(name);
@@ -15,9 +26,9 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
     guard.blockHibernated = false; // saved memory goes only once everything else is settled
     co_await guardMutationAllowed(id, guard);
     QStringList kinds{"qcow2", "vhdx", "vmdk", "vdi"};
-    if (requireMachine(id).pendingSetup) kinds += {"img", "raw"}; // which a creation takes as well
+    if (m->isUnfinished(id)) kinds += {"img", "raw"}; // which a creation takes as well
     const QString source = co_await work().chooseFile({.extensions = kinds});
-    if (requireMachine(id).pendingSetup) { // then it is the one that the machine lacks
+    if (m->isUnfinished(id)) { // then it is the one that the machine lacks
         updateMachine(id, [&](VMMachineSpec& machine) {
             machine.pendingSetup->diskImage = source;
             machine.pendingSetup->downloadURL.clear();
@@ -25,13 +36,7 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
         co_return co_await finishSetup(id);
     }
     const QString file = QFileInfo(source).fileName();
-    if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::actualAllocatedBytes,
-                                        requireMachine(id).diskImagePath()) > 0)
-        co_await confirmLoss(vexoText("Replace the disk of '" + name + "' with " + file + "?",
-                                      "'" + name + "' diski " + file + " ile değiştirilsin mi?"),
-                             vexoText("Everything on its primary disk is erased. This can't be undone.",
-                                      "Birincil diskindeki her şey silinir. Bu işlem geri alınamaz."),
-                             vexoText("Replace Disk", "Diski Değiştir"));
+    co_await m->confirmReplacingDisk(id, file);
     co_await authorizeLockedVMIfNeeded(id, "Replace the disk of", "Diski Değiştir");
     guard.blockHibernated = true;
     co_await guardMutationAllowed(id, guard); // it may have run while the questions stood

@@ -29,7 +29,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     if (options.unattended && requireMachine(id).isLocked)
         throw Platform::Error(vexoText("'" + name + "' is locked — start it on the computer, with your login password.",
                                        "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."));
-    if (requireMachine(id).pendingSetup) co_await m->setUpBeforeStart(id, options.unattended);
+    if (m->isUnfinished(id)) co_await m->setUpBeforeStart(id, options.unattended);
     m->startingVMIDs.insert(id);
     const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
@@ -52,13 +52,12 @@ QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, bool unatte
     if (unattended)
         throw Platform::Error(vexoText("'" + name + "' isn't set up yet — finish that on the computer.",
                                        "'" + name + "' henüz hazır değil — kurulumunu bilgisayarda tamamlayın."));
-    if (studio.settingUpVMIDs.contains(id)) {
-        studio.updateMachine(id, [](VMMachineSpec& machine) {
-            if (machine.pendingSetup) machine.pendingSetup->boot = true;
-        });
+    studio.updateMachine(id, [](VMMachineSpec& machine) {
+        if (machine.pendingSetup) machine.pendingSetup->boot = true;
+    });
+    if (studio.settingUpVMIDs.contains(id))
         throw Declined(
             vexoText("'" + name + "' boots as soon as it is set up.", "'" + name + "' hazır olur olmaz başlatılacak."));
-    }
     co_await completeSetup(id);
 }
 

@@ -10,10 +10,10 @@ static QString whatIsMissing(const VMMachineSpec& machine) {
     const VMPendingSetup& setup = *machine.pendingSetup;
     QStringList missing;
     if (const QString file = fileName(setup.diskImage); !file.isEmpty())
-        missing << vexoText("its disk, from " + file, file + " dosyasından diski");
+        missing << vexoText("its disk (" + file + ")", "diski (" + file + ")");
     else if (!setup.downloadURL.isEmpty())
-        missing << vexoText("its installer, " + fileName(*machine.isoInstallerPath),
-                            "kurulum diski " + fileName(*machine.isoInstallerPath));
+        missing << vexoText("its installer (" + fileName(*machine.isoInstallerPath) + ")",
+                            "kurulum diski (" + fileName(*machine.isoInstallerPath) + ")");
     if (setup.seed) missing << vexoText("the login for its first boot", "ilk açılış için oturum bilgileri");
     const QString list = missing.join(vexoText(" and ", " ve "));
     return vexoText("Still missing: " + list + ". It can't boot without them.",
@@ -32,7 +32,7 @@ static View progressOf(const InspectedMachine& shown) {
 }
 
 View pendingSetupNotice(const InspectedMachine& shown) {
-    if (!shown.machine.pendingSetup) return {};
+    if (!shown.machine.pendingSetup || shown.machine.pendingSetup->isOver()) return {};
     VMStudioViewModel& studio = shown.studio;
     const QUuid id = shown.machine.id;
     if (studio.settingUpVMIDs.contains(id)) {
