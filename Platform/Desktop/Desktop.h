@@ -30,6 +30,7 @@ struct Alert {
     QList<Button> buttons;
     std::optional<QString> suppression; // the text of a box such as "Remember my choice"
     std::optional<Field> field;
+    bool isForAllWindows = false; // else the others go on being used while it stands over one
 };
 
 struct AlertAnswer {

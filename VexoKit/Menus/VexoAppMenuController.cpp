@@ -12,6 +12,7 @@
 #include <QKeyEvent>
 #include <QMenuBar>
 #include <QPointer>
+#include <QWindow>
 
 namespace {
 
@@ -81,7 +82,7 @@ public:
 
 protected:
     bool eventFilter(QObject* target, QEvent* event) override {
-        if (event->type() != QEvent::KeyPress || !target->isWindowType() || !QApplication::activeModalWidget() ||
+        if (event->type() != QEvent::KeyPress || !target->isWindowType() || !static_cast<QWindow*>(target)->isModal() ||
             static_cast<QKeyEvent*>(event)->keyCombination() != quitKey)
             return false;
         m_quit();

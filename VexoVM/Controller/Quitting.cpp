@@ -63,6 +63,7 @@ QCoro::Task<> VMStudioViewModel::Private::askAboutSlowGuests() {
         Platform::Alert alert = forceOffQuestion();
         alert.message = vexoText("VexoVM quits once these have shut down: " + list,
                                  "Şunlar kapandığında VexoVM'den çıkılacak: " + list);
+        alert.isForAllWindows = true;
         studio.desktop.activate();
         const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
         if (answer.button != 1) continue;

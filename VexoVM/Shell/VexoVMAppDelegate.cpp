@@ -203,7 +203,8 @@ QCoro::Task<bool> VexoVMAppDelegate::mayCutOffWork() {
         .style = Platform::Alert::Style::warning,
         .buttons = {{.title = vexoText("Finish, Then Quit", "Bitir, Sonra Çık"), .isDefault = true},
                     {.title = vexoText("Quit Now", "Şimdi Çık"), .destructive = true},
-                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}};
+                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
+        .isForAllWindows = true};
     m_desktop.activate();
     const Platform::AlertAnswer answer = co_await m_desktop.ask(alert);
     if (answer.button == 0) co_await m_viewModel.work().finished();
@@ -229,7 +230,8 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
                     {.title = vexoText("Shut Down & Quit", "Kapat ve Çık")},
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
         .suppression =
-            vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)")};
+            vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)"),
+        .isForAllWindows = true};
     if (!whyNot.isEmpty()) {
         alert.style = Platform::Alert::Style::warning;
         alert.information += "\n\n" + whyNot;

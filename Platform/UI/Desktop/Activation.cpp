@@ -32,8 +32,7 @@ void placeOnScreen(QWidget* window, QSize wishedSize) {
     window->move(room.center() - QRect({}, window->size().grownBy(usualFrame)).center());
 }
 
-// A question or sheet over a window takes the keyboard in its place.
-static QWindow* foremostOver(QWindow* window) {
+QWindow* foremostOver(QWindow* window) {
     if (auto* modal = QGuiApplication::modalWindow(); modal && modal->modality() == Qt::ApplicationModal) return modal;
     const auto windows = QGuiApplication::topLevelWindows();
     for (auto at = windows.rbegin(); at != windows.rend(); ++at) // the newest covers the others

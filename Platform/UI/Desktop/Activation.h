@@ -3,6 +3,7 @@
 #include <QSize>
 #include <QString>
 class QWidget;
+class QWindow;
 
 namespace UI {
 
@@ -14,6 +15,9 @@ void placeOnScreen(QWidget* window, QSize wishedSize);
 
 // The largest content that a window can have on its screen, with its frame in sight.
 QSize roomOnScreen(const QWidget* window);
+
+// The window itself, or the question or sheet over it, which takes the keyboard in its place.
+QWindow* foremostOver(QWindow* window);
 
 // Shows the window, no longer minimised, in front of all others and with the focus.
 void bringToFront(QWidget* window);

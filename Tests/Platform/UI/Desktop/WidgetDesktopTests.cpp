@@ -10,6 +10,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QWindow>
 #include <gtest/gtest.h>
 
 using namespace Platform;
@@ -23,7 +24,7 @@ struct Question {
         }(desktop, std::move(alert), answer);
         QCoreApplication::processEvents();
         for (auto* root : UI::Root::all())
-            if (root->isVisible()) window = root;
+            if (root->isActiveWindow()) window = root;
     }
     void type(QWidget* into, const QString& text, int key = 0) {
         QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text);
@@ -76,6 +77,41 @@ TEST(WidgetDesktop, ClosingAQuestionCancelsIt) {
     question.window->close();
     ASSERT_TRUE(eventually([&] { return question.answer.has_value(); }));
     EXPECT_EQ(question.answer->button, 1);
+}
+
+TEST(WidgetDesktop, AQuestionLocksOnlyTheWindowThatItStandsOver) {
+    struct Window : QWidget {
+        Window() {
+            show();
+            eventually([&] { return windowHandle()->isExposed(); });
+        }
+        bool event(QEvent* event) override {
+            if (event->type() == QEvent::WindowBlocked) isBlocked = true;
+            if (event->type() == QEvent::WindowUnblocked) isBlocked = false;
+            return QWidget::event(event);
+        }
+        bool isBlocked = false;
+    } studio, console;
+    console.activateWindow();
+    ASSERT_TRUE(eventually([&] { return console.isActiveWindow(); }));
+    const auto locked = [&] { return std::pair(studio.isBlocked, console.isBlocked); };
+    {
+        Question first({.buttons = {{.title = "Shut Down"}}});
+        EXPECT_EQ(locked(), std::pair(false, true));
+        studio.activateWindow();
+        ASSERT_TRUE(eventually([&] { return studio.isActiveWindow(); }));
+        Question second({.buttons = {{.title = "Delete"}}});
+        EXPECT_EQ(locked(), std::pair(true, true));
+        second.window->close();
+        ASSERT_TRUE(eventually([&] { return second.answer.has_value(); }));
+        EXPECT_EQ(locked(), std::pair(false, true));
+        first.window->close();
+        ASSERT_TRUE(eventually([&] { return first.answer.has_value(); }));
+    }
+    Question quitting({.buttons = {{.title = "Quit"}}, .isForAllWindows = true});
+    EXPECT_EQ(locked(), std::pair(true, true));
+    quitting.window->close();
+    ASSERT_TRUE(eventually([&] { return quitting.answer.has_value(); }));
 }
 
 TEST(WidgetDesktop, ConcealedTextsAreMarked) {
