@@ -28,7 +28,10 @@ static View header(VMConsole& console) {
                    Spacer(),
                    Button("Ctrl+C", [&console, id] { console.actions.sendSerialCtrlC(id); }),
                    Button(vexoText("Copy", "Kopyala"),
-                          [&console] { console.actions.desktop.setClipboardText(console.session.serialLog()); }),
+                          [&console] {
+                              const QString shown = SerialLogView::readable(console.session.serialLog());
+                              console.actions.desktop.setClipboardText(shown);
+                          }),
                    Button(vexoText("Clear", "Temizle"), [&console, id] { console.actions.clearSerialOutput(id); }),
                    Button(Symbol("xmark"), [&console] { console.ui.isSerialDrawerOpen = false; })
                        .with(borderlessButton())

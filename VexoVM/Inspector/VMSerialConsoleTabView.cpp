@@ -18,7 +18,10 @@ static View serialHeading(const InspectedMachine& shown) {
              Group({VexoButton("Ctrl+C", {}, [&studio, id] { studio.sendSerialCtrlC(id); })
                         .disabled(!facts(shown.status.state).isUp),
                     VexoButton(vexoText("Copy Log", "Kopyala"), {},
-                               [&studio, id] { studio.desktop.setClipboardText(studio.serialBuffers.value(id)); }),
+                               [&studio, id] {
+                                   const QString shown = SerialLogView::readable(studio.serialBuffers.value(id));
+                                   studio.desktop.setClipboardText(shown);
+                               }),
                     VexoButton(vexoText("Clear", "Temizle"), {}, [&studio, id] { studio.clearSerialOutput(id); })})});
 }
 

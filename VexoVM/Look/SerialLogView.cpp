@@ -68,7 +68,7 @@ static qsizetype lostBefore(const QString& old, const QString& text) {
 
 // What a terminal would obey and a text can't show: a backspace takes its character along, a return to the start of
 // a line begins a new one, and the rest goes.
-QString SerialLogView::readable(const QString& text) {
+static QString withoutControls(const QString& text) {
     const auto isControl = [](QChar c) {
         return (c < u' ' && c != u'\n' && c != u'\t') || (c >= u'\x7f' && c < u'\xa0');
     };
@@ -88,9 +88,16 @@ QString SerialLogView::readable(const QString& text) {
     return plain;
 }
 
+// Programs that draw a whole screen leave empty lines below what they say: who follows the end would see only those.
+QString SerialLogView::readable(const QString& log) {
+    QString text = withoutControls(log);
+    const auto last = std::find_if_not(text.rbegin(), text.rend(), [](QChar c) { return c.isSpace(); });
+    if (const qsizetype end = text.indexOf(u'\n', text.rend() - last); end >= 0) text.truncate(end);
+    return text;
+}
+
 void SerialLogView::show(const QString& latest) {
-    QString text = readable(latest);
-    if (text.endsWith(u'\n')) text.chop(1); // the last line's end would take a line's room for nothing
+    const QString text = readable(latest);
     if (text == m_text) return;
     const qsizetype lost = lostBefore(m_text, text);
     QScrollBar* bar = verticalScrollBar();

@@ -13,7 +13,7 @@ public:
 
     using QPlainTextEdit::show;
     void show(const QString& latest); // all of the text
-    static QString readable(const QString& text); // without what a terminal would obey
+    static QString readable(const QString& log); // the text of it that a person sees
 
 protected:
     void contextMenuEvent(QContextMenuEvent* event) override;

@@ -85,6 +85,17 @@ TEST(SerialLog, drawsNoControlCharacters) {
     EXPECT_EQ(view.toPlainText(), u"# ls\n10%\n20%\tdone"_s);
 }
 
+TEST(SerialLog, endsWhereTheTextDoes) {
+    SerialLogView view;
+    for (const auto& [log, shown] :
+         {std::pair{u"PID CMD\n  1 init  \n   \n\n\x1b[J\n"_s, u"PID CMD\n  1 init  "_s},
+          {u"PID CMD\n  1 init  \n   \n\n\x1b[J\n# "_s, u"PID CMD\n  1 init  \n   \n\n\n# "_s},
+          {u"\n \n"_s, QString()}}) {
+        view.show(log);
+        EXPECT_EQ(view.toPlainText(), shown);
+    }
+}
+
 TEST(SerialLog, showsAllOfItsLastLine) {
     for (const int width : {820, 1280}) {
         SerialLogView view;
