@@ -86,8 +86,11 @@ Operation askAndDeleteStack(VMStudioViewModel& studio, VMStackSpec stack) {
 View stackMember(VMStudioViewModel& studio, const VMMachineSpec& machine, qsizetype place) {
     return VexoWell(Row(8, {Text(QString::number(place)).font(11, QFont::Bold).monospaced().foreground(textSecondary),
                             Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
-                            Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1).fillWidth(Leading),
-                            VMRunStatePill(studio.status(machine.id)).fixedSize()}));
+                            // One above the other: beside a long state no room would be left for the name.
+                            Column(4, Leading,
+                                   {Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1),
+                                    VMRunStatePill(studio.status(machine.id)).fixedSize()})
+                                .fillWidth(Leading)}));
 }
 
 // The banner has told how it went.
