@@ -18,11 +18,11 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-View menu(const QString& symbol, const QColor& color, const QString& help, Menu items) {
+View menu(const QString& symbol, const QColor& color, const QString& help, Menu items, const QString& more = {}) {
     return MenuButton(Symbol(symbol).font(14).foreground(color).size(24, 22), std::move(items), help)
         .with(borderlessButton())
         .fixedSize()
-        .tooltip(help);
+        .tooltip(help + more);
 }
 
 View button(const QString& symbol, const QColor& color, const QString& help, std::function<void()> action,
@@ -218,12 +218,13 @@ View VMConsoleActionCluster(VMConsole& console) {
                      vexoText("Live Memory Ballooning (Reclaim RAM to Mac)",
                               "Canlı Bellek Balonu (RAM'i Mac'e Geri Ver)"),
                      [&console] { return balloonMenu(console); }),
-                menu(captures ? "keyboard.fill" : "keyboard", captures ? accent : plain,
-                     captures ? vexoText("Keyboard Chords, Type Clipboard & System Keys (Captured)",
-                                         "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Yakalanıyor)")
-                              : vexoText("Keyboard Chords, Type Clipboard & System Keys (Host)",
-                                         "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Ana Sistem)"),
-                     [&console] { return keyboardMenu(console); }),
+                menu(
+                    captures ? "keyboard.fill" : "keyboard", captures ? accent : plain,
+                    captures ? vexoText("Keyboard Chords, Type Clipboard & System Keys (Captured)",
+                                        "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Yakalanıyor)")
+                             : vexoText("Keyboard Chords, Type Clipboard & System Keys (Host)",
+                                        "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Ana Sistem)"),
+                    [&console] { return keyboardMenu(console); }, u'\n' + releaseHint()),
                 when((guestOS == VMGuestOS::linux || guestOS == VMGuestOS::bsd) && spec.enableSerialConsole,
                      [&] {
                          const View toggle =
@@ -268,12 +269,14 @@ View VMConsoleActionCluster(VMConsole& console) {
                     vexoText("Screenshot VM Display (Desktop + Clipboard)", "VM Ekran Görüntüsü Al (Masaüstü + Pano)"),
                     [&console] { Platform::spawn(takeScreenshot(console)); }),
                 Divider().height(16).padding(2, 0),
-                when(console.action(VMMachineAction::hibernate).isAvailable(),
+                // It stays while the memory is saved: a second click would meet the button that moved into its place.
+                when(!status.isBurnerSession && console.actions.abilities(spec).hibernate,
                      [&] {
                          return button("moon.zzz.fill", plain,
                                        vexoText("Hibernate (Save RAM state to disk)",
                                                 "Hazırda Beklet (RAM durumunu diske kaydet)"),
-                                       [&console] { console.run(VMMachineAction::hibernate); });
+                                       [&console] { console.run(VMMachineAction::hibernate); })
+                             .disabled(!console.action(VMMachineAction::hibernate).isAvailable());
                      }),
                 button(isPaused ? "play.fill" : "pause.fill", plain,
                        isPaused ? vexoText("Resume VM", "VM'i Sürdür") : vexoText("Pause VM", "VM'i Duraklat"),

@@ -29,7 +29,8 @@ public:
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins({});
         layout->setSpacing(0);
-        layout->setMenuBar(owner.m_menus.makeMenuBar(this));
+        m_menuBar = owner.m_menus.makeMenuBar(this);
+        layout->setMenuBar(m_menuBar);
         m_root = std::make_unique<UI::Root>([this] { return VMConsoleWindowView(m_console); }, this);
         layout->addWidget(m_root.get());
         m_console.ui.captureKeys = !UI::isUnderWayland() && owner.m_viewModel.settings->captureSystemKeysByDefault;
@@ -42,6 +43,12 @@ public:
     VMConsole& console() { return m_console; }
 
 protected:
+    void changeEvent(QEvent* event) override {
+        QWidget::changeEvent(event);
+        // The whole screen is the guest's. The shortcuts of a bar that is hidden would be dead.
+        if (event->type() == QEvent::WindowStateChange)
+            m_menuBar->setMaximumHeight(isFullScreen() ? 0 : QWIDGETSIZE_MAX);
+    }
     void closeEvent(QCloseEvent* event) override {
         event->ignore(); // the owner closes it
         m_owner.windowShouldClose(m_console.session.vmID);
@@ -50,6 +57,7 @@ protected:
 private:
     VMConsoleWindowController& m_owner;
     VMConsole m_console;
+    QMenuBar* m_menuBar = nullptr;
     std::unique_ptr<UI::Root> m_root; // its views use the console
 };
 

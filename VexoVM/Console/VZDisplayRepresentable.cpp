@@ -1,6 +1,7 @@
 #include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Console/ScreenSizeAgreement.h"
 #include <QKeyEvent>
 #include <QPainter>
 #include <QWindow>
@@ -23,22 +24,13 @@ public:
         m_bridge.onCursor = [this](const QImage& shape, QPoint hotSpot) { showCursor(shape, hotSpot); };
         m_bridge.onResize = [this] {
             arrange();
-            guestResized();
+            m_size.setShown(m_bridge.display()->size());
         };
         m_bridge.onOpen = [this] {
             arrange();
-            m_mayBeRestored = !m_bridge.wasOpenedAtBoot();
-            if (m_mayBeRestored)
-                askForSize();
-            else if (m_resizesGuest)
-                m_bridge.display()->requestSize(wantedSize()); // the guest starts with it
+            m_size.setRoom(roomForGuest());
+            m_size.begin(m_bridge.wasOpenedAtBoot());
         };
-        m_resize.setSingleShot(true);
-        m_resize.setInterval(250); // a window on its way passes through many sizes
-        m_resize.callOnTimeout([this] { resizeGuest(); });
-        m_answer.setSingleShot(true);
-        m_answer.setInterval(2000);
-        m_answer.callOnTimeout([this] { guestKeptSilent(); });
         m_hold.setSingleShot(true);
         m_hold.setInterval(150);
         m_hold.callOnTimeout([this] {
@@ -52,7 +44,11 @@ public:
         m_options = std::make_unique<Platform::Observation>([this] {
             m_capturesKeys = m_console.ui.captureKeys.get();
             holdKeyboard(hasFocus() && m_capturesKeys);
-            if (std::exchange(m_resizesGuest, m_console.ui.autoResizeDisplay.get()) != m_resizesGuest) askForSize();
+            m_size.setWanted(m_console.ui.autoResizeDisplay.get());
+        });
+        m_standstill = std::make_unique<Platform::Observation>([this] {
+            m_standsStill = m_console.session.inputRefusal().has_value();
+            update();
         });
     }
     ~GuestScreen() override {
@@ -77,8 +73,6 @@ protected:
     }
     void focusInEvent(QFocusEvent*) override {
         holdKeyboard(m_capturesKeys);
-        if (!*m_console.ui.notice && !std::exchange(m_hasToldRelease, true)) // a warning matters more
-            m_console.note(vexoText("Release keys: ", "Tuşları bırak: ") + releaseChordText());
         m_console.actions.guests().lastConsoleWithKeyboard = m_console.session.vmID;
         m_bridge.offerClipboard();
     }
@@ -87,7 +81,11 @@ protected:
         releaseKeys();
     }
 
-    void mousePressEvent(QMouseEvent* event) override { pointerMoved(event); }
+    void mousePressEvent(QMouseEvent* event) override {
+        if (!*m_console.ui.notice && !std::exchange(m_hasToldRelease, true)) // a warning matters more
+            m_console.note(releaseHint());
+        pointerMoved(event);
+    }
     void mouseReleaseEvent(QMouseEvent* event) override { pointerMoved(event); }
     void mouseMoveEvent(QMouseEvent* event) override { pointerMoved(event); }
     void mouseDoubleClickEvent(QMouseEvent* event) override { pointerMoved(event); }
@@ -106,11 +104,17 @@ protected:
     void resizeEvent(QResizeEvent*) override {
         m_overlay->resize(size());
         arrange();
-        askForSize();
+        m_size.setRoom(roomForGuest());
     }
 
     void paintEvent(QPaintEvent* event) override {
         QPainter painter(this);
+        paintGuest(painter, event);
+        if (m_standsStill) painter.fillRect(event->rect(), QColor(0, 0, 0, 150)); // not one that hangs
+    }
+
+private:
+    void paintGuest(QPainter& painter, QPaintEvent* event) {
         const QRect picture = m_picture.toAlignedRect();
         for (const QRect& rect : event->region().subtracted(picture)) painter.fillRect(rect, Qt::black);
         if (!m_bridge.display()) return painter.fillRect(picture, Qt::black);
@@ -128,7 +132,6 @@ protected:
         });
     }
 
-private:
     // ---- where the picture stands
     QSize room() const { return size() * devicePixelRatioF(); } // in the screen's own pixels
 
@@ -157,43 +160,9 @@ private:
     }
     // With the drawer below it closed. A drawer that opens makes the picture smaller, and not the guest's screen: a
     // desktop would move its windows each time, and a Linux text console would lose its last lines, where one types.
-    QSize wantedSize() const {
+    QSize roomForGuest() const {
         const int top = mapTo(window(), QPoint()).y();
         return QSize(width(), window()->height() - top) * devicePixelRatioF();
-    }
-    void askForSize() {
-        if (m_resizesGuest && m_bridge.display() && m_bridge.display()->size() != wantedSize()) m_resize.start();
-    }
-    // A Linux text console never gets larger than it started, and loses its last lines, where one types, when the
-    // screen gets smaller. So a guest first has to show that it can grow, and until then its picture is scaled.
-    void resizeGuest() {
-        if (!m_bridge.display()) return;
-        const QSize now = m_bridge.display()->size(), wanted = wantedSize();
-        if (now.isEmpty()) return m_resize.start(); // its first picture is still to come
-        const bool grows = wanted.width() > now.width() || wanted.height() > now.height();
-        // A text console that was made smaller comes back from saved memory in its first size, but draws only the part
-        // that it showed, until it hears of that size.
-        if (std::exchange(m_mayBeRestored, false) && !grows) m_bridge.display()->requestSize(now);
-        if (now == wanted || (!grows && !m_guestFollows)) return;
-        if (m_asked.isEmpty()) m_before = now;
-        m_asked.append(wanted);
-        m_answer.start();
-        m_bridge.display()->requestSize(wanted);
-    }
-    void guestResized() {
-        const QSize now = m_bridge.display()->size();
-        if (m_asked.isEmpty() || now == m_before) return;
-        const bool answers = m_asked.contains(now);
-        if (answers && now != m_asked.last()) return; // the rest follows
-        m_asked.clear();
-        m_guestFollows = answers && m_answer.isActive(); // a guest that boots meanwhile has shown nothing
-        if (!answers) m_bridge.display()->requestSize(m_before);
-    }
-    // A text console that can't grow falls back on a standard size within its own. Below the smallest it goes dark.
-    void guestKeptSilent() {
-        if (m_asked.isEmpty() || (m_before.width() >= 640 && m_before.height() >= 480)) return;
-        m_asked.clear();
-        m_bridge.display()->requestSize(m_before);
     }
 
     // ---- pointer
@@ -223,6 +192,7 @@ private:
         const bool pressed = event->type() == QEvent::KeyPress;
         if (pressed && code == KEY_G && isHeld(KEY_LEFTCTRL, KEY_RIGHTCTRL) && isHeld(KEY_LEFTALT, KEY_RIGHTALT))
             return clearFocus();
+        if (const auto refusal = m_console.session.inputRefusal(); pressed && refusal) m_console.tellError(*refusal);
         if (pressed)
             m_held.insert(code);
         else if (!m_held.remove(code))
@@ -248,17 +218,14 @@ private:
     VZDisplayBridge& m_bridge;
     QRectF m_picture;   // where the guest's picture stands
     double m_scale = 1; // the screen's pixels for one of the guest
-    QTimer m_resize, m_hold;
-    QList<QSize> m_asked; // what the guest hasn't answered yet
-    QTimer m_answer;
-    QSize m_before;
-    bool m_guestFollows = false, m_mayBeRestored = false;
+    ScreenSizeAgreement m_size{[this](QSize size) { m_bridge.display()->requestSize(size); }};
+    QTimer m_hold;
     QSet<int> m_held;
     int m_wheel = 0;
     bool m_hasToldRelease = false; // said once a window
-    bool m_capturesKeys = false, m_holdsKeyboard = false, m_resizesGuest = false;
+    bool m_capturesKeys = false, m_holdsKeyboard = false, m_standsStill = false;
     UI::Root* m_overlay = nullptr;
-    std::unique_ptr<Platform::Observation> m_options, m_overlaid;
+    std::unique_ptr<Platform::Observation> m_options, m_standstill, m_overlaid;
 };
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include <QAbstractButton>
+#include <QMenuBar>
 
 using namespace Qt::StringLiterals;
 
@@ -96,6 +97,33 @@ TEST_F(Consoles, neverHibernateWhatIsThrownAway) {
     ASSERT_EQ(studio.desktop.alerts.size(), 1);
     EXPECT_EQ(studio.desktop.alerts[0].message, u"Close Burner Sandbox 'Web'?"_s);
     EXPECT_EQ(windows().size(), 1);
+}
+
+// The second click of a double click would press the button that moved below the pointer.
+TEST_F(Consoles, keepEachButtonInItsPlaceWhileTheMemoryIsSaved) {
+    const auto button = [](const QString& name) -> QAbstractButton* {
+        for (auto* button : windows().first()->findChildren<QAbstractButton*>())
+            if (button->accessibleName() == name) return button;
+        return nullptr;
+    };
+    const QString hibernate = u"Hibernate (Save RAM state to disk)"_s;
+    ASSERT_TRUE(eventually([&] { return button(hibernate) && button(hibernate)->isEnabled(); }));
+    const QPoint place = button(hibernate)->mapToGlobal(QPoint());
+    studio.report(VMRunState::savingState);
+    ASSERT_TRUE(eventually([&] { return !button(hibernate) || !button(hibernate)->isEnabled(); }));
+    ASSERT_TRUE(button(hibernate));
+    EXPECT_EQ(button(hibernate)->mapToGlobal(QPoint()), place);
+}
+
+TEST_F(Consoles, giveTheGuestTheWholeScreen) {
+    QWidget* window = windows().first();
+    const auto* bar = window->findChild<QMenuBar*>();
+    ASSERT_GT(bar->height(), 0);
+    window->setWindowState(Qt::WindowFullScreen);
+    EXPECT_TRUE(eventually([&] { return bar->height() == 0; }));
+    EXPECT_TRUE(bar->isVisible()) << "its shortcuts go on working";
+    window->setWindowState(Qt::WindowNoState);
+    EXPECT_TRUE(eventually([&] { return bar->height() > 0; }));
 }
 
 TEST_F(Consoles, askNothingOfAMachineThatEndedMeanwhile) {

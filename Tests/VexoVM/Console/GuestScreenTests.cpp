@@ -65,9 +65,9 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     key(KEY_A, QEvent::KeyPress);
     screen->clearFocus();
     screen->setFocus();
-    for (const int code : {KEY_B, KEY_ENTER})
+    for (const int code : {KEY_B, KEY_NUMLOCK, KEY_KP7, KEY_KP8, KEY_ENTER})
         for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) key(code, type);
-    EXPECT_TRUE(eventually([&] { return serial().contains(u"[Ab]"_s); })) << serial().toStdString();
+    EXPECT_TRUE(eventually([&] { return serial().contains(u"[Ab78]"_s); })) << serial().toStdString();
 
     const auto frame = await(consoles.captureDisplayFrame(id, 400, 1));
     ASSERT_TRUE(frame);
@@ -83,7 +83,17 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     EXPECT_EQ(studio.error(), u"The guest can't show 1920 × 1200."_s);
     EXPECT_EQ(studio.status(), QString());
 
+    const auto brightest = [&] {
+        const QImage picture = screen->grab().toImage();
+        int lightness = 0;
+        for (int y = 0; y < picture.height(); ++y)
+            for (int x = 0; x < picture.width(); ++x)
+                lightness = std::max(lightness, picture.pixelColor(x, y).lightness());
+        return lightness;
+    };
+    const int running = brightest();
     await(studio->togglePause(id));
+    EXPECT_TRUE(eventually([&] { return brightest() < running / 2; })) << "a paused guest is told from one that hangs";
     await(studio->gracefulShutdown(id));
     EXPECT_EQ(studio->status(id).state, VMRunState::stopping) << "a paused guest goes on, to hear the request";
 

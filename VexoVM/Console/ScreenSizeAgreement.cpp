@@ -1,0 +1,66 @@
+#include "VexoVM/Console/ScreenSizeAgreement.h"
+
+using namespace std::chrono_literals;
+
+ScreenSizeAgreement::ScreenSizeAgreement(std::function<void(QSize)> ask) : m_ask(std::move(ask)) {
+    m_settling.setSingleShot(true);
+    m_settling.setInterval(250ms); // a window on its way passes through many sizes
+    m_settling.callOnTimeout([this] { roomHasSettled(); });
+    m_patience.setSingleShot(true);
+    m_patience.setInterval(2s);
+    m_patience.callOnTimeout([this] { guestKeptSilent(); });
+}
+
+void ScreenSizeAgreement::setWanted(bool wanted) {
+    if (std::exchange(m_isWanted, wanted) != wanted) askSoon();
+}
+
+void ScreenSizeAgreement::setRoom(QSize room) {
+    m_room = room;
+    askSoon();
+}
+
+void ScreenSizeAgreement::begin(bool guestBoots) {
+    m_hasBegun = true;
+    m_mayBeRestored = !guestBoots;
+    if (m_mayBeRestored)
+        askSoon();
+    else if (m_isWanted)
+        m_ask(m_room); // the guest starts with it
+}
+
+void ScreenSizeAgreement::askSoon() {
+    if (m_isWanted && m_hasBegun && m_shown != m_room) m_settling.start();
+}
+
+void ScreenSizeAgreement::roomHasSettled() {
+    if (!m_isWanted) return; // any more
+    if (m_shown.isEmpty()) return m_settling.start(); // its first picture is still to come
+    const bool grows = m_room.width() > m_shown.width() || m_room.height() > m_shown.height();
+    // A text console that was made smaller comes back from saved memory in its first size, but draws only the part that
+    // it showed, until it hears of that size.
+    if (std::exchange(m_mayBeRestored, false) && !grows) m_ask(m_shown);
+    if (m_shown == m_room || (!grows && !m_guestFollows)) return;
+    if (m_asked.isEmpty()) m_before = m_shown;
+    m_asked.append(m_room);
+    m_patience.start();
+    m_ask(m_room);
+}
+
+void ScreenSizeAgreement::setShown(QSize shown) {
+    m_shown = shown;
+    if (m_asked.isEmpty() || shown == m_before) return;
+    const bool answers = m_asked.contains(shown);
+    if (answers && shown != m_asked.last()) return; // the rest follows
+    m_asked.clear();
+    m_guestFollows = answers && m_patience.isActive(); // a guest that boots meanwhile has shown nothing
+    if (!answers) m_ask(m_before);
+}
+
+// A text console that can't grow falls back on a standard size within its own. Below the smallest it goes dark.
+void ScreenSizeAgreement::guestKeptSilent() {
+    m_patience.stop();
+    if (m_asked.isEmpty() || (m_before.width() >= 640 && m_before.height() >= 480)) return;
+    m_asked.clear();
+    m_ask(m_before);
+}
