@@ -224,7 +224,7 @@ View VMConsoleActionCluster(VMConsole& console) {
                                         "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Yakalanıyor)")
                              : vexoText("Keyboard Chords, Type Clipboard & System Keys (Host)",
                                         "Klavye Kısayolları, Pano Yazma ve Sistem Tuşları (Ana Sistem)"),
-                    [&console] { return keyboardMenu(console); }, u'\n' + releaseHint()),
+                    [&console] { return keyboardMenu(console); }, " · " + releaseHint()),
                 when((guestOS == VMGuestOS::linux || guestOS == VMGuestOS::bsd) && spec.enableSerialConsole,
                      [&] {
                          const View toggle =

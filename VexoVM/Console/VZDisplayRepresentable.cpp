@@ -46,9 +46,14 @@ public:
             holdKeyboard(hasFocus() && m_capturesKeys);
             m_size.setWanted(m_console.ui.autoResizeDisplay.get());
         });
-        m_standstill = std::make_unique<Platform::Observation>([this] {
-            m_standsStill = m_console.session.inputRefusal().has_value();
+        m_standstill = std::make_unique<Platform::Observation>([this, told = std::optional<QString>()]() mutable {
+            const auto refusal = m_console.session.inputRefusal();
+            m_standsStill = refusal.has_value();
             update();
+            if (refusal) told = refusal;
+            const auto& notice = m_console.ui.notice.get();
+            if (!refusal && told && notice && notice->text == *told)
+                m_console.ui.notice = std::nullopt; // no longer true
         });
     }
     ~GuestScreen() override {
