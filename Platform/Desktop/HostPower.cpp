@@ -19,7 +19,7 @@ public:
 
     static QCoro::Task<> holdBack(std::shared_ptr<PowerListener> self) {
         const QDBusUnixFileDescriptor delay = co_await inBackground(&PowerListener::takeDelay, self);
-        if (self->handler) self->m_delay = delay;
+        if (self->handler && !self->m_isAnswered) self->m_delay = delay; // else it came too late
     }
     void end() {
         handler = nullptr;
@@ -28,6 +28,7 @@ public:
 
 public Q_SLOTS:
     void prepare(bool begins) {
+        m_isAnswered = begins;
         if (handler) spawn(begins ? answer(shared_from_this()) : holdBack(shared_from_this()));
     }
 
@@ -45,6 +46,7 @@ private:
     }
 
     QDBusUnixFileDescriptor m_delay;
+    bool m_isAnswered = false; // from the moment that the host begins until it has thought better of it, or is awake
 };
 } // namespace
 

@@ -66,6 +66,16 @@ QCoro::Task<> withTimeout(QCoro::Task<> task, std::chrono::milliseconds limit) {
     if (race->thrown) std::rethrow_exception(race->thrown);
 }
 
+QCoro::Task<std::shared_ptr<void>> Turns::next() {
+    QPromise<void> end;
+    end.start();
+    const QFuture<void> before = std::exchange(m_last, end.future());
+    const std::shared_ptr<void> turn(
+        nullptr, [end = std::make_shared<QPromise<void>>(std::move(end))](void*) { end->finish(); });
+    if (!before.isFinished()) co_await QFuture(before);
+    co_return turn;
+}
+
 SerialQueue::SerialQueue(const QString& name) {
     m_pool.setObjectName(name);
     m_pool.setMaxThreadCount(1);

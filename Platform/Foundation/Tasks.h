@@ -110,6 +110,17 @@ private:
     std::coroutine_handle<> m_waiting;
 };
 
+// Lets one task at a time through, in the order in which they came:
+//
+//   const auto turn = co_await m_turns.next(); // until it goes out of scope
+class Turns {
+public:
+    QCoro::Task<std::shared_ptr<void>> next();
+
+private:
+    QFuture<void> m_last;
+};
+
 // Work in order, one piece at a time, off the main thread.
 class SerialQueue {
 public:

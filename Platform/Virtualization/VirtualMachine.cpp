@@ -130,7 +130,7 @@ QCoro::Task<> VirtualMachine::resume() {
     co_await change(State::paused, State::resuming, State::running, u"cont"_s);
     // A disk that is still full halts it again, maybe before QEMU's answer was read.
     if (m_state == State::running && process->isHaltedByFullDisk()) setState(State::paused);
-    co_await plugMissing(process);
+    co_await plugWhatRuns();
     if (process->network()) spawn(process->network()->reconnect());
 }
 
@@ -160,9 +160,27 @@ QCoro::Task<> VirtualMachine::stop() {
     if (!m_process) setState(State::stopped);
 }
 
+QCoro::Task<std::shared_ptr<void>> VirtualMachine::turnToPlug(Process process) {
+    const auto mustNotBeSaving = [this] {
+        if (m_state == State::saving) throw VirtualMachineError(u"The virtual machine's memory is being saved."_s);
+    };
+    mustNotBeSaving(); // else it would answer only after that
+    const auto turn = co_await m_turns.next();
+    mustNotBeSaving();
+    if (m_process != process) throw VirtualMachineError(u"The virtual machine is not running."_s);
+    co_return turn;
+}
+
+// Whoever saves a machine unplugs these, and plugs them in again if that fails.
+QCoro::Task<> VirtualMachine::plugWhatRuns() {
+    const auto turn = co_await m_turns.next();
+    if (m_state == State::running) co_await plugMissing(m_process);
+}
+
 QCoro::Task<QString> VirtualMachine::attachImage(MachineDisk image) {
     image.readOnly = true;
     const Process process = running();
+    const auto turn = co_await turnToPlug(process);
     const QString name = u"image%1"_s.arg(++m_lastImage);
     co_await process->plugImage(name, image);
     m_images.insert(name, {image});
@@ -171,12 +189,14 @@ QCoro::Task<QString> VirtualMachine::attachImage(MachineDisk image) {
 
 QCoro::Task<> VirtualMachine::detachImage(QString name) {
     const Process process = running();
+    const auto turn = co_await turnToPlug(process);
     co_await process->unplugImage(name);
     m_images.remove(name);
 }
 
 QCoro::Task<> VirtualMachine::copyDisk(QString disk, QString target) {
     const Process process = running();
+    if (m_state == State::saving) throw VirtualMachineError(u"The virtual machine's memory is being saved."_s);
     co_await process->copyDisk(disk, target);
 }
 
@@ -189,7 +209,7 @@ QCoro::Task<> VirtualMachine::setSharedFolders(QList<SharedFolder> folders) {
     if (!m_configuration.share) throw VirtualMachineError(u"The virtual machine has no device for folders."_s);
     m_configuration.share->folders = folders;
     co_await inBackground([files = m_files, folders] { files->setFolders(folders); });
-    if (m_state == State::running) co_await plugMissing(m_process); // else when it runs again
+    co_await plugWhatRuns(); // else when it runs again
 }
 
 QCoro::Task<std::unique_ptr<GuestDisplay>> VirtualMachine::openDisplay() {

@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Foundation/TaskOwner.h"
+#include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
 #include <QDeadlineTimer>
@@ -48,7 +48,8 @@ public:
     QCoro::Task<> saveState(QString file, QString draftName = QStringLiteral(".XXXXXX.part"));
     bool hasSharedFilesOpen() const; // saving would cut them off
     // Brings a stopped machine back, paused, with the display and the read-only images that it had. Fails when other
-    // hardware, its disks' sizes or its identity differ from the saved ones; it is then stopped and may start afresh.
+    // hardware, its disks' sizes or its identity differ from the saved ones, and when a disk can't be reached; it is
+    // then stopped, and may try again or start afresh. Without its kernel's file it ends when the guest reboots.
     QCoro::Task<Losses> restoreState(QString file);
 
     QCoro::Task<> requestStop(); // presses the power button
@@ -62,7 +63,7 @@ public:
     std::function<void(const QString& address)> onAddress;
     std::function<void()> onReset; // the guest begins anew, and the machine runs on
 
-    // Read-only images on the USB controller of a running machine.
+    // Read-only images on the USB controller of a running machine; refused while its memory is being saved.
     QCoro::Task<QString> attachImage(MachineDisk image); // returns its name for detaching
     QCoro::Task<> detachImage(QString name);
 
@@ -80,6 +81,8 @@ private:
 
     void setState(State next);
     Process running() const;
+    QCoro::Task<std::shared_ptr<void>> turnToPlug(Process process); // throws when its memory is being saved
+    QCoro::Task<> plugWhatRuns();
     QCoro::Task<Losses> boot(State during, std::function<QCoro::Task<Losses>()> way);
     QCoro::Task<Losses> bootAfresh();
     QCoro::Task<Losses> bootSaved(QString file);
@@ -104,6 +107,7 @@ private:
         MachineDisk disk;
         bool isPlugged = true;
     };
+    Turns m_turns;                 // to plug and unplug, or to save a machine that stands still in that
     QMap<QString, Image> m_images; // by name
     int m_lastImage = 0;
     bool m_hasShare = false, m_hasClipboard = false;

@@ -9,11 +9,4 @@ public:
     using Error::Error;
 };
 
-// A saved guest can't go on for now, because it ran on the host's processor and that isn't to be had.
-class AccelerationMissing : public VirtualMachineError {
-public:
-    AccelerationMissing()
-        : VirtualMachineError("Its memory was saved while KVM ran it, and KVM is not available now.") {}
-};
-
 } // namespace Platform

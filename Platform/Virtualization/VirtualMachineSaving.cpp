@@ -2,6 +2,8 @@
 #include "Platform/Virtualization/MachineProcess.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
+#include <QFileInfo>
+#include <QTemporaryFile>
 
 namespace Platform {
 
@@ -15,6 +17,7 @@ QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName) {
         throw VirtualMachineError(u"The virtual machine can't be saved now."_s);
     const Process process = m_process;
     setState(State::saving);
+    const auto turn = co_await m_turns.next(); // what is half plugged in can't be unplugged for it
     const Failure failure = co_await Failure::of(write(process, file, draftName));
     if (failure) co_await Failure::of(undoSaving(process, before == State::paused));
     if (m_state == State::saving) setState(failure && !process->isHaltedByFullDisk() ? before : State::paused);
@@ -78,14 +81,27 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     const auto file = std::make_shared<Descriptor>();
     const SavedState saved = co_await inBackground([path, file] { return SavedState::read(path, *file); });
     const bool isAccelerated = m_configuration.acceleration == Acceleration::available;
-    if (saved.isAccelerated() && !isAccelerated) throw AccelerationMissing();
-    const MachineConfiguration configuration = co_await inBackground(&SavedState::asSaved, saved, m_configuration);
+    if (saved.isAccelerated() && !isAccelerated)
+        throw VirtualMachineError("Its memory was saved while KVM ran it, and KVM is not available now.");
+    MachineConfiguration configuration = co_await inBackground(&SavedState::asSaved, saved, m_configuration);
+    // The guest has its kernel in its memory, but QEMU doesn't start without a file.
+    QTemporaryFile standIn;
+    const bool lacksKernel = configuration.kernel && !QFileInfo::exists(configuration.kernel->path);
+    if (lacksKernel) {
+        if (!standIn.open() || !standIn.resize(1 << 16)) throw VirtualMachineError(standIn.errorString());
+        configuration.kernel->path = standIn.fileName();
+        configuration.kernel->initialRAMDisk.clear();
+    }
     Losses losses = co_await launch(configuration, saved);
     if (!saved.fits(*m_description)) throw VirtualMachineError(u"The saved memory belongs to other hardware."_s);
 
     const Process process = m_process;
     co_await inBackground([file, memory = process->memory()] { SavedState::load(file->get(), *memory); });
-    co_await process->restoreDevices(file->get());
+    if (const Failure failure = co_await Failure::of(process->restoreDevices(file->get()))) {
+        if (losses.disks.isEmpty()) failure.rethrow();
+        throw VirtualMachineError(u"These disks can't be reached: "_s + losses.disks.join(u", "_s));
+    }
+    if (lacksKernel) co_await process->command(u"set-action"_s, {{"reboot", "shutdown"}});
     if (process->network()) co_await process->network()->restore();
     co_await plugMissing(process);
 

@@ -1,4 +1,4 @@
-#include "Platform/Desktop/HostSleep.h"
+#include "Platform/Desktop/HostPower.h"
 #include "VexoKit/Suite/VexoSuiteCommandBus.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/MovedBundles.h"
@@ -69,10 +69,13 @@ void VMStudioViewModel::Private::listenToHost() {
     suiteCommands = VexoSuiteCommandBus::shared().startListening(
         VexoSuiteApp::vexoVM,
         [this](const VexoSuiteCommandEnvelope& command) { studio.request(studio.handleSuiteCommand(command)); });
-    hostSleep = Platform::HostSleep::observe([this] {
-        if (studio.settings->autoPauseOnHostSleep)
-            Platform::spawn(studio.runtimeController.pauseAllRunningForHostSleep());
-    });
+    hostSleep = Platform::HostPower::observe(Platform::HostPower::Event::sleep,
+                                             vexoText("Pausing virtual machines", "Sanal makineler duraklatılıyor"),
+                                             [this] { return hostWillSleep(); });
+}
+
+QCoro::Task<> VMStudioViewModel::Private::hostWillSleep() {
+    if (studio.settings->autoPauseOnHostSleep) co_await studio.runtimeController.pauseAllRunningForHostSleep();
 }
 
 QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {

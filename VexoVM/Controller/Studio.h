@@ -22,6 +22,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void listenToStore();
     void listenToEngines();
     void listenToHost();
+    QCoro::Task<> hostWillSleep();
     QCoro::Task<> sweepLeftovers();
     QCoro::Task<> startMarkedMachines();
     Platform::Subscription suiteCommands, hostSleep;
@@ -72,7 +73,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }
     void warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start);
     Operation boot(QUuid id, StartOptions options);
-    QCoro::Task<VMStartOutcome> launch(VMMachineSpec machine, bool burner, bool headless);
+    QCoro::Task<VMStartOutcome> launch(VMMachineSpec machine, StartOptions options, bool isHeadless);
 
     QCoro::Task<QString> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied
 

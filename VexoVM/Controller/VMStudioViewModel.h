@@ -147,6 +147,7 @@ public:
         bool burner = false;
         std::optional<bool> headless = {}; // absent: as the machine's record says
         bool unattended = false;           // nobody sits at the desktop: what would be a question there is a refusal
+        bool givesUpMemory = false;        // boots afresh, also when it is hibernated
     };
     Operation startMachine(QUuid id, StartOptions options);
     Operation startMachine(QUuid id) { return startMachine(id, StartOptions()); }
@@ -185,6 +186,7 @@ public:
     Operation createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin = VMSnapshotOrigin::person);
     Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
     Operation restoreSnapshot(QUuid snapshotID, QUuid id);
+    QCoro::Task<QString> whyMemoryStaysAway(QUuid snapshotID, QUuid id); // empty when it would come back
     Operation branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName);
     Operation deleteSnapshot(QUuid snapshotID, QUuid id);
     Operation discardHibernatedState(QUuid id);

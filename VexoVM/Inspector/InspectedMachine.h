@@ -10,6 +10,7 @@ struct InspectedMachine {
     VMRuntimeStatus status;
 
     bool isHardwareLocked() const { return facts(status.state).locksHardwareMutations; }
+    template<class T> bool isLocked(T VMMachineSpec::*field) const { return ::isLocked(status, field); }
     VMAbilities abilities() const { return studio.abilities(machine); }
     bool isPC() const { return machine.architecture == VMArchitecture::x86_64QEMU; }
 

@@ -13,7 +13,13 @@ UI::Binding<T> machineField(VMStudioViewModel& studio, const VMMachineSpec& mach
             }};
 }
 
-// The same for one of the settings.
+// What a machine runs with can't be changed meanwhile. While it is hibernated, that is just what its memory depends on.
+template<class T> bool isLocked(const VMRuntimeStatus& status, T VMMachineSpec::*field) {
+    return facts(status.state).locksHardwareMutations &&
+           (status.state != VMRunState::hibernated || VMMachineSpec::isHardware(field));
+}
+
+// One of the settings, likewise.
 template<class T> UI::Binding<T> settingsField(VMStudioViewModel& studio, T VexoVMSettings::*field) {
     return {studio.settings.get().*field, [&studio, field](T value) {
                 studio.updateSettings([&](VexoVMSettings& settings) { settings.*field = std::move(value); });

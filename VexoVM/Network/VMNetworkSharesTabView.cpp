@@ -141,7 +141,7 @@ View sharedFoldersCard(VMStudioViewModel& studio, const VMMachineSpec& machine) 
 
 View VMNetworkSharesTabView(VMStudioViewModel& studio, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
     return VexoPage({VMHardwareLockedBanner(studio, machine, status),
-                     adapterCard(studio, machine, facts(status.state).locksHardwareMutations),
+                     adapterCard(studio, machine, isLocked(status, &VMMachineSpec::networkMode)),
                      VMTorGatewayCardView(studio, machine), conditionCard(studio, machine),
                      sharedFoldersCard(studio, machine)});
 }

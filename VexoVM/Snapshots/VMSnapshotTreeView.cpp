@@ -11,6 +11,7 @@ namespace {
 
 Operation askAndRestore(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
     const QString name = studio.requireMachine(id).name;
+    const QString loss = co_await studio.whyMemoryStaysAway(snapshot.id, id);
     if (!facts(studio.status(id).state).isActive) // else the studio says why not
         co_await studio.confirmLoss(
             vexoText("Roll '" + name + "' back to '" + snapshot.name + "'?",
@@ -18,7 +19,8 @@ Operation askAndRestore(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id
             vexoText("Everything on its main disk and in its saved memory that no snapshot holds is lost. This can't "
                      "be undone.",
                      "Ana diskinde ve kayıtlı belleğinde olup hiçbir snapshot'ta bulunmayan her şey kaybolur. Bu işlem "
-                     "geri alınamaz."),
+                     "geri alınamaz.") +
+                (loss.isEmpty() ? loss : "\n\n" + loss),
             vexoText("Roll Back", "Geri Dön"));
     co_return co_await studio.restoreSnapshot(snapshot.id, id);
 }

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <QDir>
@@ -38,9 +39,7 @@ int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
         try {
             // Whoever starts the machine meanwhile waits a moment, and what runs already has its own workspace here.
             const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
-            const QString memory = replacedMemoryPath(machine);
-            if (QFileInfo::exists(memory) && !machine.hasHibernatedState())
-                QFile::rename(memory, machine.savedStatePath()); // the disk that it fits is still there
+            SavedMemory(machine).bringBack();
             for (const QFileInfo& entry :
                  sessions.entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
                 removed += entry.isDir() && !entry.isSymLink() ? QDir(entry.filePath()).removeRecursively()

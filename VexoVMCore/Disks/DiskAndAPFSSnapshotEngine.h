@@ -34,8 +34,11 @@ VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& mach
 // size, for the engine to fill.
 VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
                              const QString& notes);
-// True when the machine is hibernated afterwards. The snapshot's memory comes back only if no disk that the snapshot
-// doesn't hold was written since. The disk has the size of then again: the caller stores it in the record.
+// Why the memory that a snapshot holds can't come back with its disk; nothing when it can, or there is none.
+enum class VMMemoryLoss { dataDisk, networkDisk, gone }; // the first was changed since, of the second nobody knows
+std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine);
+// True when the machine is hibernated afterwards. The caller stores in the record what is as it was then: the size of
+// the disk and, for a memory, the snapshot's hardware.
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
                      const VMDiskWork& work = {});
 VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,

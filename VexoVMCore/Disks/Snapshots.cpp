@@ -1,8 +1,8 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
-#include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <QFileInfo>
 
@@ -68,6 +68,10 @@ VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& mach
     made.copies.add(machine.diskImagePath(), made.diskCopy());
     made.addFirmware();
     made.snapshot.savedStateCloneFilename = made.addIfPresent(machine.savedStatePath(), "state.vzvmsave");
+    if (made.snapshot.includesLiveRAMState()) {
+        made.snapshot.hardware = machine.hardware();
+        made.snapshot.dataDisks = SavedMemory::dataDisks(machine);
+    }
     made.commit(work);
     made.snapshot.usedAPFSClone = made.copies.sharesBlocks();
     return made.snapshot;
@@ -88,23 +92,17 @@ VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& m
     return made.snapshot;
 }
 
-// Guests keep parts of their file systems in memory: it may only be resumed over the disks that it left. The extra
-// disks aren't in the snapshot, so they must be as they were, and nobody can say that of a disk on the network.
-static bool memoryFitsDisks(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
-    if (!snapshot.savedStateCloneFilename) return false;
-    const QFileInfo memory(machine.snapshotFilePath(*snapshot.savedStateCloneFilename));
-    const auto changed = [&](const VMExtraDisk& disk) {
-        const QFileInfo file(machine.extraDiskPath(disk));
-        return !disk.readOnly && file.exists() && file.lastModified() > memory.lastModified();
-    };
-    return memory.exists() && std::none_of(machine.extraDisks.begin(), machine.extraDisks.end(), changed) &&
-           std::all_of(machine.nbdDisks.begin(), machine.nbdDisks.end(),
-                       [](const auto& disk) { return disk.readOnly; });
+// Guests keep parts of their file systems in memory: it may only be resumed over the disks that it left.
+std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    if (!snapshot.savedStateCloneFilename) return {};
+    if (!QFileInfo::exists(machine.snapshotFilePath(*snapshot.savedStateCloneFilename))) return VMMemoryLoss::gone;
+    if (!std::ranges::all_of(machine.nbdDisks, &VMNetworkBlockDisk::readOnly)) return VMMemoryLoss::networkDisk;
+    if (snapshot.dataDisks.value_or(QStringList()) != SavedMemory::dataDisks(machine)) return VMMemoryLoss::dataDisk;
+    return {};
 }
 
-static void moveFile(const QString& from, const QString& to) {
-    if (::rename(QFile::encodeName(from).constData(), QFile::encodeName(to).constData()) != 0)
-        throw Platform::Files::Error(from, qt_error_string());
+static bool resumes(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    return snapshot.savedStateCloneFilename && !memoryLoss(snapshot, machine);
 }
 
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
@@ -117,30 +115,24 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
     if (snapshot.auxCloneFilename)
         files.addIfPresent(machine.snapshotFilePath(*snapshot.auxCloneFilename), machine.macAuxiliaryStoragePath());
     files.add(machine.snapshotFilePath(snapshot.diskCloneFilename), machine.diskImagePath()); // changes last
-    const bool resumes = memoryFitsDisks(snapshot, machine);
-    if (resumes) memory.add(machine.snapshotFilePath(*snapshot.savedStateCloneFilename), machine.savedStatePath());
+    const bool isHibernated = resumes(snapshot, machine);
+    if (isHibernated) memory.add(machine.snapshotFilePath(*snapshot.savedStateCloneFilename), machine.savedStatePath());
     for (FileCopies* copies : {&files, &memory}) {
         copies->copy(work);
         copies->sync();
     }
 
-    // The old memory must be gone before the disk that it fits. The next launch settles it if this process dies.
-    const QString aside = replacedMemoryPath(machine);
-    const bool hadMemory = machine.hasHibernatedState();
-    if (hadMemory) {
-        Platform::Files::makeFolder(burnerSessionsFolder(machine));
-        moveFile(machine.savedStatePath(), aside);
-        Platform::syncFolder(machine.bundlePath);
-    }
+    const SavedMemory replaced(machine);
+    replaced.putAside();
     try {
         files.commit();
     } catch (...) {
-        if (hadMemory) moveFile(aside, machine.savedStatePath());
+        replaced.bringBack();
         throw;
     }
-    QFile::remove(aside);
+    replaced.remove();
     memory.commit();
-    return resumes;
+    return isHibernated;
 }
 
 VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
@@ -164,7 +156,10 @@ VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, c
         saved(variables == originalOfVariables(snapshot, source) ? snapshot.nvramCloneFilename : std::nullopt,
               variables);
     saved(snapshot.auxCloneFilename, source.macAuxiliaryStoragePath());
-    if (memoryFitsDisks(snapshot, source)) saved(snapshot.savedStateCloneFilename, source.savedStatePath());
+    if (resumes(snapshot, source)) {
+        saved(snapshot.savedStateCloneFilename, source.savedStatePath());
+        if (snapshot.hardware) spec.setHardware(*snapshot.hardware);
+    }
     bundle.addHardwareAndExtraDisks(source);
     bundle.copies.copy(work);
     spec.bundlePath = bundle.commit(spec.name, spec.id);

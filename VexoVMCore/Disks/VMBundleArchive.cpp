@@ -5,6 +5,7 @@
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/Utf8Names.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
@@ -218,6 +219,11 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
     VMMachineSpec manifest = machine;
     manifest.cloudInit.reset(); // it holds a password
     manifest.cloudInitSeedISOPath.reset();
+    // Unpacked, the data disks are new files. Only a memory that fits them here will fit them there.
+    for (VMSnapshot& snapshot : manifest.snapshots)
+        if (snapshot.includesLiveRAMState())
+            snapshot.dataDisks =
+                DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, machine) ? std::nullopt : std::optional(QStringList());
     const QByteArray record = Json::write(manifest);
     try {
         Platform::Files::replace(machine.bundlePath + u'/' + manifestName, record, Platform::Files::privateFile);
@@ -417,6 +423,8 @@ VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
     spec.normalize();
     checkFileNames(spec);
     spec.bundlePath = bundle.commit(name, spec.id);
+    for (VMSnapshot& snapshot : spec.snapshots)
+        if (snapshot.dataDisks) snapshot.dataDisks = SavedMemory::dataDisks(spec);
     return spec;
 }
 

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Json.h"
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <QRegularExpression>
@@ -59,6 +60,20 @@ void VMMachineSpec::boundNumbers() {
     for (VMExtraDisk& disk : extraDisks) bound(disk.sizeGB, mostGB);
     for (VMSnapshot& snapshot : snapshots) bound(snapshot.logicalDiskBytes, mostGB << 30);
     maxAutoExpandDiskGB = qMax(qMin(maxAutoExpandDiskGB, 4096), diskSizeGB);
+}
+
+QJsonObject VMMachineSpec::hardware() const {
+    Json::Detail::Writer<VMMachineSpec> writer{*this, {}};
+    hardwareFields(writer);
+    return writer.object;
+}
+
+void VMMachineSpec::setHardware(const QJsonObject& hardware) {
+    VMMachineSpec changed = *this;
+    Json::Detail::Reader<VMMachineSpec> reader{changed, hardware};
+    hardwareFields(reader);
+    changed.boundNumbers();
+    *this = changed;
 }
 
 VMBootMode VMMachineSpec::usualBootMode(VMGuestOS guestOS) {

@@ -114,33 +114,47 @@ struct VMMachineSpec {
     QString diskBusName() const;     // where the guest finds its primary disk
     bool hasHibernatedState() const; // looks at the disk
 
+    // What a guest's saved memory depends on: it goes on only on the hardware that these made. Whatever locks them, or
+    // keeps them with a memory, asks here. (Disks have their own say, and a saved display returns by itself.)
+    static void hardwareFields(auto& f) {
+        using M = VMMachineSpec;
+        f.required("guestOS", &M::guestOS);
+        f.field("architecture", &M::architecture);
+        f.field("bootMode", &M::bootMode, [](const M& m) { return usualBootMode(m.guestOS); });
+        f.required("cpuCount", &M::cpuCount);
+        f.required("memoryGB", &M::memoryGB);
+        f.field("networkMode", &M::networkMode);
+        f.field("enableAudio", &M::enableAudio);
+        f.field("enableNestedVirtualization", &M::enableNestedVirtualization);
+        f.field("enableSerialConsole", &M::enableSerialConsole);
+        f.field("storageBus", &M::storageBus);
+        f.field("diskIOProfile", &M::diskIOProfile);
+    }
+    QJsonObject hardware() const;
+    void setHardware(const QJsonObject& hardware); // throws Json::Error
+    template<class T> static bool isHardware(T VMMachineSpec::*field) {
+        FieldSearch<T> search{field};
+        hardwareFields(search);
+        return search.found;
+    }
+
     static void fields(auto& f) {
         using M = VMMachineSpec;
         f.required("id", &M::id);
         f.required("name", &M::name);
-        f.required("guestOS", &M::guestOS);
-        f.field("architecture", &M::architecture);
-        f.field("bootMode", &M::bootMode, [](const M& m) { return usualBootMode(m.guestOS); });
+        hardwareFields(f);
         f.field("distroLabel", &M::distroLabel, [](const M& m) { return facts(m.guestOS).displayName; });
-        f.required("cpuCount", &M::cpuCount);
-        f.required("memoryGB", &M::memoryGB);
         f.required("diskSizeGB", &M::diskSizeGB);
         f.field("displayWidth", &M::displayWidth);
         f.field("displayHeight", &M::displayHeight);
         f.field("retinaHiDPI", &M::retinaHiDPI);
-        f.field("networkMode", &M::networkMode);
         f.field("bridgedInterfaceID", &M::bridgedInterfaceID);
         f.field("macAddress", &M::macAddress, [](const M&) { return generateLocalMACAddress(); });
-        f.field("enableAudio", &M::enableAudio);
         f.field("enableClipboardSync", &M::enableClipboardSync);
         f.field("enableRosettaForLinux", &M::enableRosettaForLinux);
         f.field("enableRosettaCaching", &M::enableRosettaCaching);
-        f.field("enableNestedVirtualization", &M::enableNestedVirtualization);
-        f.field("enableSerialConsole", &M::enableSerialConsole);
         f.field("enableUSBController", &M::enableUSBController);
         f.field("enableSecureBoot", &M::enableSecureBoot);
-        f.field("storageBus", &M::storageBus);
-        f.field("diskIOProfile", &M::diskIOProfile);
         f.field("autoExpandDisk", &M::autoExpandDisk);
         f.field("maxAutoExpandDiskGB", &M::maxAutoExpandDiskGB,
                 [](const M& m) { return qMax<qint64>(m.diskSizeGB, 256); });
@@ -179,6 +193,15 @@ struct VMMachineSpec {
     }
 
 private:
+    template<class T> struct FieldSearch {
+        T VMMachineSpec::*wanted;
+        bool found = false;
+        template<class M> void field(const char*, M VMMachineSpec::*member, auto&&...) {
+            if constexpr (std::same_as<M, T>) found |= member == wanted;
+        }
+        template<class M> void required(const char* key, M VMMachineSpec::*member) { field(key, member); }
+    };
+
     static VMBootMode usualBootMode(VMGuestOS guestOS);
     void boundNumbers(); // so that nothing computed from a stranger's record overflows
 };

@@ -1,6 +1,7 @@
 #pragma once
 #include <QDateTime>
-#include <QString>
+#include <QJsonObject>
+#include <QStringList>
 #include <QUuid>
 #include <optional>
 
@@ -18,6 +19,9 @@ struct VMSnapshot {
     bool usedAPFSClone = false; // the disk shares its blocks with the original
     qint64 logicalDiskBytes = 0;
     std::optional<VMSnapshotOrigin> origin; // absent from older records
+    // What its memory fits: the machine's hardware, and its data disks as they were.
+    std::optional<QJsonObject> hardware;
+    std::optional<QStringList> dataDisks;
     bool operator==(const VMSnapshot&) const = default;
 
     bool includesLiveRAMState() const { return savedStateCloneFilename.has_value(); }
@@ -35,5 +39,7 @@ struct VMSnapshot {
         f.required("usedAPFSClone", &VMSnapshot::usedAPFSClone);
         f.required("logicalDiskBytes", &VMSnapshot::logicalDiskBytes);
         f.field("origin", &VMSnapshot::origin);
+        f.field("hardware", &VMSnapshot::hardware);
+        f.field("dataDisks", &VMSnapshot::dataDisks);
     }
 };

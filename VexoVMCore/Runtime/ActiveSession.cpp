@@ -1,7 +1,6 @@
 // How a session begins, hibernates and ends.
 #include "VexoVMCore/Runtime/ActiveSession.h"
-#include "Platform/Foundation/Files.h"
-#include "VexoVMCore/Disks/BurnerSessions.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
@@ -10,46 +9,6 @@
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
-
-namespace {
-
-// A machine's saved memory fits its disks only as they were. So it is put away before the guest can write to them:
-// otherwise a crash would leave both, and the next start would bring yesterday's memory to today's disks.
-class SavedMemory {
-public:
-    explicit SavedMemory(const VMMachineSpec& machine)
-        : m_path(machine.savedStatePath())
-        , m_folder(burnerSessionsFolder(machine)) {}
-
-    void putAside() const {
-        if (!QFileInfo::exists(m_path)) return;
-        Files::makeFolder(m_folder);
-        Files::moveOver(m_path, aside());
-    }
-    void bringBack() const {
-        if (QFileInfo::exists(aside())) Files::moveOver(aside(), m_path);
-    }
-    void remove() const {
-        QFile::remove(aside());
-        QDir().rmdir(m_folder); // only when it is empty
-    }
-
-private:
-    QString aside() const { return m_folder + u"/saved-memory"_s; }
-    QString m_path, m_folder;
-};
-
-bool isForNow(const Failure& failure) {
-    try {
-        if (failure) failure.rethrow();
-    } catch (const AccelerationMissing&) {
-        return true;
-    } catch (...) {
-    }
-    return false;
-}
-
-} // namespace
 
 VMRuntimeController::ActiveSession::~ActiveSession() {
     if (!m_machine) return; // which a window may hold for longer
@@ -82,8 +41,10 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::makeMachine() {
-    const VZConfigurationBuilder::Run run{
-        .workspaceOverride = burnerWorkspace(), .serialConsole = serialConsole(), .isBurnerSession = options.burner};
+    const VZConfigurationBuilder::Run run{.workspaceOverride = burnerWorkspace(),
+                                          .serialConsole = serialConsole(),
+                                          .isBurnerSession = options.burner,
+                                          .resumes = m_restores};
     m_machine = std::make_shared<VirtualMachine>(
         co_await inBackground(VZConfigurationBuilder::buildConfiguration, specSnapshot, run));
     m_machine->onStateChange = [this](State) { machineChanged(); };
@@ -94,34 +55,37 @@ QCoro::Task<> VMRuntimeController::ActiveSession::makeMachine() {
 
 // Lets the guest go on where its memory was saved, or else boots it.
 QCoro::Task<> VMRuntimeController::ActiveSession::launch() {
+    if (m_restores) co_await restore();
+    mustGoOn();
     const SavedMemory memory(specSnapshot);
-    Failure failure;
-    if (m_restores) failure = co_await Failure::of(restore());
-    if (isForNow(failure)) failure.rethrow(); // tomorrow it may be restored, if it is still there
-    if (failure && !isStopAsked()) {
-        m_outcome.whyBootedCold = failure.text();
-        co_await m_machine->stop();
-    }
-    if (!m_restores || m_outcome.whyBootedCold) {
-        co_await inBackground(&SavedMemory::putAside, memory);
-        failure = co_await Failure::of(startAfresh());
-    }
-    // After a failure the disks are as they were.
+    co_await inBackground(&SavedMemory::putAside, memory);
+    const Failure failure = co_await Failure::of(m_restores ? goOn() : startAfresh());
     co_await inBackground(failure ? &SavedMemory::bringBack : &SavedMemory::remove, memory);
     if (failure) failure.rethrow();
 }
 
+// What keeps the memory from coming back may pass: a server or a drive that is away. So it stays where it is.
 QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
-    const auto losses = co_await m_machine->restoreState(specSnapshot.savedStatePath());
-    mustGoOn();
-    co_await inBackground(&SavedMemory::putAside, SavedMemory(specSnapshot));
+    try {
+        const auto losses = co_await m_machine->restoreState(specSnapshot.savedStatePath());
+        m_outcome.hasResumed = true;
+        m_outcome.mustMountSharesAgain = losses.sharedMounts;
+        m_outcome.goesOnEmulated = losses.acceleration;
+        m_outcome.missingDisks += losses.disks;
+    } catch (const Error& error) {
+        mustGoOn();
+        const QString absent = m_outcome.missingDisks.join(u", "_s);
+        throw VMMemoryNotRestored(
+            u"'%1' can't go on from its saved memory now, which is kept. "_s.arg(specSnapshot.name) + error.text() +
+            (absent.isEmpty() ? absent : u" These disks can't be reached: "_s + absent));
+    }
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::goOn() {
     mustGoOn();
     co_await m_machine->resume();
     // Every session begins with the whole memory, but the balloon was saved as it was.
     co_await Failure::of(m_machine->setMemoryTarget(m_machine->configuration().memory));
-    m_outcome.mustMountSharesAgain = losses.sharedMounts;
-    m_outcome.goesOnEmulated = losses.acceleration;
-    m_outcome.missingDisks += losses.disks;
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::startAfresh() {

@@ -44,6 +44,7 @@ private:
     QCoro::Task<> makeMachine();
     QCoro::Task<> launch();
     QCoro::Task<> restore();
+    QCoro::Task<> goOn();
     QCoro::Task<> startAfresh();
     QCoro::Task<int> showAsDisk(QList<VMSharedFolder> folders); // the first that fits; returns their number
     void machineChanged();

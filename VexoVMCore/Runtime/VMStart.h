@@ -8,7 +8,7 @@
 struct VMStartOptions {
     bool burner = false; // on a copy that is thrown away afterwards
     bool headless = false;
-    bool restoreHibernationIfPresent = true;
+    bool restoreHibernationIfPresent = true; // else a saved memory is given up
     std::function<void(qint64 done, qint64 total)> copyProgress = {}; // of a burner's disks; on the working thread
 };
 
@@ -26,11 +26,16 @@ struct VMTerminationLoss {
     explicit operator bool() const { return wasForcedOff || !whyNotHibernated.isEmpty(); }
 };
 
+// A guest can't go on from its saved memory now. That is kept: whoever started it may try again, or give it up.
+struct VMMemoryNotRestored : Platform::Error {
+    using Error::Error;
+};
+
 // What a person should know of a guest that has come up.
 struct VMStartOutcome {
     Platform::Acceleration acceleration = Platform::Acceleration::none;
-    bool goesOnEmulated = false;          // as its memory was saved, though the host's processor could run it now
-    std::optional<QString> whyBootedCold; // its saved memory couldn't be restored
+    bool goesOnEmulated = false; // as its memory was saved, though the host's processor could run it now
+    bool hasResumed = false;     // from its saved memory
     bool mustMountSharesAgain = false;
     QStringList missingDisks;
     QStringList refusedFolders; // too large for the disk as which the guest sees them

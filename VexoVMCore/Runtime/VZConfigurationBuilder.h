@@ -10,6 +10,7 @@ struct Run {
     QString workspaceOverride; // the folder that stands for the machine's own
     std::optional<Platform::SerialConsole> serialConsole;
     bool isBurnerSession = false;
+    bool resumes = false; // a saved memory, which holds the kernel
 };
 // Waits for the disk. Gives the machine its identifier when it has none yet. Throws VZConfigError.
 Platform::MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run& run);
@@ -19,7 +20,7 @@ Platform::MachineConfiguration buildConfiguration(const VMMachineSpec& machine, 
 QStringList dropAbsentDisks(VMMachineSpec& machine);
 
 // Nothing for a machine that boots from its disks. Waits for the disk. Throws VZConfigError.
-std::optional<Platform::LinuxKernel> linuxKernel(const VMMachineSpec& machine);
+std::optional<Platform::LinuxKernel> linuxKernel(const VMMachineSpec& machine, bool mayBeGone = false);
 QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine); // those with a usable address
 
 // The folders that exist, by the name under which the guest sees them. Waits for the disk.

@@ -78,8 +78,14 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     studio.request(studio->forceStop(id));
     const QString disk = studio.machine().diskImagePath(); // which the tiny guest has no driver for
     write(disk, "later");
+    const qint64 cores = studio.machine().cpuCount;
+    studio->updateMachine(id, [](VMMachineSpec& machine) { // which that memory doesn't fit
+        ++machine.cpuCount;
+        machine.enableAudio = !machine.enableAudio;
+    });
 
     studio.request(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
+    EXPECT_EQ(studio.machine().cpuCount, cores);
     EXPECT_EQ(start(disk, 5), "first");
     EXPECT_EQ(state(), VMRunState::hibernated);
     studio.studio.reset(); // the next launch knows it too
@@ -96,6 +102,21 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     studio.request(studio->hibernateMachine(id));
     EXPECT_FALSE(studio.error().isEmpty()); // refused, not announced as done
     EXPECT_FALSE(studio.status().contains("hibernated"));
+
+    // A memory that can't come back is given up by nobody but a person who was asked.
+    write(studio.machine().savedStatePath(), "no memory");
+    const auto pressStart = [&] { studio.request(studio->action(VMMachineAction::start, id).run()); };
+    studio.desktop.buttons = {"Try Again", "Cancel"};
+    pressStart();
+    EXPECT_TRUE(studio.desktop.buttons.isEmpty());
+    EXPECT_EQ(state(), VMRunState::hibernated);
+    studio.request(studio->startMachine(id)); // as a link or a stack does
+    EXPECT_TRUE(studio.error().contains("saved memory now, which is kept")) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.machine().hasHibernatedState());
+    studio.desktop.buttons = {"Boot Afresh"};
+    pressStart();
+    EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
+    EXPECT_FALSE(studio.machine().hasHibernatedState());
 }
 
 TEST(Lifecycle, BeforeAStartTheDiskGrowsAndASnapshotIsTaken) {

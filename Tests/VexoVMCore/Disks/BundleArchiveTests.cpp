@@ -79,6 +79,7 @@ TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
     EXPECT_NE(imported.id, machine.spec.id);
     VMSnapshot unpacked = machine.spec.snapshots[0];
     unpacked.usedAPFSClone = false;
+    unpacked.dataDisks = imported.snapshots[0].dataDisks; // which are other files now
     EXPECT_EQ(imported.snapshots, QList{unpacked});
     EXPECT_FALSE(imported.activeSnapshotID || imported.cloudInit || !imported.sharedFolders.isEmpty());
     // The data disk hasn't changed since the snapshot, as the copy can tell too.

@@ -1,5 +1,5 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
-#include "VexoVMCore/Disks/BurnerSessions.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
 
 namespace {
@@ -55,6 +55,21 @@ TEST(Snapshots, AnX86MachineGetsTheBootEntriesThatFitItsDisk) {
     EXPECT_EQ(firstByte(variables), QByteArray("f"));
 }
 
+TEST(Snapshots, BringBackTheHardwareThatTheirMemoryFits) {
+    Hibernated machine;
+    const qint64 cores = machine.spec.cpuCount;
+    machine.spec.cpuCount = cores + 1;
+    machine.spec.enableAudio = !machine.spec.enableAudio;
+    const auto branch = [&] {
+        return Engine::branchMachineFromSnapshot(machine.claim(), machine.snapshot, machine.spec, {}, machine.root())
+            .machine;
+    };
+    EXPECT_EQ(branch().cpuCount, cores);
+    EXPECT_NE(branch().enableAudio, machine.spec.enableAudio);
+    machine.snapshot.savedStateCloneFilename.reset(); // a disk alone fits any hardware
+    EXPECT_EQ(branch().cpuCount, cores + 1);
+}
+
 TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {
     const struct {
         const char* name;
@@ -62,6 +77,12 @@ TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {
     } cases[] = {
         {"the data disk was written since",
          [](Hibernated& m) { Machine::write(m.spec.extraDiskPath(m.spec.extraDisks[0]), 9, "x"); }},
+        {"the data disk was put back from a backup, times and all",
+         [](Hibernated& m) {
+             const QString disk = m.spec.extraDiskPath(m.spec.extraDisks[0]);
+             ASSERT_EQ(QProcess::execute(QStringLiteral("cp"), {QStringLiteral("-a"), disk, disk + u'~'}), 0);
+             ASSERT_EQ(QProcess::execute(QStringLiteral("cp"), {QStringLiteral("-a"), disk + u'~', disk}), 0);
+         }},
         {"a disk on the network may have been", [](Hibernated& m) { m.spec.nbdDisks.append(VMNetworkBlockDisk()); }},
         {"its copy is gone",
          [](Hibernated& m) { QFile::remove(m.spec.snapshotFilePath(*m.snapshot.savedStateCloneFilename)); }},
@@ -69,6 +90,7 @@ TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {
     };
     for (const auto& c : cases) {
         Hibernated machine;
+        QThread::msleep(10); // longer than the clock of file systems takes for a tick
         c.change(machine);
         EXPECT_FALSE(machine.restore()) << c.name;
         EXPECT_EQ(firstByte(machine.spec.diskImagePath()), QByteArray("a")) << c.name;
@@ -86,16 +108,16 @@ TEST(Snapshots, ARestoreThatFailsKeepsDiskAndMemory) {
     EXPECT_TRUE(machine.restore()); // also where the disk is missing
 }
 
-TEST(Snapshots, AKillDuringARestoreCostsTheMemoryOnlyWithItsDisk) {
+TEST(SavedMemory, ThatIsAsideWhenTheProgramIsKilledIsLostOnlyWithItsDisk) {
     for (const bool isDiskReplaced : {false, true}) {
         const Hibernated machine;
-        const QString aside = replacedMemoryPath(machine.spec);
-        QDir().mkpath(QFileInfo(aside).path());
-        ASSERT_TRUE(QFile::rename(machine.spec.savedStatePath(), aside));
+        SavedMemory(machine.spec).putAside();
+        ASSERT_FALSE(machine.spec.hasHibernatedState());
+        QThread::msleep(10);
         if (isDiskReplaced) Machine::write(machine.spec.diskImagePath(), 0, "another");
         Engine::sweepOrphanBurnerSessions({machine.spec});
         EXPECT_EQ(machine.spec.hasHibernatedState(), !isDiskReplaced);
-        EXPECT_FALSE(QFileInfo::exists(aside));
+        EXPECT_FALSE(QFileInfo::exists(machine.spec.bundlePath + QStringLiteral("/BurnerSessions")));
     }
 }
 

@@ -43,7 +43,7 @@ TEST(KVM, RunsAMachineThatIsCopiedHibernatedResumedAndShutDown) {
     await(controller.hibernate(machine.id));
     EXPECT_EQ(state, VMRunState::hibernated);
     const VMStartOutcome resumed = await(controller.start(machine, {}));
-    EXPECT_EQ(resumed.whyBootedCold.value_or("resumed"), "resumed");
+    EXPECT_TRUE(resumed.hasResumed);
     EXPECT_EQ(resumed.acceleration, Acceleration::available);
     controller.sendSerialLine(machine.id, "echo still=$kept");
     ASSERT_TRUE(shows("still=42"));

@@ -138,7 +138,7 @@ TEST_P(EitherArchitecture, servesItsPortsAndGoesOnAfterHibernation) {
     runtime.controller.onGuestAddress = [&](const QUuid&, const QString&) {
         whenAddressed = runtime.reports.last().state;
     };
-    EXPECT_EQ(await(runtime.controller.start(machine.spec, {})).whyBootedCold, std::nullopt);
+    EXPECT_TRUE(await(runtime.controller.start(machine.spec, {})).hasResumed);
     EXPECT_EQ(whenAddressed, State::running);
     EXPECT_EQ(runtime.reports.first().consoleStatusMessage, u"Restoring saved RAM state…"_s);
     EXPECT_FALSE(machine.spec.hasHibernatedState());
@@ -155,6 +155,91 @@ TEST_P(EitherArchitecture, servesItsPortsAndGoesOnAfterHibernation) {
     EXPECT_TRUE(lastWords.contains(u"flushed"_s));
     EXPECT_TRUE(runtime.states().contains(State::stopping));
     EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s}));
+}
+
+// What is away for a while costs no memory, and what a resumed guest doesn't need isn't asked for.
+TEST_P(EitherArchitecture, goesOnOnceItsDiskIsBackAndWithoutItsKernel) {
+    Machine machine(GetParam());
+    const QString kernel = machine.folder.filePath(u"vmlinuz"_s), away = machine.folder.filePath(u"away"_s);
+    ASSERT_TRUE(QFile::copy(*machine.spec.linuxKernelPath, kernel));
+    machine.spec.linuxKernelPath = kernel;
+    machine.spec.extraDisks = {{.name = u"Data"_s, .filename = u"data.img"_s}};
+    const QString disk = machine.spec.extraDiskPath(machine.spec.extraDisks[0]);
+    Platform::Files::makeFolder(machine.spec.extraDisksDirectory());
+    Platform::Files::replace(disk, QByteArray(1 << 20, 'd'));
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    ASSERT_TRUE(runtime.shows(u"Ready at"_s));
+    EXPECT_EQ(runtime.run(u"kept=$((6 * 7))"_s), QString());
+    await(controller.hibernate(runtime.id));
+
+    ASSERT_TRUE(QFile::remove(kernel) && QFile::rename(disk, away));
+    try {
+        await(controller.start(machine.spec, {}));
+        ADD_FAILURE() << "it resumed without its disk";
+    } catch (const VMMemoryNotRestored& error) {
+        EXPECT_TRUE(error.text().endsWith(u"These disks can't be reached: Data"_s)) << error.what();
+    }
+    ASSERT_TRUE(machine.spec.hasHibernatedState());
+    ASSERT_TRUE(QFile::rename(away, disk));
+    EXPECT_TRUE(await(controller.start(machine.spec, {})).hasResumed);
+    EXPECT_EQ(runtime.run(u"echo still=$kept"_s), u"still=42"_s);
+    // Its kernel would be needed now.
+    controller.sendSerialLine(runtime.id, u"reboot -f"_s);
+    EXPECT_TRUE(eventually([&] { return !controller.isRunning(runtime.id); }));
+}
+
+// Two things are asked of a machine in the same instant. Either may be refused, but no memory is lost.
+TEST(OverlappingOperations, leaveAMemoryThatComesBack) {
+    using Controller = VMRuntimeController;
+    struct Request {
+        const char* name;
+        QCoro::Task<> (*begin)(Controller&, VMMachineSpec);
+    };
+    static const auto image = [](const VMMachineSpec& machine) { return machine.bundlePath + u"/image.iso"_s; };
+    const Request hibernation{"hibernate", [](Controller& c, VMMachineSpec m) { return c.hibernate(m.id); }};
+    const Request others[] = {
+        {"attach", [](Controller& c, VMMachineSpec m) { return c.attachHotPlugISO(m.id, image(m)); }},
+        {"eject", [](Controller& c, VMMachineSpec m) { return c.detachHotPlugISO(m.id); }},
+        {"share",
+         [](Controller& c, VMMachineSpec m) -> QCoro::Task<> {
+             m.sharedFolders = {{.hostPath = m.bundlePath}};
+             co_await c.hotSyncSharedFolders(m);
+         }},
+        {"give memory back",
+         [](Controller& c, VMMachineSpec m) -> QCoro::Task<> { co_await c.setLiveMemoryBalloon(m.id, 512); }},
+        {"copy the disk",
+         [](Controller& c, VMMachineSpec m) -> QCoro::Task<> { co_await c.snapshotRunning(m, u"Live"_s, {}); }},
+        {"pause", [](Controller& c, VMMachineSpec m) { return c.pause(m.id); }},
+        {"resume", [](Controller& c, VMMachineSpec m) { return c.resume(m.id); }},
+        hibernation,
+    };
+    const Machine machine;
+    Platform::Files::replace(image(machine.spec), QByteArray(4096, 'i'));
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    ASSERT_TRUE(runtime.shows(u"Ready at"_s));
+    runtime.run(u"kept=$((6 * 7))"_s);
+    for (const Request& other : others) {
+        for (const auto& [first, second] : {std::pair(other, hibernation), std::pair(hibernation, other)}) {
+            SCOPED_TRACE(std::string(first.name) + ", " + second.name);
+            if (other.name == std::string_view("eject"))
+                await(controller.attachHotPlugISO(runtime.id, image(machine.spec)));
+            auto one = Platform::Failure::of(first.begin(controller, machine.spec));
+            auto two = Platform::Failure::of(second.begin(controller, machine.spec));
+            const Platform::Failure failures[] = {await(std::move(one)), await(std::move(two))};
+            if (controller.isRunning(runtime.id)) { // only because hibernating was refused
+                EXPECT_TRUE(failures[0] || failures[1]);
+                await(controller.resume(runtime.id));
+                await(controller.hibernate(runtime.id));
+            }
+            ASSERT_TRUE(machine.spec.hasHibernatedState());
+            ASSERT_TRUE(await(controller.start(machine.spec, {})).hasResumed);
+        }
+    }
+    EXPECT_EQ(runtime.run(u"echo still=$kept"_s), u"still=42"_s);
 }
 
 // The firmware runs a script from the disk that writes there.
@@ -205,8 +290,11 @@ TEST(FailedOperation, losesNothingAndTellsTheTruth) {
     EXPECT_EQ(runtime.states(), (QList{State::starting, State::stopped}));
     EXPECT_EQ(contents(saved), "no memory");
 
-    // Memory that can't be brought back gives way to a fresh boot.
-    EXPECT_NE(await(controller.start(machine.spec, {})).whyBootedCold, std::nullopt);
+    // Memory that can't be brought back is kept until somebody gives it up.
+    EXPECT_THROW(await(controller.start(machine.spec, {})), VMMemoryNotRestored);
+    EXPECT_EQ(runtime.states(), (QList{State::starting, State::error}));
+    EXPECT_EQ(contents(saved), "no memory");
+    EXPECT_FALSE(await(controller.start(machine.spec, {.restoreHibernationIfPresent = false})).hasResumed);
     EXPECT_EQ(runtime.states(), (QList{State::starting, State::running}));
     EXPECT_EQ(machine.files(), (QStringList{u"disk.img"_s, u"machine-id.bin"_s}));
 
@@ -244,7 +332,7 @@ TEST_P(EitherArchitecture, isSavedByQuittingAlsoWhenItsMemoryIsOnItsWay) {
     Runtime runtime(machine);
     auto& controller = runtime.controller;
     for (const bool hibernateFirst : {false, true}) {
-        EXPECT_EQ(await(controller.start(machine.spec, {})).whyBootedCold, std::nullopt);
+        EXPECT_EQ(await(controller.start(machine.spec, {})).hasResumed, hibernateFirst);
         auto saving = controller.hibernate(runtime.id);
         EXPECT_TRUE(await(controller.stopAllForTermination(hibernateFirst)).isEmpty());
         await(std::move(saving));

@@ -1,4 +1,7 @@
+#include "Platform/Foundation/Enum.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/MachineArguments.h"
+#include "Platform/Virtualization/SavedState.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
@@ -55,6 +58,51 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
     const MachineConfiguration burner = buildConfiguration(spec, {.isBurnerSession = true});
     EXPECT_EQ(burner.disks[0].caching, Caching::unsafe);
     EXPECT_FALSE(burner.network);
+}
+
+// Changes every plain field of a machine's record and looks whether its saved memory would still fit.
+struct HardwareTrial {
+    const VMMachineSpec& machine;
+    QMap<QString, bool> matters = {};
+
+    static QStringList hardwareOf(const VMMachineSpec& machine, const SavedState& saved) {
+        VZConfigurationBuilder::Run run;
+        if (machine.enableSerialConsole) run.serialConsole = SerialConsole{};
+        return MachineArguments(saved.asSaved(buildConfiguration(machine, run)), {}).hardware();
+    }
+    template<class T> void field(const char* key, T VMMachineSpec::*member, auto&&...) {
+        QList<T> others;
+        if constexpr (std::is_enum_v<T>)
+            others = allCases<T>();
+        else if constexpr (std::is_arithmetic_v<T>)
+            others = {T(!(machine.*member)), T(machine.*member + 1)};
+        if (others.isEmpty()) return;
+        const SavedState saved = SavedState::describe(buildConfiguration(machine, {}));
+        bool& found = matters[QString::fromLatin1(key)];
+        for (const T& other : others) {
+            VMMachineSpec changed = machine;
+            changed.*member = other;
+            if (changed.guestOS == VMGuestOS::macOS || changed.hasLegacyBIOS()) continue; // of no concern here
+            found |= hardwareOf(changed, saved) != hardwareOf(machine, saved);
+        }
+        EXPECT_LE(found, VMMachineSpec::isHardware(member)) << key << " isn't listed, though a memory depends on it";
+    }
+    template<class T> void required(const char* key, T VMMachineSpec::*member) { field(key, member); }
+    void then(auto&&) {}
+};
+
+TEST(SavedMemory, DependsOnTheHardwareThatIsListedAndOnNothingElse) {
+    QMap<QString, bool> matters;
+    for (const auto architecture : {VMArchitecture::arm64Native, VMArchitecture::x86_64QEMU}) {
+        Machine machine(architecture);
+        machine.spec.bootMode = VMBootMode::efi;
+        machine.spec.cpuCount = machine.spec.memoryGB = 2;
+        HardwareTrial trial{machine.spec};
+        VMMachineSpec::fields(trial);
+        for (const auto& [key, found] : trial.matters.asKeyValueRange()) matters[key] |= found;
+    }
+    const QJsonObject listed = VMMachineSpec().hardware();
+    for (const QString& key : listed.keys()) EXPECT_TRUE(matters.value(key)) << qPrintable(key) << " is of no matter";
 }
 
 // What an installed guest knows its disks and its network by, and what an installer has drivers for.

@@ -65,6 +65,16 @@ QCoro::Task<> VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QStri
                           (complaint.isEmpty() ? result.standardOutput.trimmed().section(u'\n', -1) : complaint));
 }
 
+QCoro::Task<> VMStudioGuests::correctClock(QUuid id) {
+    const auto machine = studio.machine(id);
+    if (!machine || machine->guestOS != VMGuestOS::linux) co_return;
+    const auto correct = [](VMStudioGuests& guests, QUuid id) -> QCoro::Task<> {
+        if (co_await guests.answersWithin(id, std::chrono::seconds(10))) // its network takes a moment to come back
+            co_await guests.runUnlogged(id, {"sudo -n date -s \"@$(cat /sys/class/rtc/rtc0/since_epoch)\""});
+    };
+    co_await Platform::Failure::of(correct(*this, id));
+}
+
 Operation VMStudioGuests::runGuestSSHCommand(QUuid id, QString command) {
     if (command.trimmed().isEmpty()) throw Declined();
     const std::stop_source stop;

@@ -30,6 +30,10 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
         if (machine && machine->pendingAutoGrowPartition && !this->studio.status(id).isBurnerSession)
             Platform::spawn(growPartitionOnceReachable(id));
     });
+    on(studio.events.statusChanged, [this](const QUuid& id, const VMRuntimeStatus& before) {
+        if (before.state == VMRunState::paused && this->studio.status(id).state == VMRunState::running)
+            Platform::spawn(correctClock(id));
+    });
     on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) {
         guestDropBridge.forgetAgent(id);
         connectedGuestToolsVMIDs.remove(id);

@@ -45,6 +45,9 @@ public:
     // The host gets back what the guest has deleted, if the guest is quick about it. It never fails.
     QCoro::Task<> trimBeforeShutdown(QUuid id);
 
+    // Sets a guest's clock, which has stood still with it, where there is a way in. It never fails.
+    QCoro::Task<> correctClock(QUuid id);
+
     // Files and the agent. The outcome of a transfer says where the files are; they may be deleted once it is there.
     Operation transferDroppedFilesToGuest(QUuid id, QStringList paths);
     Operation sendFilesPanel(QUuid id);

@@ -45,6 +45,35 @@ static std::optional<VMSnapshot> find(const VMMachineSpec& machine, const QUuid&
     return found == machine.snapshots.end() ? std::nullopt : std::optional(*found);
 }
 
+using DiskAndAPFSSnapshotEngine::VMMemoryLoss;
+
+static QString explanation(VMMemoryLoss loss) {
+    switch (loss) {
+    case VMMemoryLoss::dataDisk:
+        return vexoText(
+            "Its memory doesn't come back, because a data disk has changed since: the machine boots afresh.",
+            "Bir veri diski o zamandan beri değiştiği için belleği geri gelmez: makine baştan başlar.");
+    case VMMemoryLoss::networkDisk:
+        return vexoText(
+            "Its memory doesn't come back, because a disk on the network may have changed since: the machine "
+            "boots afresh.",
+            "Ağdaki bir disk o zamandan beri değişmiş olabileceği için belleği geri gelmez: makine baştan "
+            "başlar.");
+    case VMMemoryLoss::gone:
+        return vexoText("Its memory doesn't come back, because that file is gone: the machine boots afresh.",
+                        "Bellek dosyası artık olmadığı için belleği geri gelmez: makine baştan başlar.");
+    }
+    Q_UNREACHABLE();
+}
+
+QCoro::Task<QString> VMStudioViewModel::whyMemoryStaysAway(QUuid snapshotID, QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
+    const auto snapshot = find(machine, snapshotID);
+    if (!snapshot) co_return {};
+    const auto loss = co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::memoryLoss, *snapshot, machine);
+    co_return loss ? explanation(*loss) : QString();
+}
+
 Operation VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
     const VMMachineSpec machine = requireMachine(id);
     const auto snapshot = find(machine, snapshotID);
@@ -60,21 +89,24 @@ Operation VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
 
     struct Restored {
         bool isHibernated;
+        std::optional<VMMemoryLoss> loss;
         qint64 diskSizeGB;
     };
     const auto copy = [snapshot = *snapshot](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                              const VMDiskWork& work) {
+        const auto loss = DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, machine);
         const bool isHibernated = DiskAndAPFSSnapshotEngine::restoreSnapshot(claim, snapshot, machine, work);
-        return Restored{isHibernated, diskSizeInGB(machine.diskImagePath())};
+        return Restored{isHibernated, loss, diskSizeInGB(machine.diskImagePath())};
     };
     const auto restored = co_await work().workOnFiles(
         id, Use::snapshot, copy,
         vexoText("Rolling back '" + name + "' to '" + point + "'…", "'" + name + "' → '" + point + "' dönülüyor…"));
 
-    const auto [isHibernated, diskSizeGB] = restored.result;
+    const auto [isHibernated, loss, diskSizeGB] = restored.result;
     updateMachine(id, [&](VMMachineSpec& machine) {
         if (find(machine, snapshotID)) machine.activeSnapshotID = snapshotID;
         setDiskSize(machine, diskSizeGB);
+        if (isHibernated && snapshot->hardware) machine.setHardware(*snapshot->hardware);
     });
     if (isHibernated)
         hibernatedVMIDs.insert(id);
@@ -85,7 +117,8 @@ Operation VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
     co_await work().stored();
     co_return {vexoText("Rolled back '" + name + "' to '" + point + "'" +
                             (isHibernated ? " (RAM State ready for instant resume)." : "."),
-                        "'" + name + "' makinesi '" + point + "' snapshot'ına döndürüldü.")};
+                        "'" + name + "' makinesi '" + point + "' snapshot'ına döndürüldü.") +
+               (loss ? u' ' + explanation(*loss) : QString())};
 }
 
 Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName) {

@@ -1,5 +1,6 @@
 // What lies between "Start" and a running machine.
 #include "Platform/Desktop/Display.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Studio.h"
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
@@ -129,10 +130,6 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
 
 void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start) {
     QStringList losses;
-    if (const auto& reason = start.whyBootedCold)
-        losses << vexoText("The saved RAM state of '" + name +
-                               "' couldn't be restored, so it booted afresh: " + *reason,
-                           "'" + name + "' kayıtlı RAM durumu geri yüklenemedi ve baştan başlatıldı: " + *reason);
     if (start.mustMountSharesAgain)
         losses << vexoText("'" + name + "' has resumed. Its shared folders must be mounted again inside the guest.",
                            "'" + name + "' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.");
@@ -171,8 +168,9 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
     machineReported(id, status);
 }
 
-QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, bool burner, bool headless) {
-    const bool copies = burner && !studio.hostCapabilities->storageSharesBlocks;
+QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, StartOptions options,
+                                                                bool isHeadless) {
+    const bool copies = options.burner && !studio.hostCapabilities->storageSharesBlocks;
     const auto progress = work.showProgress(copies ? vexoText("Copying the disks of '" + machine.name + "'…",
                                                               "'" + machine.name + "' diskleri kopyalanıyor…")
                                                    : QString());
@@ -180,8 +178,10 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
     VMEngine& engine = studio.engine(machine.id);
     const std::stop_callback cancelled(copying.stop,
                                        [&engine, id = machine.id] { Platform::spawn(engine.forceStop(id)); });
-    co_return co_await engine.start(machine,
-                                    {.burner = burner, .headless = headless, .copyProgress = copying.progress});
+    co_return co_await engine.start(machine, {.burner = options.burner,
+                                              .headless = isHeadless,
+                                              .restoreHibernationIfPresent = !options.givesUpMemory,
+                                              .copyProgress = copying.progress});
 }
 
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
@@ -193,8 +193,9 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine);
 
-    const VMStartOutcome start = co_await launch(machine, options.burner, isHeadless);
+    const VMStartOutcome start = co_await launch(machine, options, isHeadless);
 
+    if (start.hasResumed) Platform::spawn(studio.guests().correctClock(id));
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;
     Outcome outcome;

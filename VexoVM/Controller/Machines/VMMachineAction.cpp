@@ -68,6 +68,32 @@ Operation openBundleFolder(Studio& studio, QUuid id) {
     co_return openFolder(studio.desktop, studio.requireMachine(id).bundlePath);
 }
 
+// Only a person who wants just this machine may give its memory up.
+Operation startOrAsk(Studio& studio, QUuid id, Studio::StartOptions options) {
+    for (;;) {
+        Platform::Alert alert;
+        try {
+            co_return co_await studio.startAndShow(id, options);
+        } catch (const VMMemoryNotRestored& error) {
+            alert.information = error.text();
+        }
+        const QString name = studio.requireMachine(id).name;
+        alert.style = Platform::Alert::Style::warning;
+        alert.message =
+            vexoText("'" + name + "' can't resume now", "'" + name + "' şu anda kaldığı yerden devam edemiyor");
+        alert.information +=
+            "\n\n" + vexoText("Booting afresh loses that memory, and with it whatever wasn't saved "
+                              "inside the guest.",
+                              "Baştan başlatmak bu belleği ve misafirde kaydedilmemiş her şeyi siler.");
+        alert.buttons = {{.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true},
+                         {.title = vexoText("Boot Afresh", "Baştan Başlat"), .destructive = true},
+                         {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
+        const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+        if (answer.button > 1) throw Declined();
+        options.givesUpMemory = answer.button == 1;
+    }
+}
+
 struct ActionRow {
     bool (*isAvailable)(Machine, Status);
     Operation (*run)(Studio&, QUuid);
@@ -77,8 +103,8 @@ struct ActionRow {
 ActionRow rowOf(VMMachineAction::Kind kind) {
     using enum VMMachineAction::Kind;
     switch (kind) {
-    case start: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {}); }};
-    case startHeadless: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {.headless = true}); }};
+    case start: return {isAtRest, [](Studio& s, QUuid id) { return startOrAsk(s, id, {}); }};
+    case startHeadless: return {isAtRest, [](Studio& s, QUuid id) { return startOrAsk(s, id, {.headless = true}); }};
     case startBurner: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {.burner = true}); }};
     case openConsole: return {isUp, call<&Studio::openConsole>, &VMAbilities::consoleWindow};
     case togglePause: return {isLive, call<&Studio::togglePause>};

@@ -16,7 +16,8 @@ static View processorRow(const InspectedMachine& shown) {
             .foreground(warning);
     };
     return Group({VexoStepperRow("vCPU Cores", shown.field(&VMMachineSpec::cpuCount), {host.minAllowedCPUCount, most}),
-                  when(shown.machine.cpuCount > most, excess)});
+                  when(shown.machine.cpuCount > most, excess)})
+        .disabled(shown.isLocked(&VMMachineSpec::cpuCount));
 }
 
 static View resolutionRow(const InspectedMachine& shown) {
@@ -31,7 +32,8 @@ static View resolutionRow(const InspectedMachine& shown) {
         machine.displayWidth = chosen.width();
         machine.displayHeight = chosen.height();
     };
-    return VexoPickerRow(vexoText("Display Resolution", "Ekran Çözünürlüğü"), shown.derived(size, write), choices);
+    return VexoPickerRow(vexoText("Display Resolution", "Ekran Çözünürlüğü"), shown.derived(size, write), choices)
+        .disabled(shown.isLocked(&VMMachineSpec::displayWidth));
 }
 
 static View retinaRow(const InspectedMachine& shown) {
@@ -39,20 +41,21 @@ static View retinaRow(const InspectedMachine& shown) {
                          shown.field(&VMMachineSpec::retinaHiDPI),
                          shown.studio.desktop.isHiDPI()
                              ? QString()
-                             : vexoText("Takes effect on a HiDPI screen only.", "Yalnızca HiDPI ekranda etkilidir."));
+                             : vexoText("Takes effect on a HiDPI screen only.", "Yalnızca HiDPI ekranda etkilidir."))
+        .disabled(shown.isLocked(&VMMachineSpec::retinaHiDPI));
 }
 
 View computeDisplayCard(const InspectedMachine& shown) {
     const auto& host = *shown.studio.hostCapabilities;
     return VexoTitledCard(
         {vexoText("CPU, Memory & Display", "CPU, Bellek & Ekran"), "cpu.fill"},
-        {Group({processorRow(shown),
-                VexoStepperRow("RAM", shown.field(&VMMachineSpec::memoryGB), {1, host.recommendedMaxMemoryGB()}, " GB"),
-                when(shown.abilities().consoleWindow,
-                     [&] {
-                         return Group({resolutionRow(shown), retinaRow(shown)});
-                     })})
-             .disabled(shown.isHardwareLocked()),
+        {processorRow(shown),
+         VexoStepperRow("RAM", shown.field(&VMMachineSpec::memoryGB), {1, host.recommendedMaxMemoryGB()}, " GB")
+             .disabled(shown.isLocked(&VMMachineSpec::memoryGB)),
+         when(shown.abilities().consoleWindow,
+              [&] {
+                  return Group({resolutionRow(shown), retinaRow(shown)});
+              }),
          VexoSwitchRow(vexoText("Headless Server Mode by Default", "Varsayılan Headless Sunucu Modu"),
                        shown.field(&VMMachineSpec::headlessByDefault))});
 }
@@ -61,7 +64,9 @@ View computeDisplayCard(const InspectedMachine& shown) {
 static View deviceSwitches(const InspectedMachine& shown) {
     const VMGuestOS guestOS = shown.machine.guestOS;
     const auto row = [&](bool isShown, bool VMMachineSpec::*field, const QString& en, const QString& tr) {
-        return when(isShown, [&] { return VexoSwitchRow(vexoText(en, tr), shown.field(field)); });
+        return when(isShown, [&] {
+            return VexoSwitchRow(vexoText(en, tr), shown.field(field)).disabled(shown.isLocked(field));
+        });
     };
     return Group(
         {row(true, &VMMachineSpec::enableAudio, "VirtIO Audio (Host Speaker & Mic)",
@@ -81,10 +86,11 @@ static View firmwareRow(const InspectedMachine& shown) {
     auto mode = shown.field(&VMMachineSpec::bootMode);
     if (mode.value != VMBootMode::legacyBIOS) mode.value = VMBootMode::efi;
     return VexoPickerRow<VMBootMode>(
-        vexoText("x86_64 Firmware", "x86_64 Önyükleyici"), mode,
-        {{VMBootMode::efi, vexoText("UEFI (Standard ISO / OS)", "UEFI (Standart ISO / OS)")},
-         {VMBootMode::legacyBIOS,
-          vexoText("Legacy BIOS (QEMU SeaBIOS · DOS / Win7)", "Eski BIOS (QEMU SeaBIOS · DOS / Win7)")}});
+               vexoText("x86_64 Firmware", "x86_64 Önyükleyici"), mode,
+               {{VMBootMode::efi, vexoText("UEFI (Standard ISO / OS)", "UEFI (Standart ISO / OS)")},
+                {VMBootMode::legacyBIOS,
+                 vexoText("Legacy BIOS (QEMU SeaBIOS · DOS / Win7)", "Eski BIOS (QEMU SeaBIOS · DOS / Win7)")}})
+        .disabled(shown.isLocked(&VMMachineSpec::bootMode));
 }
 
 static View storageControllerRow(const InspectedMachine& shown) {
@@ -106,15 +112,17 @@ static View storageControllerRow(const InspectedMachine& shown) {
     return Group({VexoPickerRow<VMStorageBusType>(vexoText("Storage Controller", "Disk Denetleyici"), bus,
                                                   {choice(VMStorageBusType::virtioBlock), choice(inbox)}),
                   when(!shown.abilities().hibernate, noHibernation),
-                  when(shown.isPC() && shown.machine.guestOS == VMGuestOS::windows, driversFirst)});
+                  when(shown.isPC() && shown.machine.guestOS == VMGuestOS::windows, driversFirst)})
+        .disabled(shown.isLocked(&VMMachineSpec::storageBus));
 }
 
 static View diskProfileRow(const InspectedMachine& shown) {
     return VexoPickerRow<VMDiskIOProfile>(
-        vexoText("Disk I/O Profile", "Disk I/O Profili"), shown.field(&VMMachineSpec::diskIOProfile),
-        {{VMDiskIOProfile::safe, vexoText("Safe (Crash-Safe Full Sync)", "Güvenli (Tam Disk Senkronu)")},
-         {VMDiskIOProfile::balanced, vexoText("Balanced (Host Cache + Fsync)", "Dengeli (Önbellek + Fsync)")},
-         {VMDiskIOProfile::turbo, vexoText("Turbo (Max IOPS / Ephemeral)", "Turbo (Maksimum IOPS)")}});
+               vexoText("Disk I/O Profile", "Disk I/O Profili"), shown.field(&VMMachineSpec::diskIOProfile),
+               {{VMDiskIOProfile::safe, vexoText("Safe (Crash-Safe Full Sync)", "Güvenli (Tam Disk Senkronu)")},
+                {VMDiskIOProfile::balanced, vexoText("Balanced (Host Cache + Fsync)", "Dengeli (Önbellek + Fsync)")},
+                {VMDiskIOProfile::turbo, vexoText("Turbo (Max IOPS / Ephemeral)", "Turbo (Maksimum IOPS)")}})
+        .disabled(shown.isLocked(&VMMachineSpec::diskIOProfile));
 }
 
 static View secureBootRow(const InspectedMachine& shown) {
@@ -122,15 +130,16 @@ static View secureBootRow(const InspectedMachine& shown) {
     const auto disable = [&] {
         return VexoButton(vexoText("Disable", "Kapat"), {}, shown.request(&VMStudioViewModel::disableSecureBoot));
     };
-    return VexoLabelledRow(
-        "UEFI Secure Boot",
-        Group({enrolled ? VexoBadge("ENROLLED", success) : VexoBadge("OFF", textSecondary),
-               VexoButton(vexoText("Enroll MS + UEFI CA", "MS + UEFI CA Yükle"), {},
-                          shown.request(&VMStudioViewModel::enrollDefaultSecureBoot)),
-               when(enrolled, disable)}),
-        enrolled && shown.machine.bootMode == VMBootMode::directLinuxKernel
-            ? vexoText("A kernel that is booted directly isn't checked.", "Doğrudan başlatılan çekirdek denetlenmez.")
-            : QString());
+    return VexoLabelledRow("UEFI Secure Boot",
+                           Group({enrolled ? VexoBadge("ENROLLED", success) : VexoBadge("OFF", textSecondary),
+                                  VexoButton(vexoText("Enroll MS + UEFI CA", "MS + UEFI CA Yükle"), {},
+                                             shown.request(&VMStudioViewModel::enrollDefaultSecureBoot)),
+                                  when(enrolled, disable)}),
+                           enrolled && shown.machine.bootMode == VMBootMode::directLinuxKernel
+                               ? vexoText("A kernel that is booted directly isn't checked.",
+                                          "Doğrudan başlatılan çekirdek denetlenmez.")
+                               : QString())
+        .disabled(shown.isHardwareLocked()); // the guest has the firmware's variables in its memory
 }
 
 View hypervisorHardwareCard(const InspectedMachine& shown) {
@@ -139,8 +148,7 @@ View hypervisorHardwareCard(const InspectedMachine& shown) {
                           {deviceSwitches(shown), Divider(borderSubtle),
                            when(shown.isPC(), [&] { return firmwareRow(shown); }),
                            when(!shown.machine.hasLegacyBIOS(), [&] { return storageControllerRow(shown); }),
-                           diskProfileRow(shown), when(hasSecureBoot, [&] { return secureBootRow(shown); })})
-        .disabled(shown.isHardwareLocked());
+                           diskProfileRow(shown), when(hasSecureBoot, [&] { return secureBootRow(shown); })});
 }
 
 // ------------------------------------------------------------------------------------------------ direct boot
@@ -170,9 +178,9 @@ View linuxBootloaderCard(const InspectedMachine& shown) {
     const View mode =
         Segments<VMBootMode>(title, shown.field(&VMMachineSpec::bootMode),
                              {{isLegacy ? VMBootMode::legacyBIOS : VMBootMode::efi, isLegacy ? "BIOS" : "UEFI"},
-                              {VMBootMode::directLinuxKernel, "Direct Linux Kernel"}});
-    return VexoTitledCard(
-               {.title = title, .symbol = "power.circle.fill", .trailing = mode.width(280)},
-               {when(shown.machine.bootMode == VMBootMode::directLinuxKernel, [&] { return directBootRows(shown); })})
-        .disabled(shown.isHardwareLocked());
+                              {VMBootMode::directLinuxKernel, "Direct Linux Kernel"}})
+            .disabled(shown.isLocked(&VMMachineSpec::bootMode));
+    const auto files = [&] { return directBootRows(shown).disabled(shown.isLocked(&VMMachineSpec::linuxKernelPath)); };
+    return VexoTitledCard({.title = title, .symbol = "power.circle.fill", .trailing = mode.width(280)},
+                          {when(shown.machine.bootMode == VMBootMode::directLinuxKernel, files)});
 }
