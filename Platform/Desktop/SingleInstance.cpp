@@ -25,7 +25,7 @@ static bool isOurs(const QLocalSocket& socket) {
 }
 
 SingleInstance::OutOfReach::OutOfReach(const Holder& holder)
-    : Error(QStringLiteral("Process %1 on %2 has this folder, and doesn't answer.")
+    : Error(translated("Process %1 on %2 has this folder, and doesn't answer.")
                 .arg(holder.process)
                 .arg(holder.computer))
     , holder(holder) {}

@@ -22,7 +22,7 @@ QString folder() {
     struct stat info;
     if (::lstat(name.constData(), &info) != 0) throw Files::Error(path, qt_error_string());
     if (!S_ISDIR(info.st_mode) || info.st_uid != ::getuid() || (info.st_mode & 077))
-        throw Files::Error(path, QStringLiteral("This folder isn't private to the user."));
+        throw Files::Error(path, translated("This folder isn't private to the user."));
     return path;
 }
 

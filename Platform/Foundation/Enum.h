@@ -7,6 +7,9 @@
 
 // The cases of an enumeration and their names, read from the enumeration itself. A case that would be a keyword ends
 // in an underscore (`default_`), which its name leaves out. Values run from 0 to 63 without overlap.
+//
+// Files hold these names: renaming a case loses what is stored under the old one. The test's EveryStoredCase.json must
+// load for ever, and a new case is added to it.
 namespace Platform {
 
 // For an enumeration with more cases than that.

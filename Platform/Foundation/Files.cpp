@@ -58,13 +58,13 @@ QString temporary() {
 void makeFolder(const QString& path) {
     std::error_code problem;
     std::filesystem::create_directories(QFile::encodeName(path).toStdString(), problem);
-    if (problem) throw Error(path, QStringLiteral("The folder can't be created: ") + qt_error_string(problem.value()));
+    if (problem) throw Error(path, translated("The folder can't be created: %1").arg(qt_error_string(problem.value())));
 }
 
 void makePrivateFolder(const QString& path) {
     makeFolder(path);
     if (!QFile::setPermissions(path, privateFile | QFileDevice::ExeOwner))
-        throw Error(path, QStringLiteral("The folder can't be made private."));
+        throw Error(path, translated("The folder can't be made private."));
 }
 
 QByteArray read(const QString& path) {
@@ -93,7 +93,7 @@ void moveOver(const QString& from, const QString& to) {
 QString child(const QString& folder, const QString& name) {
     if (name.isEmpty() || name == QStringLiteral(".") || name == QStringLiteral("..") || name.contains(u'/') ||
         name.contains(QChar(0)))
-        throw Error(folder, QStringLiteral("\"%1\" is no plain file name.").arg(name));
+        throw Error(folder, translated("\"%1\" is no plain file name.").arg(name));
     return folder + u'/' + name;
 }
 

@@ -34,12 +34,61 @@ QJsonValue parse(const QByteArray& bytes) {
     QJsonParseError error;
     const QJsonDocument parsed = QJsonDocument::fromJson(bytes, &error);
     if (error.error != QJsonParseError::NoError)
-        throw Error({}, QStringLiteral("no JSON: %1 at byte %2").arg(error.errorString()).arg(error.offset));
+        throw Error({}, Platform::translated("no valid JSON, from byte %1 on").arg(error.offset), error.errorString());
     return parsed.isArray() ? QJsonValue(parsed.array()) : QJsonValue(parsed.object());
 }
 
-void Detail::wrongType(const char* expected) {
-    throw Error({}, QStringLiteral("expected %1").arg(QLatin1StringView(expected)));
+void Detail::wrongType(const char* problem) { throw Error({}, Platform::translated(problem)); }
+
+QString Detail::identifierOf(const QJsonValue& record) { return record[QStringLiteral("id")].toString().toUpper(); }
+
+// ------------------------------------------------------------------------------------------------ stored documents
+static qsizetype indexOf(const QString& identifier, const QJsonArray& records) {
+    for (qsizetype i = 0; !identifier.isEmpty() && i < records.size(); ++i)
+        if (Detail::identifierOf(records[i]) == identifier) return i;
+    return -1;
+}
+
+static QJsonValue part(QJsonValue whole, const QStringList& way) {
+    for (const QString& step : way) whole = whole.isArray() ? whole[indexOf(step, whole.toArray())] : whole[step];
+    return whole;
+}
+
+static QJsonValue withPart(const QJsonValue& whole, const QStringList& way, const QJsonValue& value) {
+    if (way.isEmpty()) return value;
+    const QString& step = way.first();
+    if (whole.isArray()) {
+        QJsonArray records = whole.toArray();
+        const qsizetype i = indexOf(step, records);
+        if (i < 0)
+            records.append(value);
+        else
+            records[i] = withPart(records[i], way.mid(1), value);
+        return records;
+    }
+    QJsonObject object = whole.toObject();
+    object[step] = withPart(object[step], way.mid(1), value);
+    return object;
+}
+
+void StoredDocument::keep(const QList<Unread>& unread, const QJsonValue& document) {
+    m_kept.clear();
+    for (const Unread& value : unread) m_kept.append({value, part(document, value.way)});
+}
+
+QJsonValue StoredDocument::withKept(QJsonValue document) {
+    m_kept.removeIf([&](const Kept& kept) {
+        const bool isRecordGone = part(document, kept.way.first(kept.way.size() - 1)).isUndefined();
+        return isRecordGone || part(document, kept.way) != kept.standIn;
+    });
+    for (const Kept& kept : m_kept) document = withPart(document, kept.way, kept.value);
+    return document;
+}
+
+QStringList StoredDocument::problems() const {
+    QStringList texts;
+    for (const Kept& kept : m_kept) texts.append(kept.problem.text());
+    return texts;
 }
 
 } // namespace Json

@@ -26,18 +26,19 @@
 //   };
 //
 // Keys of no field are ignored, types are strict, and an error names the place: "machines[3].disks[0].sizeGB".
+// What the program keeps between runs is read and written by a StoredDocument, at the end of this file.
 namespace Json {
 
 class Error : public Platform::Error {
 public:
-    Error(const QString& place, const QString& problem)
-        : Platform::Error(place.isEmpty() ? problem : place + QStringLiteral(": ") + problem)
+    Error(const QString& place, const QString& problem, const QString& detail = {})
+        : Platform::Error(place.isEmpty() ? problem : place + QStringLiteral(": ") + problem, detail)
         , m_place(place)
         , m_problem(problem) {}
     const QString& place() const { return m_place; }
     Error within(const QString& outer) const {
         const bool joined = m_place.isEmpty() || m_place.startsWith(u'[');
-        return {outer + (joined ? QString() : QStringLiteral(".")) + m_place, m_problem};
+        return {outer + (joined ? QString() : QStringLiteral(".")) + m_place, m_problem, detail()};
     }
 
 private:
@@ -45,7 +46,14 @@ private:
 };
 
 template<class T> QJsonValue encode(const T& value);
-template<class T> T decode(const QJsonValue& json);
+// With a list to note it in, what can't be read is passed over: a field keeps its default, and a record that can't be
+// without that field is left out of its list.
+struct Unread {
+    Error problem;
+    QJsonValue value;
+    QStringList way; // to the value: keys, and records' identifiers; empty for what a list lacks
+};
+template<class T> T decode(const QJsonValue& json, QList<Unread>* unread = nullptr);
 
 QString dateText(const QDateTime& date);                   // 2026-01-31T09:30:00Z
 std::optional<QDateTime> dateFromText(QStringView text);   // whole seconds only
@@ -86,36 +94,88 @@ template<class T> struct Writer {
     template<class F> void then(F&&) {}
 };
 
+QString identifierOf(const QJsonValue& record); // empty where it has none
+
+// Decodes a part of something: whatever is wrong in there is told with its place.
+template<class T>
+T decodePart(const QJsonValue& json, const QString& place, const QString& step, QList<Unread>* unread) {
+    QList<Unread> inside;
+    try {
+        T value = decode<T>(json, unread ? &inside : nullptr);
+        for (const Unread& part : inside)
+            unread->append({part.problem.within(place), part.value, QStringList(step) + part.way});
+        return value;
+    } catch (const Error& error) {
+        throw error.within(place);
+    }
+}
+
 template<class T> struct Reader {
     T& record;
     const QJsonObject& object;
+    QList<Unread>* unread;
 
     template<class M> bool take(const char* key, M T::*member) {
-        const QJsonValue value = object.value(QLatin1StringView(key));
+        const QString name = QString::fromLatin1(key);
+        const QJsonValue value = object.value(name);
         if (value.isUndefined() || value.isNull()) return false;
-        try {
-            if constexpr (Kind<M>::optional)
-                record.*member = decode<typename Kind<M>::Inner>(value);
-            else
-                record.*member = decode<M>(value);
-        } catch (const Error& error) {
-            throw error.within(QString::fromLatin1(key));
-        }
+        if constexpr (Kind<M>::optional)
+            record.*member = decodePart<typename Kind<M>::Inner>(value, name, name, unread);
+        else
+            record.*member = decodePart<M>(value, name, name, unread);
         return true;
     }
-    template<class M> void required(const char* key, M T::*member) {
-        if (!take(key, member)) throw Error(QString::fromLatin1(key), QStringLiteral("is missing"));
+    template<class M> bool takeReadable(const char* key, M T::*member) {
+        try {
+            return take(key, member);
+        } catch (const Error& error) {
+            // All records of a list would be gone with its next change.
+            if (!unread || Kind<M>::list || Kind<M>::map) throw;
+            const QString name = QString::fromLatin1(key);
+            unread->append({error, object.value(name), {name}});
+            return false;
+        }
     }
-    template<class M> void field(const char* key, M T::*member) { take(key, member); }
+    template<class M> void required(const char* key, M T::*member) {
+        if (!take(key, member)) throw Error(QString::fromLatin1(key), Platform::translated("is missing"));
+    }
+    template<class M> void field(const char* key, M T::*member) { takeReadable(key, member); }
     // The default of an absent key may depend on the fields read before it.
     template<class M, class F> void field(const char* key, M T::*member, F&& fallback) {
-        if (!take(key, member)) record.*member = fallback(std::as_const(record));
+        if (!takeReadable(key, member)) record.*member = fallback(std::as_const(record));
     }
     // Runs once all fields above are read; writing skips it.
     template<class F> void then(F&& finish) { finish(record); }
 };
 
-[[noreturn]] void wrongType(const char* expected);
+struct FieldCounter {
+    size_t count = 0;
+    void field(auto&&...) { ++count; }
+    void required(auto&&...) { ++count; }
+    void then(auto&&) {}
+};
+struct Anything {
+    template<class T> operator T() const;
+};
+struct AnyOptional { // which would try to make its content of Anything
+    template<class T> operator std::optional<T>() const;
+};
+template<class T, class... Members> consteval size_t memberCount() {
+    if constexpr (requires { T{Members()..., AnyOptional()}; })
+        return memberCount<T, Members..., AnyOptional>();
+    else if constexpr (requires { T{Members()..., Anything()}; })
+        return memberCount<T, Members..., Anything>();
+    else
+        return sizeof...(Members);
+}
+// A member without its line in fields() would never be stored.
+template<class T> bool listsEveryMember() {
+    FieldCounter counter;
+    T::fields(counter);
+    return counter.count == memberCount<T>();
+}
+
+[[noreturn]] void wrongType(const char* problem);
 
 } // namespace Detail
 
@@ -133,6 +193,7 @@ template<class T> QJsonValue encode(const T& value) {
     if constexpr (Coded<T>)
         return Coder<T>::write(value);
     else if constexpr (Record<T>) {
+        Q_ASSERT_X(listsEveryMember<T>(), Q_FUNC_INFO, "a member isn't listed in fields()");
         Writer<T> writer{value, {}};
         T::fields(writer);
         return writer.object;
@@ -160,80 +221,83 @@ template<class T> QJsonValue encode(const T& value) {
         return QJsonValue(value);
 }
 
-template<class T> T decode(const QJsonValue& json) {
+template<class T> T decode(const QJsonValue& json, QList<Unread>* unread) {
     using namespace Detail;
     if constexpr (Coded<T>)
         return Coder<T>::read(json);
     else if constexpr (Record<T>) {
-        if (!json.isObject()) wrongType("an object");
+        if (!json.isObject()) wrongType("expected an object");
         T record{};
         const QJsonObject object = json.toObject();
-        Reader<T> reader{record, object};
+        Reader<T> reader{record, object, unread};
         T::fields(reader);
         return record;
     } else if constexpr (std::same_as<T, QJsonValue>)
         return json;
     else if constexpr (std::same_as<T, QJsonObject>) {
-        if (!json.isObject()) wrongType("an object");
+        if (!json.isObject()) wrongType("expected an object");
         return json.toObject();
     } else if constexpr (std::same_as<T, bool>) {
-        if (!json.isBool()) wrongType("true or false");
+        if (!json.isBool()) wrongType("expected true or false");
         return json.toBool();
     } else if constexpr (std::integral<T>) {
         constexpr qint64 odd = std::numeric_limits<qint64>::min() + 1;
         const qint64 number = json.isDouble() ? json.toInteger(odd) : odd;
-        if (number == odd || !std::in_range<T>(number)) wrongType("a whole number in range");
+        if (number == odd || !std::in_range<T>(number)) wrongType("expected a whole number in range");
         return T(number);
     } else if constexpr (std::floating_point<T>) {
-        if (!json.isDouble()) wrongType("a number");
+        if (!json.isDouble()) wrongType("expected a number");
         return T(json.toDouble());
     } else if constexpr (Kind<T>::list) {
-        if (!json.isArray()) wrongType("a list");
+        if (!json.isArray()) wrongType("expected a list");
         const QJsonArray array = json.toArray();
         T list;
         list.reserve(array.size());
         for (qsizetype i = 0; i < array.size(); ++i) {
             try {
-                list.append(decode<typename Kind<T>::Inner>(array.at(i)));
+                list.append(decodePart<typename Kind<T>::Inner>(array[i], QStringLiteral("[%1]").arg(i),
+                                                                identifierOf(array[i]), unread));
             } catch (const Error& error) {
-                throw error.within(QStringLiteral("[%1]").arg(i));
+                if (!unread) throw;
+                unread->append({error, array[i], {QString()}});
             }
         }
         return list;
     } else if constexpr (Kind<T>::map) {
-        if (!json.isObject()) wrongType("an object");
+        if (!json.isObject()) wrongType("expected an object");
         const QJsonObject object = json.toObject();
         T map;
         for (auto it = object.begin(); it != object.end(); ++it) {
             try {
-                map.insert(it.key(), decode<typename Kind<T>::Inner>(it.value()));
+                map.insert(it.key(), decodePart<typename Kind<T>::Inner>(it.value(), it.key(), it.key(), unread));
             } catch (const Error& error) {
-                throw error.within(it.key());
+                if (!unread) throw;
+                unread->append({error, it.value(), {it.key()}});
             }
         }
         return map;
     } else {
-        if (!json.isString()) wrongType("a text");
+        if (!json.isString()) wrongType("expected a text");
         const QString text = json.toString();
         if constexpr (std::is_enum_v<T>) {
             const auto value = Platform::fromRawValue<T>(text);
-            if (!value) throw Error({}, QStringLiteral("\"%1\" is no known value").arg(text));
+            if (!value) throw Error({}, Platform::translated("\"%1\" is no known value").arg(text));
             return *value;
         } else if constexpr (std::same_as<T, QUuid>) {
             const QUuid id = text.size() == 36 ? QUuid::fromString(text) : QUuid();
-            if (id.isNull() && text != QUuid().toString(QUuid::WithoutBraces)) wrongType("an identifier");
+            if (id.isNull() && text != QUuid().toString(QUuid::WithoutBraces)) wrongType("expected an identifier");
             return id;
         } else if constexpr (std::same_as<T, QDateTime>) {
             const auto date = dateFromText(text);
-            if (!date) wrongType("a date");
+            if (!date) wrongType("expected a date");
             return *date;
         } else if constexpr (std::same_as<T, QUrl>) {
             const QUrl url(text, QUrl::StrictMode);
-            if (!url.isValid()) wrongType("an address");
+            if (!url.isValid()) wrongType("expected an address");
             return url;
         } else if constexpr (std::same_as<T, QByteArray>) {
             const auto bytes = QByteArray::fromBase64Encoding(text.toLatin1(), QByteArray::AbortOnBase64DecodingErrors);
-            if (!bytes) wrongType("base64 data");
+            if (!bytes) wrongType("expected base64 data");
             return *bytes;
         } else {
             static_assert(std::same_as<T, QString>, "no JSON form for this type");
@@ -249,5 +313,28 @@ template<class T> QByteArray write(const T& value, WriteOptions options = {}) {
     return document(encode(value), options.pretty);
 }
 template<class T> T read(const QByteArray& bytes) { return decode<T>(parse(bytes)); }
+
+// What the program keeps between runs, and what another version of it may have written. A value that can't be read
+// costs its own field or record, and is written again as it was until somebody changes that field.
+class StoredDocument {
+public:
+    template<class T> T read(const QByteArray& bytes) {
+        QList<Unread> unread;
+        const T value = decode<T>(parse(bytes), &unread);
+        keep(unread, encode(value));
+        return value;
+    }
+    template<class T> QByteArray write(const T& value) { return document(withKept(encode(value)), true); }
+    QStringList problems() const; // one for each value that isn't read
+
+private:
+    struct Kept : Unread {
+        QJsonValue standIn; // what the program has in its place
+    };
+    void keep(const QList<Unread>& unread, const QJsonValue& document);
+    QJsonValue withKept(QJsonValue document);
+
+    QList<Kept> m_kept;
+};
 
 } // namespace Json

@@ -71,7 +71,7 @@ private:
         try {
             Files::makeFolder(m_folder);
             QLockFile lock(m_path + QStringLiteral(".lock"));
-            if (!lock.lock()) throw Files::Error(m_path, QStringLiteral("The preferences can't be locked."));
+            if (!lock.lock()) throw Files::Error(m_path, translated("The preferences can't be locked."));
             QJsonObject stored = load();
             for (const QString& key : keys) put(stored, key, values.value(key));
             Files::replace(m_path, Json::write(stored), Files::privateFile);

@@ -48,10 +48,8 @@ public:
     }
 };
 
-// Runs `work` off the main thread; whoever awaits it gets the result, or the exception, where it awaited.
-//
-//   const auto bytes = co_await inBackground(Files::read, path);
-template<class F, class... Args> auto inBackground(F work, Args... args) {
+namespace Detail {
+template<class F, class... Args> auto start(QThreadPool& pool, F work, Args... args) {
     using Result = std::invoke_result_t<F&, Args...>;
     // QtConcurrent::run would hand on any exception but its own as a QUnhandledException.
     QPromise<Result> promise;
@@ -70,8 +68,16 @@ template<class F, class... Args> auto inBackground(F work, Args... args) {
         promise.finish();
     };
     // The pool takes only what can be copied.
-    blockingPool().start([run = std::make_shared<decltype(run)>(std::move(run))] { (*run)(); });
+    pool.start([run = std::make_shared<decltype(run)>(std::move(run))] { (*run)(); });
     return BackgroundWork<Result>(future);
+}
+} // namespace Detail
+
+// Runs `work` off the main thread; whoever awaits it gets the result, or the exception, where it awaited.
+//
+//   const auto bytes = co_await inBackground(Files::read, path);
+template<class F, class... Args> auto inBackground(F work, Args... args) {
+    return Detail::start(blockingPool(), std::move(work), std::move(args)...);
 }
 
 // Threads but the main one get Qt's own event loop. GLib's makes a system call for every event that is posted, and Qt
@@ -128,6 +134,8 @@ public:
     ~SerialQueue(); // after what was queued has run
     void async(std::function<void()> work);
     void sync(const std::function<void()>& work);
+    // For whoever awaits the result, or the exception.
+    template<class F> auto run(F work) { return Detail::start(m_pool, std::move(work)); }
 
 private:
     QThreadPool m_pool;
@@ -145,6 +153,7 @@ public:
         } catch (const std::exception& error) {
             failure.m_exception = std::current_exception();
             failure.m_text = errorText(error);
+            failure.m_detail = errorDetail(error);
         }
         co_return failure;
     }
@@ -152,15 +161,16 @@ public:
     explicit operator bool() const { return m_exception != nullptr; }
     const std::exception_ptr& exception() const { return m_exception; }
     const QString& text() const { return m_text; }
+    const QString& detail() const { return m_detail; } // for the log
     [[noreturn]] void rethrow() const { std::rethrow_exception(m_exception); }
 
 private:
     std::exception_ptr m_exception;
-    QString m_text;
+    QString m_text, m_detail;
 };
 
 struct TimedOut : Error {
-    TimedOut() : Error(QStringLiteral("The operation timed out.")) {}
+    TimedOut() : Error(translated("The operation timed out.")) {}
 };
 
 // What the task returns or throws, or TimedOut. A task that is late goes on by itself, and its outcome is dropped.

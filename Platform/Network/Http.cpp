@@ -29,6 +29,11 @@ QNetworkAccessManager& network() {
     return *manager;
 }
 
+// As people name it, and as they have typed it.
+QString nameOf(const QUrl& server) {
+    return server.port() < 0 ? server.host() : server.host() + u':' + QString::number(server.port());
+}
+
 bool sameHost(const QUrl& a, const QUrl& b) {
     const auto port = [](const QUrl& url) { return url.port(url.scheme() == QStringLiteral("https") ? 443 : 80); };
     return a.scheme() == b.scheme() && a.host() == b.host() && port(a) == port(b);
@@ -48,7 +53,7 @@ void redirect(Request& request, const Head& answer) {
     const bool mayBePlain = answer.url.scheme() != QStringLiteral("https") && (!request.mustArriveWhole || staysHere);
     if (scheme != QStringLiteral("https") && (scheme != QStringLiteral("http") || !mayBePlain))
         throw Error(Error::Kind::badRedirect,
-                    QStringLiteral("%1 redirects to an address that is not safe.").arg(answer.url.host()));
+                    translated("The server %1 redirects to an address that is not safe.").arg(nameOf(answer.url)));
     if (!sameHost(answer.url, target))
         removeHeaders(request.headers, {"authorization", "proxy-authorization", "cookie"});
     if (answer.status == 303 ? request.method != "HEAD" : answer.status < 307 && request.method == "POST") {
@@ -81,7 +86,7 @@ Stream::Stream(const Request& request)
     }())
     , m_cancellation(request.cancellation, [this] {
         QMetaObject::invokeMethod(
-            this, [this] { fail(Error::Kind::cancelled, QStringLiteral("The transfer was cancelled.")); },
+            this, [this] { fail(Error::Kind::cancelled, translated("The transfer was cancelled.")); },
             Qt::QueuedConnection);
     }) {
     m_reply->setReadBufferSize(pieceSize);
@@ -90,7 +95,7 @@ Stream::Stream(const Request& request)
     m_patience.setSingleShot(true);
     m_patience.setInterval(request.timeout);
     connect(&m_patience, &QTimer::timeout, this, [this] {
-        fail(Error::Kind::timedOut, QStringLiteral("%1 does not answer in time.").arg(m_reply->url().host()));
+        fail(Error::Kind::timedOut, translated("The server %1 doesn't answer in time.").arg(nameOf(m_reply->url())));
     });
     connect(m_reply, &QNetworkReply::uploadProgress, this, [this] {
         if (m_patience.isActive()) m_patience.start();
@@ -117,7 +122,11 @@ void Stream::check() const {
     if (!m_reply->isFinished()) return;
     const auto error = m_reply->error();
     const bool answered = m_head.status >= 400 && error >= QNetworkReply::ContentAccessDenied;
-    if (error != QNetworkReply::NoError && !answered) throw Error(Error::Kind::unreachable, m_reply->errorString());
+    if (error == QNetworkReply::NoError || answered) return;
+    const QString problem = error == QNetworkReply::SslHandshakeFailedError
+                                ? translated("No safe connection to the server %1 can be made.")
+                                : translated("The server %1 can't be reached.");
+    throw Error(Error::Kind::unreachable, problem.arg(nameOf(m_reply->url())), m_reply->errorString());
 }
 
 QCoro::Task<> Stream::change() {
@@ -160,7 +169,8 @@ QCoro::Task<QByteArray> Stream::read() {
         co_await change();
     }
     if (m_received < expectedSize() && m_reply->operation() != QNetworkAccessManager::HeadOperation)
-        throw Error(Error::Kind::unreachable, QStringLiteral("%1 ended the transfer early.").arg(m_head.url.host()));
+        throw Error(Error::Kind::unreachable,
+                    translated("The server %1 ended the transfer early.").arg(nameOf(m_head.url)));
     co_return QByteArray();
 }
 
@@ -176,7 +186,8 @@ QCoro::Task<std::optional<QByteArray>> Stream::readLine() {
             co_return line;
         }
         if (m_line.size() > m_maximumSize)
-            throw Error(Error::Kind::tooLarge, QStringLiteral("%1 sends a line without end.").arg(m_head.url.host()));
+            throw Error(Error::Kind::tooLarge,
+                        translated("The server %1 sends more than is expected.").arg(nameOf(m_head.url)));
         searched = end;
         const QByteArray more = co_await read();
         if (!more.isEmpty())
@@ -195,7 +206,7 @@ QCoro::Task<QByteArray> Stream::readAll() {
         body += bytes;
         if (body.size() > m_maximumSize)
             throw Error(Error::Kind::tooLarge,
-                        QStringLiteral("%1 sends more than is expected.").arg(m_head.url.host()));
+                        translated("The server %1 sends more than is expected.").arg(nameOf(m_head.url)));
     }
 }
 
@@ -209,7 +220,7 @@ QCoro::Task<std::shared_ptr<Stream>> open(Request request) {
         if (!redirected || !head.headers.contains("location")) co_return stream;
         redirect(request, head);
     }
-    throw Error(Error::Kind::badRedirect, QStringLiteral("%1 redirects without end.").arg(request.url.host()));
+    throw Error(Error::Kind::badRedirect, translated("The server %1 redirects without end.").arg(nameOf(request.url)));
 }
 
 QCoro::Task<Response> send(Request request) {

@@ -34,7 +34,10 @@ struct Request {
 class Error : public Platform::Error {
 public:
     enum class Kind { unreachable, timedOut, cancelled, tooLarge, badRedirect, refused };
-    Error(Kind kind, const QString& text, int status = 0) : Platform::Error(text), kind(kind), status(status) {}
+    Error(Kind kind, const QString& text, const QString& detail = {}, int status = 0)
+        : Platform::Error(text, detail)
+        , kind(kind)
+        , status(status) {}
     Kind kind;
     int status; // with which a download was refused
 };

@@ -85,13 +85,15 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
     if (stream->head().status == 416) stream = co_await open(std::move(whole)); // the part was all, or too much
     const Head head = stream->head();
     if (!head.ok())
-        throw Error(Error::Kind::refused, QStringLiteral("%1 answers %2.").arg(head.url.host()).arg(head.status),
-                    head.status);
+        throw Error(Error::Kind::refused,
+                    translated("The server %1 refuses the download (HTTP %2).").arg(head.url.host()).arg(head.status),
+                    {}, head.status);
     const bool goesOn = head.status == 206 &&
                         head.headers.value("content-range").startsWith("bytes " + QByteArray::number(received) + '-');
     if (!goesOn) {
         if (head.status == 206)
-            throw Error(Error::Kind::refused, QStringLiteral("%1 sends another part.").arg(head.url.host()));
+            throw Error(Error::Kind::refused,
+                        translated("The server %1 sends another part than was asked for.").arg(head.url.host()));
         received = 0;
         co_await inBackground(startAnew, part, path, url, versionOf(head));
     }

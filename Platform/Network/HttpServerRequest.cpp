@@ -53,24 +53,33 @@ void ServerRequest::readTarget(QByteArray target) {
     if (const qsizetype query = target.indexOf('?'); query >= 0) {
         for (const QByteArray& item : target.mid(query + 1).split('&'))
             if (const qsizetype sign = item.indexOf('='); sign >= 0)
-                m_query.append(
-                    {QUrl::fromPercentEncoding(item.left(sign)), QUrl::fromPercentEncoding(item.mid(sign + 1))});
+                m_query.append({QUrl::fromPercentEncoding(item.left(sign)), item.mid(sign + 1)});
         target.truncate(query);
     }
     path = QUrl::fromPercentEncoding(target);
 }
 
-static std::optional<QString> queryValueIn(auto begin, auto end, const QString& name) {
+static std::optional<QByteArray> encodedValueIn(auto begin, auto end, const QString& name) {
     const auto item = std::find_if(begin, end, [&](const auto& item) { return item.first == name; });
     return item == end ? std::nullopt : std::optional(item->second);
 }
 
+static std::optional<QString> decoded(const std::optional<QByteArray>& value) {
+    return value ? std::optional(QUrl::fromPercentEncoding(*value)) : std::nullopt;
+}
+
 std::optional<QString> ServerRequest::firstQueryValue(const QString& name) const {
-    return queryValueIn(m_query.begin(), m_query.end(), name);
+    return decoded(encodedValueIn(m_query.begin(), m_query.end(), name));
 }
 
 std::optional<QString> ServerRequest::lastQueryValue(const QString& name) const {
-    return queryValueIn(m_query.rbegin(), m_query.rend(), name);
+    return decoded(encodedValueIn(m_query.rbegin(), m_query.rend(), name));
+}
+
+std::optional<QString> ServerRequest::lastFormValue(const QString& name) const {
+    auto value = encodedValueIn(m_query.rbegin(), m_query.rend(), name);
+    if (value) value->replace('+', ' ');
+    return decoded(value);
 }
 
 // The announced length of a body that may come, or -1.

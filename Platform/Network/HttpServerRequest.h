@@ -45,6 +45,7 @@ public:
     // Decoded; "+" stays "+". An item without "=" has no value.
     std::optional<QString> firstQueryValue(const QString& name) const;
     std::optional<QString> lastQueryValue(const QString& name) const;
+    std::optional<QString> lastFormValue(const QString& name) const; // as a form sends it, with a plus for a space
 
     // One of the two, once. They say "100 Continue" to a peer that waits for it, and throw Refusal; a body over the
     // limit is refused by its announced length, unread.
@@ -56,7 +57,7 @@ private:
     void readTarget(QByteArray target);
     qint64 admitBody(qint64 limit) const;
 
-    QList<std::pair<QString, QString>> m_query;
+    QList<std::pair<QString, QByteArray>> m_query; // values as they came
     std::shared_ptr<ServerConnection> m_connection;
 };
 

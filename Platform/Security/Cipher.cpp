@@ -7,7 +7,7 @@ namespace {
 const uchar* bytes(const QByteArray& array) { return reinterpret_cast<const uchar*>(array.constData()); }
 
 void need(bool done, const char* what) {
-    if (!done) throw CipherError(QString::fromLatin1(what));
+    if (!done) throw CipherError(translated("The data can't be encrypted or decrypted."), QString::fromLatin1(what));
 }
 
 } // namespace

@@ -7,7 +7,7 @@ namespace Platform::Security {
 QByteArray randomBytes(qsizetype count) {
     QByteArray bytes(count, Qt::Uninitialized);
     if (RAND_bytes(reinterpret_cast<uchar*>(bytes.data()), int(count)) != 1)
-        throw Error(QStringLiteral("The system gives no random numbers."));
+        throw Error(translated("The system gives no random numbers."));
     return bytes;
 }
 

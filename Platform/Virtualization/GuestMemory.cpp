@@ -21,7 +21,7 @@ struct Place {
 };
 
 [[noreturn]] void fail(int number) {
-    throw Error(QStringLiteral("The guest's memory could not be transferred: ") + qt_error_string(number));
+    throw Error(translated("The guest's memory could not be transferred: %1").arg(qt_error_string(number)));
 }
 
 // Those in which there is something.

@@ -130,7 +130,7 @@ QCoro::Task<Endpoint> reach(QString address, quint16 port) {
         try {
             local = co_await member->m_forward(port);
         } catch (const OwnerGone&) {
-            throw Error(u"The virtual machine has ended."_s);
+            throw Error(translated("The virtual machine has ended."));
         }
         member = find(address); // it may have ended meanwhile
         if (member) member->m_forwarded.insert(port, local);

@@ -72,7 +72,8 @@ QCoro::Task<> MachineProcess::transferDevices(QString direction, int file) {
         const QString status = progress["status"_L1].toString();
         if (status == "completed"_L1) co_return;
         if (status == "failed"_L1 || status == "cancelled"_L1)
-            throw VirtualMachineError(progress["error-desc"_L1].toString(u"The memory could not be transferred."_s));
+            throw VirtualMachineError(
+                progress["error-desc"_L1].toString(translated("The memory could not be transferred.")));
     }
 }
 
@@ -102,7 +103,7 @@ QCoro::Task<> MachineProcess::unplug(QString device, std::chrono::milliseconds l
     co_await insist(u"device_del"_s, {{"id", device}}, limit); // refused while the guest still takes it in
     for (const QDeadlineTimer deadline(limit); !deadline.hasExpired(); co_await QCoro::sleepFor(10ms))
         if (!co_await has(device)) co_return;
-    throw VirtualMachineError(u"The guest doesn't let go of a device."_s);
+    throw VirtualMachineError(translated("The guest doesn't let go of a device."));
 }
 
 QCoro::Task<> MachineProcess::plugImage(QString name, MachineDisk disk) {

@@ -46,7 +46,8 @@ QCoro::Task<int> MachineProcess::accessSlotControl(QString request) {
     while (!m_bus->canReadLine())
         if (!co_await qCoro(*m_bus).waitForReadyRead(30s)) break;
     const QString reply = QString::fromLatin1(m_bus->readLine());
-    if (!reply.startsWith(u"OK"_s)) throw VirtualMachineError(u"The slot of the shared folders doesn't answer."_s);
+    if (!reply.startsWith(u"OK"_s))
+        throw VirtualMachineError(translated("The slot of the shared folders doesn't answer."));
     co_return reply.mid(2).toInt(nullptr, 0);
 }
 

@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/MonitorConnection.h"
+#include "Platform/Foundation/LenientJson.h"
 #include <QCoroTimer>
 #include <QDeadlineTimer>
 #include <QJsonDocument>
@@ -13,7 +14,7 @@ namespace Platform {
 using namespace std::chrono_literals;
 
 static MonitorError closedError() {
-    return {QStringLiteral("closed"), QStringLiteral("The virtual machine's process has ended.")};
+    return {QStringLiteral("closed"), translated("The virtual machine's process has ended.")};
 }
 
 MonitorConnection::MonitorConnection(int socket) : m_socket(socket) {
@@ -37,7 +38,7 @@ static int connectTo(const QString& path) {
     address.sun_family = AF_UNIX;
     const QByteArray name = path.toLocal8Bit();
     if (size_t(name.size()) >= sizeof address.sun_path)
-        throw MonitorError(QStringLiteral("closed"), path + QStringLiteral(": the path is too long for a socket."));
+        throw MonitorError(QStringLiteral("closed"), translated("%1: the path is too long for a socket.").arg(path));
     memcpy(address.sun_path, name.constData(), size_t(name.size()));
     const int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (socket >= 0 && ::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0) return socket;
@@ -50,7 +51,7 @@ QCoro::Task<std::unique_ptr<MonitorConnection>> MonitorConnection::open(QString 
     int socket = -1;
     while ((socket = connectTo(path)) < 0) {
         if (deadline.hasExpired())
-            throw MonitorError(QStringLiteral("timeout"), path + QStringLiteral(": no virtual machine answers."));
+            throw MonitorError(QStringLiteral("timeout"), translated("%1: no virtual machine answers.").arg(path));
         co_await QCoro::sleepFor(10ms);
     }
     auto connection = std::make_unique<MonitorConnection>(socket);
@@ -85,7 +86,7 @@ QFuture<QJsonValue> MonitorConnection::send(const QString& command, const QJsonO
     m_outgoing.push_back({QJsonDocument(message).toJson(QJsonDocument::Compact) + '\n', copy});
     if (limit != unlimited)
         QTimer::singleShot(limit, &m_timers, [this, id, command] {
-            fail(id, {QStringLiteral("timeout"), command + QStringLiteral(": the virtual machine doesn't answer.")});
+            fail(id, {QStringLiteral("timeout"), translated("%1: the virtual machine doesn't answer.").arg(command)});
         });
     write();
     return answer;
@@ -131,7 +132,7 @@ void MonitorConnection::read() {
     m_incoming.append(buffer, count);
     qsizetype start = 0;
     for (qsizetype end; (end = m_incoming.indexOf('\n', start)) >= 0; start = end + 1) {
-        handle(QJsonDocument::fromJson(m_incoming.mid(start, end - start)).object());
+        handle(LenientJson::object(m_incoming.mid(start, end - start)));
         if (!alive || !isOpen()) return;
     }
     m_incoming.remove(0, start);

@@ -103,7 +103,7 @@ QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
         if (words.size() > 5 && words[0] == "TCP[HOST_FORWARD]"_L1 && words[4] == address && words[5].toUInt() == port)
             co_return quint16(words[3].toUInt());
     }
-    throw VirtualMachineError(u"No way to port %1 of %2."_s.arg(port).arg(address));
+    throw VirtualMachineError(translated("No way to port %1 of %2.").arg(port).arg(address));
 }
 
 } // namespace Platform

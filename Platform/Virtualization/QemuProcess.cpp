@@ -116,7 +116,7 @@ QString QemuProcess::errorText() const {
     QString text = wasKilled ? QString() : QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
     const qsizetype colon = text.indexOf(u": "_s);
     if (text.startsWith(u"qemu-system-"_s) && colon > 0) text.remove(0, colon + 2);
-    return text.isEmpty() ? u"The virtual machine's process has ended."_s : text;
+    return text.isEmpty() ? translated("The virtual machine's process has ended.") : text;
 }
 
 QCoro::Task<QJsonValue> QemuProcess::command(QString name, QJsonObject arguments) {

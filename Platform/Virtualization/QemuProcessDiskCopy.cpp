@@ -47,7 +47,7 @@ QCoro::Task<> QemuProcess::mirror(QString node) {
             !co_await Failure::of(command("block-job-cancel", {{"device", copyName}, {"force", m_isCopyCancelled}}));
     }
     co_await command("job-dismiss", {{"id", copyName}});
-    if (m_isCopyCancelled) throw VirtualMachineError("The copy of the disk was given up.");
+    if (m_isCopyCancelled) throw VirtualMachineError(translated("The copy of the disk was given up."));
     if (job.contains("error")) throw VirtualMachineError(job["error"].toString());
 }
 

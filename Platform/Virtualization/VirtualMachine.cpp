@@ -32,7 +32,7 @@ void VirtualMachine::setState(State next) {
 
 VirtualMachine::Process VirtualMachine::running() const {
     if (!m_process || m_state == State::starting || m_state == State::restoring)
-        throw VirtualMachineError(u"The virtual machine is not running."_s);
+        throw VirtualMachineError(translated("The virtual machine is not running."));
     return m_process;
 }
 
@@ -43,7 +43,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::start() {
 }
 
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::boot(State during, std::function<QCoro::Task<Losses>()> way) {
-    if (m_state != State::stopped) throw VirtualMachineError(u"The virtual machine is running already."_s);
+    if (m_state != State::stopped) throw VirtualMachineError(translated("The virtual machine is running already."));
     m_stopAsked = false;
     setState(during);
     std::exception_ptr failure;
@@ -83,7 +83,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
         if (!configuration.kernel) Firmware::makeVariables(configuration.firmwareVariables, configuration.architecture);
         return SavedState::describe(configuration);
     }));
-    if (m_stopAsked) throw VirtualMachineError(u"The virtual machine was stopped while it started."_s);
+    if (m_stopAsked) throw VirtualMachineError(translated("The virtual machine was stopped while it started."));
 
     const Process process = std::make_shared<MachineProcess>(configuration, saved ? saved->guestAddress : QString());
     m_process = process;
@@ -115,7 +115,7 @@ QCoro::Task<> VirtualMachine::watch(Process process) {
 }
 
 QCoro::Task<> VirtualMachine::change(State from, State during, State to, QString command) {
-    if (m_state != from) throw VirtualMachineError(u"The virtual machine can't do that now."_s);
+    if (m_state != from) throw VirtualMachineError(translated("The virtual machine can't do that now."));
     const Process process = m_process;
     setState(during);
     const Failure failure = co_await Failure::of(process->command(command));
@@ -206,7 +206,7 @@ QCoro::Task<> VirtualMachine::setMemoryTarget(qint64 bytes) {
 }
 
 QCoro::Task<> VirtualMachine::setSharedFolders(QList<SharedFolder> folders) {
-    if (!m_configuration.share) throw VirtualMachineError(u"The virtual machine has no device for folders."_s);
+    if (!m_configuration.share) throw VirtualMachineError(translated("The virtual machine has no device for folders."));
     m_configuration.share->folders = folders;
     co_await inBackground([files = m_files, folders] { files->setFolders(folders); });
     co_await plugWhatRuns(); // else when it runs again
@@ -214,7 +214,7 @@ QCoro::Task<> VirtualMachine::setSharedFolders(QList<SharedFolder> folders) {
 
 QCoro::Task<std::unique_ptr<GuestDisplay>> VirtualMachine::openDisplay() {
     const Process process = running();
-    if (!m_configuration.display) throw VirtualMachineError(u"The virtual machine has no display."_s);
+    if (!m_configuration.display) throw VirtualMachineError(translated("The virtual machine has no display."));
     SocketPair sockets;
     const QString name = u"display%1"_s.arg(sockets.theirs.get());
     co_await process->pass(name, sockets.theirs.get());

@@ -14,7 +14,7 @@ bool VirtualMachine::hasSharedFilesOpen() const { return m_hasShare && m_files->
 QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName) {
     const State before = m_state;
     if (before != State::running && before != State::paused)
-        throw VirtualMachineError(u"The virtual machine can't be saved now."_s);
+        throw VirtualMachineError(translated("The virtual machine can't be saved now."));
     const Process process = m_process;
     setState(State::saving);
     const auto turn = co_await m_turns.next(); // what is half plugged in can't be unplugged for it
@@ -93,7 +93,8 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
         configuration.kernel->initialRAMDisk.clear();
     }
     Losses losses = co_await launch(configuration, saved);
-    if (!saved.fits(*m_description)) throw VirtualMachineError(u"The saved memory belongs to other hardware."_s);
+    if (!saved.fits(*m_description))
+        throw VirtualMachineError(translated("The saved memory belongs to other hardware."));
 
     const Process process = m_process;
     co_await inBackground([file, memory = process->memory()] { SavedState::load(file->get(), *memory); });

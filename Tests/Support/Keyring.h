@@ -9,9 +9,8 @@ extern "C" void secret_service_disconnect(); // libsecret's, without the weight 
 class Keyring {
 public:
     ~Keyring() {
-        secret_service_disconnect(); // its session would be unknown to the next service
-        m_service.terminate();
-        m_service.waitForFinished();
+        secret_service_disconnect();
+        stop();
         QDir(qEnvironmentVariable("XDG_DATA_HOME") + "/keyrings").removeRecursively();
     }
     void start() {
@@ -29,6 +28,12 @@ public:
             return bus.interface()->isServiceRegistered(QStringLiteral("org.freedesktop.secrets"));
         };
         EXPECT_TRUE(eventually(ready));
+    }
+
+    // What it holds stays; whoever has asked it before isn't told.
+    void stop() {
+        m_service.terminate();
+        m_service.waitForFinished();
     }
 
 private:

@@ -18,9 +18,7 @@ struct AICard : VexoAISettings {
     VexoUnifiedModelRows allRows;
 
     QString t(const QString& en, const QString& tr) const { return credits.t(en, tr); }
-    void applyModelSelection(const VexoUnifiedModelRowItem& row) const {
-        config.set(row.configuration(config.value.provider, *catalogStore.document));
-    }
+    void applyModelSelection(const VexoUnifiedModelRowItem& row) const;
 };
 
 namespace AISettingsSections {

@@ -56,7 +56,9 @@ static View matchingModels(const AICard& card) {
         LazyColumn(6, matching, std::identity(), [card](qsizetype i) { return modelRow(card, card.allRows[i]); });
     const bool isLong = matching.size() > 2;
     const double besideScrollBar = isLong ? 12 : 0;
-    return Scroll(rows.padding({0, 2, besideScrollBar, 2})).height(isLong ? 260 : 160);
+    // Another search begins at its first match.
+    const QString search = Platform::rawValue(category) + u' ' + query.trimmed();
+    return Scroll(rows.padding({0, 2, besideScrollBar, 2})).height(isLong ? 260 : 160).key(search);
 }
 
 View allModelsDisclosure(const AICard& card) {

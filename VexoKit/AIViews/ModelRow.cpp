@@ -43,7 +43,7 @@ static View capabilityChip(const AICard& card, const VexoUnifiedModelRowItem& ro
 }
 
 View modelRow(const AICard& card, const VexoUnifiedModelRowItem& row) {
-    const bool selected = row.isSelectedIn(card.config.value);
+    const bool selected = row.isSelectedIn(card.config);
     const QColor accent = card.credits.accentColor;
     const View headline = Row(
         6, {Text(row.displayName).font(12, QFont::DemiBold).foreground(textPrimary).lineLimit(1),

@@ -15,7 +15,7 @@ static void selectProvider(const AICard& card, VexoAIProvider provider) {
                                   : provider == VexoAIProvider::openAI         ? cloud
                                                                                : onThisComputer;
     card.state.apiKeyFeedback = KeyFeedback::none;
-    card.config.set(VexoAIConfig::forProvider(provider));
+    card.onChangeConfig([provider](VexoAIConfig& config) { config = VexoAIConfig::forProvider(provider); });
 }
 
 // What was typed stays until the application has done as it was asked.
@@ -28,7 +28,7 @@ static QCoro::Task<> followKeyChange(VexoAIUnifiedSettingsUIState& state, QCoro:
 
 static View providerTile(const AICard& card, VexoAIProvider provider, const QString& title, const QString& subtitle,
                          const QString& icon) {
-    const bool selected = card.config.value.provider == provider;
+    const bool selected = card.config.provider == provider;
     const View marks = Row(6, {Symbol(icon), Spacer(), when(selected, [] { return Symbol("checkmark.circle.fill"); })});
     return VexoSelectableCard(
         {.selected = selected, .padding = 10}, [card, provider] { selectProvider(card, provider); },
@@ -99,7 +99,7 @@ static View providerChoice(const AICard& card) {
                       providerTile(card, ollamaLocal, card.t("Local Ollama", "Yerel Ollama"),
                                    card.t("Free · Offline", "Ücretsiz · Çevrimdışı"), "desktopcomputer")},
                      130, 8);
-    const VexoAIProvider provider = card.config.value.provider;
+    const VexoAIProvider provider = card.config.provider;
     return Column(11, Leading,
                   {VexoSpread(introduction, connect), tiles,
                    when(provider == openAI,

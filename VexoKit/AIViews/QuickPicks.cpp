@@ -27,7 +27,14 @@ const VexoUnifiedModelRowItem* firstMatch(const AICard& card, const QStringList&
 
 QuickPick localPick(const AICard& card) {
     const QString title = card.t("Free (Local)", "Ücretsiz (Yerel)");
-    if (const auto* installed = firstRow(card, [](const auto& row) { return row.isLocal && row.isInstalledLocally; }))
+    const auto isInstalled = [](const auto& row) { return row.isLocal && row.isInstalledLocally; };
+    // A server lists what only embeds beside what can chat; the catalogue knows no such models.
+    const auto* installed = firstRow(card, [&](const auto& row) { return isInstalled(row) && row.isInCatalog; });
+    if (!installed)
+        installed = firstRow(card, [&](const auto& row) {
+            return isInstalled(row) && !row.apiModelId.contains("embed", Qt::CaseInsensitive);
+        });
+    if (installed)
         return {
             installed, title, card.t("Ready on Mac", "Mac'te Hazır"), success,
             card.t("Runs right on your Mac with zero credits.", "Kredi harcamadan doğrudan bilgisayarınızda çalışır.")};
@@ -54,7 +61,7 @@ QList<QuickPick> quickPicks(const AICard& card) {
 }
 
 View quickPickTile(const AICard& card, const QuickPick& pick) {
-    const bool selected = pick.row->isSelectedIn(card.config.value);
+    const bool selected = pick.row->isSelectedIn(card.config);
     const View badge = selected ? chip("✓ " + card.t("Selected", "Seçili"), success) : chip(pick.badge, pick.badgeTint);
     return VexoSelectableCard(
         {.selected = selected}, [card, row = *pick.row] { card.applyModelSelection(row); },
@@ -66,7 +73,7 @@ View quickPickTile(const AICard& card, const QuickPick& pick) {
 }
 
 QString activeLabel(const AICard& card) {
-    const VexoAIConfig& config = card.config.value;
+    const VexoAIConfig& config = card.config;
     if (const auto* active = firstRow(card, [&](const auto& row) { return row.isSelectedIn(config); }))
         return active->displayName;
     return config.model.isEmpty() ? "PellandOn Auto" : config.model;

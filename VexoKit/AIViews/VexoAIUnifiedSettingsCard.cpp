@@ -16,6 +16,16 @@ View AISettingsSections::disclosureCard(const AICard& card, const QString& title
     });
 }
 
+// Whoever is signed in needs no key of their own, unless that is what they have chosen and saved.
+void AICard::applyModelSelection(const VexoUnifiedModelRowItem& row) const {
+    using enum VexoAIProvider;
+    onChangeConfig([this, &row](VexoAIConfig& config) {
+        const bool hasOwnKey = config.provider == openAI && hasSavedAPIKey;
+        const VexoAIProvider way = *credits.store.isSignedIn && !hasOwnKey ? pellandOnCredits : config.provider;
+        config = row.configuration(way, *catalogStore.document);
+    });
+}
+
 View AISettingsSections::chip(const QString& text, const QColor& tint) {
     return VexoBadge(text, tint, {.size = 10, .plain = true});
 }

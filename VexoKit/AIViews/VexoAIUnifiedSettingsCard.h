@@ -6,7 +6,9 @@
 
 // The application keeps the configuration and the key; the card only asks it to change them.
 struct VexoAISettings {
-    UI::Binding<VexoAIConfig> config;
+    VexoAIConfig config;
+    // Edits the configuration as it is by then, which may be newer than the one shown.
+    std::function<void(const std::function<void(VexoAIConfig&)>& edit)> onChangeConfig;
     bool hasSavedAPIKey = false;
     // They answer whether it was done, and tell of a failure themselves. Without one of the last two, there is no
     // button for it.

@@ -1,24 +1,27 @@
 #pragma once
 #include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/LenientJson.h"
 #include "Platform/Network/Http.h"
 #include "VexoKit/Account/VexoCreditsError.h"
 
 // Reading what the gateway said.
 namespace GatewayAnswer {
 
-// Empty where the body is no JSON object.
-inline QJsonObject object(const Platform::Http::Response& answer) {
-    return QJsonDocument::fromJson(answer.body).object();
+template<class T> T read(const Platform::Http::Response& answer) {
+    try {
+        return Json::read<T>(answer.body);
+    } catch (const Json::Error& error) {
+        throw VexoCreditsError::unreadableAnswer(answer.url.host() + QStringLiteral(": ") + error.text() + u' ' +
+                                                 error.detail());
+    }
 }
 
 // Empty where none was handed out.
 inline QString accessToken(const Platform::Http::Response& answer) {
-    return answer.ok() ? object(answer).value(u"access_token").toString().trimmed() : QString();
+    return answer.ok() ? LenientJson::object(answer.body).value(u"access_token").toString().trimmed() : QString();
 }
 
-inline VexoCreditsError failure(const Platform::Http::Response& answer) {
-    return VexoCreditsError::serverError(answer.status,
-                                         answer.body.isValidUtf8() ? QString::fromUtf8(answer.body) : QString());
-}
+// With the server's own words, if they are any: whatever stands between may have answered with a page of HTML.
+VexoCreditsError failure(const Platform::Http::Response& answer);
 
 } // namespace GatewayAnswer

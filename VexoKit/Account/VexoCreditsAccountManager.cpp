@@ -1,7 +1,6 @@
 #include "VexoKit/Account/VexoCreditsAccountManager.h"
 #include "VexoKit/Account/GatewayAnswer.h"
 #include <cmath>
-#include <future>
 
 using namespace std::chrono_literals;
 using namespace Qt::StringLiterals;
@@ -61,23 +60,16 @@ VexoCreditsAccountManager& VexoCreditsAccountManager::shared() {
 }
 
 // ------------------------------------------------------------------------------------------------ the token
-template<class F> auto VexoCreditsAccountManager::inTurn(F fileWork) {
-    const auto job = std::make_shared<std::packaged_task<std::invoke_result_t<F>()>>(std::move(fileWork));
-    auto outcome = job->get_future();
-    m_fileQueue.async([job] { (*job)(); });
-    return Platform::inBackground([outcome = std::move(outcome)]() mutable { return outcome.get(); });
-}
-
 QCoro::Task<std::optional<QString>> VexoCreditsAccountManager::savedToken() {
-    co_return co_await inTurn([this, gateway = gateway()] { return m_files.token(gateway); });
+    co_return co_await m_fileQueue.run([this, gateway = gateway()] { return m_files.token(gateway); });
 }
 
 QCoro::Task<> VexoCreditsAccountManager::saveToken(QString token) {
-    co_await inTurn([this, gateway = gateway(), token] { m_files.saveToken(gateway, token); });
+    co_await m_fileQueue.run([this, gateway = gateway(), token] { m_files.saveToken(gateway, token); });
 }
 
 QCoro::Task<> VexoCreditsAccountManager::clearLocalToken() {
-    co_await inTurn([this, gateway = gateway()] { m_files.clearToken(gateway); });
+    co_await m_fileQueue.run([this, gateway = gateway()] { m_files.clearToken(gateway); });
 }
 
 QCoro::Task<QString> VexoCreditsAccountManager::tokenFor(VexoCreditsCall call) {
@@ -106,20 +98,20 @@ Http::Request VexoCreditsAccountManager::requestTo(const QByteArray& method, con
 QCoro::Task<VexoCreditAccountProfile> VexoCreditsAccountManager::fetchProfile(VexoCreditsCall call) {
     const QString token = co_await tokenFor(call);
     const auto answer = co_await sendAuthorized(requestTo("GET", u"/v1/me"_s, 12s), token, call.cancellation);
-    co_return Json::read<VexoCreditAccountProfile>(answer.body);
+    co_return GatewayAnswer::read<VexoCreditAccountProfile>(answer);
 }
 
 QCoro::Task<VexoGatewayAIModelsResponse> VexoCreditsAccountManager::fetchAvailableAIProviders(VexoCreditsCall call) {
     const QString token = co_await tokenFor(call);
     const auto answer = co_await sendAuthorized(requestTo("GET", u"/v1/ai/models"_s, 12s), token, call.cancellation);
-    co_return Json::read<VexoGatewayAIModelsResponse>(answer.body);
+    co_return GatewayAnswer::read<VexoGatewayAIModelsResponse>(answer);
 }
 
 QCoro::Task<std::optional<VexoAppBudgetStatus>>
 VexoCreditsAccountManager::saveAppBudget(QString app, VexoAppBudgetCaps caps, VexoCreditsCall call) {
     const QString token = co_await tokenFor(call);
     const Http::Request request = requestTo("PUT", u"/v1/app-budgets"_s, 15s, budgetBody(app, caps));
-    co_return budgetIn(GatewayAnswer::object(co_await sendAuthorized(request, token, call.cancellation)));
+    co_return budgetIn(LenientJson::object((co_await sendAuthorized(request, token, call.cancellation)).body));
 }
 
 QCoro::Task<> VexoCreditsAccountManager::deleteAppBudget(QString app, VexoCreditsCall call) {

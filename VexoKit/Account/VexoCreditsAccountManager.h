@@ -68,7 +68,6 @@ private:
     QCoro::Task<QString> tokenFor(VexoCreditsCall call);
     QCoro::Task<Platform::Http::Response> postForSignIn(QString path, QJsonObject body, std::stop_token cancellation);
     QCoro::Task<> keepToken(QString token, std::stop_token cancellation);
-    template<class F> auto inTurn(F fileWork);
 
     const AccountFiles m_files;
     const std::optional<QString> m_gatewayURLOverride;

@@ -1,6 +1,7 @@
 #include "VexoKit/Account/VexoCreditsAccountStore.h"
 #include "Platform/Desktop/Desktop.h"
 #include "VexoKit/Browser/OpenInBrowser.h"
+#include "VexoKit/Log/VexoAppLogger.h"
 
 using Platform::Failure;
 
@@ -52,8 +53,19 @@ VexoCreditsHealthStatus VexoCreditsAccountStore::healthStatus() const {
 bool VexoCreditsAccountStore::hasWarningOrAlert() const { return healthStatus() >= VexoCreditsHealthStatus::warning; }
 
 // ------------------------------------------------------------------------------------------------ reading the account
+void VexoCreditsAccountStore::tell(const Failure& failure) {
+    lastError = failure.text();
+    if (!failure.detail().isEmpty())
+        VexoAppLogger::shared(GatewayAddress::appName()).warn(failure.text() + u' ' + failure.detail(), "account");
+}
+
 QCoro::Task<> VexoCreditsAccountStore::refresh() {
-    if (!*isRefreshing) co_await refreshAnew();
+    if (*isRefreshing) co_return;
+    const bool isSignInWaiting = *isSigningIn;
+    const auto shown = *lastError;
+    co_await refreshAnew();
+    // Beside the code of a new sign-in, that the old session has ended is no news.
+    if (isSignInWaiting && *isSigningIn) lastError = shown;
 }
 
 QCoro::Task<> VexoCreditsAccountStore::refreshIfStale(double maxAgeSeconds) {
@@ -74,7 +86,7 @@ QCoro::Task<> VexoCreditsAccountStore::refreshAnew() {
     isRefreshing = true;
     const Failure failure = co_await Failure::of(load(stop));
     if (stop.stop_requested()) co_return;
-    if (failure) lastError = failure.text();
+    if (failure) tell(failure);
     isRefreshing = false;
 }
 
@@ -140,7 +152,7 @@ QCoro::Task<> VexoCreditsAccountStore::signOut() {
     showSignedOut(); // at once: the gateway may take its time, and has no say
     const std::stop_token stop = session();
     const Failure failure = co_await Failure::of(m_manager.signOut());
-    if (failure && !stop.stop_requested()) lastError = failure.text();
+    if (failure && !stop.stop_requested()) tell(failure);
 }
 
 // ------------------------------------------------------------------------------------------------ caps
@@ -167,7 +179,7 @@ QCoro::Task<bool> VexoCreditsAccountStore::followBudgetChange(QCoro::Task<Failur
     const Failure failure = co_await change;
     if (stop.stop_requested()) co_return false;
     if (failure) {
-        lastError = failure.text();
+        tell(failure);
         co_return false;
     }
     lastError = std::nullopt;

@@ -59,6 +59,7 @@ private:
     QString portalBase() const;
     void beginSession();
     void showSignedOut();
+    void tell(const Platform::Failure& failure);
     QCoro::Task<> refreshAnew();
     QCoro::Task<> load(std::stop_token stop);
     QString appOrThis(const QString& app) const;

@@ -21,6 +21,15 @@ VexoCreditsError VexoCreditsError::serverError(int status, const QString& messag
     return error;
 }
 
+VexoCreditsError VexoCreditsError::unreadableAnswer(const QString& detail, int status) {
+    const QString code = status ? QStringLiteral(" (HTTP %1)").arg(status) : QString();
+    VexoCreditsError error(
+        Kind::serverError,
+        vexoText("The server's answer can't be read" + code + ".", "Sunucunun yanıtı okunamadı" + code + "."), detail);
+    error.status = status;
+    return error;
+}
+
 VexoCreditsError VexoCreditsError::signInFailed(const QString& reason) { return {Kind::signInFailed, reason}; }
 
 VexoCreditsError VexoCreditsError::invalidGatewayURL() {

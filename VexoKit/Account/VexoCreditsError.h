@@ -18,6 +18,7 @@ public:
 
     static VexoCreditsError insufficientCredits(std::optional<qint64> availableMicros);
     static VexoCreditsError serverError(int status, const QString& message);
+    static VexoCreditsError unreadableAnswer(const QString& detail, int status = 0); // a serverError too
     static VexoCreditsError signInFailed(const QString& reason);
     static VexoCreditsError invalidGatewayURL();
     static VexoCreditsError notSignedIn();
@@ -30,5 +31,7 @@ public:
     std::optional<qint64> availableMicros; // of insufficientCredits, where known
 
 private:
-    VexoCreditsError(Kind kind, const QString& text) : Platform::Error(text), kind(kind) {}
+    VexoCreditsError(Kind kind, const QString& text, const QString& detail = {})
+        : Platform::Error(text, detail)
+        , kind(kind) {}
 };

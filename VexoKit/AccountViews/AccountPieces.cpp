@@ -34,7 +34,7 @@ View email(const VexoCreditAccountProfile& profile) {
 
 View lastError(const VexoCreditsAccountStore& store) {
     const QString text = store.lastError->value_or(QString());
-    // A server's failure may be a whole page of HTML.
+    // A server's own words may be many.
     return when(!text.isEmpty(), [&] { return VexoNotice(text, danger).lineLimit(10); });
 }
 

@@ -12,6 +12,7 @@ struct VexoBudgetEditorUIState : Platform::TaskOwner {
     Published<bool> isExpanded;
     Published<QString> dailyLimitText, monthlyLimitText;
     Published<Message> message;
+    bool isSaveWanted = false;
 
     void hydrate(const VexoAppBudgetStatus& budget) {
         dailyLimitText = VexoCreditsUIFormatter::editableNumberText(budget.dailyLimitCredits);
@@ -20,16 +21,26 @@ struct VexoBudgetEditorUIState : Platform::TaskOwner {
     }
 
     QCoro::Task<> saveCaps(VexoCreditsAccountStore& store) {
-        const auto daily = VexoCreditsUIFormatter::parseLimitInput(*dailyLimitText);
-        const auto monthly = VexoCreditsUIFormatter::parseLimitInput(*monthlyLimitText);
-        const bool valid = daily.valid && monthly.valid;
-        message = valid ? Message::none : Message::invalid;
-        if (valid && co_await store.saveAppBudget({daily.value, monthly.value})) message = Message::saved;
+        isSaveWanted = true;
+        if (*store.isSavingBudget) co_return; // follows that one
+        while (std::exchange(isSaveWanted, false)) {
+            const auto typed = std::pair(*dailyLimitText, *monthlyLimitText);
+            const auto daily = VexoCreditsUIFormatter::parseLimitInput(typed.first);
+            const auto monthly = VexoCreditsUIFormatter::parseLimitInput(typed.second);
+            const bool valid = daily.valid && monthly.valid;
+            message = valid ? Message::none : Message::invalid;
+            const bool isSaved = valid && co_await store.saveAppBudget({daily.value, monthly.value});
+            // What has been typed since isn't saved, and stands beside the message.
+            if (isSaved && typed == std::pair(*dailyLimitText, *monthlyLimitText)) message = Message::saved;
+        }
     }
 
     QCoro::Task<> removeCaps(VexoCreditsAccountStore& store) {
         message = Message::none;
-        if (!co_await store.deleteAppBudget()) co_return;
+        const auto typed = std::pair(*dailyLimitText, *monthlyLimitText);
+        const bool isRemoved = co_await store.deleteAppBudget();
+        if (isSaveWanted) co_return co_await saveCaps(store);
+        if (!isRemoved || typed != std::pair(*dailyLimitText, *monthlyLimitText)) co_return;
         hydrate({});
         message = Message::removed;
     }

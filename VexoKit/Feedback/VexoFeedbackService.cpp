@@ -1,4 +1,5 @@
 #include "VexoKit/Feedback/VexoFeedbackService.h"
+#include "Platform/Foundation/LenientJson.h"
 #include "Platform/Network/Http.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Identity/ServiceAddress.h"
@@ -145,7 +146,7 @@ QCoro::Task<VexoFeedbackReceipt> submit(VexoFeedbackReport report) {
         throw VexoFeedbackError(networkFailure, error.text());
     }
 
-    const QJsonObject answer = QJsonDocument::fromJson(reply.body).object();
+    const QJsonObject answer = LenientJson::object(reply.body);
     if (!reply.ok()) {
         const QString reason = answer["message"].toString();
         throw VexoFeedbackError(serverRejected, reason.isEmpty() ? "HTTP " + QString::number(reply.status) : reason);

@@ -20,7 +20,7 @@ struct InCardGrid {
 View fillingItsCell(const View& content) {
     return Inheriting([content](const Environment& around) {
         if (!around.value<InCardGrid>().holds) return content.fillWidth(Leading);
-        return content.with(InCardGrid()).fixedSize(false, true).fillBoth(Leading | Top);
+        return content.with(InCardGrid()).fillBoth(Leading | Top);
     });
 }
 

@@ -8,7 +8,7 @@ static QString entryName() { return "autostart/" + QCoreApplication::application
 
 // Quoted as an argument, and then escaped as a value of the entry.
 static QString execValue(QString program) {
-    program.replace(QRegularExpression(R"(["`$\\])"), R"(\\0)").replace(u'%', "%%");
+    program.replace(QRegularExpression(R"((["`$\\]))"), R"(\\1)").replace(u'%', "%%");
     if (program.contains(QRegularExpression(R"([^\w/.+-])"))) program = u'"' + program + u'"';
     return program.replace(u'\\', R"(\\)").replace(u'\n', R"(\n)");
 }

@@ -1,5 +1,6 @@
 #include "VexoKit/Suite/VexoSuiteCLIBridge.h"
 #include "Platform/Foundation/DistributedNotifications.h"
+#include "Platform/Foundation/LenientJson.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -25,7 +26,7 @@ Pair pathAndQuery(const QString& payload, const QString& name) {
     };
     if (payload.isEmpty()) return {};
     if (payload.startsWith(u'{')) {
-        const QJsonObject object = QJsonDocument::fromJson(payload.toUtf8()).object();
+        const QJsonObject object = LenientJson::object(payload.toUtf8());
         const auto text = [&](const char* key, const char* other) {
             const QJsonValue value = object[QLatin1StringView(key)];
             return value.isString() ? value.toString() : object[QLatin1StringView(other)].toString();

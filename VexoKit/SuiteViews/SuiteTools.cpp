@@ -46,12 +46,3 @@ QCoro::Task<> fire(SuiteCommand command) {
     else
         command.onFeedback(vexoText(app + " is not installed", app + " kurulu değil", {}, command.language));
 }
-
-View suiteBar(double fraction, const QColor& from, const QColor& to, double height) {
-    const auto fill = [&] {
-        const View capsule = Capsule().fill(Fill::linear({from, to}, {0, 0}, {1, 0}));
-        return Layers(Leading, {Capsule().fill(from).width(fraction < 0.02 ? height : 0),
-                                capsule.widthShare(std::min(fraction, 1.0))});
-    };
-    return Layers(Leading, {Capsule().fill(faded(Qt::white, 0.09)), when(fraction > 0, fill)}).height(height);
-}

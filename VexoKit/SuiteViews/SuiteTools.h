@@ -22,6 +22,3 @@ struct SuiteCommand {
     VexoSuiteFeedback onFeedback;
 };
 QCoro::Task<> fire(SuiteCommand command);
-
-// A thin bar on a faint track; a share above nothing is always seen.
-UI::View suiteBar(double fraction, const QColor& from, const QColor& to, double height);

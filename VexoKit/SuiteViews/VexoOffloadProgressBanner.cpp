@@ -96,8 +96,8 @@ struct OffloadBanner {
                 .lineLimit(options.compact ? 2 : 1);
         };
         return Column(size(6, 8), Leading,
-                      {header(), suiteBar(fraction(), faded(accent, 0.75), accent, size(5, 7)),
-                       when(!detail.isEmpty(), detailLine), when(!options.compact, [&] { return steps(); })})
+                      {header(), ProgressBar(fraction()).tint(accent), when(!detail.isEmpty(), detailLine),
+                       when(!options.compact, [&] { return steps(); })})
             .padding(size(10, 14), size(8, 10))
             .background(Rounded(size(10, 11)).fill(faded(accent, 0.12)).border(faded(accent, 0.4), 1));
     }

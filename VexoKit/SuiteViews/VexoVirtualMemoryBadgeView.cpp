@@ -20,7 +20,7 @@ View gaugeBar(const QString& title, const QString& value, double percent, const 
                   {Row(8, {Text(title).font(TextStyle::Caption2, QFont::Bold).foreground(textSecondary), Spacer(),
                            Text(value).font(10.5, QFont::DemiBold).monospaced().foreground(textPrimary).fixedSize()})
                        .lineLimit(1),
-                   suiteBar(percent / 100, tint, faded(tint, 0.55), 6)});
+                   ProgressBar(percent / 100).tint(tint)});
 }
 
 View statPill(const QString& label, const QString& value, const QString& detail, const QColor& tint) {

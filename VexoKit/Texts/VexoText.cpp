@@ -1,4 +1,5 @@
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Texts/PlatformTexts.h"
 #include "VexoKit/Texts/VexoLocalizationStore.h"
 #include "VexoKit/Texts/VexoTextInEnglish.h"
 #include <QCache>
@@ -41,3 +42,5 @@ QString vexoTextInEnglish(const QString& text) {
     for (const auto& [said, meant] : found) english.replace(said, meant);
     return english;
 }
+
+Q_COREAPP_STARTUP_FUNCTION(installPlatformTexts)

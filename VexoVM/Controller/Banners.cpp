@@ -13,7 +13,9 @@ static Operation withBanners(VMStudioViewModel& studio, Operation operation) {
         studio.note(vexoText("The operation was cancelled.", "İşlem iptal edildi."));
         throw;
     } catch (const std::exception& error) {
-        studio.warn(Platform::errorText(error));
+        const QString text = Platform::errorText(error), detail = Platform::errorDetail(error);
+        if (!detail.isEmpty()) studio.logger.warn(text + u' ' + detail, "studio");
+        studio.warn(text);
         throw;
     }
 }

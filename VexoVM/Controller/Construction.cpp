@@ -63,6 +63,12 @@ void VMStudioViewModel::Private::listenToStore() {
         studio.warn(vexoText("Your machines can't be listed, because the inventory can't be read: " + *problem,
                              "Envanter okunamadığı için makineleriniz listelenemiyor: " + *problem));
     }
+    if (const QStringList parts = studio.store.unreadParts(); !parts.isEmpty()) {
+        studio.logger.error("Parts of the inventory can't be read: " + parts.join("; "), "store");
+        const QString first = parts.first() + (parts.size() > 1 ? " …" : "");
+        studio.warn(vexoText("Parts of the inventory are from another version and stay as they are: " + first,
+                             "Envanterin başka bir sürümden kalan bölümleri olduğu gibi bırakıldı: " + first));
+    }
 }
 
 void VMStudioViewModel::Private::listenToHost() {
@@ -80,7 +86,8 @@ QCoro::Task<> VMStudioViewModel::Private::hostWillSleep() {
 
 QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
     // What today's inventory doesn't name may be wanted by one that couldn't be read.
-    const bool isComplete = !studio.store.loadProblem() && !studio.store.keepsDamagedFile();
+    const bool isComplete =
+        !studio.store.loadProblem() && studio.store.unreadParts().isEmpty() && !studio.store.keepsDamagedFile();
     const auto sweep = [isComplete, machines = *studio.machines, root = studio.settings->vmStorageRootPath] {
         DiskAndAPFSSnapshotEngine::sweepOrphanBurnerSessions(machines);
         if (isComplete)

@@ -47,7 +47,8 @@ static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPas
                                        *isShown ? "lock.fill" : "lock.open.fill", [&] { isShown = !*isShown; });
         const auto fields = [&studio, &isShown, kept](Published<FirstBootPasswords>& passwords) {
             const auto field = [&](const QString& caption, QString FirstBootPasswords::*password) {
-                return VexoField(caption, {}, Binding<QString>(passwords, password), {.masked = !*isShown});
+                return VexoField(caption, {}, Binding<QString>(passwords, password), {.masked = !*isShown})
+                    .monospaced();
             };
             const auto save = [&] { return studio.requestAndWait(studio.images().saveFirstBootPasswords(*passwords)); };
             return Row(10, Bottom,
@@ -66,9 +67,12 @@ static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPas
                  "Başkasını vermezseniz yeni misafirler bunları alır. Değiştirmek mevcut misafirleri etkilemez."),
              .trailing = reveal},
             {Component(draft, fields), when(kept.whyNotKept.has_value(), [&] {
-                 return VexoNotice(*kept.whyNotKept, warning,
-                                   {.title = vexoText("Not in the keyring: note them before you quit",
-                                                      "Anahtarlıkta değil: çıkmadan önce not edin")});
+                 const bool isUnread = kept.linuxGuests.isEmpty() || kept.windowsGuests.isEmpty();
+                 return VexoNotice(
+                     *kept.whyNotKept, warning,
+                     {.title = isUnread ? vexoText("The saved passwords can't be read", "Kayıtlı parolalar okunamıyor")
+                                        : vexoText("Not in the keyring: note them before you quit",
+                                                   "Anahtarlıkta değil: çıkmadan önce not edin")});
              })});
     });
 }

@@ -10,12 +10,11 @@ VMCloudInitDraft::VMCloudInitDraft(const VMMachineSpec& machine, const Login& lo
     , packages(config->extraPackages.join(", "))
     , commands(config->customRunCommands.join(u'\n')) {}
 
-VMCloudInitConfig VMCloudInitDraft::finished(const Login& login) const {
+VMCloudInitConfig VMCloudInitDraft::finished() const {
     static const QRegularExpression separator(R"([\s,]+)");
     VMCloudInitConfig result = *config;
     result.hostname = result.hostname.trimmed();
     result.username = result.username.trimmed();
-    if (result.password.isEmpty()) result.password = login.passwords.linuxGuests;
     result.extraPackages = packages->split(separator, Qt::SkipEmptyParts);
     result.customRunCommands = commands->split(u'\n', Qt::SkipEmptyParts);
     return result;
@@ -25,11 +24,10 @@ VMWindowsUnattendDraft::VMWindowsUnattendDraft(const VMMachineSpec& machine, con
     : config(WindowsUnattendSeedBuilder::firstBootConfig(machine, VMStudioImages::windowsPreset(), {}, {}))
     , key(login.sshPublicKey) {}
 
-VMWindowsUnattendConfig VMWindowsUnattendDraft::finished(const Login& login) const {
+VMWindowsUnattendConfig VMWindowsUnattendDraft::finished() const {
     VMWindowsUnattendConfig result = *config;
     result.computerName = result.computerName.trimmed();
     result.username = result.username.trimmed();
-    if (result.password.isEmpty()) result.password = login.passwords.windowsGuests;
     if (!key->trimmed().isEmpty()) result.sshAuthorizedPublicKey = *key;
     return result;
 }

@@ -1,11 +1,11 @@
 #pragma once
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 
-// What the lab's forms hold while the user types. A password that is left empty stands for the first-boot one.
+// What the lab's forms hold while the user types.
 
 struct VMCloudInitDraft {
     VMCloudInitDraft(const VMMachineSpec& machine, const VMStudioImages::FirstBootLogin& login); // from its last seed
-    VMCloudInitConfig finished(const VMStudioImages::FirstBootLogin& login) const;
+    VMCloudInitConfig finished() const;
 
     Platform::Published<VMCloudInitConfig> config;
     Platform::Published<QString> packages, commands;
@@ -13,7 +13,7 @@ struct VMCloudInitDraft {
 
 struct VMWindowsUnattendDraft {
     VMWindowsUnattendDraft(const VMMachineSpec& machine, const VMStudioImages::FirstBootLogin& login);
-    VMWindowsUnattendConfig finished(const VMStudioImages::FirstBootLogin& login) const;
+    VMWindowsUnattendConfig finished() const;
 
     Platform::Published<VMWindowsUnattendConfig> config;
     Platform::Published<QString> key;

@@ -38,9 +38,7 @@ View VMCloudInitForm(VMStudioViewModel& studio, const VMMachineSpec& machine) {
         const auto option = [&](const QString& label, bool Config::*flag) {
             return VexoSwitchRow(label, {draft.config, flag});
         };
-        const auto build = [&, id] {
-            return images.buildAndAttachCloudInitISO(id, draft.finished(**images.firstBootLogin));
-        };
+        const auto build = [&, id] { return images.buildAndAttachCloudInitISO(id, draft.finished()); };
         return VexoTitledCard(
             {.title = "Linux Cloud-Init (cidata)",
              .symbol = "terminal.fill",
@@ -80,9 +78,7 @@ View VMWindowsUnattendForm(VMStudioViewModel& studio, const VMMachineSpec& machi
         const auto option = [&](const QString& label, bool Config::*flag) {
             return VexoSwitchRow(label, {draft.config, flag});
         };
-        const auto build = [&, id] {
-            return images.buildAndAttachWindowsUnattendISO(id, draft.finished(**images.firstBootLogin));
-        };
+        const auto build = [&, id] { return images.buildAndAttachWindowsUnattendISO(id, draft.finished()); };
         return VexoTitledCard(
             {.title = vexoText("Windows Unattended Setup (OEMDRV)", "Windows Katılımsız Kurulum (OEMDRV)"),
              .symbol = facts(VMGuestOS::windows).symbolName,

@@ -132,7 +132,11 @@ static View aiCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         auto& assistant = viewModel.assistant();
         const View card = VexoAIUnifiedSettingsCard(
-            {.config = settingsField(viewModel, &VexoVMSettings::aiConfig),
+            {.config = viewModel.settings->aiConfig,
+             .onChangeConfig =
+                 [&](const auto& edit) {
+                     viewModel.updateSettings([&](VexoVMSettings& settings) { edit(settings.aiConfig); });
+                 },
              .hasSavedAPIKey = assistant.hasSavedAPIKey(),
              .onSaveAPIKey = [&](const QString& key) { return isCarriedOut(viewModel, assistant.saveAPIKey(key)); },
              .onClearAPIKey = [&] { return isCarriedOut(viewModel, assistant.clearAPIKey()); },

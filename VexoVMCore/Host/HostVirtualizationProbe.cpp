@@ -2,12 +2,12 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
+#include "Platform/Foundation/LenientJson.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include <QDir>
 #include <QJsonArray>
-#include <QJsonDocument>
 #include <QJsonObject>
 #include <QSet>
 #include <algorithm>
@@ -65,7 +65,7 @@ QList<int> processorList(const QByteArray& text) {
 bool hasSecureBootFirmware() {
     const QDir descriptions(QStringLiteral("/usr/share/qemu/firmware"));
     for (const QString& name : descriptions.entryList({QStringLiteral("*.json")}, QDir::Files)) {
-        const QJsonObject firmware = QJsonDocument::fromJson(contents(descriptions.filePath(name))).object();
+        const QJsonObject firmware = LenientJson::object(contents(descriptions.filePath(name)));
         const QString variables = firmware[u"mapping"][u"nvram-template"][u"filename"].toString();
         if (firmware[u"features"].toArray().contains(QStringLiteral("enrolled-keys")) && QFile::exists(variables))
             return true;

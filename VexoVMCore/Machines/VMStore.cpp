@@ -33,17 +33,19 @@ static void removeDrafts(const QString& path) {
 VMStore::PersistedState VMStore::load() {
     const std::lock_guard lock(m_fileLock);
     m_known = Known();
+    m_document = {};
     m_loadProblem.reset();
     removeDrafts(m_path);
     if (!QFileInfo::exists(m_path)) return {};
     try {
         const QByteArray bytes = Files::read(m_path);
-        m_known = Known{Json::read<PersistedState>(bytes), qHash(bytes)};
+        m_known = Known{m_document.read<PersistedState>(bytes), qHash(bytes)};
     } catch (const Json::Error& error) {
         m_loadProblem = m_path + QStringLiteral(": ") + error.text(); // for whoever has a backup of it
     } catch (const Platform::Error& error) {
         m_loadProblem = error.text();
     }
+    m_unreadParts = m_document.problems();
     return m_known->state;
 }
 
@@ -59,7 +61,6 @@ bool VMStore::keepsDamagedFile() const {
 void VMStore::save(const PersistedState& state) {
     PersistedState stored = state;
     for (VMMachineSpec& machine : stored.machines) machine.forgetUsedPassword();
-    const QByteArray bytes = Json::write(stored);
 
     const std::lock_guard lock(m_fileLock);
     const bool isUnread = isFileUnread();
@@ -67,6 +68,7 @@ void VMStore::save(const PersistedState& state) {
     if (isUnread && state == m_known->state) return;
     Files::makePrivateFolder(QFileInfo(m_path).path());
     if (isUnread) keepDamagedFile();
+    const QByteArray bytes = m_document.write(stored);
     Files::replace(m_path, bytes, Files::privateFile);
     m_known = Known{state, qHash(bytes)};
 }
@@ -93,14 +95,7 @@ void VMStore::persist(PersistedState state) {
 
 QCoro::Task<bool> VMStore::written() {
     m_timer.stop();
-    QPromise<bool> promise;
-    promise.start();
-    QFuture<bool> future = promise.future();
-    m_queue.async([this, promise = std::make_shared<QPromise<bool>>(std::move(promise))] {
-        promise->addResult(writePending());
-        promise->finish();
-    });
-    co_return co_await future;
+    co_return co_await m_queue.run([this] { return writePending(); });
 }
 
 bool VMStore::flush() {

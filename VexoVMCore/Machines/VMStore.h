@@ -34,6 +34,9 @@ public:
     // same goes for a file that turns up later: with its drive, or out of a backup.
     PersistedState load();
     const std::optional<QString>& loadProblem() const { return m_loadProblem; }
+    // What load() had to pass over in a file that could be read: single values and records, as a newer version may have
+    // written them. They stay in the file.
+    const QStringList& unreadParts() const { return m_unreadParts; }
     bool keepsDamagedFile() const; // an earlier inventory, which may name machines that today's doesn't
 
     // Replaces the file or, when it throws, leaves it as it was.
@@ -73,7 +76,9 @@ private:
         std::optional<size_t> fileHash; // none when no file held it
     };
     std::optional<Known> m_known; // what was last loaded or saved
+    Json::StoredDocument m_document;
     std::optional<QString> m_loadProblem;
+    QStringList m_unreadParts;
 
     std::mutex m_pendingLock;
     std::optional<PersistedState> m_pending;

@@ -21,26 +21,25 @@ QString randomText(const QString& alphabet, int length) {
 
 } // namespace
 
-FirstBootPasswords FirstBootPasswords::loadOrMake() {
+FirstBootPasswords FirstBootPasswords::loadOrMake(const std::optional<FirstBootPasswords>& earlier) {
     const QString plain = QString(smallLetters) + plainDigits;
     // Windows wants three kinds of characters.
-    FirstBootPasswords passwords{randomText(plain, 6), randomText(capitalLetters, 1) + randomText(smallLetters, 1) +
-                                                           randomText(plain, 8) + randomText(plainDigits, 1)};
-    const auto settle = [&](QString& password, const QString& account) {
+    const FirstBootPasswords made{randomText(plain, 6), randomText(capitalLetters, 1) + randomText(smallLetters, 1) +
+                                                            randomText(plain, 8) + randomText(plainDigits, 1)};
+    FirstBootPasswords passwords;
+    const auto settle = [&](QString FirstBootPasswords::*password, const QString& account) {
         try {
-            if (const auto kept = VexoKeychainStore::load(VMStore::keychainService(), account))
-                password = *kept;
-            else if (VexoKeychainStore::exists(VMStore::keychainService(),
-                                               account)) // guests have it: never overwritten
-                passwords.whyNotKept = u"The keyring is locked."_s;
-            else
-                VexoKeychainStore::save(password, VMStore::keychainService(), account);
+            const auto kept = VexoKeychainStore::read(VMStore::keychainService(), account);
+            QString& chosen = passwords.*password;
+            chosen = kept.value_or(earlier ? (*earlier).*password : QString());
+            if (chosen.isEmpty()) chosen = made.*password;
+            if (!kept) VexoKeychainStore::save(chosen, VMStore::keychainService(), account);
         } catch (const VexoKeychainError& error) {
             passwords.whyNotKept = error.text();
         }
     };
-    settle(passwords.linuxGuests, linuxAccount);
-    settle(passwords.windowsGuests, windowsAccount);
+    settle(&FirstBootPasswords::linuxGuests, linuxAccount);
+    settle(&FirstBootPasswords::windowsGuests, windowsAccount);
     return passwords;
 }
 

@@ -6,9 +6,12 @@
 // random the first time that they are needed. Not for the main thread.
 struct FirstBootPasswords {
     QString linuxGuests, windowsGuests;
-    std::optional<QString> whyNotKept; // the keyring doesn't have these: they are gone when the application quits
+    // Why the keyring doesn't have these, and they are gone when the application quits. One that it has and doesn't
+    // give away is empty.
+    std::optional<QString> whyNotKept;
     bool operator==(const FirstBootPasswords&) const = default;
 
-    static FirstBootPasswords loadOrMake();
+    // What was made earlier without a keyring is kept as soon as there is one, since guests may have it.
+    static FirstBootPasswords loadOrMake(const std::optional<FirstBootPasswords>& earlier = {});
     void save() const; // throws VexoKeychainError
 };

@@ -1,10 +1,10 @@
 #include "VexoVMCore/Tor/TorExitCheck.h"
+#include "Platform/Foundation/LenientJson.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
-#include <QJsonDocument>
 #include <QJsonObject>
 
 TorExitCheck TorExitCheck::fromAnswer(const QByteArray& json) {
-    const QJsonObject answer = QJsonDocument::fromJson(json).object();
+    const QJsonObject answer = LenientJson::object(json);
     TorExitCheck check{.isTor = answer[u"IsTor"].toBool()};
     if (answer[u"IP"].isString()) check.ip = answer[u"IP"].toString();
     return check;

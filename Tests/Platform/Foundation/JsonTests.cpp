@@ -17,6 +17,16 @@ struct Leaf {
     }
 };
 
+struct Forgetful {
+    std::optional<QStringList> kept;
+    Leaf leaf;
+    QMap<QString, int> lost;
+    static void fields(auto& f) {
+        f.field("kept", &Forgetful::kept);
+        f.required("leaf", &Forgetful::leaf);
+    }
+};
+
 struct Tree {
     QString name;
     Colour colour = Colour::green;
@@ -82,7 +92,48 @@ TEST(Json, ErrorsNameThePlace) {
         {"[]", "expected an object"},
     };
     for (const auto& c : cases) EXPECT_EQ(problem(c.json), QString::fromUtf8(c.text)) << c.json;
-    EXPECT_TRUE(problem("{\"name\":").startsWith(QStringLiteral("no JSON")));
+    EXPECT_TRUE(problem("{\"name\":").startsWith(QStringLiteral("no valid JSON")));
+}
+
+TEST(Json, AMemberThatIsNotListedIsNoticed) {
+    EXPECT_TRUE(Json::Detail::listsEveryMember<Leaf>());
+    EXPECT_TRUE(Json::Detail::listsEveryMember<Tree>());
+    EXPECT_FALSE(Json::Detail::listsEveryMember<Forgetful>());
+}
+
+// As a newer version writes it: a colour, a kind of note, a size and a whole leaf that this one doesn't know.
+TEST(StoredDocument, WhatCannotBeReadCostsItselfAloneAndIsWrittenAgain) {
+    const QByteArray stored = R"({"name":"t","colour":"blue","note":{"text":"new"},"height":3,"leaves":[
+        {"id":"6F9619FF-8B86-D011-B42D-00C04FC964FF","made":"2026-01-31T11:30:00Z","size":"XL"},
+        {"id":"7F9619FF-8B86-D011-B42D-00C04FC964FF","made":"tomorrow"}]})";
+    Json::StoredDocument document;
+    auto tree = document.read<Tree>(stored);
+    EXPECT_EQ(tree.colour, Colour::green);
+    ASSERT_EQ(tree.leaves.size(), 1);
+    EXPECT_EQ(tree.leaves[0].size, 8);
+    EXPECT_EQ(document.problems().join(u'|'), "colour: \"blue\" is no known value|note: expected a text|"
+                                              "leaves[0].size: expected a whole number in range|"
+                                              "leaves[1].made: expected a date");
+
+    const auto written = [&] { return Json::parse(document.write(tree)); };
+    tree.name = "renamed";
+    tree.leaves.prepend({.id = QUuid::createUuid()});
+    QJsonValue json = written();
+    EXPECT_EQ(json["name"], "renamed");
+    EXPECT_EQ(json["colour"], "blue");
+    EXPECT_EQ(json["note"]["text"], "new");
+    EXPECT_EQ(json["leaves"][1]["size"], "XL");
+    EXPECT_EQ(json["leaves"][2]["made"], "tomorrow");
+
+    // What a person has changed stays changed, also when it is what it was at first.
+    tree.colour = Colour::red;
+    EXPECT_EQ(written()["colour"], "red");
+    tree.colour = Colour::green;
+    tree.leaves.removeLast();
+    json = written();
+    EXPECT_EQ(json["colour"], "green");
+    EXPECT_EQ(json["leaves"].toArray().size(), 2);
+    EXPECT_EQ(json["leaves"][1]["made"], "tomorrow");
 }
 
 } // namespace

@@ -14,6 +14,7 @@ TEST(PageScripts, ReadAndUseARealPage) {
         <input placeholder=Name oninput="window.typed = this.value" onkeydown="window.pressed = event.key">
         <input type=password value=hush><button hidden>Gone</button><div contenteditable=true>old</div>
         <button onclick="document.querySelector('p').textContent = 'Ordered'">Go</button><span id=host></span>
+        <input type=file id=upload hidden>
         <main><p>Welcome</p><div style="height:5000px"></div></main>
         <script>host.attachShadow({mode: 'open'}).innerHTML = '<button disabled>Deep</button>'</script>)html"}};
     Chromium browser;
@@ -42,6 +43,7 @@ TEST(PageScripts, ReadAndUseARealPage) {
     run(fillScript("@e3", "new"));
     EXPECT_EQ(run(inspectTargetScript("@e3"))["label"], "new");
     EXPECT_EQ(run(fillScript("@e4", "x"))["error"], "Target is not an editable field (button)");
+    EXPECT_EQ(run(fillScript("#upload", "x"))["error"], "Target is not an editable field (input)");
     EXPECT_EQ(run(clickScript("@e9"))["error"], "Target not found: @e9");
 
     EXPECT_EQ(run(scrollScript("BOTTOM", 0))["progressPercent"], 100);

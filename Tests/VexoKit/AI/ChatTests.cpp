@@ -218,7 +218,9 @@ TEST(AgentValue, IsReadLenientlyAndStoredUnderItsKind) {
 TEST_F(Chat, ALocalServerThatIsDownIsKnownInAnyLanguage) {
     struct : QTranslator {
         bool isEmpty() const override { return false; }
-        QString translate(const char*, const char*, const char*, int) const override { return "Verweigert"; }
+        QString translate(const char*, const char*, const char*, int) const override {
+            return "%1 kann nicht erreicht werden.";
+        }
     } german;
     QCoreApplication::installTranslator(&german);
     const QString gone = CannedServer().url("/chat");
@@ -226,7 +228,7 @@ TEST_F(Chat, ALocalServerThatIsDownIsKnownInAnyLanguage) {
         answerTo(agentRun({{ollamaLocal, gone, "m"}}));
         FAIL() << "Somebody answered.";
     } catch (const Platform::Error& error) {
-        EXPECT_EQ(error.text(), "Verweigert");
+        EXPECT_TRUE(error.text().endsWith("kann nicht erreicht werden."));
         EXPECT_THAT(VexoAgentChatEngine::friendlyErrorMessage(error, VexoLanguage::en).toStdString(),
                     HasSubstr("Could not reach your local AI server"));
     }

@@ -9,7 +9,7 @@ namespace {
 struct AISettingsCard : TestAccount {
     CannedServer server;
     VexoAIModelRegistry registry{folder.path(), server.url("/models.json")};
-    VexoAIModelCatalogStore catalog{registry, {server.url(), server.url("/v1")}};
+    VexoAIModelCatalogStore catalog{registry, {server.url(), server.url("/v1"), "Tests_"}};
     Platform::Published<VexoAIConfig> config{VexoAIConfig::forProvider(VexoAIProvider::pellandOnCredits)};
     Platform::Published<QString> savedKey;
     bool keyringWorks = false;
@@ -24,7 +24,8 @@ struct AISettingsCard : TestAccount {
     }
     Screen show() {
         const auto card = [this] {
-            return VexoAIUnifiedSettingsCard({.config = config,
+            return VexoAIUnifiedSettingsCard({.config = *config,
+                                              .onChangeConfig = [this](const auto& edit) { config.change(edit); },
                                               .hasSavedAPIKey = !savedKey->isEmpty(),
                                               .onSaveAPIKey = [this](const QString& key) { return keep(key); },
                                               .onClearAPIKey = [this] { return keep({}); },
@@ -78,4 +79,32 @@ TEST_F(AISettingsCard, AKeyIsCalledSavedOnlyWhenItIs) {
     screen.click("Clear");
     EXPECT_TRUE(screen.shows("API key removed."));
     EXPECT_FALSE(screen.shows("Saved securely"));
+}
+
+TEST_F(AISettingsCard, TypingOneFieldLeavesTheOthersAsTheyAreByThen) {
+    Screen screen = show();
+    screen.click("Advanced settings (Catalog sync & manual endpoint)");
+    auto *endpoint = screen.widget<QLineEdit>("Endpoint"), *model = screen.widget<QLineEdit>("Model ID");
+    endpoint->selectAll();
+    endpoint->insert("http://mine/v1"); // the window has no time to be drawn anew between these two
+    model->selectAll();
+    model->insert("my-model");
+    screen.settle();
+    EXPECT_EQ(*config, (VexoAIConfig{VexoAIProvider::pellandOnCredits, "http://mine/v1", "my-model"}));
+}
+
+TEST_F(AISettingsCard, AQuickPickLeadsToWhatAnswers) {
+    server.says("/api/tags", R"({"models":[{"name":"nomic-embed-text:latest"},{"name":"llama3.2:latest"}]})");
+    signIn();
+    config = VexoAIConfig::forProvider(VexoAIProvider::openAI);
+    Screen screen = show();
+    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Ready on Mac"); }));
+    screen.click("Free (Local)");
+    EXPECT_EQ(config->model, "llama3.2:latest");
+    screen.click("Fast & Economical");
+    EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::pellandOnCredits, {}, "openai/gpt-5-mini"));
+    screen.click("Advanced settings (Catalog sync & manual endpoint)");
+    screen.click("Update Model List");
+    ASSERT_TRUE(screen.waitFor([&] { return !*catalog.isSyncing; }));
+    EXPECT_TRUE(screen.text().contains("could not be updated. Never updated"));
 }

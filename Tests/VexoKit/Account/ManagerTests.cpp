@@ -9,10 +9,18 @@ TEST_F(AccountAPI, SaysWhatWentWrong) {
     const QString token = signIn();
     EXPECT_EQ(failureOf(manager.fetchProfile({.tokenOverride = ""})), VexoCreditsError::unauthorized().text());
     EXPECT_EQ(failureOf(manager.deleteAppBudget("  ")), "HTTP 400: Missing app identifier.");
-    gateway.answers["GET /v1/me"] = {500, "text/html", "<h1>%1 down</h1>"};
-    EXPECT_EQ(failureOf(manager.fetchProfile()), "HTTP 500: <h1>%1 down</h1>");
-    gateway.answers["GET /v1/me"] = {402, "text/plain", "\xff\xfe"};
-    EXPECT_EQ(failureOf(manager.fetchProfile()), "HTTP 402: ");
+    for (const auto& [status, body, text] :
+         {std::tuple{500, "%1 down", "HTTP 500: %1 down"},
+          {400, R"({"error":"bad","message":"No such app"})", "HTTP 400: No such app"},
+          {502, "<h1>Proxy</h1>", "The server's answer can't be read (HTTP 502)."},
+          {402, "\xff\xfe", "The server's answer can't be read (HTTP 402)."},
+          {200, "<h1>Log in</h1>", "The server's answer can't be read."},
+          {200, R"({"available_micros":"many"})", "The server's answer can't be read."}}) {
+        gateway.answers["GET /v1/me"] = {status, "text/html", body};
+        const auto failure = await(Platform::Failure::of(manager.fetchProfile()));
+        EXPECT_EQ(failure.text(), text);
+        EXPECT_EQ(failure.detail().isEmpty(), failure.text().startsWith("HTTP")) << failure.detail().toStdString();
+    }
     EXPECT_EQ(savedToken(), token);
 
     VexoCreditsAccountManager lost({.accountDirectory = folder.path(), .gatewayURLOverride = "///"});
@@ -60,12 +68,14 @@ TEST_F(AccountAPI, ReadsEveryAnswerToAPoll) {
         gateway.deviceAnswer = error;
         EXPECT_EQ(await(manager.pollDeviceSignIn("device-1")).kind, kind) << error;
     }
-    for (const auto& [status, body] : {std::pair{200, R"({"access_token":" "})"},
-                                       {400, R"({"access_token":"t"})"},
-                                       {400, R"({"error":"SLOW_DOWN"})"},
-                                       {502, "<html>"}}) {
+    for (const auto& [status, body, text] :
+         {std::tuple{200, R"({"access_token":" "})", "The server's answer can't be read (HTTP 200)."},
+          {400, R"({"access_token":"t0ken"})", "The server's answer can't be read (HTTP 400)."},
+          {400, R"({"error":"SLOW_DOWN"})", "HTTP 400: SLOW_DOWN"}}) {
         gateway.answers["POST /v1/device/token"] = {status, "application/json", body};
-        EXPECT_EQ(failureOf(manager.pollDeviceSignIn("device-1")), QString("HTTP %1: %2").arg(status).arg(body));
+        const auto failure = await(Platform::Failure::of(manager.pollDeviceSignIn("device-1")));
+        EXPECT_EQ(failure.text(), text);
+        EXPECT_FALSE(failure.detail().contains("t0ken"));
     }
     EXPECT_FALSE(savedToken());
 }

@@ -80,8 +80,8 @@ TEST_F(SignIn, ABadCallbackEndsItAndKeepsTheAccount) {
     for (const Case& each : {
              Case{"&state=.*", "", "Security state mismatch", mismatch},
              Case{"&state=", "&state=x", "Security state mismatch", mismatch},
-             Case{"code=", "code=x", "expired or invalid", R"(HTTP 400: {"error":"invalid_grant"})"},
-             Case{"code=.*", "error=e&error_description=%3Cb%3E%26%22", "&lt;b&gt;&amp;&quot;</p>", "<b>&\""},
+             Case{"code=", "code=x", "expired or invalid", "HTTP 400: invalid_grant"},
+             Case{"code=.*", "error=e&error_description=%3Cb%3E+%26%2B%22", "&lt;b&gt; &amp;+&quot;</p>", "<b> &+\""},
          }) {
         store.startOneClickSignIn(desktop);
         EXPECT_THAT(pageAt(approval().replace(QRegularExpression(each.pattern), each.replacement)),
@@ -158,7 +158,7 @@ TEST_F(SignIn, APastedCodeCountsOnceTheGatewayTookIt) {
     EXPECT_TRUE(*store.isSigningIn);
 
     EXPECT_FALSE(await(store.saveManualToken("mistyped")));
-    EXPECT_EQ(error(), VexoCreditsError::unauthorized().text());
+    EXPECT_EQ(error(), "This connection code is not valid. Please copy it again.");
     EXPECT_FALSE(*store.isSigningIn);
     EXPECT_EQ(savedToken(), token);
     EXPECT_TRUE(*store.isSignedIn);

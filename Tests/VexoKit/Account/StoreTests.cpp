@@ -126,3 +126,13 @@ TEST_F(AccountStore, HealthFollowsBalanceCapsAndWarnings) {
         EXPECT_EQ(store.healthStatus(), health) << profile.toStdString();
     }
 }
+
+TEST_F(AccountStore, TheOldSessionsEndIsNoNewsWhileANewSignInWaits) {
+    signIn();
+    gateway.tokens.clear();
+    store.startDeviceSignIn(desktop);
+    ASSERT_TRUE(eventually([&] { return store.pendingDeviceSignIn->has_value(); }));
+    await(store.refreshIfStale(0)); // as the wallet does when it opens again
+    EXPECT_EQ(error(), "");
+    EXPECT_TRUE(store.pendingDeviceSignIn->has_value());
+}

@@ -78,6 +78,28 @@ TEST_F(AccountViews, CapsAreTypedSavedAndCleared) {
     EXPECT_FALSE(screen.shows("Clear") || screen.shows("HTTP 500: no"));
 }
 
+TEST_F(AccountViews, OnlyWhatIsSavedIsCalledSo) {
+    signIn();
+    Screen screen(VexoCreditsWalletPopover(context), {352, 700});
+    const auto typeWhileSaving = [&](const QString& cap, bool enters) {
+        gateway.held = {"PUT /v1/app-budgets"};
+        screen.click("Save Caps");
+        screen.type("Daily Cap (cr)", cap);
+        if (enters) screen.key(Qt::Key_Return);
+        gateway.held.clear();
+        EXPECT_TRUE(screen.waitFor([&] { return !*store.isSavingBudget; }));
+    };
+    screen.click("Edit");
+    screen.type("Daily Cap (cr)", "5");
+    typeWhileSaving("50", false);
+    EXPECT_FALSE(screen.shows("App limits updated."));
+    EXPECT_EQ(gateway.budgets[app]["daily_limit_credits"], 5);
+
+    typeWhileSaving("70", true);
+    ASSERT_TRUE(comesToShow(screen, "App limits updated."));
+    EXPECT_EQ(gateway.budgets[app]["daily_limit_credits"], 70);
+}
+
 TEST_F(AccountViews, ASaveOutlivesItsEditor) {
     signIn();
     {
@@ -134,7 +156,7 @@ TEST_F(AccountViews, AnotherAccountIsConnectedByItsCode) {
         screen.click(step);
     screen.type(field, "mistyped");
     screen.click("Save");
-    ASSERT_TRUE(comesToShow(screen, VexoCreditsError::unauthorized().text()));
+    ASSERT_TRUE(comesToShow(screen, "This connection code is not valid. Please copy it again."));
     EXPECT_EQ(screen.widget<QLineEdit>(field)->text(), "mistyped");
 
     screen.type(field, gateway.issueToken("bob@example.org"));

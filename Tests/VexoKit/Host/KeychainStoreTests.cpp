@@ -17,14 +17,6 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_FALSE(load(service, account));
     EXPECT_TRUE(remove(service, account));
 
-    // As an earlier version has left it.
-    ASSERT_EQ(QProcess::execute(
-                  "sh", {"-c",
-                         "printf old | LC_ALL=C.UTF-8 secret-tool store --label=old service \"$1\" account \"$2\" "
-                         "xdg:schema com.vexovm.Secret",
-                         "sh", service, account}),
-              0);
-    EXPECT_EQ(load(service, account), QStringLiteral("old"));
     save(QStringLiteral("first"), service, account);
     save(QStringLiteral("geheim-ß"), service, account);
     save({}, service, other);
@@ -43,8 +35,21 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_EQ(tool(QStringLiteral("lookup")), QStringLiteral("geheim-ß"));
     EXPECT_EQ(tool(QStringLiteral("search")).count(QStringLiteral("secret = ")), 1);
 
+    // The service may start anew at any time, and forgets who has asked it.
+    const auto restart = [&] {
+        keyring.stop();
+        keyring.start();
+    };
+    restart();
+    EXPECT_EQ(read(service, account), QStringLiteral("geheim-ß"));
+    restart();
+    EXPECT_NO_THROW(save(QStringLiteral("second"), service, account));
+    restart();
+    EXPECT_TRUE(exists(service, account));
+    restart();
     EXPECT_TRUE(remove(service, account));
     EXPECT_FALSE(exists(service, account));
+    EXPECT_EQ(read(service, account), std::nullopt);
     EXPECT_TRUE(exists(service, other));
 
     // Locked, and with nobody to ask for the password: it still tells what it holds, and only that.
@@ -53,6 +58,7 @@ TEST(KeychainStore, KeepsSecretsInTheDesktopsKeyring) {
     EXPECT_TRUE(exists(service, other));
     EXPECT_FALSE(exists(service, account));
     EXPECT_FALSE(load(service, other));
+    EXPECT_THROW(read(service, other), VexoKeychainError);
     EXPECT_THROW(save(QStringLiteral("new"), service, other), VexoKeychainError);
     EXPECT_FALSE(remove(service, other));
     EXPECT_TRUE(exists(service, other));

@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Await.h"
+#include "Tests/Support/Checkout.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/Keyring.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
@@ -49,7 +50,7 @@ TEST_F(Store, KeepsTheStateForItsOwnerAlone) {
 
 TEST_F(Store, KeepsADamagedFileBeforeItWritesANewOne) {
     for (const QByteArray& damaged :
-         {QByteArray("{\"machines\": [{\"name\": \"no more\"}]}"), QByteArray("[]"), QByteArray("{\"machines\": [")}) {
+         {QByteArray("{\"machines\": {\"a\": 1}}"), QByteArray("[]"), QByteArray("{\"machines\": [")}) {
         write(damaged);
         VMStore store(folder);
         EXPECT_EQ(store.load(), VMStore::PersistedState());
@@ -67,6 +68,73 @@ TEST_F(Store, KeepsADamagedFileBeforeItWritesANewOne) {
         EXPECT_EQ(store.load().machines.size(), 2);
     }
     EXPECT_EQ(files().size(), 4);
+}
+
+// Every case that a file may hold, as this version and those before have written it: renaming one in the code would
+// lose what people have stored. Never change what stands in that file; a new case is added.
+TEST(Inventory, EveryStoredCaseLoadsForEver) {
+    const QJsonArray inventories =
+        Json::parse(read(inCheckout(u"Tests/VexoVMCore/Machines/EveryStoredCase.json"_s))).toArray();
+    QSet<QString> stored;
+    const auto note = [&](const QJsonObject& record) {
+        for (auto it = record.begin(); it != record.end(); ++it) stored.insert(it.key() + u' ' + it->toString());
+    };
+    for (const QJsonValue inventory : inventories) {
+        EXPECT_NO_THROW(Json::decode<VMStore::PersistedState>(inventory));
+        for (const QJsonValue machine : inventory[u"machines"].toArray()) note(machine.toObject());
+        note(inventory[u"settings"].toObject());
+        note(inventory[u"settings"][u"aiConfig"].toObject());
+    }
+    const auto expectAll = [&]<class E>(const QString& key, E) {
+        for (E value : Platform::allCases<E>())
+            EXPECT_TRUE(stored.contains(key + u' ' + Platform::rawValue(value)))
+                << Platform::rawValue(value).toStdString();
+    };
+    const VMMachineSpec machine;
+    const VexoVMSettings settings;
+    expectAll(u"guestOS"_s, machine.guestOS);
+    expectAll(u"architecture"_s, machine.architecture);
+    expectAll(u"bootMode"_s, machine.bootMode);
+    expectAll(u"networkMode"_s, machine.networkMode);
+    expectAll(u"storageBus"_s, machine.storageBus);
+    expectAll(u"diskIOProfile"_s, machine.diskIOProfile);
+    expectAll(u"networkConditionProfile"_s, machine.networkConditionProfile);
+    expectAll(u"consoleCloseBehavior"_s, settings.consoleCloseBehavior);
+    expectAll(u"appQuitBehavior"_s, settings.appQuitBehavior);
+    expectAll(u"torBridgeMode"_s, settings.torBridgeMode);
+    expectAll(u"provider"_s, settings.aiConfig.provider);
+}
+
+TEST_F(Store, WhatAnotherVersionHasWrittenHidesNothingElse) {
+    QJsonObject json = Json::encode(someState(3)).toObject();
+    QJsonArray machines = json[u"machines"].toArray();
+    QJsonObject strange = machines[1].toObject(), odd = machines[2].toObject();
+    strange[u"guestOS"] = u"haiku"_s;
+    odd[u"storageBus"] = u"ufs"_s;
+    machines[1] = strange;
+    machines[2] = odd;
+    json[u"machines"] = machines;
+    json[u"settings"] = QJsonObject{{u"hideDockIcon"_s, true},
+                                    {u"aiConfig"_s, QJsonObject{{u"provider"_s, u"another"_s}, {u"model"_s, u"m"_s}}}};
+    write(Json::write(json));
+
+    VMStore store(folder);
+    auto state = store.load();
+    EXPECT_FALSE(store.loadProblem());
+    EXPECT_EQ(store.unreadParts().size(), 3);
+    ASSERT_EQ(state.machines.size(), 2);
+    EXPECT_EQ(state.machines[1].storageBus, VMStorageBusType::virtioBlock);
+    EXPECT_TRUE(state.settings.hideDockIcon);
+    EXPECT_EQ(state.settings.aiConfig, VexoVMSettings().aiConfig);
+
+    state.machines[0].name = u"New name"_s;
+    store.save(state);
+    const QJsonValue saved = Json::parse(read(file));
+    EXPECT_EQ(saved[u"machines"].toArray().size(), 3);
+    EXPECT_TRUE(saved[u"machines"].toArray().contains(strange));
+    EXPECT_EQ(saved[u"machines"][1][u"storageBus"], u"ufs"_s);
+    EXPECT_EQ(saved[u"settings"][u"aiConfig"][u"provider"], u"another"_s);
+    EXPECT_EQ(VMStore(folder).load(), state);
 }
 
 TEST_F(Store, ABurstOfChangesIsWrittenOnceAndTheLastWins) {

@@ -171,11 +171,16 @@ TEST(FirstBootPasswords, AreMadeOnceAndKeptInTheKeyring) {
     EXPECT_TRUE(withoutKeyring.whyNotKept);
 
     keyring.start();
-    const auto made = FirstBootPasswords::loadOrMake();
+    const auto made = FirstBootPasswords::loadOrMake(withoutKeyring);
     EXPECT_FALSE(made.whyNotKept);
-    EXPECT_NE(made.windowsGuests, withoutKeyring.windowsGuests);
+    EXPECT_EQ(made.windowsGuests, withoutKeyring.windowsGuests) << "guests may have it already";
     EXPECT_EQ(FirstBootPasswords::loadOrMake(), made);
     const FirstBootPasswords chosen{"one", "two"};
     chosen.save();
     EXPECT_EQ(FirstBootPasswords::loadOrMake(), chosen);
+
+    QProcess::execute("secret-tool", {"lock", "--collection=login"});
+    const auto locked = FirstBootPasswords::loadOrMake(chosen);
+    EXPECT_TRUE(locked.whyNotKept);
+    EXPECT_EQ(locked.linuxGuests, "") << "never one that the keyring doesn't have";
 }

@@ -1,7 +1,7 @@
 #include "VexoKit/AI/Agent/VexoAgentChatEngine.h"
-#include "VexoKit/AI/Chat/ChatJson.h"
+#include "Platform/Foundation/LenientJson.h"
+#include "VexoKit/AI/Chat/ChatText.h"
 #include "VexoKit/Texts/VexoText.h"
-#include <QCoreApplication>
 #include <QRegularExpression>
 
 namespace {
@@ -23,7 +23,7 @@ struct SingleTurnResult {
         return message;
     }
     QJsonObject resultMessage(const VexoAgentToolCall& call, const QString& output) const {
-        QString content = ChatJson::firstCharacters(output, 6000);
+        QString content = ChatText::firstCharacters(output, 6000);
         if (content.size() < output.size()) content += "\n…[truncated]";
         if (native.raw.isEmpty())
             return VexoAIClient::message("user", "[Tool result for " + call.name + "]:\n" + content);
@@ -44,7 +44,7 @@ QJsonArray openingConversation(const VexoAgentRun& run) {
     for (const auto& earlier : run.history.last(qMin<qsizetype>(run.history.size(), 10)))
         if (!earlier.isError && !earlier.text.trimmed().isEmpty())
             messages.append(
-                VexoAIClient::message(Platform::rawValue(earlier.role), ChatJson::firstCharacters(earlier.text, 2400)));
+                VexoAIClient::message(Platform::rawValue(earlier.role), ChatText::firstCharacters(earlier.text, 2400)));
     messages.append(VexoAIClient::message("user", run.userMessage));
     return messages;
 }
@@ -52,7 +52,7 @@ QJsonArray openingConversation(const VexoAgentRun& run) {
 SingleTurnResult readTurn(const QJsonObject& reply) {
     for (const QJsonValue& message : {reply["choices"][0]["message"], reply["message"]})
         if (message.isObject())
-            return {ChatJson::content(message["content"], "\n").value_or(QString()),
+            return {ChatText::content(message["content"], "\n").value_or(QString()),
                     VexoAgentChatEngine::parseNativeToolCalls(message.toObject())};
     if (reply["response"].isString()) return {reply["response"].toString()};
     throw VexoAIClientError(VexoAIClientError::Kind::emptyResponse);
@@ -109,12 +109,13 @@ QCoro::Task<QString> VexoAgentChatEngine::runAgentLoop(VexoAgentRun run) const {
 
 VexoAgentChatEngine::NativeToolCalls VexoAgentChatEngine::parseNativeToolCalls(const QJsonObject& message) {
     NativeToolCalls parsed;
-    for (QJsonObject raw : ChatJson::objects(message["tool_calls"])) {
+    for (QJsonObject raw : LenientJson::objects(message["tool_calls"])) {
         const QJsonValue function = raw.value("function");
         if (!function["name"].isString()) continue;
         if (!raw.value("id").isString()) raw.insert("id", newCallID());
         const QJsonValue given = function["arguments"];
-        const QJsonObject arguments = ChatJson::object(given.toString().toUtf8()).value_or(given.toObject());
+        const QJsonObject arguments =
+            given.isString() ? LenientJson::object(given.toString().toUtf8()) : given.toObject();
         parsed.calls.append(
             {raw.value("id").toString(), function["name"].toString(), AnySendableValue::mapFrom(arguments)});
         parsed.raw.append(raw);
@@ -126,7 +127,7 @@ std::optional<VexoAgentToolCall> VexoAgentChatEngine::parseFallbackJSONToolCall(
     static const QRegularExpression fence("```json(.*?)```", QRegularExpression::DotMatchesEverythingOption);
     const auto fenced = fence.match(text);
     const QString candidate = fenced.hasMatch() ? fenced.captured(1) : text;
-    const QJsonObject object = ChatJson::object(candidate.trimmed().toUtf8()).value_or(QJsonObject());
+    const QJsonObject object = LenientJson::object(candidate.trimmed().toUtf8());
     const QString name = object["tool"].toString().trimmed();
     if (name.isEmpty()) return {};
     return VexoAgentToolCall{newCallID(), name, AnySendableValue::mapFrom(object["arguments"].toObject())};
@@ -136,9 +137,10 @@ QString VexoAgentChatEngine::friendlyErrorMessage(const std::exception& error, V
     if (const auto* ours = dynamic_cast<const VexoAIClientError*>(&error)) return ours->localizedDescription(language);
     const QString text = Platform::errorText(error);
     const auto mentions = [&](const char* words) { return text.toLower().contains(QRegularExpression(words)); };
-    // Qt words its own failures in the interface's language.
-    const bool wasRefused = text == QCoreApplication::translate("QHttp", "Connection refused");
-    if (wasRefused || mentions("11434|1234|could not connect|connection refused"))
+    const auto* network = dynamic_cast<const Platform::Http::Error*>(&error);
+    const bool isAbsent = network && network->kind == Platform::Http::Error::Kind::unreachable;
+    if ((isAbsent && mentions("localhost|127\\.0\\.0\\.1")) ||
+        mentions("11434|1234|could not connect|connection refused"))
         return vexoText("Could not reach your local AI server (Ollama / LM Studio). Start it or switch to PellandOn "
                         "Credits in AI Settings.",
                         "Yerel AI motoruna (Ollama / LM Studio) ulaşılamadı. Uygulamanın açık olduğundan emin olun "

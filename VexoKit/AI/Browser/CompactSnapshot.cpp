@@ -1,5 +1,5 @@
+#include "Platform/Foundation/LenientJson.h"
 #include "VexoKit/AI/Browser/VexoWebPageAgentBridge.h"
-#include "VexoKit/AI/Chat/ChatJson.h"
 #include <QJsonArray>
 
 static QStringList elementLines(const QJsonValue& list) {
@@ -12,9 +12,8 @@ static QStringList elementLines(const QJsonValue& list) {
 }
 
 QString VexoWebPageAgentBridge::formatCompactSnapshot(const QString& json) {
-    const auto parsed = ChatJson::object(json.toUtf8());
-    if (!parsed) return json;
-    const QJsonObject& snapshot = *parsed;
+    const QJsonObject snapshot = LenientJson::object(json.toUtf8());
+    if (snapshot.isEmpty()) return json;
     const QString title = snapshot["title"].toString();
     const QString page = (title.isEmpty() ? "(untitled)" : title) + " | " + snapshot["url"].toString();
     const bool isDiff = snapshot["isDiff"].toBool();

@@ -1,7 +1,7 @@
 #include "VexoKit/AI/Browser/VexoBrowserAutomationBridge.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/LenientJson.h"
 #include "Platform/Network/Http.h"
-#include "VexoKit/AI/Chat/ChatJson.h"
 
 using namespace std::chrono_literals;
 using Bridge = VexoBrowserAutomationBridge;
@@ -34,9 +34,9 @@ QCoro::Task<Bridge::Health> Bridge::checkHealth() const {
     const Platform::Http::Request request{.url = address("/api/health"), .timeout = 1500ms};
     try {
         const auto response = co_await Platform::Http::send(request);
-        const QJsonObject answer = ChatJson::object(response.body).value_or(QJsonObject());
+        const QJsonObject answer = LenientJson::object(response.body);
         if (response.status == 200 && answer["ok"].toBool())
-            co_return Health{true, ChatJson::firstText({answer["version"]})};
+            co_return Health{true, LenientJson::firstText({answer["version"]})};
     } catch (const Platform::Http::Error&) { // which is the answer
     }
     co_return Health();
@@ -54,7 +54,7 @@ QCoro::Task<QJsonObject> Bridge::call(QString path, QByteArray method, std::opti
     if (!request.url.isValid()) throw VexoBrowserAutomationError(400, "Invalid VexoBrowser endpoint path.");
     if (body && method != "GET") request.body = QJsonDocument(*body).toJson(QJsonDocument::Compact);
     const auto response = co_await Platform::Http::send(request);
-    const QJsonObject answer = ChatJson::object(response.body).value_or(QJsonObject());
+    const QJsonObject answer = LenientJson::object(response.body);
     if (!response.ok())
         throw VexoBrowserAutomationError(response.status,
                                          answer["error"].toString("HTTP " + QString::number(response.status)));

@@ -21,6 +21,8 @@ QCoro::Task<> VexoAIModelCatalogStore::refresh(Refresh options) {
     isSyncing = true;
     const auto ended = atExit([this] { isSyncing = false; });
     publish(co_await m_registry.loadCurrent());
-    publish(co_await m_registry.syncIfNeeded(options.force));
+    const auto synced = co_await m_registry.syncIfNeeded(options.force);
+    publish(synced);
+    if (options.force) lastUpdate = synced.failed ? Update::failed : Update::done;
     if (options.discoverLocal) discoveredLocalModels = co_await m_registry.discoverLocalModels(m_servers);
 }

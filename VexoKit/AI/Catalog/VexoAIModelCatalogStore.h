@@ -13,6 +13,8 @@ public:
     Platform::Published<VexoAIModelSyncMeta> meta;
     Platform::Published<QList<VexoAIDiscoveredLocalModel>> discoveredLocalModels;
     Platform::Published<bool> isSyncing;
+    enum class Update { notAsked, done, failed };
+    Platform::Published<Update> lastUpdate; // the last one that was forced
 
     struct Refresh {
         bool force = false;

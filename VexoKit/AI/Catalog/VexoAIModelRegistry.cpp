@@ -1,10 +1,12 @@
 #include "VexoKit/AI/Catalog/VexoAIModelRegistry.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/LenientJson.h"
 #include "Platform/Network/Http.h"
+#include "Platform/Network/ListeningProgram.h"
 #include "VexoKit/AI/AIResources.h"
-#include "VexoKit/AI/Chat/ChatJson.h"
 #include "VexoKit/Identity/ServiceAddress.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
+#include <QRegularExpression>
 
 namespace {
 
@@ -57,11 +59,11 @@ QCoro::Task<QList<VexoAIDiscoveredLocalModel>> modelsOf(LocalServer server, Vexo
     QJsonObject answer;
     try {
         const auto response = co_await Platform::Http::send(request);
-        if (response.ok()) answer = ChatJson::object(response.body).value_or(QJsonObject());
+        if (response.ok()) answer = LenientJson::object(response.body);
     } catch (const Platform::Http::Error&) { // most computers run no such server
     }
     QList<VexoAIDiscoveredLocalModel> found;
-    for (const QJsonObject& entry : ChatJson::objects(answer.value(server.listKey))) {
+    for (const QJsonObject& entry : LenientJson::objects(answer.value(server.listKey))) {
         const QString name = entry[server.nameKey].toString(), id = server.providerId + "/" + name;
         if (name.isEmpty()) continue;
         auto match = catalog.model(id);
@@ -112,13 +114,14 @@ QCoro::Task<Current> VexoAIModelRegistry::loadCurrent() {
 }
 
 QCoro::Task<Current> VexoAIModelRegistry::syncIfNeeded(bool force) {
-    const Current current = co_await loadCurrent();
+    Current current = co_await loadCurrent();
     if (!force && isFresh(current)) co_return current;
     try {
         const Current synced = co_await download(current, force);
         m_current = {synced.document, synced.meta};
         co_return synced;
     } catch (const Platform::Error&) { // not noted as a check, so the next call tries again
+        current.failed = true;
         co_return current;
     }
 }
@@ -156,6 +159,9 @@ QCoro::Task<QList<VexoAIDiscoveredLocalModel>> VexoAIModelRegistry::discoverLoca
     const LocalServer ollama{"ollama", "Ollama", base(servers.ollamaBaseURL) + "/api/tags", "models", "name"};
     const LocalServer lmStudio{"lmstudio", "LM Studio", base(servers.lmStudioBaseURL) + "/models", "data", "id"};
     auto found = co_await modelsOf(ollama, current.document);
-    found += co_await modelsOf(lmStudio, current.document);
+    const quint16 port = quint16(QUrl(servers.lmStudioBaseURL).port(80));
+    const QString program = co_await Platform::inBackground(Platform::programListeningOn, port);
+    if (program.contains(QRegularExpression(servers.lmStudioProgram, QRegularExpression::CaseInsensitiveOption)))
+        found += co_await modelsOf(lmStudio, current.document);
     co_return found;
 }

@@ -5,6 +5,9 @@
 struct VexoAILocalServers {
     QString ollamaBaseURL = "http://127.0.0.1:11434";
     QString lmStudioBaseURL = "http://127.0.0.1:1234/v1";
+    // What the file of the program there must match before it is asked. Debuggers wait at this port too: a guest of
+    // "qemu -s" stands still as soon as anybody connects.
+    QString lmStudioProgram = "lm[ -]?studio";
 };
 
 // Keeps the catalogue: the one downloaded last, else the one that is built in. Nothing here throws: whatever fails
@@ -24,7 +27,7 @@ public:
     struct Current {
         VexoAIModelCatalogDocument document;
         VexoAIModelSyncMeta meta;
-        bool updated = false; // by the call that returns it
+        bool updated = false, failed = false; // by the call that returns it
     };
     QCoro::Task<Current> loadCurrent();
     QCoro::Task<Current> syncIfNeeded(bool force);

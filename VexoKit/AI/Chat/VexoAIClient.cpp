@@ -1,5 +1,6 @@
 #include "VexoKit/AI/Chat/VexoAIClient.h"
-#include "VexoKit/AI/Chat/ChatJson.h"
+#include "Platform/Foundation/LenientJson.h"
+#include "VexoKit/AI/Chat/ChatText.h"
 #include "VexoKit/AI/Chat/VexoAIReplyStream.h"
 #include "VexoKit/Account/VexoCreditsAccountStore.h"
 #include <QStringDecoder>
@@ -13,9 +14,9 @@ static QJsonObject oneTurn(const QString& systemPrompt, const QString& userPromp
 
 static std::optional<QString> extractNonStreamingContent(const QJsonObject& reply) {
     const QJsonValue content = reply["choices"][0]["message"]["content"];
-    const auto text = ChatJson::content(content, "\n");
+    const auto text = ChatText::content(content, "\n");
     if (text && (content.isString() || !text->isEmpty())) return text;
-    return ChatJson::firstText({reply["message"]["content"], reply["response"]});
+    return LenientJson::firstText({reply["message"]["content"], reply["response"]});
 }
 
 static std::optional<double> parseFiniteDouble(const QJsonValue& value) {
@@ -69,16 +70,15 @@ QCoro::Task<Http::Response> VexoAIClient::post(QJsonObject body, VexoAICall call
     const BillingHandler handOver = billingHandOver(call.config.provider);
     const Http::Request request = co_await buildRequest(body, call);
     const Http::Response response = co_await Http::send(request);
-    if (response.ok())
-        handOver(extractBillingBalance(response.headers, ChatJson::object(response.body).value_or(QJsonObject())));
+    if (response.ok()) handOver(extractBillingBalance(response.headers, LenientJson::object(response.body)));
     co_return response;
 }
 
 QJsonObject VexoAIClient::replyObject(const Http::Response& response) {
     if (!response.ok()) throw parseHTTPError(response.status, response.body);
-    const auto object = ChatJson::object(response.body);
-    if (!object) throw VexoAIClientError(VexoAIClientError::Kind::emptyResponse);
-    return *object;
+    const QJsonObject object = LenientJson::object(response.body);
+    if (object.isEmpty()) throw VexoAIClientError(VexoAIClientError::Kind::emptyResponse);
+    return object;
 }
 
 QCoro::Task<QString> VexoAIClient::complete(QString systemPrompt, QString userPrompt, VexoAICall call) const {
@@ -101,19 +101,20 @@ VexoAIClientError VexoAIClient::parseHTTPError(int statusCode, const QByteArray&
     QStringDecoder decoder(QStringDecoder::Utf8);
     const QString decoded = decoder(data);
     const QString raw = decoder.hasError() ? QString() : decoded.trimmed();
-    const QJsonObject body = ChatJson::object(data).value_or(QJsonObject());
+    const QJsonObject body = LenientJson::object(data);
     const QJsonValue error = body["error"];
-    const QString code = ChatJson::firstText({error, error["code"], error["type"], body["code"]}).value_or(QString());
-    const auto message = ChatJson::firstText({body["message"], error["message"]});
+    const QString code =
+        LenientJson::firstText({error, error["code"], error["type"], body["code"]}).value_or(QString());
+    const auto message = LenientJson::firstText({body["message"], error["message"]});
 
     if (statusCode == 402) {
         const QString budgetCode = "app_budget_exceeded";
         if (code.toLower() != budgetCode && !raw.toLower().contains(budgetCode))
             return {insufficientCredits, {.message = message}};
-        return {appBudgetExceeded, {.message = message, .app = ChatJson::firstText({body["app"], error["app"]})}};
+        return {appBudgetExceeded, {.message = message, .app = LenientJson::firstText({body["app"], error["app"]})}};
     }
     const QString words = message && !message->isEmpty() ? *message : !code.isEmpty() ? code : raw;
-    return {httpError, {.statusCode = statusCode, .message = ChatJson::firstCharacters(words, 300)}};
+    return {httpError, {.statusCode = statusCode, .message = ChatText::firstCharacters(words, 300)}};
 }
 
 VexoAIBalance VexoAIClient::extractBillingBalance(const Http::Headers& headers, const QJsonObject& jsonObject) {

@@ -1,14 +1,15 @@
 #include "VexoKit/AI/Chat/VexoAIReplyStream.h"
-#include "VexoKit/AI/Chat/ChatJson.h"
+#include "Platform/Foundation/LenientJson.h"
+#include "VexoKit/AI/Chat/ChatText.h"
 
 static QString extractOpenAIStreamDelta(const QJsonObject& event) {
     const QJsonValue choice = event["choices"][0];
-    if (const auto delta = ChatJson::content(choice["delta"]["content"], {})) return *delta;
-    return ChatJson::firstText({choice["message"]["content"], choice["text"]}).value_or(QString());
+    if (const auto delta = ChatText::content(choice["delta"]["content"], {})) return *delta;
+    return LenientJson::firstText({choice["message"]["content"], choice["text"]}).value_or(QString());
 }
 
 static QString extractOllamaStreamDelta(const QJsonObject& event) {
-    return ChatJson::firstText({event["message"]["content"], event["response"]}).value_or(QString());
+    return LenientJson::firstText({event["message"]["content"], event["response"]}).value_or(QString());
 }
 
 VexoAIReplyStream::VexoAIReplyStream(const VexoAIClient& client, const QJsonObject& body, VexoAICall call)
@@ -64,20 +65,18 @@ QCoro::Task<std::optional<QString>> VexoAIReplyStream::next() {
 }
 
 // Once the head has left, a server can tell of a failure only in the body.
-std::optional<QJsonObject> VexoAIReplyStream::decode(const QByteArray& payload) const {
-    const auto event = ChatJson::object(payload);
-    if (!event) return {};
-    const QJsonValue error = event->value("error");
+QJsonObject VexoAIReplyStream::decode(const QByteArray& payload) const {
+    const QJsonObject event = LenientJson::object(payload);
+    const QJsonValue error = event["error"];
     if (error.toObject().isEmpty() && error.toString().isEmpty()) return event;
     const int status = error["code"].toInt(m_body->head().status);
     throw VexoAIClient::parseHTTPError(status, payload);
 }
 
 QString VexoAIReplyStream::readOllamaLine(const QByteArray& line) {
-    const auto event = decode(line);
-    if (!event) return {};
-    if (event->value("done").toBool()) finish();
-    return extractOllamaStreamDelta(*event);
+    const QJsonObject event = decode(line);
+    if (event["done"].toBool()) finish();
+    return extractOllamaStreamDelta(event);
 }
 
 QString VexoAIReplyStream::readEvent(const QByteArray& line) {
@@ -88,12 +87,11 @@ QString VexoAIReplyStream::readEvent(const QByteArray& line) {
         finish();
         return {};
     }
-    const auto event = decode(payload);
-    if (!event) return {};
-    const VexoAIBalance told = VexoAIClient::extractBillingBalance({}, *event);
+    const QJsonObject event = decode(payload);
+    const VexoAIBalance told = VexoAIClient::extractBillingBalance({}, event);
     if (told.availableUSD) m_balance.availableUSD = told.availableUSD;
     if (told.creditsAvailable) m_balance.creditsAvailable = told.creditsAvailable;
-    return extractOpenAIStreamDelta(*event);
+    return extractOpenAIStreamDelta(event);
 }
 
 void VexoAIReplyStream::finish() {

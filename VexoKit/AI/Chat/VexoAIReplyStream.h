@@ -17,7 +17,7 @@ private:
     QCoro::Task<> open(VexoAIClient client, QJsonObject body, VexoAICall call);
     QString readEvent(const QByteArray& line);
     QString readOllamaLine(const QByteArray& line);
-    std::optional<QJsonObject> decode(const QByteArray& payload) const;
+    QJsonObject decode(const QByteArray& payload) const;
     void finish();
 
     const VexoAIProvider m_provider;

@@ -90,6 +90,7 @@ ModelRow catalogRow(const VexoAIModelSpec& model, const VexoAIDiscoveredLocalMod
                  .isPellandOnManaged = model.providerId.toLower() == u"pellandon",
                  .isLocal = model.isLocal(),
                  .isInstalledLocally = copy != nullptr,
+                 .isInCatalog = true,
                  .minRamGb = needs.minRamGb,
                  .recommendedRamGb = needs.recommendedRamGb,
                  .localSizeBytes = copy ? copy->sizeBytes : std::nullopt,

@@ -8,6 +8,7 @@ enum class VexoAIModelFilterCategory { all, pellandOn, cloud, local, installed, 
 struct VexoUnifiedModelRowItem {
     QString id, apiModelId, displayName, providerId, vendor;
     bool isPellandOnManaged = false, isManagedAutoRouter = false, isLocal = false, isInstalledLocally = false;
+    bool isInCatalog = false;
     qint64 contextWindow = 0;
     std::optional<VexoAIModelPricing> pricing = {};
     std::optional<double> minRamGb = {}, recommendedRamGb = {};

@@ -49,7 +49,7 @@ QCoro::Task<Reply> LoopbackRedirect::answer(ServerRequest request) {
     const auto value = [&](const QString& name) { return request.lastQueryValue(name).value_or(QString()); };
 
     if (const QString error = value(u"error"_s); !error.isEmpty()) {
-        const QString reason = request.lastQueryValue(u"error_description"_s).value_or(error);
+        const QString reason = request.lastFormValue(u"error_description"_s).value_or(error);
         end(std::make_exception_ptr(VexoCreditsError::signInFailed(reason)));
         co_return SignInPage::declined(reason);
     }

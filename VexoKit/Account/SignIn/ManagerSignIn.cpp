@@ -3,6 +3,7 @@
 #include "VexoKit/Account/SignIn/LoopbackRedirect.h"
 #include "VexoKit/Account/SignIn/VexoPKCECrypto.h"
 #include "VexoKit/Account/VexoCreditsAccountStore.h"
+#include "VexoKit/Texts/VexoText.h"
 #include <QUrlQuery>
 
 using namespace std::chrono_literals;
@@ -64,7 +65,7 @@ QCoro::Task<VexoDeviceSignInStart> VexoCreditsAccountManager::startDeviceSignIn(
     const QJsonObject body{{u"client"_s, GatewayAddress::desktopClient(clientName)}};
     const auto answer = co_await postForSignIn(u"/v1/device/code"_s, body, cancellation);
     if (!answer.ok()) throw GatewayAnswer::failure(answer);
-    co_return Json::read<VexoDeviceSignInStart>(answer.body);
+    co_return GatewayAnswer::read<VexoDeviceSignInStart>(answer);
 }
 
 QCoro::Task<VexoDevicePollResult> VexoCreditsAccountManager::pollDeviceSignIn(QString deviceCode,
@@ -76,7 +77,7 @@ QCoro::Task<VexoDevicePollResult> VexoCreditsAccountManager::pollDeviceSignIn(QS
         co_await keepToken(token, cancellation);
         co_return VexoDevicePollResult{Kind::approved, token};
     }
-    const QString error = GatewayAnswer::object(answer).value(u"error").toString();
+    const QString error = LenientJson::object(answer.body).value(u"error").toString();
     if (error == u"authorization_pending") co_return VexoDevicePollResult{Kind::pending};
     if (error == u"slow_down") co_return VexoDevicePollResult{Kind::slowDown};
     if (error == u"access_denied") co_return VexoDevicePollResult{Kind::denied};
@@ -86,6 +87,12 @@ QCoro::Task<VexoDevicePollResult> VexoCreditsAccountManager::pollDeviceSignIn(QS
 
 // ------------------------------------------------------------------------------------------------ pasted
 QCoro::Task<> VexoCreditsAccountManager::redeemPastedToken(QString token, std::stop_token cancellation) {
-    co_await fetchProfile({.tokenOverride = token, .cancellation = cancellation});
+    try {
+        co_await fetchProfile({.tokenOverride = token, .cancellation = cancellation});
+    } catch (const VexoCreditsError& error) {
+        if (error.kind != VexoCreditsError::Kind::unauthorized) throw;
+        throw VexoCreditsError::signInFailed(vexoText("This connection code is not valid. Please copy it again.",
+                                                      "Bu bağlantı kodu geçerli değil. Lütfen yeniden kopyalayın."));
+    }
     co_await keepToken(token, cancellation);
 }

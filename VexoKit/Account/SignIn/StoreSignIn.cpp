@@ -30,7 +30,7 @@ QCoro::Task<> VexoCreditsAccountStore::runSignIn(SignInFlow flow, Desktop* deskt
     const std::stop_token stop = m_signIn.get_token();
     const Failure failure = co_await Failure::of((this->*flow)(desktop, stop));
     if (stop.stop_requested()) co_return; // what is pending now is a newer sign-in's
-    if (failure) lastError = failure.text();
+    if (failure) tell(failure);
     cancelPendingSignIn();
 }
 
@@ -80,7 +80,7 @@ QCoro::Task<bool> VexoCreditsAccountStore::saveManualToken(QString token) {
     cancelPendingSignIn();
     const std::stop_token stop = m_signIn.get_token();
     if (const Failure failure = co_await Failure::of(m_manager.redeemPastedToken(token, stop))) {
-        if (!stop.stop_requested()) lastError = failure.text();
+        if (!stop.stop_requested()) tell(failure);
         co_return false;
     }
     co_await tokenDidChange();

@@ -1,4 +1,5 @@
 #include "VexoVM/Controller/Assistant/VMStudioAssistant.h"
+#include "Platform/Foundation/LenientJson.h"
 #include "Platform/Network/Http.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMStore.h"
@@ -32,11 +33,21 @@ Operation VMStudioAssistant::clearAPIKey() {
     co_return Outcome{vexoText("Removed AI API key from the keyring.", "AI API anahtarı anahtarlıktan silindi.")};
 }
 
+// Anything may listen there, and answer.
+static QCoro::Task<bool> listsModels(Platform::Http::Request question) {
+    try {
+        const auto answer = co_await Platform::Http::send(question);
+        co_return answer.ok() && LenientJson::object(answer.body)["data"].isArray();
+    } catch (const Platform::Http::Error&) {
+        co_return false;
+    }
+}
+
 Operation VMStudioAssistant::connectLocalGateway(quint16 port) {
     const QString place = QStringLiteral("127.0.0.1:%1").arg(port);
     const QString base = "http://" + place + "/v1";
     const Platform::Http::Request question{.url = QUrl(base + "/models"), .timeout = std::chrono::seconds(5)};
-    if (co_await Platform::Failure::of(Platform::Http::send(question)))
+    if (!co_await listsModels(question))
         throw Platform::Error(vexoText("VexoAI does not answer at " + place + ". Start it and try again.",
                                        "VexoAI " + place + " adresinde yanıt vermiyor. Başlatıp yeniden deneyin."));
     studio.updateSettings([&](VexoVMSettings& settings) {

@@ -9,12 +9,25 @@
 using Platform::inBackground;
 
 QCoro::Task<VMStudioImages::FirstBootLogin> VMStudioImages::lookUpFirstBootLogin() {
-    // Once, however many ask: two at a time would each make passwords of their own.
-    if (!m_loadedPasswords) m_loadedPasswords = inBackground(FirstBootPasswords::loadOrMake);
-    const FirstBootPasswords loaded = co_await *m_loadedPasswords;
+    const auto known = *firstBootLogin ? std::optional((*firstBootLogin)->passwords) : std::nullopt;
+    // Once, however many ask: two at a time would each make passwords of their own. Again where the keyring had none to
+    // give: it may be unlocked by now.
+    const bool isSettled = known && !known->whyNotKept;
+    if (!isSettled && (!m_loadedPasswords || m_loadedPasswords->isFinished()))
+        m_loadedPasswords = inBackground(FirstBootPasswords::loadOrMake, known);
+    const FirstBootPasswords loaded = isSettled ? *known : co_await *m_loadedPasswords;
     const QString key = co_await inBackground(CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey);
-    firstBootLogin = FirstBootLogin{*firstBootLogin ? (*firstBootLogin)->passwords : loaded, key};
+    const bool isSavedMeanwhile = *firstBootLogin && !(*firstBootLogin)->passwords.whyNotKept;
+    firstBootLogin = FirstBootLogin{isSavedMeanwhile ? (*firstBootLogin)->passwords : loaded, key};
     co_return **firstBootLogin;
+}
+
+QCoro::Task<QString> VMStudioImages::firstBootPassword(QString FirstBootPasswords::*ofGuests) {
+    const FirstBootPasswords passwords = (co_await lookUpFirstBootLogin()).passwords;
+    if ((passwords.*ofGuests).isEmpty())
+        throw Platform::Error(vexoText("The first-boot password can't be read: " + *passwords.whyNotKept,
+                                       "İlk açılış parolası okunamıyor: " + *passwords.whyNotKept));
+    co_return passwords.*ofGuests;
 }
 
 Operation VMStudioImages::saveFirstBootPasswords(FirstBootPasswords passwords) {
@@ -63,6 +76,7 @@ QCoro::Task<> VMStudioImages::guardNewSeed(QUuid id) {
 }
 
 Operation VMStudioImages::buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig config) {
+    if (config.password.isEmpty()) config.password = co_await firstBootPassword(&FirstBootPasswords::linuxGuests);
     CloudInitSeedBuilder::check(config); // before a saved memory is given up for it
     co_await guardNewSeed(id);
     const auto busy = studio.work().beBusy();
@@ -82,6 +96,7 @@ Operation VMStudioImages::buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig
 }
 
 Operation VMStudioImages::buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUnattendConfig config) {
+    if (config.password.isEmpty()) config.password = co_await firstBootPassword(&FirstBootPasswords::windowsGuests);
     WindowsUnattendSeedBuilder::check(config);
     co_await guardNewSeed(id);
     const auto busy = studio.work().beBusy();

@@ -43,7 +43,8 @@ public:
     Operation saveFirstBootPasswords(FirstBootPasswords passwords);
     static VMWindowsUnattendConfig windowsPreset(); // for the language in force
 
-    // A machine has one seed, which its guest sees from its next start on.
+    // A machine has one seed, which its guest sees from its next start on. An empty password stands for the first-boot
+    // one.
     Operation buildFirstBootSeed(QUuid id); // the usual one, if its system takes any
     Operation buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig config);
     Operation buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUnattendConfig config);
@@ -53,6 +54,7 @@ private:
     void downloadReported(const VMDownloadJob& job);
     QCoro::Task<> listCachedImages();
     QCoro::Task<> guardNewSeed(QUuid id);
+    QCoro::Task<QString> firstBootPassword(QString FirstBootPasswords::*ofGuests);
 
     int m_checksumsAsked = 0, m_inspectionsAsked = 0;
     std::stop_source m_tartPull;

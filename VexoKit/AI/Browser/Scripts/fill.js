@@ -29,8 +29,10 @@ function run() {
     if (!element) return { ok: false, error: "Input element not found: " + TARGET };
     present(element, BADGE || "Draft", "nearest");
     const mode = element.isContentEditable ? "contenteditable" : element.tagName.toLowerCase();
+    const isFile = element.type === "file"; // only a person may choose one
     if (mode === "contenteditable") fillEditable(element);
-    else if (mode === "input") fillField(element, HTMLInputElement);
+    else if (mode === "input" && !isFile)
+        fillField(element, HTMLInputElement);
     else if (mode === "textarea") fillField(element, HTMLTextAreaElement);
     else return { ok: false, error: `Target is not an editable field (${mode})` };
     return { ok: true, mode, length: VALUE.length };

@@ -1,0 +1,79 @@
+#include "VexoKit/Texts/PlatformTexts.h"
+#include "VexoKit/Texts/VexoText.h"
+#include <QTranslator>
+
+namespace {
+
+const QHash<QByteArray, QString>& turkishTexts() {
+    static const QHash<QByteArray, QString> texts{
+        {"Process %1 on %2 has this folder, and doesn't answer.",
+         "%2 bilgisayarındaki %1 numaralı işlem bu klasörü kullanıyor ve yanıt vermiyor."},
+        {"This folder isn't private to the user.", "Bu klasör kullanıcıya özel değil."},
+        {"The folder can't be created: %1", "Klasör oluşturulamıyor: %1"},
+        {"The folder can't be made private.", "Klasör başkalarına kapatılamıyor."},
+        {"\"%1\" is no plain file name.", "\"%1\" düz bir dosya adı değil."},
+        {"no valid JSON, from byte %1 on", "%1. bayttan itibaren geçerli JSON değil"},
+        {"is missing", "eksik"},
+        {"expected an object", "bir nesne bekleniyordu"},
+        {"expected true or false", "true ya da false bekleniyordu"},
+        {"expected a whole number in range", "aralık içinde bir tam sayı bekleniyordu"},
+        {"expected a number", "bir sayı bekleniyordu"},
+        {"expected a list", "bir liste bekleniyordu"},
+        {"expected a text", "bir metin bekleniyordu"},
+        {"\"%1\" is no known value", "\"%1\" bilinen bir değer değil"},
+        {"expected an identifier", "bir kimlik bekleniyordu"},
+        {"expected a date", "bir tarih bekleniyordu"},
+        {"expected an address", "bir adres bekleniyordu"},
+        {"expected base64 data", "base64 verisi bekleniyordu"},
+        {"The preferences can't be locked.", "Tercihler kilitlenemiyor."},
+        {"The operation timed out.", "İşlem zaman aşımına uğradı."},
+        {"The server %1 redirects to an address that is not safe.",
+         "%1 sunucusu güvenli olmayan bir adrese yönlendiriyor."},
+        {"The transfer was cancelled.", "Aktarım iptal edildi."},
+        {"The server %1 doesn't answer in time.", "%1 sunucusu zamanında yanıt vermiyor."},
+        {"No safe connection to the server %1 can be made.", "%1 sunucusuna güvenli bir bağlantı kurulamıyor."},
+        {"The server %1 can't be reached.", "%1 sunucusuna ulaşılamıyor."},
+        {"The server %1 ended the transfer early.", "%1 sunucusu aktarımı erken bitirdi."},
+        {"The server %1 sends more than is expected.", "%1 sunucusu beklenenden fazlasını gönderiyor."},
+        {"The server %1 redirects without end.", "%1 sunucusu sonsuz yönlendirme yapıyor."},
+        {"The server %1 refuses the download (HTTP %2).", "%1 sunucusu indirmeyi reddediyor (HTTP %2)."},
+        {"The server %1 sends another part than was asked for.", "%1 sunucusu istenenden başka bir parça gönderiyor."},
+        {"The data can't be encrypted or decrypted.", "Veri şifrelenemiyor ya da çözülemiyor."},
+        {"The system gives no random numbers.", "Sistem rastgele sayı vermiyor."},
+        {"The guest's memory could not be transferred: %1", "Misafirin belleği aktarılamadı: %1"},
+        {"The virtual machine has ended.", "Sanal makine sona erdi."},
+        {"The memory could not be transferred.", "Bellek aktarılamadı."},
+        {"The guest doesn't let go of a device.", "Misafir bir aygıtı bırakmıyor."},
+        {"The slot of the shared folders doesn't answer.", "Paylaşılan klasörlerin yuvası yanıt vermiyor."},
+        {"The virtual machine's process has ended.", "Sanal makinenin işlemi sona erdi."},
+        {"%1: the path is too long for a socket.", "%1: yol bir soket için çok uzun."},
+        {"%1: no virtual machine answers.", "%1: yanıt veren bir sanal makine yok."},
+        {"%1: the virtual machine doesn't answer.", "%1: sanal makine yanıt vermiyor."},
+        {"No way to port %1 of %2.", "%2 adresinin %1 portuna yol yok."},
+        {"The copy of the disk was given up.", "Diskin kopyalanmasından vazgeçildi."},
+        {"The virtual machine is not running.", "Sanal makine çalışmıyor."},
+        {"The virtual machine is running already.", "Sanal makine zaten çalışıyor."},
+        {"The virtual machine was stopped while it started.", "Sanal makine başlarken durduruldu."},
+        {"The virtual machine can't do that now.", "Sanal makine bunu şu anda yapamaz."},
+        {"The virtual machine has no device for folders.", "Sanal makinenin klasörler için aygıtı yok."},
+        {"The virtual machine has no display.", "Sanal makinenin ekranı yok."},
+        {"The virtual machine can't be saved now.", "Sanal makine şu anda kaydedilemez."},
+        {"The saved memory belongs to other hardware.", "Kayıtlı bellek başka bir donanıma ait."},
+    };
+    return texts;
+}
+
+class PlatformTexts : public QTranslator {
+    bool isEmpty() const override { return false; }
+    QString translate(const char* context, const char* english, const char*, int) const override {
+        // A damaged language pack is such a failure too, and is met on the way to its text.
+        thread_local bool isTranslating = false;
+        if (isTranslating || qstrcmp(context, "Platform") != 0) return {};
+        const QScopedValueRollback guard(isTranslating, true);
+        return vexoText(QString::fromUtf8(english), turkishTexts().value(english));
+    }
+};
+
+} // namespace
+
+void installPlatformTexts() { QCoreApplication::installTranslator(new PlatformTexts); }
