@@ -36,13 +36,19 @@ View whereItRuns(const VMPluginManifest& manifest) {
     return Group(badges);
 }
 
-View portBadges(VMStudioPlugins& plugins, const VMPluginManifest& manifest) {
-    return Group(each(manifest.portForwards, &VMPluginPortSpec::hostPort, [&](const VMPluginPortSpec& port) {
-        const bool isOnline = plugins.pluginOnlinePorts.contains(port.hostPort);
-        return VexoBadge("127.0.0.1:" + QString::number(port.hostPort) + u' ' +
-                             (isOnline ? vexoText("ONLINE", "ÇEVRİMİÇİ") : vexoText("OFFLINE", "ÇEVRİMDIŞI")),
-                         isOnline ? success : textSecondary, {.dot = true});
-    }));
+View portBadge(VMStudioPlugins& plugins, quint16 port) {
+    const bool isOnline = plugins.pluginOnlinePorts.contains(port);
+    return VexoBadge("127.0.0.1:" + QString::number(port) + u' ' +
+                         (isOnline ? vexoText("ONLINE", "ÇEVRİMİÇİ") : vexoText("OFFLINE", "ÇEVRİMDIŞI")),
+                     isOnline ? success : textSecondary, {.dot = true});
+}
+
+// Those of this computer, and until a machine has got its own, those that one would get.
+View portBadges(VMStudioPlugins& plugins, const VMInstalledPlugin& plugin) {
+    QList<VMPluginPortSpec> ports = plugin.manifest.portForwards;
+    if (!plugin.state.attachedVMIDs.isEmpty()) ports.removeIf([](const auto& port) { return port.guestPort != 0; });
+    return Group(each(ports, &VMPluginPortSpec::hostPort,
+                      [&](const VMPluginPortSpec& port) { return portBadge(plugins, port.hostPort); }));
 }
 
 Operation choosePluginFile(VMStudioViewModel& studio, QString id, VMPluginConfigField field) {
@@ -86,8 +92,10 @@ View settingRow(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, cons
         detail);
 }
 
-// What the plug-in's last action in this guest printed.
+// What the plug-in's last action in this guest printed, or the one under way prints.
 View lastOutput(VMStudioViewModel& studio, const QString& id, const QUuid& vmID) {
+    if (const QString line = studio.plugins().latestLine(id, vmID); !line.isEmpty())
+        return VexoWell(VexoCode(line), {.dark = true});
     for (const VMGuestExecResult& result : studio.guests().guestExecLogs.value(vmID))
         if (result.command.endsWith(" # " + id)) {
             static const QRegularExpression lineEnd("[\r\n]"); // apt draws its progress with returns
@@ -98,7 +106,8 @@ View lastOutput(VMStudioViewModel& studio, const QString& id, const QUuid& vmID)
     return {};
 }
 
-View attachedMachineRow(VMStudioViewModel& studio, const VMPluginManifest& manifest, const VMMachineSpec& machine) {
+View attachedMachineRow(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, const VMMachineSpec& machine) {
+    const VMPluginManifest& manifest = plugin.manifest;
     const QString id = manifest.id;
     const QUuid vmID = machine.id;
     const VMRuntimeStatus status = studio.status(vmID);
@@ -115,7 +124,13 @@ View attachedMachineRow(VMStudioViewModel& studio, const VMPluginManifest& manif
     const View name =
         Row(8, {Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
                 Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1), VMRunStatePill(status).fixedSize()});
-    return VexoWell(Column(8, Leading, {VexoSpread(name, Row(6, buttons)), lastOutput(studio, id, vmID)}));
+    const QList<VMPortForwardRule> forwards = studio.plugins().forwardsTo(plugin, vmID);
+    const View ports = when(!forwards.isEmpty(), [&] {
+        return Flow(6, 6, {each(forwards, &VMPortForwardRule::id, [&](const VMPortForwardRule& rule) {
+                        return portBadge(studio.plugins(), rule.hostPort);
+                    })});
+    });
+    return VexoWell(Column(8, Leading, {VexoSpread(name, Row(6, buttons)), ports, lastOutput(studio, id, vmID)}));
 }
 
 View pluginButtons(VMStudioViewModel& studio, const VMInstalledPlugin& plugin, bool isRunning) {
@@ -174,7 +189,7 @@ View InstalledPluginCard(VMStudioViewModel& studio, const VMInstalledPlugin& plu
         };
         Views rows{
             Flow(6, 6,
-                 {whereItRuns(manifest), portBadges(plugins, manifest),
+                 {whereItRuns(manifest), portBadges(plugins, plugin),
                   when(!plugin.isTrusted(),
                        [] {
                            return VexoBadge(vexoText("Not trusted yet", "Henüz güvenilir değil"), warning,
@@ -190,7 +205,7 @@ View InstalledPluginCard(VMStudioViewModel& studio, const VMInstalledPlugin& plu
             rows.push_back(settingRow(studio, plugin, field));
         for (const QUuid& vmID : plugin.state.attachedVMIDs)
             if (const auto machine = studio.machine(vmID))
-                rows.push_back(attachedMachineRow(studio, manifest, *machine).key(vmID.toString()));
+                rows.push_back(attachedMachineRow(studio, plugin, *machine).key(vmID.toString()));
         rows.push_back(pluginButtons(studio, plugin, status.isRunning).key("buttons"));
         const View trailing =
             Row(8, {when(status.isRunning, [] { return VexoBadge("LIVE", success, {.dot = true}); }),

@@ -149,13 +149,14 @@ View linesField(const QString& caption, const QString& placeholder, const Bindin
     return VexoField(caption, TextArea(placeholder, text, {2, 40}, {.name = caption}).monospaced());
 }
 
-View identityCard(const PluginForm& form) {
+View identityCard(const PluginForm& form, bool isInstalled) {
     QList<Choice<VMPluginCategory>> categories;
     for (const VMPluginCategory category : Platform::allCases<VMPluginCategory>())
         categories.append({category, title(category)});
     return VexoCard(
         {Row(10, {VexoField(vexoText("Name", "Ad"), vexoText("My Service", "Servisim"), form.field(&PluginDraft::name)),
-                  VexoField(vexoText("ID", "Kimlik"), "my-service", form.field(&PluginDraft::id))}),
+                  VexoField(vexoText("ID", "Kimlik"), "my-service", form.field(&PluginDraft::id))
+                      .disabled(isInstalled)}), // its settings, passwords and machines go by it
          Row(10, {VexoField(vexoText("Summary in English", "İngilizce özet"), {}, form.field(&PluginDraft::summaryEN)),
                   VexoField(vexoText("Summary in Turkish", "Türkçe özet"), {}, form.field(&PluginDraft::summaryTR))}),
          Row(10, {VexoField(vexoText("Web address", "Web adresi"), "http://127.0.0.1:8080",
@@ -233,6 +234,8 @@ View VMPluginEditorSheet(VMStudioViewModel& studio) {
         VMStudioPlugins& plugins = studio.plugins();
         const PluginForm form{
             editor, editor.edited->value_or(PluginDraft(plugins.editingPluginManifest->value_or(VMPluginManifest())))};
+        const auto& opened = *plugins.editingPluginManifest;
+        const bool isInstalled = opened && plugins.find(opened->id);
         const View heading =
             VexoHeading({.title = vexoText("Visual Plugin Builder", "Görsel Eklenti Oluşturucu"),
                          .symbol = "wand.and.stars",
@@ -246,8 +249,8 @@ View VMPluginEditorSheet(VMStudioViewModel& studio) {
                 })});
         const View problem = when(!editor.problem->isEmpty(), [&] { return VexoNotice(*editor.problem, danger); });
         return Column(0, {heading.fillWidth(Leading).padding(18, 12), Divider(borderSubtle),
-                          VexoPage({identityCard(form), daemonCard(form), actionsCard(form), portsCard(form),
-                                    pluginSettingsCard(form)})
+                          VexoPage({identityCard(form, isInstalled), daemonCard(form), actionsCard(form),
+                                    portsCard(form), pluginSettingsCard(form)})
                               .fillBoth(),
                           Divider(borderSubtle), Column(8, {problem, buttons}).padding(18, 12)})
             .width(720)

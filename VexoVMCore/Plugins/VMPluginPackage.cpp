@@ -1,27 +1,57 @@
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
+#include <QDir>
 #include <QFileInfo>
 #include <archive.h>
 #include <archive_entry.h>
 
 constexpr qint64 largestManifest = 1 << 20;
 
-// At the top of the archive, or in one folder there.
-static QByteArray manifestInZip(QFile& file) {
-    static const QRegularExpression place(QStringLiteral(R"(\A([^/]+/)?plugin\.json\z)"));
+// Until `take` says that it has enough.
+static void eachFileInZip(const QString& path, const std::function<bool(archive*, const QString& name)>& take) {
     const std::unique_ptr<archive, decltype(&archive_read_free)> zip(archive_read_new(), archive_read_free);
     archive_read_support_format_zip(zip.get());
     archive_entry* entry = nullptr;
-    if (archive_read_open_filename(zip.get(), QFile::encodeName(file.fileName()).constData(), 1 << 16) == ARCHIVE_OK)
-        while (archive_read_next_header(zip.get(), &entry) == ARCHIVE_OK) {
-            if (!place.match(QString::fromUtf8(archive_entry_pathname(entry))).hasMatch()) continue;
-            QByteArray bytes(largestManifest + 1, Qt::Uninitialized);
-            const la_ssize_t size = archive_read_data(zip.get(), bytes.data(), size_t(bytes.size()));
-            if (size >= 0) return bytes.first(size);
-        }
-    throw Platform::Files::Error(file.fileName(), vexoText("The package holds no readable plugin.json.",
-                                                           "Pakette okunabilir bir plugin.json yok."));
+    if (archive_read_open_filename(zip.get(), QFile::encodeName(path).constData(), 1 << 16) == ARCHIVE_OK)
+        while (archive_read_next_header(zip.get(), &entry) == ARCHIVE_OK)
+            if (archive_entry_filetype(entry) != AE_IFDIR &&
+                take(zip.get(), QString::fromUtf8(archive_entry_pathname(entry))))
+                return;
+}
+
+// At the top of the archive, or in one folder there.
+static bool isManifest(const QString& nameInZip) {
+    static const QRegularExpression place(QStringLiteral(R"(\A([^/]+/)?plugin\.json\z)"));
+    return place.match(nameInZip).hasMatch();
+}
+
+static QByteArray manifestInZip(const QString& path) {
+    std::optional<QByteArray> manifest;
+    eachFileInZip(path, [&](archive* zip, const QString& name) {
+        if (!isManifest(name)) return false;
+        QByteArray bytes(largestManifest + 1, Qt::Uninitialized);
+        const la_ssize_t size = archive_read_data(zip, bytes.data(), size_t(bytes.size()));
+        if (size >= 0) manifest = bytes.first(size);
+        return size >= 0;
+    });
+    if (manifest) return *manifest;
+    throw Platform::Files::Error(
+        path, vexoText("The package holds no readable plugin.json.", "Pakette okunabilir bir plugin.json yok."));
+}
+
+QStringList otherFilesInPluginPackage(const QString& path) {
+    QStringList others;
+    if (QFileInfo(path).isDir()) {
+        others = QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
+        others.removeAll(QStringLiteral("plugin.json"));
+    } else if (QFile file(path); file.open(QIODevice::ReadOnly) && file.peek(2) == "PK") {
+        eachFileInZip(path, [&](archive*, const QString& name) {
+            if (!isManifest(name)) others.append(name);
+            return others.size() > 20;
+        });
+    }
+    return others;
 }
 
 VMPluginManifest readPluginPackage(const QString& path) {
@@ -29,7 +59,7 @@ VMPluginManifest readPluginPackage(const QString& path) {
     if (!QFileInfo(file).isFile())
         throw Platform::Files::Error(path, vexoText("No plugin.json was found.", "plugin.json bulunamadı."));
     if (!file.open(QIODevice::ReadOnly)) throw Platform::Files::Error(file);
-    const QByteArray bytes = file.peek(2) == "PK" ? manifestInZip(file) : file.read(largestManifest + 1);
+    const QByteArray bytes = file.peek(2) == "PK" ? manifestInZip(file.fileName()) : file.read(largestManifest + 1);
     if (bytes.size() > largestManifest)
         throw Platform::Files::Error(path,
                                      vexoText("plugin.json is larger than 1 MiB.", "plugin.json 1 MiB'den büyük."));

@@ -1,7 +1,6 @@
 #include "VexoVMCore/Plugins/VMPluginPlaceholders.h"
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVMCore/Plugins/ShellQuoting.h"
 
 namespace VMPluginPlaceholders {
 
@@ -46,19 +45,35 @@ flock /run/vexovm-apt.lock apt-get update -q
 flock /run/vexovm-apt.lock apt-get install -qy --no-remove --no-install-recommends -o DPkg::Lock::Timeout=300 -- "$@"
 })";
 
-// Values go into variables, which the shell expands and never runs, whatever quotes a placeholder stands between.
+// Whether a shell leaves a variable alone there: between single quotes, or in a here-document whose end word is quoted.
+// Where its grammar would be needed to tell, a placeholder is rather refused.
+static bool isTakenAsItStands(const QString& script, qsizetype place) {
+    static const QRegularExpression part(
+        QStringLiteral(R"re(\\[\s\S]|"(?:\\[\s\S]|[^"\\])*+"|(?<![^\s;&|(])#[^\n]*|('[^']*'?)|)re"
+                       R"re((<<-?[ \t]*[\\'"](\w+)['"]?[^\n]*\n(?:[^\n]*\n)*?\t*\3(?![^\n])))re"));
+    for (const QRegularExpressionMatch& match : part.globalMatch(script)) {
+        if (match.capturedEnd() <= place) continue;
+        if (match.capturedStart() > place) break;
+        const QString before = script.mid(match.capturedStart(), place - match.capturedStart());
+        const qsizetype command = qMax(before.lastIndexOf(u"$("), before.lastIndexOf(u'`'));
+        if (before.startsWith(u'"')) return command >= 0 && before.mid(command).count(u'\'') % 2 == 1;
+        return match.lastCapturedIndex() > 0;
+    }
+    return false;
+}
+
+// Values go into variables, which the shell expands and never runs.
 QByteArray script(const VMPluginGuestAction& action, const Values& values, const FileContents& files) {
     const QString body = action.commands.join(u'\n');
     const QStringList names = namesIn(body);
     const auto variable = [&](const QString& name) { return "vexo_" + QString::number(names.indexOf(name)); };
     // One word, both bare and between double quotes.
     const auto expansion = [&](const QString& name) { return QStringLiteral(R"(${%1+"$%1"})").arg(variable(name)); };
-    const auto inBody = [&, quoting = shellQuotingOf(body)](const QString& name, qsizetype at) -> QString {
-        if (quoting[at] == ShellQuoting::verbatim)
-            throw Platform::Error(
-                vexoText("{{" + name + "}} can't be filled in a here-document whose end word is quoted.",
-                         "{{" + name + "}}, bitiş sözcüğü tırnaklı bir here-document içinde doldurulamaz."));
-        return quoting[at] == ShellQuoting::singleQuotes ? u'\'' + expansion(name) + u'\'' : expansion(name);
+    const auto inBody = [&](const QString& name, qsizetype place) {
+        if (isTakenAsItStands(body, place))
+            throw Platform::Error(vexoText("{{" + name + "}} must stand bare or between double quotes.",
+                                           "{{" + name + "}} tırnaksız ya da çift tırnak içinde durmalı."));
+        return expansion(name);
     };
     QStringList lines{"set -e"};
     if (!files.isEmpty()) lines << R"(vexo_files=$(mktemp -d); trap 'rm -rf "$vexo_files"' EXIT)";

@@ -16,8 +16,8 @@ QStringList namesIn(const QString& text);
 QStringList namesIn(const VMPluginHostCommand& command);
 VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values);
 // For the standard input of `sh -s`, so that no list of processes shows it. A placeholder acts as a quoted variable;
-// that of a file names a private copy in the guest, which lasts as long as the action. Throws for a placeholder that no
-// shell would expand.
+// that of a file names a private copy in the guest, which lasts as long as the action. Throws for a placeholder between
+// single quotes, where no shell would expand it.
 QByteArray script(const VMPluginGuestAction& action, const Values& values, const FileContents& files = {});
 
 } // namespace VMPluginPlaceholders

@@ -57,19 +57,18 @@ TEST_F(Plugins, TheCatalogIsSoundAndItsScriptsParse) {
         for (const QString& id : pack.pluginIDs) EXPECT_TRUE(VMPluginCatalog::find(id));
 }
 
-TEST_F(Plugins, APlaceholderIsOneWordWhateverQuotesItStandsIn) {
+TEST_F(Plugins, APlaceholderIsOneWordBareOrBetweenDoubleQuotes) {
     const QString value = "a  * 'b' \"$(echo ran)\" \\";
     const char* const commands[] = {
-        "printf %s '<@>'",
+        "printf %s \\<@\\>",
         R"(printf %s "<@>" # it's a remark)",
         "# it's a remark\nprintf %s \\<@\\>",
         R"(: "it's" it\'s a#'b'; printf %s '<'@'>')",
-        R"-(printf %s "$(printf %s '<@>')")-",
-        R"(printf %s "`printf %s '<@>'`")",
-        R"-(: "(" "$(: '"')"; printf %s "'<@>'" | sed "s/^'//; s/'$//")-",
-        "sed \"s/^'//; s/'$//\" <<END\n'<@>'\nEND",
-        ": <<-'END' <<\\NEXT\nit's\n\tEND\n\"\nNEXT\nprintf %s '<@>'",
-        ": $((1 << 2))\nprintf %s '<@>'",
+        R"-(printf %s "$(printf '<%s>' @)")-",
+        R"-(printf %s "$(case a in a) printf %s "<@>";; esac)")-",
+        R"-(printf %s "'<@>'" | sed "s/^'//; s/'$//")-",
+        "cat <<END | tr -d '\\n'\n<@>\nEND",
+        ": <<-'END'\nit's\n\tEND\nprintf %s \"<@>\"",
     };
     const auto script = [&](QString command) {
         return VMPluginPlaceholders::script({.commands = {command.replace(u'@', "{{vm.name}}")}}, {{"vm.name", value}});
@@ -78,7 +77,9 @@ TEST_F(Plugins, APlaceholderIsOneWordWhateverQuotesItStandsIn) {
         for (const char* command : commands)
             EXPECT_EQ(runCommand(shell, {"-c", QString::fromUtf8(script(command))}).output, u'<' + value + u'>')
                 << command;
-    EXPECT_THROW(script("cat <<'END'\n@\nEND"), Platform::Error);
+    for (const char* command : {"echo '@'", "echo a'b @ c'", "echo 'a\nb @'", R"-(echo "$(echo '@')")-",
+                                "cat <<'END'\n@\nEND", "cat <<\\END\nit's\n@\nEND"})
+        EXPECT_THROW(script(command), Platform::Error) << command;
 }
 
 TEST_F(Plugins, UnfitPackagesAreRefused) {
@@ -181,26 +182,34 @@ TEST_F(Plugins, StartAndStopSayWhatHappenedAndSecretsStayInTheKeyring) {
     EXPECT_EQ(problem(plugins.startHostPluginDaemon("mine", {})), "Set 'token' first.");
 }
 
-TEST_F(Plugins, AttachingRefusesATakenPortAndDetachingRemovesOnlyItsOwn) {
+TEST_F(Plugins, EveryMachineGetsAPortOfItsOwnAndDetachingRemovesOnlyThat) {
     TestStudio studio({"A", "B"});
     VMStudioPlugins& plugins = studio->plugins();
     QTcpServer squatter;
     ASSERT_TRUE(squatter.listen(QHostAddress::LocalHost));
     const quint16 port = squatter.serverPort();
     ASSERT_TRUE(
-        studio.request(plugins.saveEditedPlugin({.id = "web", .name = "Web", .portForwards = {{"Web", port, 80}}})));
+        studio.request(plugins.saveEditedPlugin({.id = "web",
+                                                 .name = "Web",
+                                                 .webUIURL = "http://127.0.0.1:" + QString::number(port) + "/admin",
+                                                 .portForwards = {{"Web", port, 80}}})));
     studio->addPortForward({.label = "Web", .hostPort = port, .guestPort = 80, .enabled = false}, studio.id());
     const auto before = studio.machine().portForwards;
-    EXPECT_FALSE(studio.request(plugins.attach("web", studio.id())));
-    squatter.close();
     ASSERT_TRUE(studio.request(plugins.attach("web", studio.id())));
-    EXPECT_EQ(studio.machine().portForwards.size(), before.size() + 1);
-    EXPECT_FALSE(studio.request(plugins.attach("web", studio.id(1))));
+    ASSERT_TRUE(studio.request(plugins.attach("web", studio.id(1))));
+    ASSERT_EQ(studio.machine().portForwards.size(), before.size() + 1);
+    const quint16 first = studio.machine().portForwards.last().hostPort;
+    const quint16 second = studio.machine(1).portForwards.last().hostPort;
+    EXPECT_GT(first, port);
+    EXPECT_GT(second, first);
+    EXPECT_TRUE(studio.status().contains("127.0.0.1:" + QString::number(second))) << studio.status().toStdString();
+    ASSERT_TRUE(studio.request(plugins.openWebUI("web")));
+    EXPECT_EQ(studio.desktop.opened.last(), QUrl("http://127.0.0.1:" + QString::number(first) + "/admin"));
     ASSERT_TRUE(studio.request(plugins.detach("web", studio.id())));
     EXPECT_EQ(studio.machine().portForwards, before);
 }
 
-TEST_F(Plugins, ForwardsFollowAChangedManifestAndATakenPortDetaches) {
+TEST_F(Plugins, ForwardsFollowAChangedManifest) {
     TestStudio studio({"A"});
     VMStudioPlugins& plugins = studio->plugins();
     QTcpServer squatter;
@@ -218,9 +227,8 @@ TEST_F(Plugins, ForwardsFollowAChangedManifestAndATakenPortDetaches) {
 
     manifest.portForwards[0].hostPort = squatter.serverPort();
     Files::replace(root + "/web/plugin.json", Json::write(manifest));
-    EXPECT_TRUE(eventually([&] { return studio.error().contains("was detached from 'A'"); }));
-    EXPECT_TRUE(plugins.find("web")->state.attachedVMIDs.isEmpty());
-    EXPECT_EQ(studio.machine().portForwards, before);
+    EXPECT_TRUE(eventually([&] { return studio.machine().portForwards.last().hostPort > squatter.serverPort(); }));
+    EXPECT_EQ(studio.machine().portForwards.size(), before.size() + 1);
 }
 
 TEST_F(Plugins, ALockedKeyringIsNoReasonForANewPassword) {
@@ -235,7 +243,7 @@ TEST_F(Plugins, ALockedKeyringIsNoReasonForANewPassword) {
                {"--session", "--print-reply", "--dest=org.freedesktop.secrets", "/org/freedesktop/secrets",
                 "org.freedesktop.Secret.Service.Lock", "array:objpath:/org/freedesktop/secrets/collection/login"});
     EXPECT_FALSE(studio.request(plugins.copySecret("redis", password)));
-    EXPECT_EQ(studio.error(), "The keyring is locked.");
+    EXPECT_EQ(studio.error(), "The desktop's keyring is locked, or doesn't answer.");
 }
 
 TEST_F(Plugins, APhoneStartsAndStopsADaemonAndIsToldTheTruth) {
@@ -285,8 +293,7 @@ TEST_F(Plugins, WithARealGuestOfAHostileName) {
     VMPluginManifest manifest = daemon("printf %s \"$0\" >name; exec sleep 900", {"{{vm.name}}"});
     manifest.portForwards = {{"Web", port, 8000}};
     manifest.guestActions = {
-        {.titleEN = "Echo",
-         .commands = {"cat", "printf '%s|' {{vm.name}} \"<{{vm.name}}>\"", ": '{{vm.name}}'", "[ ! -e pwned ]"}},
+        {.titleEN = "Echo", .commands = {"cat", "printf '%s|' {{vm.name}} \"<{{vm.name}}>\"", "[ ! -e pwned ]"}},
         {.titleEN = "Serve", .commands = {"setsid -f python3 -m http.server 8000 >/dev/null 2>&1"}},
         {.titleEN = "Stop", .commands = {"pkill -f http.server"}},
         {.titleEN = "Upload", .commands = {"od -An -tx1 {{config.file}}", "echo {{config.file}} >where"}},

@@ -10,9 +10,12 @@
 QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestCommand command) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const Endpoint endpoint = requireSSHEndpoint(machine);
-    co_return co_await VMGuestSSHExecEngine::runCommand(
-        endpoint.host, machine.sshUsername, endpoint.port, command.text.trimmed(),
-        {.input = command.input, .cancellation = studio.work().quitting(), .interruption = command.interruption});
+    co_return co_await VMGuestSSHExecEngine::runCommand(endpoint.host, machine.sshUsername, endpoint.port,
+                                                        command.text.trimmed(),
+                                                        {.input = command.input,
+                                                         .cancellation = studio.work().quitting(),
+                                                         .interruption = command.interruption,
+                                                         .onOutput = command.onOutput});
 }
 
 // It tries a command that does nothing: one whose connection broke may have run, and mustn't run again. A refused key

@@ -17,6 +17,7 @@ struct GuestCommand {
     // How long a guest that has just started gets to take its address and admit the user. The command runs once.
     std::chrono::seconds patience = {};
     std::stop_token interruption = {};
+    std::function<void(const QString&)> onOutput = {}; // as it comes, with its secrets, on another thread
 };
 
 // What reaches into running guests: commands over SSH, files, the clipboard, and other programs of the host.

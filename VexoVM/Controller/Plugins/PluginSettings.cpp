@@ -24,33 +24,37 @@ Operation VMStudioPlugins::setAutoStart(QString id, bool autoStart) {
 }
 
 // ------------------------------------------------------------------------------------------------ machines
-static void requireUnforwardedPort(const VMStudioViewModel& studio, quint16 port) {
-    const QString number = QString::number(port);
-    for (const VMMachineSpec& machine : *studio.machines)
-        for (const VMPortForwardRule& rule : machine.portForwards)
-            if (rule.enabled && rule.hostPort == port)
-                throw Platform::Error(
-                    vexoText("Port " + number + " is forwarded to '" + machine.name + "' already.",
-                             number + " portu zaten '" + machine.name + "' makinesine yönlendirilmiş."));
+QList<VMPortForwardRule> VMStudioPlugins::forwardsTo(const VMInstalledPlugin& plugin, const QUuid& vmID) const {
+    const auto machine = studio.machine(vmID);
+    QList<VMPortForwardRule> rules = machine ? machine->portForwards : QList<VMPortForwardRule>();
+    rules.removeIf([&](const auto& rule) { return !plugin.state.portForwardRuleIDs.contains(rule.id); });
+    return rules;
 }
 
-static void requireFreeHostPort(quint16 port) {
-    const QString number = QString::number(port);
-    if (!QTcpServer().listen(QHostAddress::LocalHost, port))
-        throw Platform::Error(vexoText("Port " + number + " of this computer is taken.",
-                                       "Bu bilgisayarın " + number + " portu kullanımda."));
+// The port that the manifest names, or the next one that nobody has: a service can run in several machines.
+static quint16 freeHostPort(quint16 wanted, QSet<quint16> taken, const QSet<quint16>& stillClosing) {
+    const int last = qMin(wanted + 200, 65535);
+    for (int port = wanted; port <= last; ++port)
+        if (!taken.contains(port) &&
+            (stillClosing.contains(port) || QTcpServer().listen(QHostAddress::LocalHost, quint16(port))))
+            return quint16(port);
+    const QString number = QString::number(wanted);
+    throw Platform::Error(vexoText("Port " + number + " of this computer is taken, and so are those after it.",
+                                   "Bu bilgisayarın " + number + " portu ve sonrakiler kullanımda."));
 }
 
 void VMStudioPlugins::addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID,
-                                 const QList<VMPluginPortSpec>& stillClosing) {
+                                 const QSet<quint16>& stillClosing) {
+    QSet<quint16> taken;
+    for (const VMMachineSpec& machine : *studio.machines)
+        for (const VMPortForwardRule& rule : machine.portForwards) taken << rule.hostPort;
     QList<VMPortForwardRule> rules;
     for (const VMPluginPortSpec& port : plugin.manifest.forwardedPorts()) {
-        requireUnforwardedPort(studio, port.hostPort);
-        if (std::ranges::count(stillClosing, port.hostPort, &VMPluginPortSpec::hostPort) == 0)
-            requireFreeHostPort(port.hostPort);
+        const quint16 hostPort = freeHostPort(port.hostPort, taken, stillClosing);
+        taken << hostPort;
         rules.append({.id = QUuid::createUuid(),
                       .label = port.label.isEmpty() ? plugin.manifest.name : port.label,
-                      .hostPort = port.hostPort,
+                      .hostPort = hostPort,
                       .guestPort = port.guestPort,
                       .enabled = plugin.state.isEnabled});
     }
@@ -63,22 +67,21 @@ void VMStudioPlugins::addMachine(const VMInstalledPlugin& plugin, const QUuid& v
 }
 
 void VMStudioPlugins::dropMachine(const VMInstalledPlugin& plugin, const QUuid& vmID) {
-    QList<QUuid> own;
-    if (const auto machine = studio.machine(vmID))
-        for (const VMPortForwardRule& rule : machine->portForwards)
-            if (plugin.state.portForwardRuleIDs.contains(rule.id)) own << rule.id;
+    const QList<VMPortForwardRule> own = forwardsTo(plugin, vmID);
     updateState(plugin.manifest.id, [&](VMInstalledPluginState& state) {
         state.attachedVMIDs.removeAll(vmID);
-        state.portForwardRuleIDs.removeIf([&](const QUuid& id) { return own.contains(id); });
+        for (const VMPortForwardRule& rule : own) state.portForwardRuleIDs.removeAll(rule.id);
     });
-    for (const QUuid& ruleID : own) studio.removePortForward(ruleID, vmID);
+    for (const VMPortForwardRule& rule : own) studio.removePortForward(rule.id, vmID);
 }
 
 Operation VMStudioPlugins::renewForwards(VMInstalledPlugin plugin, QUuid vmID) {
     const QString name = plugin.manifest.name, machineName = studio.requireMachine(vmID).name;
+    QSet<quint16> stillClosing;
+    for (const VMPortForwardRule& rule : forwardsTo(plugin, vmID)) stillClosing << rule.hostPort;
     dropMachine(plugin, vmID);
     try {
-        addMachine(plugin, vmID, plugin.state.forwardedPorts);
+        addMachine(plugin, vmID, stillClosing);
     } catch (const Platform::Error& error) {
         throw Platform::Error(
             vexoText("'" + name + "' has new ports and was detached from '" + machineName + "'. ",
@@ -103,8 +106,12 @@ Operation VMStudioPlugins::attach(QString id, QUuid vmID) {
     addMachine(plugin, vmID);
     co_await studio.work().stored();
     refreshPluginPortHealth();
-    co_return {vexoText("Attached '" + name + "' to '" + machineName + "'.",
-                        "'" + name + "', '" + machineName + "' makinesine bağlandı.")};
+    QStringList addresses;
+    for (const VMPortForwardRule& rule : forwardsTo(require(id), vmID))
+        addresses << "127.0.0.1:" + QString::number(rule.hostPort);
+    const QString reached = addresses.isEmpty() ? QString() : " (" + addresses.join(", ") + ")";
+    co_return {vexoText("Attached '" + name + "' to '" + machineName + "'" + reached + ".",
+                        "'" + name + "', '" + machineName + "' makinesine bağlandı" + reached + ".")};
 }
 
 Operation VMStudioPlugins::detach(QString id, QUuid vmID) {
@@ -132,10 +139,7 @@ QCoro::Task<QString> VMStudioPlugins::secretOf(QString id, VMPluginConfigField f
     co_return co_await Platform::inBackground([service = pluginKeyringService(id), field] {
         static QMutex oneAtATime; // two that find none mustn't each make their own
         const QMutexLocker lock(&oneAtATime);
-        QString secret = VexoKeychainStore::load(service, field.key).value_or(QString());
-        // A new one would take the place of the one that the guest knows.
-        if (secret.isEmpty() && VexoKeychainStore::exists(service, field.key))
-            throw Platform::Error(vexoText("The keyring is locked.", "Anahtarlık kilitli."));
+        QString secret = VexoKeychainStore::read(service, field.key).value_or(QString());
         if (secret.isEmpty() && field.isGenerated) {
             secret = QString::fromLatin1(Platform::Security::randomBytes(16).toHex());
             VexoKeychainStore::save(secret, service, field.key);

@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Guests/MaskSecrets.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QFileInfo>
 
@@ -164,11 +165,19 @@ void VMStudioPlugins::stopAutoStartPluginsForVM(const QUuid& vmID) {
 }
 
 Operation VMStudioPlugins::openWebUI(QString id) {
-    const auto address = require(id).manifest.webUIURL; // http or https: no other manifest is loaded
-    if (!address) throw Declined();
-    if (!studio.desktop.open(QUrl(*address)))
+    const VMInstalledPlugin plugin = require(id);
+    if (!plugin.manifest.webUIURL) throw Declined();
+    QUrl page(*plugin.manifest.webUIURL); // http or https: no other manifest is loaded
+    // In the machine that runs, if one does, and at the port that it got.
+    QList<QUuid> machines = plugin.state.attachedVMIDs;
+    std::ranges::stable_partition(machines, [&](const QUuid& vmID) { return studio.status(vmID).isLive(); });
+    for (const VMPluginPortSpec& port : plugin.manifest.forwardedPorts())
+        if (port.hostPort == page.port() && !machines.isEmpty())
+            for (const VMPortForwardRule& rule : forwardsTo(plugin, machines.first()))
+                if (rule.guestPort == port.guestPort) page.setPort(rule.hostPort);
+    if (!studio.desktop.open(page))
         throw Platform::Error(
-            vexoText("No program opens " + *address + ".", *address + " adresini açan bir program yok."));
+            vexoText("No program opens " + page.toString() + ".", page.toString() + " adresini açan bir program yok."));
     co_return {};
 }
 
@@ -192,6 +201,19 @@ bool VMStudioPlugins::isUnderWay(const QString& id, const VMPluginGuestAction& a
     return m_underWay.contains(guestActionKey(id, action, vmID));
 }
 
+// Publishes the last whole line of what comes in pieces, on another thread.
+std::function<void(const QString&)> VMStudioPlugins::followingOutput(const QString& key, const QStringList& secrets) {
+    return [this, alive = lifetime(), key, secrets, heard = std::make_shared<QString>()](const QString& text) {
+        static const QRegularExpression lineEnd("[\r\n]+"); // apt draws its progress with returns
+        *heard = (*heard + text).right(1 << 14);
+        const QStringList lines = maskSecrets(*heard, secrets).split(lineEnd);
+        const QString line = lines.value(lines.size() - 2).trimmed();
+        Platform::onMainThread([this, alive, key, line] {
+            if (alive && !line.isEmpty() && m_latestLines.contains(key)) m_latestLines.set(key, line);
+        });
+    };
+}
+
 Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action, QUuid vmID) {
     const auto running = beUnderWay(guestActionKey(id, action, vmID));
     const VMInstalledPlugin plugin = co_await allowedToRun(id, false);
@@ -202,13 +224,17 @@ Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action
     const VMMachineSpec machine = studio.requireMachine(vmID);
     const QString shell = action.asRoot && machine.sshUsername != u"root" ? "sudo -n sh -s" : "sh -s";
     const auto probe = atExit([this] { refreshPluginPortHealth(); });
+    const QString latest = plugin.manifest.id + vmID.toString();
+    m_latestLines.set(latest, {});
+    const auto heard = atExit([this, latest] { m_latestLines.remove(latest); });
     const QString title =
         plugin.manifest.name + " · " + pluginText(action.titleEN, action.titleTR) + " · " + machine.name;
     co_await studio.guests().runToSuccess(vmID,
                                           {.text = shell + " # " + plugin.manifest.id,
                                            .input = VMPluginPlaceholders::script(action, filling.values, files),
                                            .secretsToMask = filling.secrets,
-                                           .patience = std::chrono::seconds(180)},
+                                           .patience = std::chrono::seconds(180),
+                                           .onOutput = followingOutput(latest, filling.secrets)},
                                           title);
     co_return {title + vexoText(": done.", ": tamamlandı.")};
 }

@@ -68,12 +68,15 @@ void VMStudioPlugins::refreshPluginPortHealth() {
     if (!*isProbingPluginPorts) Platform::spawn(probePorts());
 }
 
-// The forward of a paused guest accepts and stays silent, as a service does that waits for its client's first word.
-static bool leadsToPausedGuest(const VMStudioViewModel& studio, const VMInstalledPlugin& plugin,
-                               const VMPluginPortSpec& port) {
-    return port.guestPort != 0 && std::ranges::any_of(plugin.state.attachedVMIDs, [&](const QUuid& vmID) {
-               return studio.status(vmID).state == VMRunState::paused;
-           });
+QList<quint16> VMStudioPlugins::hostPorts(const VMInstalledPlugin& plugin) const {
+    QList<quint16> ports;
+    for (const VMPluginPortSpec& port : plugin.manifest.portForwards)
+        if (port.guestPort == 0 || plugin.state.attachedVMIDs.isEmpty()) ports << port.hostPort;
+    // The forward of a paused guest accepts and stays silent, as a service does that waits for its client's first word.
+    for (const QUuid& vmID : plugin.state.attachedVMIDs)
+        if (studio.status(vmID).state != VMRunState::paused)
+            for (const VMPortForwardRule& rule : forwardsTo(plugin, vmID)) ports << rule.hostPort;
+    return ports;
 }
 
 QCoro::Task<> VMStudioPlugins::probePorts() {
@@ -81,10 +84,9 @@ QCoro::Task<> VMStudioPlugins::probePorts() {
     while (std::exchange(m_probesAgain, false)) {
         std::map<quint16, Platform::BackgroundWork<bool>> probes;
         for (const VMInstalledPlugin& plugin : *installedPlugins)
-            for (const VMPluginPortSpec& port : plugin.manifest.portForwards)
-                if (!probes.contains(port.hostPort) && !leadsToPausedGuest(studio, plugin, port))
-                    probes.emplace(port.hostPort,
-                                   Platform::inBackground(VMPluginManagerEngine::isPortOnline, port.hostPort));
+            for (const quint16 port : hostPorts(plugin))
+                if (!probes.contains(port))
+                    probes.emplace(port, Platform::inBackground(VMPluginManagerEngine::isPortOnline, port));
         QSet<quint16> online;
         for (const auto& probe : probes)
             if (co_await probe.second) online << probe.first;
@@ -141,9 +143,16 @@ Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path
         path = co_await studio.work().chooseFile(
             {.title = vexoText("Import Plugin", "Eklentiyi İçe Aktar"), .extensions = {"vexovmplugin", "json", "zip"}});
     const VMPluginManifest manifest = co_await Platform::inBackground(readPluginPackage, *path);
+    const QStringList others = co_await Platform::inBackground(otherFilesInPluginPackage, *path);
     co_await install(manifest);
     studio.selectedSection = VMStudioSection::plugins;
     const QString named = "'" + manifest.name + "' (" + manifest.id + ")";
+    if (!others.isEmpty()) {
+        const QString files = others.mid(0, 3).join(", ") + (others.size() > 3 ? " …" : "");
+        studio.warn(
+            vexoText("Only the plugin.json of " + named + " was taken. Its other files are left out: " + files,
+                     named + " eklentisinin yalnızca plugin.json dosyası alındı. Diğer dosyalar alınmadı: " + files));
+    }
     co_return {vexoText("Imported plugin " + named + ".", named + " eklentisi içe aktarıldı.")};
 }
 
@@ -153,6 +162,8 @@ void VMStudioPlugins::presentVisualPluginEditor(std::optional<VMPluginManifest> 
 }
 
 Operation VMStudioPlugins::saveEditedPlugin(VMPluginManifest manifest) {
+    for (const VMPluginGuestAction& action : manifest.guestActions)
+        VMPluginPlaceholders::script(action, {}); // or throws
     co_await install(manifest);
     updateState(manifest.id, [&](VMInstalledPluginState& state) { state.trustedDigest = manifest.digest(); });
     isPluginEditorPresented = false;

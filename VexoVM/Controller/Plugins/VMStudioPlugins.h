@@ -18,6 +18,8 @@ public:
     Platform::Published<std::optional<VMPluginManifest>> editingPluginManifest; // none: a new one
 
     std::optional<VMInstalledPlugin> find(const QString& id) const; // in any letter case
+    // The plug-in's own in that machine. Their host ports may be others than its manifest names.
+    QList<VMPortForwardRule> forwardsTo(const VMInstalledPlugin& plugin, const QUuid& vmID) const;
     QList<VMInstalledPlugin> runningPlugins() const;
     void reloadInstalledPlugins();
     void refreshPluginPortHealth(); // returns at once
@@ -45,6 +47,8 @@ public:
     Operation openWebUI(QString id);
     bool isStarting(const QString& id) const { return m_underWay.contains(id); }
     bool isUnderWay(const QString& id, const VMPluginGuestAction& action, const QUuid& vmID) const;
+    // What an action that is under way in that guest has printed last.
+    QString latestLine(const QString& id, const QUuid& vmID) const { return m_latestLines.value(id + vmID.toString()); }
 
 private:
     struct Filling {
@@ -55,12 +59,12 @@ private:
     VMInstalledPlugin require(const QString& id) const;
     void updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change);
     QCoro::Task<> install(VMPluginManifest manifest);
+    QList<quint16> hostPorts(const VMInstalledPlugin& plugin) const; // where something may answer
     QCoro::Task<> probePorts();
     QCoro::Task<> probeWhileItComesUp();
 
     // PluginSettings.cpp
-    void addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID,
-                    const QList<VMPluginPortSpec>& stillClosing = {});
+    void addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID, const QSet<quint16>& stillClosing = {});
     void dropMachine(const VMInstalledPlugin& plugin, const QUuid& vmID);
     Operation renewForwards(VMInstalledPlugin plugin, QUuid vmID);
     void followManifests(); // reloads, and gives attached machines the ports that have changed
@@ -71,12 +75,14 @@ private:
     [[nodiscard]] auto beUnderWay(const QString& key);
     QCoro::Task<VMInstalledPlugin> allowedToRun(QString id, bool unattended);
     QCoro::Task<Filling> fillingFor(VMInstalledPlugin plugin, QStringList names, std::optional<QUuid> vmID);
+    std::function<void(const QString&)> followingOutput(const QString& key, const QStringList& secrets);
     void startAutoStartPluginsForVM(const QUuid& vmID);
     void stopAutoStartPluginsForVM(const QUuid& vmID);
     Operation autoStart(QString id, QUuid vmID);
 
     VMPluginFolderWatcher m_watcher{pluginEngine.pluginsRootURL, [this] { followManifests(); }};
     Platform::PublishedSet<QString> m_underWay; // starts and guest actions
+    Platform::PublishedMap<QString, QString> m_latestLines;
     QHash<QString, QUuid> m_autoStartedFor;
     bool m_probesAgain = false;
 };
