@@ -168,7 +168,7 @@ template<class T, class... Members> consteval size_t memberCount() {
     else
         return sizeof...(Members);
 }
-// A member without its line in fields() would never be stored.
+// For the tests of stored records: a member without its line in fields() is lost in silence.
 template<class T> bool listsEveryMember() {
     FieldCounter counter;
     T::fields(counter);
@@ -193,7 +193,6 @@ template<class T> QJsonValue encode(const T& value) {
     if constexpr (Coded<T>)
         return Coder<T>::write(value);
     else if constexpr (Record<T>) {
-        Q_ASSERT_X(listsEveryMember<T>(), Q_FUNC_INFO, "a member isn't listed in fields()");
         Writer<T> writer{value, {}};
         T::fields(writer);
         return writer.object;

@@ -35,7 +35,7 @@ QCoro::Task<int> MachineProcess::accessSlotControl(QString request) {
     const QString registers = isPC ? u"pcie-mmcfg-mmio[0]"_s : u"pcie-ecam[0]"_s;
     // A PC's firmware brings them into its memory, in its first moments.
     for (const QDeadlineTimer limit(30s); isPC && (co_await get(registers, "container")).toString().isEmpty();) {
-        if (limit.hasExpired()) throw VirtualMachineError(u"The guest's firmware doesn't start."_s);
+        if (limit.hasExpired()) throw VirtualMachineError(translated("The guest's firmware doesn't start."));
         co_await QCoro::sleepFor(10ms);
     }
     const qint64 bus = (co_await get(registers, "addr")).toInteger();

@@ -75,8 +75,7 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
     if (!m_network || m_network->isWalled()) co_return;
     stop();
     co_await exit();
-    throw VirtualMachineError(u"This QEMU can't keep its guest apart from other machines. Install the one of your "
-                              "distribution's packages."_s);
+    throw VirtualMachineError(translated("This QEMU can't wall its guest off. Install your distribution's package."));
 }
 
 QCoro::Task<> QemuProcess::connect(QString socket) {

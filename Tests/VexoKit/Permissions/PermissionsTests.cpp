@@ -4,6 +4,7 @@
 #include "VexoKit/Permissions/VexoPermissionCenter.h"
 #include "VexoKit/Permissions/VexoPermissionPromptLedger.h"
 #include "VexoKit/Permissions/VexoSecurityBookmarkStore.h"
+#include <filesystem>
 #include <gtest/gtest.h>
 
 using namespace Platform;
@@ -63,6 +64,16 @@ TEST(LaunchAtLogin, LeavesTimeToEnd) {
         return addition.open(QFile::ReadOnly) && addition.readAll().contains("TimeoutStopSec=5min");
     };
     EXPECT_EQ(std::ranges::count_if(QDir(units).entryList({"app-*@autostart.service"}), hasTime), 1);
+}
+
+// A program may lie anywhere. This one runs once more, from such a place.
+TEST(LaunchAtLogin, FindsAProgramWhoseFolderHasAnyName) {
+    if (qEnvironmentVariableIsSet("RUNS_ELSEWHERE")) return;
+    const QTemporaryDir folder(QCoreApplication::applicationDirPath() + "/a \"$HOME\" `b` c\\d 100% XXXXXX");
+    const QString copy = folder.filePath("program");
+    ASSERT_TRUE(folder.isValid());
+    std::filesystem::create_hard_link(QCoreApplication::applicationFilePath().toStdString(), copy.toStdString());
+    EXPECT_TRUE(runCommand("env", {"RUNS_ELSEWHERE=1", copy, "--gtest_filter=LaunchAtLogin.TheDesktop*"}).ok);
 }
 
 TEST(PermissionCenter, AScanLeavesGuardedFoldersAloneUnlessTheyWereChosen) {

@@ -108,6 +108,16 @@ TEST(MachineSpec, Tags) {
     EXPECT_EQ(VMMachineSpec::parseTags(u" ;, "_s), QStringList());
 }
 
+template<class... Records> static void expectEveryMemberIsStored() {
+    for (const auto& [isStored, name] : {std::pair(Json::Detail::listsEveryMember<Records>(), typeid(Records).name())...})
+        EXPECT_TRUE(isStored) << name << " has a member without its line in fields()";
+}
+
+TEST(Records, EveryMemberIsStored) {
+    expectEveryMemberIsStored<VMMachineSpec, VMCloudInitConfig, VMExtraDisk, VMNetworkBlockDisk, VMPortForwardRule,
+                              VMSharedFolder, VMSnapshot, VMStackSpec, VexoVMSettings, VexoAIConfig>();
+}
+
 TEST(Records, NestedRecordsNeedTheirKeys) {
     const QByteArray snapshot = R"({"id":"6F9619FF-8B86-D011-B42D-00C04FC964FF","parentSnapshotID":null,"name":"s",
         "notes":"","createdAt":"2026-01-31T09:30:00Z","diskCloneFilename":"d","usedAPFSClone":true,
