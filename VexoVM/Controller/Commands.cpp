@@ -20,6 +20,27 @@ void VMStudioViewModel::showSection(VMStudioSection section) {
     }
 }
 
+// A link may stand on any web page, also on a guest's, and browsers offer to follow all such links from then on.
+static QCoro::Task<> confirmLink(VMStudioViewModel& studio, QString question, QString subject, QString action) {
+    // Invisible signs could make it look like something else.
+    const auto isUnseen = [](QChar c) {
+        return c.category() == QChar::Other_Control || c.category() == QChar::Other_Format ||
+               c.category() == QChar::Separator_Line || c.category() == QChar::Separator_Paragraph;
+    };
+    co_await studio.confirmLoss(question,
+                                subject.removeIf(isUnseen) + "\n\n" +
+                                    vexoText("A link or another program asks for this. Cancel if it wasn't you.",
+                                             "Bunu bir bağlantı veya başka bir program istiyor. Siz istemediyseniz "
+                                             "vazgeçin."),
+                                action);
+}
+
+// A link may lead elsewhere than its name says.
+static QString destinationOf(const QString& path) {
+    const QString real = QFileInfo(path).canonicalFilePath();
+    return real.isEmpty() ? path : real;
+}
+
 Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     using enum VMURLCommand::Action;
     const auto show = [this](VMStudioSection section) {
@@ -31,9 +52,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case openTemplates: co_return show(VMStudioSection::templates);
     case openHostInspector: co_return show(VMStudioSection::hostHardware);
     case openPlugins: co_return show(VMStudioSection::plugins);
-    case importImage: // the link says that it is an image, whatever its name
-        canOpen(command.path) ? openFiles({command.path}) : presentCreationWizard({}, command.path);
-        co_return {};
+    case importImage: co_return co_await openFromOutside(command.path, true);
 
     case installPlugin:
         show(VMStudioSection::plugins);
@@ -59,9 +78,22 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case pullOCI:
         show(VMStudioSection::templates);
-        co_return co_await images().pullTartOCIImage(command.reference, command.newName);
+        co_await confirmLink(
+            *this,
+            vexoText("Download this image and make a machine of it?", "Bu imaj indirilip bir makine oluşturulsun mu?"),
+            command.reference, vexoText("Download", "İndir"));
+        co_return co_await images().pullTartOCIImage(command.reference, command.newName, true);
 
-    case torAction: co_return co_await tor().followLink(command.torAction, command.nameOrID);
+    case torAction:
+        if (const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
+            machine && VMStudioTor::endsRouting(command.torAction))
+            co_await confirmLink(
+                *this,
+                vexoText("Let '" + machine->name + "' go online without Tor?",
+                         "'" + machine->name + "' Tor olmadan internete çıksın mı?"),
+                vexoText("Websites would see your own address.", "Web siteleri kendi adresinizi görür."),
+                vexoText("Leave Tor", "Tor'dan Çık"));
+        co_return co_await tor().followLink(command.torAction, command.nameOrID);
     default: break;
     }
 
@@ -94,7 +126,15 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id);
 
-    case dropFile: selectedMachineID = id; co_return co_await guests().transferDroppedFilesToGuest(id, {command.path});
+    case dropFile: {
+        selectedMachineID = id;
+        const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
+        co_await confirmLink(
+            *this,
+            vexoText("Send this to '" + machine->name + "'?", "Bu, '" + machine->name + "' makinesine gönderilsin mi?"),
+            path, vexoText("Send", "Gönder"));
+        co_return co_await guests().transferDroppedFilesToGuest(id, {path});
+    }
     case installGuestTools: co_return co_await selectAndRun(VMMachineAction::installGuestTools);
     default: Q_UNREACHABLE();
     }
@@ -137,18 +177,28 @@ static OpenedFile kindOf(const QString& path) {
 
 bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != OpenedFile::none; }
 
+Operation VMStudioViewModel::openFromOutside(QString path, bool byLink) {
+    // The wizard asks by itself what becomes of an image that a person has opened.
+    if (byLink || kindOf(path) != OpenedFile::image)
+        co_await confirmLink(*this, vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
+                             co_await Platform::inBackground(destinationOf, path), vexoText("Import", "İçe Aktar"));
+    if (canOpen(path)) co_return co_await openFile(path, byLink);
+    presentCreationWizard({}, path); // a link says that it is an image, whatever its name
+    co_return {};
+}
+
 void VMStudioViewModel::openFiles(const QStringList& paths) {
     for (const QString& path : paths)
         if (canOpen(path)) request(openFile(path));
 }
 
-Operation VMStudioViewModel::openFile(QString path) {
+Operation VMStudioViewModel::openFile(QString path, bool byLink) {
     switch (kindOf(path)) {
     case OpenedFile::none: throw Declined();
     case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path);
-    case OpenedFile::vault: co_return co_await importEncryptedVaultArchive(path);
-    case OpenedFile::archive: co_return co_await importPortableArchive(path);
-    case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path);
+    case OpenedFile::vault: co_return co_await importEncryptedVaultArchive(path, byLink);
+    case OpenedFile::archive: co_return co_await importPortableArchive(path, byLink);
+    case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, byLink);
     case OpenedFile::image: presentCreationWizard({}, path);
     }
     co_return {};

@@ -229,6 +229,7 @@ public:
     };
     QCoro::Task<> guardMutationAllowed(QUuid id, MutationGuard guard);
     QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id, bool unattended = false);
+    QCoro::Task<> confirmFirstStart(QUuid id, bool unattended);
     QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR);
     QCoro::Task<> confirmLoss(QString question, QString consequence, QString action); // Return cancels
     Operation toggleVMLock(QUuid id);
@@ -253,11 +254,14 @@ public:
     Operation handleSuiteCommand(VexoSuiteCommandEnvelope command);
     static bool canOpen(const QString& path); // by its kind: archives, images, plug-ins, blueprints
     void openFiles(const QStringList& paths); // a request for each that it can open
-    Operation openFile(QString path);
+    Operation openFile(QString path, bool byLink = false);
+    // For a file that another program names, or a link: asks before anything is made of it.
+    Operation openFromOutside(QString path, bool byLink);
     Operation pickAndImportPortableArchive();
     Operation pickAndImportEncryptedVaultArchive();
-    Operation importPortableArchive(QString path);
-    Operation importEncryptedVaultArchive(QString path); // asks for the password
+    // What came by a link asks again at its first start.
+    Operation importPortableArchive(QString path, bool byLink = false);
+    Operation importEncryptedVaultArchive(QString path, bool byLink = false); // asks for the password
 
     // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
     // While somebody attends, a guest that takes long to shut down is waited for, and they are asked about it.

@@ -146,7 +146,7 @@ Operation VexoVMAppDelegate::open(QUrl address) {
         if (!VMStudioViewModel::canOpen(address.toLocalFile()))
             throw Declined(vexoText("VexoVM can't open " + shown, "VexoVM şunu açamaz: " + shown));
         openStudio();
-        co_return co_await m_viewModel.requested(m_viewModel.openFile(address.toLocalFile()));
+        co_return co_await m_viewModel.requested(m_viewModel.openFromOutside(address.toLocalFile(), false));
     }
     const auto command = VMURLCommand::parse(address);
     if (command && command->requiresStudioWindow()) openStudio();

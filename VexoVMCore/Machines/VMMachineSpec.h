@@ -65,6 +65,7 @@ struct VMMachineSpec {
     QString sshUsername = QStringLiteral("ubuntu");
     QDateTime createdAt;
     std::optional<QDateTime> lastBootedAt;
+    bool cameByLink = false; // and nobody has agreed to start it yet
     QString notes;
     bool operator==(const VMMachineSpec&) const = default;
 
@@ -188,6 +189,7 @@ struct VMMachineSpec {
         f.field("sshUsername", &M::sshUsername);
         f.field("createdAt", &M::createdAt, [](const M&) { return Platform::currentSecond(); });
         f.field("lastBootedAt", &M::lastBootedAt);
+        f.field("cameByLink", &M::cameByLink);
         f.field("notes", &M::notes);
         f.then([](M& m) { m.boundNumbers(); });
     }

@@ -87,10 +87,74 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     EXPECT_TRUE(*studio->isCreationSheetPresented);
     EXPECT_EQ(*studio->pendingISOPathForCreation, "/tmp/Debian.ISO");
     EXPECT_EQ(studio.error(), "");
+    studio.desktop.buttons = {"Import"};
     follow("vexovm://import?path=/tmp/Install%20Disc.bin");
     EXPECT_EQ(*studio->pendingISOPathForCreation, "/tmp/Install Disc.bin");
     follow("vexovm://tor/off");
     EXPECT_EQ(studio.status(), "VexoVM Tor Gateway stopped.");
+}
+
+// A web page, also one of a guest's, can follow links until one does what it wants.
+TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
+    TestStudio studio({"web"});
+    const QString secrets = studio.folder.filePath("secrets"), harmless = studio.folder.filePath("photo.jpg");
+    QFile::link(studio.folder.path(), harmless);
+    const auto follow = [&](const QString& link) {
+        const auto before = studio.desktop.alerts.size();
+        EXPECT_FALSE(studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(link)))));
+        return studio.desktop.alerts.size() == before + 1 ? studio.desktop.alerts.last() : Platform::Alert();
+    };
+    const struct {
+        QString link, named;
+    } cases[] = {
+        {"vexovm://drop/web?path=" + secrets, secrets},
+        {"vexovm://drop/web?path=" + harmless, QFileInfo(studio.folder.path()).canonicalFilePath()},
+        {"vexovm://pull?ref=stranger.example/trap:1", "stranger.example/trap:1"},
+        {"vexovm://import?path=/tmp/trap.tar.gz", "/tmp/trap.tar.gz"},
+        {"vexovm://import?path=/tmp/trap.iso", "/tmp/trap.iso"},
+        {"vexovm://tor/direct?vm=web", "'web'"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(qPrintable(c.link));
+        const Platform::Alert alert = follow(c.link);
+        EXPECT_TRUE((alert.message + alert.information).contains(c.named)) << qPrintable(alert.information);
+        ASSERT_EQ(alert.buttons.size(), 2);
+        EXPECT_TRUE(alert.buttons.last().cancels && alert.buttons.last().isDefault);
+    }
+    EXPECT_FALSE(*studio->isCreationSheetPresented);
+    EXPECT_EQ(studio->machines->size(), 1);
+}
+
+TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {
+    TestStudio studio({"web"});
+    const QString archive = studio.folder.filePath("web.tar.gz");
+    {
+        VMMachineSpec machine = studio.machine();
+        machine.portForwards = {{.id = QUuid::createUuid(), .hostPort = 8080, .guestPort = 80}};
+        const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::exporting);
+        DiskAndAPFSSnapshotEngine::exportBundleArchive(claim, machine, archive);
+    }
+    studio.desktop.buttons = {"Import"};
+    studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl("vexovm://import?path=" + archive))));
+    ASSERT_TRUE(eventually([&] { return studio->machines->size() == 2; })) << qPrintable(studio.error());
+    EXPECT_TRUE(eventually([&] { return studio.status().contains("listen on this computer only"); }));
+    const QUuid id = studio.id(0);
+    const auto start = [&](VMStudioViewModel::StartOptions options) {
+        return studio.request(studio->startMachine(id, options));
+    };
+    const auto asked = studio.desktop.alerts.size();
+    EXPECT_FALSE(start({}));
+    EXPECT_TRUE(studio.desktop.alerts.last().message.contains("for the first time"));
+    EXPECT_FALSE(start({.unattended = true}));
+    EXPECT_TRUE(studio.error().contains("came by a link"));
+    EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
+    await(studio->cloneMachine(id));
+    EXPECT_TRUE(studio->machines->first().cameByLink); // or a second link would go around the question
+
+    studio.desktop.buttons = {"Start"};
+    start({.headless = true}); // it has no system to boot
+    EXPECT_FALSE(studio->machine(id)->cameByLink);
+    await(studio->forceStop(id));
 }
 
 } // namespace

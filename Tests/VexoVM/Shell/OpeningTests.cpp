@@ -23,6 +23,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.address);
         TestApplication application({"web"});
+        if (*c.error) application.desktop.buttons = {"Import"};
         const auto failure = await(Platform::Failure::of(application.app->openFromOtherStart({c.address})));
         EXPECT_EQ(failure.text(), c.answer);
         EXPECT_EQ(application.app->studio().isShown(), c.showsStudio);

@@ -18,7 +18,7 @@ Operation VMStudioImages::inspectOCIImage(QString reference) {
                         "OCI imajı incelendi (" + image + "): " + count + " katman (" + size + ").")};
 }
 
-Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QString> customName) {
+Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QString> customName, bool byLink) {
     reference = reference.trimmed();
     if (reference.isEmpty()) throw Declined();
     OCIImageReference::parse(reference); // a slip of the hand doesn't cost the pull that runs
@@ -43,6 +43,7 @@ Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QStr
     } catch (const VMDiskWorkStopped&) {
         throw Declined(vexoText("Cancelled Tart OCI VM pull.", "Tart OCI VM indirmesi iptal edildi."));
     }
+    machine.cameByLink = byLink;
     studio.selectedSection = VMStudioSection::machines;
     co_await studio.work().addMachine(machine);
     co_return {

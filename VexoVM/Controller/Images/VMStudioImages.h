@@ -29,7 +29,7 @@ public:
     Platform::Published<std::optional<OCIManifestSummary>> inspectedOCIManifest;
     Platform::Published<std::optional<TartPullProgress>> activeTartPull;
     Operation inspectOCIImage(QString reference);
-    Operation pullTartOCIImage(QString reference, std::optional<QString> customName = {});
+    Operation pullTartOCIImage(QString reference, std::optional<QString> customName = {}, bool byLink = false);
     void cancelTartOCIPull();
 
     // How the user gets into a new guest: absent until it has been looked up.

@@ -21,6 +21,23 @@ QCoro::Task<> VMStudioViewModel::confirmLoss(QString question, QString consequen
     if (answer.button != 0) throw Declined();
 }
 
+// Whoever wrote the link chose what is in there, and could follow it with another one that starts it.
+QCoro::Task<> VMStudioViewModel::confirmFirstStart(QUuid id, bool unattended) {
+    const VMMachineSpec machine = requireMachine(id);
+    if (!machine.cameByLink) co_return;
+    const QString name = machine.name;
+    if (unattended)
+        throw Platform::Error(vexoText("'" + name + "' came by a link — start it on the computer the first time.",
+                                       "'" + name + "' bir bağlantıyla geldi — ilk kez bilgisayarda başlatın."));
+    co_await confirmLoss(
+        vexoText("Start '" + name + "' for the first time?", "'" + name + "' ilk kez başlatılsın mı?"),
+        vexoText("It came by a link, perhaps one on a web page. Start it only if you trust its source.",
+                 "Bir bağlantıyla, belki bir web sayfasından geldi. Yalnızca kaynağına güveniyorsanız "
+                 "başlatın."),
+        vexoText("Start", "Başlat"));
+    updateMachine(id, [](VMMachineSpec& record) { record.cameByLink = false; });
+}
+
 static VMStudioViewModel::SavedMemoryQuestion usualSavedMemoryQuestion(const QString& name, const QString& detail) {
     return {.question = detail + u' ' +
                         vexoText("Changing disk or hardware layout invalidates the saved RAM hibernation snapshot. "

@@ -62,19 +62,22 @@ Operation VMStudioViewModel::pickAndImportEncryptedVaultArchive() {
     co_return co_await importEncryptedVaultArchive(path);
 }
 
-Operation VMStudioViewModel::importEncryptedVaultArchive(QString path) {
+Operation VMStudioViewModel::importEncryptedVaultArchive(QString path, bool byLink) {
     const QString file = QFileInfo(path).fileName();
     const QString password = co_await promptVaultPassword(
         desktop, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
         vexoText("Enter the AES-256-GCM password for '" + file + "'.",
                  "'" + file + "' için AES-256-GCM şifresini girin."));
-    const auto decrypt = [path, password](const QString& root, const VMDiskWork& work) {
-        return VMSecurityVaultEngine::importEncryptedBundle(path, root, password, work);
+    const auto decrypt = [=](const QString& root, const VMDiskWork& work) {
+        VMMachineSpec machine = VMSecurityVaultEngine::importEncryptedBundle(path, root, password, work);
+        machine.cameByLink = byLink;
+        return machine;
     };
     const VMMachineSpec machine = co_await work().importMachine(
         decrypt, vexoText("Decrypting & importing '" + file + "'…", "'" + file + "' şifresi çözülüp içe aktarılıyor…"));
     co_return {vexoText("Decrypted & imported VM '" + machine.name + "' cleanly!",
-                        "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!"),
+                        "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!") +
+                   forwardsRemark(machine.portForwards),
                machine.id};
 }
 

@@ -133,6 +133,12 @@ QString inventoryIsUnsaved() {
                     "Makine listesi kaydedilemiyor: VexoVM kapanınca son değişiklikler kaybolur.");
 }
 
+QString forwardsRemark(const QList<VMPortForwardRule>& imported) {
+    if (std::ranges::none_of(imported, &VMPortForwardRule::enabled)) return {};
+    return vexoText(" Its port forwards listen on this computer only.",
+                    " Port yönlendirmeleri yalnızca bu bilgisayarda dinler.");
+}
+
 qint64 diskSizeInGB(const QString& disk) {
     constexpr qint64 gigabyte = qint64(1) << 30;
     return (DiskAndAPFSSnapshotEngine::logicalFileSizeBytes(disk) + gigabyte - 1) / gigabyte;

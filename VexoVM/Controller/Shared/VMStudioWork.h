@@ -97,5 +97,6 @@ private:
 };
 
 QString inventoryIsUnsaved();             // what the person is told
+QString forwardsRemark(const QList<VMPortForwardRule>& imported); // what follows the news of an import; may be empty
 qint64 diskSizeInGB(const QString& disk); // 0 when there is none
 void setDiskSize(VMMachineSpec& machine, qint64 sizeGB);

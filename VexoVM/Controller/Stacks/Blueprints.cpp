@@ -18,7 +18,7 @@ Operation VMStudioStacks::importBlueprintYAML() {
 }
 
 // Each machine is stored as soon as it is made: those before a failure stay.
-Operation VMStudioStacks::importBlueprintYAML(QString path) {
+Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
     const auto busy = studio.work().beBusy();
     co_await studio.hostIsKnown();
     const auto document =
@@ -26,10 +26,13 @@ Operation VMStudioStacks::importBlueprintYAML(QString path) {
     if (document.vms.isEmpty())
         throw Platform::Error(vexoText("Blueprint YAML contained no VMs.", "YAML dosyasında VM tanımı bulunamadı."));
     QList<QUuid> made;
+    QList<VMPortForwardRule> forwards;
     for (const auto& request : document.vms) {
         if (studio.work().quitting().stop_requested()) throw Declined();
-        const VMMachineSpec machine = co_await Platform::inBackground(
+        VMMachineSpec machine = co_await Platform::inBackground(
             VMManagerService::createMachine, request, studio.settings->vmStorageRootPath, *studio.hostCapabilities);
+        machine.cameByLink = byLink;
+        forwards << machine.portForwards;
         co_await studio.work().addMachine(machine);
         made << machine.id;
     }
@@ -39,7 +42,8 @@ Operation VMStudioStacks::importBlueprintYAML(QString path) {
     studio.selectedMachineID = made.first();
     const QString count = QString::number(made.size());
     co_return {vexoText("Provisioned " + count + " VM(s) from blueprint '" + document.stackName + "'!",
-                        "'" + document.stackName + "' YAML şablonundan " + count + " VM oluşturuldu!")};
+                        "'" + document.stackName + "' YAML şablonundan " + count + " VM oluşturuldu!") +
+               forwardsRemark(forwards)};
 }
 
 Operation VMStudioStacks::exportBlueprintYAML(QString stackName, qint64 staggerSeconds, QList<VMMachineSpec> targets) {

@@ -19,7 +19,7 @@ public:
     Operation stopStack(QUuid id);
 
     Operation importBlueprintYAML(); // from a file that the person picks
-    Operation importBlueprintYAML(QString path);
+    Operation importBlueprintYAML(QString path, bool byLink = false);
     Operation exportBlueprintYAML(QString stackName, qint64 staggerSeconds, QList<VMMachineSpec> targets);
 
 private:

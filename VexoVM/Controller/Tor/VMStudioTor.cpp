@@ -160,7 +160,7 @@ Operation VMStudioTor::followLink(QString action, QString targetVM) {
     };
     if (isOneOf({"stop", "off"})) co_return co_await stopTorGateway();
     if (isOneOf({"newip", "newnym", "rotate"})) co_return co_await rotateTorExitIP();
-    if (isOneOf({"restore", "direct"})) {
+    if (endsRouting(action)) {
         if (!machine) throw Declined();
         co_return co_await disableTorRoutingOnVM(machine->id);
     }

@@ -41,6 +41,7 @@ public:
     Operation setTorBridgeConfiguration(VMTorBridgeMode mode, QString lines);
     Operation setTorExitCountry(QString country);
     Operation followLink(QString action, QString targetVM);
+    static bool endsRouting(const QString& action) { return action == u"restore" || action == u"direct"; }
 
     // One machine. A routed one stays so through restarts of its guest and through hibernation, until it is shut down.
     Operation routeVMThroughTor(QUuid id);
