@@ -591,7 +591,7 @@ std::vector<SharedFileSystem::Entry>::iterator SharedFileSystem::entriesFrom(Han
     checked(::lseek(handle.file.get(), off_t(place), SEEK_SET));
     entries.clear();
     handle.place = place;
-    alignas(dirent64) char records[4096]; // as much for each open folder, however large that is
+    alignas(dirent64) char records[8192]; // as much for each open folder, however large that is
     const auto size = checked(::syscall(SYS_getdents64, handle.file.get(), records, sizeof records));
     for (long at = 0; at < size;) {
         const auto& record = *reinterpret_cast<const dirent64*>(records + at);

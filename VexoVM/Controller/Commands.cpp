@@ -182,24 +182,22 @@ Operation VMStudioViewModel::openFromOutside(QString path, bool byLink) {
     if (byLink || kindOf(path) != OpenedFile::image)
         co_await confirmLink(*this, vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
                              co_await Platform::inBackground(destinationOf, path), vexoText("Import", "İçe Aktar"));
-    if (canOpen(path)) co_return co_await openFile(path, byLink);
-    presentCreationWizard({}, path); // a link says that it is an image, whatever its name
+    co_return co_await openFile(path, byLink);
+}
+
+Operation VMStudioViewModel::openFile(QString path, bool byLink) {
+    switch (kindOf(path)) {
+    case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path);
+    case OpenedFile::vault: co_return co_await importEncryptedVaultArchive(path, byLink);
+    case OpenedFile::archive: co_return co_await importPortableArchive(path, byLink);
+    case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, byLink);
+    case OpenedFile::image:
+    case OpenedFile::none: presentCreationWizard({}, path); // a link says that it is an image, whatever its name
+    }
     co_return {};
 }
 
 void VMStudioViewModel::openFiles(const QStringList& paths) {
     for (const QString& path : paths)
         if (canOpen(path)) request(openFile(path));
-}
-
-Operation VMStudioViewModel::openFile(QString path, bool byLink) {
-    switch (kindOf(path)) {
-    case OpenedFile::none: throw Declined();
-    case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path);
-    case OpenedFile::vault: co_return co_await importEncryptedVaultArchive(path, byLink);
-    case OpenedFile::archive: co_return co_await importPortableArchive(path, byLink);
-    case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, byLink);
-    case OpenedFile::image: presentCreationWizard({}, path);
-    }
-    co_return {};
 }

@@ -167,7 +167,7 @@ TEST_F(SharedFileSystemTest, aLargeFolderIsReadAsTheGuestAsks) {
     const quint64 folder = find(FUSE_ROOT_ID, "open");
     const size_t before = __sanitizer_get_current_allocated_bytes();
     for (int i = 0; i < 60; ++i) EXPECT_FALSE(list(openFolder(folder), 0).isEmpty());
-    EXPECT_LT(__sanitizer_get_current_allocated_bytes() - before, 60 * 32'000);
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes() - before, 60 * 64'000);
 
     // As "rm -r" does it: the guest goes back to the last name that it had room for, and deletes those before.
     QSet<QByteArray> seen;
