@@ -58,9 +58,11 @@ TEST(Images, ANewPullEndsTheOldOneAndKeepsItsOwnProgress) {
     EXPECT_THROW(await(std::move(second)), Declined);
 
     const QString link = "vexovm://pull?name=Pulled&ref=" + TestTartImage("disk").publish(quick);
+    studio.desktop.buttons = {"Download"};
     studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(link))));
     EXPECT_EQ(studio.status(), "Pulled ready-to-boot Tart VM 'Pulled'! Default Tart SSH/login: admin / admin.");
     EXPECT_EQ(studio->selectedMachine()->name, "Pulled");
+    EXPECT_TRUE(studio->selectedMachine()->cameByLink);
     EXPECT_EQ(studio.store.load().machines.size(), 2);
     EXPECT_FALSE(*images.activeTartPull);
 
