@@ -50,8 +50,8 @@ ChildProcess::Options theProgram() {
 // What one would download: a disk that the firmware boots. Its loader starts the light guest.
 bool makeImage(const QString& path) {
     QTemporaryFile entry;
-    return entry.open() && entry.write("linux /kernel\ninitrd /initrd\noptions console=ttyAMA0 quiet start=/light\n") &&
-           entry.flush() && runCommand("cp", {"--sparse=always", SshGuest::arm64().file("disk.img"), path}).ok &&
+    return entry.open() && entry.write("linux /kernel\ninitrd /initrd\noptions console=ttyS0 quiet start=/light\n") &&
+           entry.flush() && runCommand("cp", {"--sparse=always", SshGuest::amd64().file("disk.img"), path}).ok &&
            runCommand("mcopy", {"-o", "-i", path + "@@1M", entry.fileName(), "::loader/entries/guest.conf"}).ok;
 }
 
@@ -64,14 +64,14 @@ TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
     fresh.settings.localDomainGatewayPort = freePort();
     VMStore().save(fresh);
     Files::makeFolder(fresh.settings.imagesCacheDirectory);
-    ASSERT_TRUE(makeImage(fresh.settings.imagesCacheDirectory + "/debian-arm64-disk.img"));
+    ASSERT_TRUE(makeImage(fresh.settings.imagesCacheDirectory + "/debian-amd64-disk.img"));
     const TestDesktop desktop;
     std::optional<ChildProcess> program(theProgram());
     const ScreenReader window([&] { return program->isRunning(); });
 
     ASSERT_TRUE(window.press("New VM") && window.fill("VM Name", "Road") && window.press("Next"));
     ASSERT_TRUE(window.press("Micro") && window.press("Next"));
-    ASSERT_TRUE(window.press("debian-arm64-disk.img") && window.fill("Default SSH Username", SshGuest::user));
+    ASSERT_TRUE(window.press("debian-amd64-disk.img") && window.fill("Default SSH Username", SshGuest::user));
     ASSERT_TRUE(window.press("SSH 2222")); // off: that port may be somebody else's
     ASSERT_TRUE(window.press("Boot right after creation") && window.press("Create & Launch VM"));
 
@@ -80,7 +80,7 @@ TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
         return runCommand("ssh", {"-F", Files::home() + "/.ssh/config", "-o", "BatchMode=yes", "-o",
                                   "ConnectTimeout=60", "road.vexovm", line});
     };
-    ASSERT_TRUE(window.reads("192.168.64.", patience));
+    ASSERT_TRUE(window.reads("10.0.2.", patience));
     ASSERT_TRUE(repeatedly([&] { return ssh("true").ok; })) << qPrintable(ssh("true").error);
     EXPECT_EQ(ssh("nproc; sudo blockdev --getsize64 /dev/vda").output, "2\n" + QString::number(16ll << 30));
 
@@ -89,11 +89,11 @@ TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
     ASSERT_TRUE(window.fill("Enter shell command", "sudo mkdir -m 777 /dev/www; cd /dev/www; "
                                                    "setsid -f python3 -m http.server >log 2>&1; "
                                                    "echo $((6 * 7)) on $(uname -m) | tee page"));
-    ASSERT_TRUE(window.press("Execute") && window.reads("42 on aarch64", patience));
+    ASSERT_TRUE(window.press("Execute") && window.reads("42 on x86_64", patience));
     const QString address =
         QString("http://8000.road.vexovm.localhost:%1/page").arg(fresh.settings.localDomainGatewayPort);
     const auto pageIsServed = [&] {
-        return runCommand("curl", {"-s", "--noproxy", "*", "-m", "60", address}).output == "42 on aarch64";
+        return runCommand("curl", {"-s", "--noproxy", "*", "-m", "60", address}).output == "42 on x86_64";
     };
     ASSERT_TRUE(repeatedly(pageIsServed));
 
@@ -111,7 +111,7 @@ TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
 
     program.emplace(theProgram());
     ASSERT_TRUE(window.press("Instant Resume") && repeatedly(pageIsServed));
-    EXPECT_TRUE(repeatedly([&] { return ssh("cat /dev/www/page").output == "42 on aarch64"; }));
+    EXPECT_TRUE(repeatedly([&] { return ssh("cat /dev/www/page").output == "42 on x86_64"; }));
     program->signal(SIGKILL); // quitting would save the guest once more
     EXPECT_TRUE(eventually([&] { return !program->isRunning(); }));
 }
