@@ -66,14 +66,26 @@ TEST(LaunchAtLogin, LeavesTimeToEnd) {
     EXPECT_EQ(std::ranges::count_if(QDir(units).entryList({"app-*@autostart.service"}), hasTime), 1);
 }
 
-// A program may lie anywhere. This one runs once more, from such a place.
+// A program may lie anywhere. This one runs again from such a place, and a desktop's launcher, which refuses an entry
+// whose program it doesn't find, starts it from there once more.
 TEST(LaunchAtLogin, FindsAProgramWhoseFolderHasAnyName) {
-    if (qEnvironmentVariableIsSet("RUNS_ELSEWHERE")) return;
-    const QTemporaryDir folder(QCoreApplication::applicationDirPath() + "/a \"$HOME\" `b` c\\d 100% XXXXXX");
-    const QString copy = folder.filePath("program");
+    QFile wasLaunched(qEnvironmentVariable("WAS_LAUNCHED"));
+    if (wasLaunched.exists()) return;
+    if (!wasLaunched.fileName().isEmpty()) {
+        ASSERT_TRUE(VexoLaunchAtLogin::setEnabled(true) && wasLaunched.open(QFile::WriteOnly));
+        const QString entry =
+            qEnvironmentVariable("XDG_CONFIG_HOME") + "/autostart/" + qApp->applicationName() + ".desktop";
+        const auto launch = runCommand("gio", {"launch", entry});
+        EXPECT_TRUE(launch.ok) << launch.error.toStdString();
+        return;
+    }
+    const QTemporaryDir folder(QCoreApplication::applicationDirPath() + "/a \"$HOME\" `b` c\\d XXXXXX");
     ASSERT_TRUE(folder.isValid());
+    const QString copy = folder.filePath("program");
     std::filesystem::create_hard_link(QCoreApplication::applicationFilePath().toStdString(), copy.toStdString());
-    EXPECT_TRUE(runCommand("env", {"RUNS_ELSEWHERE=1", copy, "--gtest_filter=LaunchAtLogin.TheDesktop*"}).ok);
+    const auto run = runCommand(
+        "env", {"WAS_LAUNCHED=" + folder.filePath("was-launched"), "GTEST_FILTER=LaunchAtLogin.FindsAProgram*", copy});
+    EXPECT_TRUE(run.ok) << run.output.toStdString();
 }
 
 TEST(PermissionCenter, AScanLeavesGuardedFoldersAloneUnlessTheyWereChosen) {

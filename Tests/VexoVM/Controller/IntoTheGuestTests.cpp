@@ -196,9 +196,11 @@ TEST_F(HandOffs, SSHTakesNoForwardThatItsMachineDoesNotHold) {
     studio->runtimeStatuses.set(id, {.state = VMRunState::running}); // without an address
     EXPECT_FALSE(studio.request(guests.runGuestSSHCommand(id, "true")));
     EXPECT_TRUE(studio.error().startsWith("Guest IP not discovered yet."));
-    studio->portForwardMetrics.set(id, {{rule.id, {.isListening = true}}});
-    studio.request(guests.syncSSHConfig());
-    EXPECT_TRUE(Files::read(VMSSHConfigSyncEngine::defaultSSHConfigURL()).contains("Port 2222"));
+    EXPECT_TRUE(eventually([&] { // a poll, which finds nothing there, may come in between
+        studio->portForwardMetrics.set(id, {{rule.id, {.isListening = true}}});
+        studio.request(guests.syncSSHConfig());
+        return Files::read(VMSSHConfigSyncEngine::defaultSSHConfigURL()).contains("Port 2222");
+    }));
 }
 
 TEST_F(HandOffs, ARefusedADBIsNoSuccess) {

@@ -20,8 +20,15 @@ struct NetworkViews : testing::Test {
             [this] { return VMNetworkSharesTabView(*studio.studio, studio.machine(), studio->status(studio.id())); });
     }
     void showFigures(PortForwardLiveMetric metric) {
-        studio->portForwardMetrics.set(studio.id(), {{studio.machine().portForwards[0].id, metric}});
+        const auto show = [this, metric] {
+            studio->portForwardMetrics.set(studio.id(), {{studio.machine().portForwards[0].id, metric}});
+        };
+        show();
+        m_figures = studio->events.polled.subscribe(show); // a poll finds no forward here
     }
+
+private:
+    Platform::Subscription m_figures;
 };
 
 TEST_F(NetworkViews, RulesAreAddedSwitchedAndDeleted) {
