@@ -21,10 +21,9 @@ static void SearchKey(benchmark::State& state) {
             document.models.append(model);
         }
     });
-    Platform::Published<VexoAIConfig> config;
     Screen screen(
         VexoAIUnifiedSettingsCard(
-            {.config = config, .credits = {account, desktop, VexoGlassTokens::accentCyan}, .catalogStore = catalog}),
+            {.config = {}, .credits = {account, desktop, VexoGlassTokens::accentCyan}, .catalogStore = catalog}),
         {900, 1100});
     screen.click("Browse & search all models (5000 models)");
     screen.type("Search models (ChatGPT, Claude, Gemini, free…)", "");

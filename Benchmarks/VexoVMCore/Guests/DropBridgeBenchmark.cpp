@@ -63,8 +63,11 @@ struct Ground {
     VMGuestDropBridgeServer bridge{folder.filePath("staging"), folder.filePath("downloads")};
     const quint16 port = bridge.startIfNeeded(0);
     const QUuid machine = QUuid::createUuid();
-    bridge.machineAt = [&](const QHostAddress&) { return machine; };
     const QString token = bridge.token(machine, u"VM"_s);
+
+    Ground() {
+        bridge.machineAt = [this](const QHostAddress&) { return machine; };
+    }
 
     double secondsOf(const QString& curlOptions) const {
         QElapsedTimer timer;
