@@ -66,11 +66,14 @@ TEST_P(HostPower, WaitsUntilItWasAnswered) {
         return answer(answered.future());
     });
     ASSERT_TRUE(eventually([&] { return manager.lock.has_value(); }));
-    settle();
-    // Listening starts in the background.
-    ASSERT_TRUE(eventually([&] { return announce(true) && events > 0; }));
-    settle();
-    EXPECT_TRUE(manager.isHeldBack());
+    // Listening starts in the background, and an announcement right behind the reply may come before its lock.
+    EXPECT_TRUE(eventually([&] {
+        announce(false);
+        settle();
+        announce(true);
+        settle();
+        return events > 0 && manager.isHeldBack();
+    }));
     answered.finish();
     EXPECT_TRUE(eventually([&] { return !manager.isHeldBack(); }));
 
