@@ -79,4 +79,8 @@ class PlatformTexts : public QTranslator {
 
 } // namespace
 
-void installPlatformTexts() { QCoreApplication::installTranslator(new PlatformTexts); }
+void installPlatformTexts() {
+    auto* const texts = new PlatformTexts;
+    texts->setParent(QCoreApplication::instance());
+    QCoreApplication::installTranslator(texts);
+}
