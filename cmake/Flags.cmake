@@ -14,7 +14,7 @@ target_link_libraries(vexo_widget_flags INTERFACE vexo_core_flags Qt6::Gui Qt6::
 if(CMAKE_BUILD_TYPE STREQUAL Debug)
     set(VEXO_TESTING ON)
     set(VEXO_UNITY OFF)
-    set(CMAKE_CXX_FLAGS_DEBUG "-O0 -gline-tables-only -fdebug-compilation-dir=.")
+    set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g -fdebug-compilation-dir=.")
     target_compile_options(vexo_core_flags INTERFACE -Werror)
 else()
     set(VEXO_UNITY ON)
