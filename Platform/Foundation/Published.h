@@ -1,7 +1,9 @@
 #pragma once
+#include <QCoreApplication>
 #include <QHash>
 #include <QObject>
 #include <QSet>
+#include <QThread>
 #include <concepts>
 #include <functional>
 #include <map>
@@ -9,8 +11,8 @@
 #include <set>
 #include <utility>
 
-// Observable state of the main thread. Whoever reads a Published value while being tracked depends on it: a view's
-// body is rebuilt, an Observation runs again.
+// Observable state of the main thread, which alone may read and change it. Whoever reads a Published value while being
+// tracked depends on it: a view's body is rebuilt, an Observation runs again.
 namespace Platform {
 
 class Reader;
@@ -27,6 +29,7 @@ public:
 
 private:
     friend Reader;
+    static bool isOnMainThread() { return !qApp || qApp->thread() == QThread::currentThread(); }
     mutable std::set<Reader*> m_readers;
 };
 
@@ -61,9 +64,11 @@ inline Source::~Source() {
     for (auto* reader : m_readers) reader->m_sources.erase(this);
 }
 inline void Source::read() const {
+    Q_ASSERT(isOnMainThread());
     if (Reader::current && m_readers.insert(Reader::current).second) Reader::current->m_sources.insert(this);
 }
 inline void Source::changed() {
+    Q_ASSERT(isOnMainThread());
     const auto readers = m_readers; // a reader may end others
     for (auto* reader : readers)
         if (m_readers.contains(reader)) reader->sourceChanged();

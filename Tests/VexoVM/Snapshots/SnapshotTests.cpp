@@ -25,6 +25,7 @@ TEST(SnapshotSection, GoesBackAndDeletesOnlyAfterAskingAndBranches) {
 
     for (const char* button : {"Restore 'Clean'", "Delete 'Clean'"}) {
         screen.click(button);
+        ASSERT_TRUE(screen.waitFor([&] { return !studio.desktop.alerts.isEmpty(); }));
         EXPECT_TRUE(studio.desktop.alerts.takeLast().buttons.last().isDefault) << "Return cancels";
     }
     EXPECT_EQ(Files::read(disk), "after");
