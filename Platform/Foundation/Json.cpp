@@ -71,9 +71,38 @@ static QJsonValue withPart(const QJsonValue& whole, const QStringList& way, cons
     return object;
 }
 
-void StoredDocument::keep(const QList<Unread>& unread, const QJsonValue& document) {
+// Gives `now` what `stored` has under keys that `known` lacks.
+static QJsonValue withUnknownKeys(const QJsonValue& now, const QJsonValue& stored, const QJsonValue& known) {
+    if (now.isArray() && stored.isArray()) {
+        QHash<QString, QJsonValue> before, understood;
+        for (const QJsonValue record : stored.toArray()) before.insert(Detail::identifierOf(record), record);
+        for (const QJsonValue record : known.toArray()) understood.insert(Detail::identifierOf(record), record);
+        QJsonArray records;
+        for (const QJsonValue record : now.toArray()) {
+            const QString id = Detail::identifierOf(record);
+            records.append(id.isEmpty() ? record : withUnknownKeys(record, before.value(id), understood.value(id)));
+        }
+        return records;
+    }
+    if (!now.isObject() || !stored.isObject()) return now;
+    const QJsonObject before = stored.toObject(), understood = known.toObject();
+    QJsonObject object = now.toObject();
+    for (auto entry = before.begin(); entry != before.end(); ++entry)
+        if (object.contains(entry.key()))
+            object[entry.key()] = withUnknownKeys(object[entry.key()], entry.value(), understood[entry.key()]);
+        else if (!understood.contains(entry.key()) && !entry.value().isNull())
+            object.insert(entry.key(), entry.value());
+    return object;
+}
+
+void StoredDocument::keep(const QList<Unread>& unread, const QJsonValue& stored, const QJsonValue& document) {
     m_kept.clear();
     for (const Unread& value : unread) m_kept.append({value, part(document, value.way)});
+    m_stored = m_known = {};
+    const QJsonValue known = withKept(document);
+    if (withUnknownKeys(known, stored, known) == known) return;
+    m_stored = stored;
+    m_known = known;
 }
 
 QJsonValue StoredDocument::withKept(QJsonValue document) {
@@ -82,7 +111,7 @@ QJsonValue StoredDocument::withKept(QJsonValue document) {
         return isRecordGone || part(document, kept.way) != kept.standIn;
     });
     for (const Kept& kept : m_kept) document = withPart(document, kept.way, kept.value);
-    return document;
+    return m_stored.isNull() ? document : withUnknownKeys(document, m_stored, m_known);
 }
 
 QStringList StoredDocument::problems() const {

@@ -314,13 +314,15 @@ template<class T> QByteArray write(const T& value, WriteOptions options = {}) {
 template<class T> T read(const QByteArray& bytes) { return decode<T>(parse(bytes)); }
 
 // What the program keeps between runs, and what another version of it may have written. A value that can't be read
-// costs its own field or record, and is written again as it was until somebody changes that field.
+// costs its own field or record, and is written again as it was until somebody changes that field. Keys of no field are
+// written again for as long as their record is there.
 class StoredDocument {
 public:
     template<class T> T read(const QByteArray& bytes) {
+        const QJsonValue stored = parse(bytes);
         QList<Unread> unread;
-        const T value = decode<T>(parse(bytes), &unread);
-        keep(unread, encode(value));
+        const T value = decode<T>(stored, &unread);
+        keep(unread, stored, encode(value));
         return value;
     }
     template<class T> QByteArray write(const T& value) { return document(withKept(encode(value)), true); }
@@ -330,10 +332,11 @@ private:
     struct Kept : Unread {
         QJsonValue standIn; // what the program has in its place
     };
-    void keep(const QList<Unread>& unread, const QJsonValue& document);
+    void keep(const QList<Unread>& unread, const QJsonValue& stored, const QJsonValue& document);
     QJsonValue withKept(QJsonValue document);
 
     QList<Kept> m_kept;
+    QJsonValue m_stored, m_known; // the document as it was read, and without its keys of no field; null if it had none
 };
 
 } // namespace Json

@@ -136,4 +136,23 @@ TEST(StoredDocument, WhatCannotBeReadCostsItselfAloneAndIsWrittenAgain) {
     EXPECT_EQ(json["leaves"][1]["made"], "tomorrow");
 }
 
+TEST(StoredDocument, KeysOfANewerVersionOutlastAnOlderOne) {
+    Json::StoredDocument document;
+    auto tree = document.read<Tree>(R"({"name":"t","note":"mine","weights":{"a":1,"b":2},"roots":{"deep":[true]},
+        "leaves":[{"id":"6F9619FF-8B86-D011-B42D-00C04FC964FF","made":"2026-01-31T11:30:00Z","veins":3},
+                  {"id":"7F9619FF-8B86-D011-B42D-00C04FC964FF","made":"2026-01-31T11:30:00Z","veins":4}]})");
+    EXPECT_EQ(document.problems(), QStringList());
+    tree.leaves.prepend({.id = QUuid::createUuid()});
+    tree.leaves.remove(1);
+    tree.note.reset();
+    tree.weights.remove("a");
+    const QJsonValue json = Json::parse(document.write(tree));
+    EXPECT_TRUE(json["roots"]["deep"][0].toBool());
+    EXPECT_EQ(json["leaves"].toArray().size(), 2);
+    EXPECT_TRUE(json["leaves"][0]["veins"].isUndefined());
+    EXPECT_EQ(json["leaves"][1]["veins"], 4);
+    EXPECT_TRUE(json["note"].isUndefined());
+    EXPECT_EQ(json["weights"].toObject().keys(), QStringList("b"));
+}
+
 } // namespace
