@@ -31,7 +31,6 @@ struct Environment {
     Qt::TextElideMode truncation = Qt::ElideRight;
     double smallestScale = 1; // how far a text may shrink before it is cut
     Qt::Alignment textAlign = Qt::AlignLeft;
-    double lineSpacing = 0;
 
     Qt::Orientation axis = Qt::Vertical; // of the row or column around, for spacers and dividers
 

@@ -34,13 +34,13 @@ double textScale() {
 }
 
 QFont Font::resolved() const {
-    using Key = std::tuple<double, int, bool, bool, double, double>;
+    using Key = std::tuple<double, int, bool, double>;
     static std::map<Key, QFont> known;
     // Only a size in points may have a fraction, so pixels are turned into points of this screen.
     const auto* screen = QGuiApplication::primaryScreen();
     const double dpi = screen ? screen->logicalDotsPerInchY() : 96;
     const auto weight = chosen.value_or(this->weight);
-    const auto [at, isNew] = known.try_emplace({size, int(weight), monospaced, italic, tracking, dpi});
+    const auto [at, isNew] = known.try_emplace({size, int(weight), monospaced, dpi});
     QFont& font = at->second;
     if (isNew) {
         font = QFontDatabase::systemFont(monospaced ? QFontDatabase::FixedFont : QFontDatabase::GeneralFont);
@@ -48,10 +48,8 @@ QFont Font::resolved() const {
         if (!wanted.isEmpty()) font.setFamilies(wanted + font.families());
         font.setPointSizeF(size * textScale() * 72 / dpi);
         font.setWeight(weight);
-        font.setItalic(italic);
         font.setHintingPreference(QFont::PreferNoHinting);
         if (monospaced) font.setStyleStrategy(QFont::PreferNoShaping); // no ligatures in addresses and commands
-        if (tracking != 0) font.setLetterSpacing(QFont::AbsoluteSpacing, tracking);
     }
     return font;
 }

@@ -26,9 +26,7 @@ struct Font {
     std::optional<QFont::Weight> chosen = {}; // asked for beside it
     bool monospaced = false;
     bool monospacedDigits = false; // digits of equal width, so that counters don't tremble
-    bool italic = false;
-    double tracking = 0; // extra pixels between letters
-    bool sized = false;  // a view asks for this size, where a control would choose its own
+    bool sized = false;            // a view asks for this size, where a control would choose its own
 
     static Font style(TextStyle style);
     bool operator==(const Font&) const = default;

@@ -122,8 +122,6 @@ View View::accessible(const QString& name, const QString& description, QAccessib
 
 // ---------------------------------------------------------------------------------------------- mouse and drops
 struct CatchNode : Wraps<class CatchElement> {
-    std::function<void(bool)> hover;
-    Action doubleClick;
     std::function<bool(const QMimeData&)> accepts;
     std::function<void(const QMimeData&)> drop;
     std::function<void(bool)> dropHover;
@@ -140,14 +138,6 @@ protected:
         for (auto* child : findChildren<QWidget*>())
             if ((child->focusPolicy() & Qt::ClickFocus) && child->isVisible())
                 return child->setFocus(Qt::MouseFocusReason);
-    }
-    void enterEvent(QEnterEvent*) override { call(handlers.hover, true); }
-    void leaveEvent(QEvent*) override { call(handlers.hover, false); }
-    void mouseDoubleClickEvent(QMouseEvent* event) override {
-        if (handlers.doubleClick)
-            call(handlers.doubleClick);
-        else
-            event->ignore();
     }
     void dragEnterEvent(QDragEnterEvent* event) override {
         if (!handlers.accepts || !handlers.accepts(*event->mimeData())) return;
@@ -179,12 +169,6 @@ class CatchElement : public WrapperOf<CatchNode> {
     }
     void left() override { static_cast<CatchWidget*>(widget())->handlers = {}; }
 };
-View View::onHover(std::function<void(bool)> action) const {
-    return wrap<CatchNode>(*this, [&](CatchNode& n) { n.hover = std::move(action); });
-}
-View View::onDoubleClick(Action action) const {
-    return wrap<CatchNode>(*this, [&](CatchNode& n) { n.doubleClick = std::move(action); });
-}
 View FieldGround(const View& view) {
     return wrap<CatchNode>(view, [&](CatchNode& n) { n.focusesField = true; });
 }

@@ -63,17 +63,11 @@ View View::font(TextStyle style, QFont::Weight weight) const { return this->weig
 View View::weight(QFont::Weight weight) const {
     return environment([=](Environment& e) { e.font.chosen = weight; });
 }
-View View::italic() const {
-    return environment([](Environment& e) { e.font.italic = true; });
-}
 View View::monospaced() const {
     return environment([](Environment& e) { e.font.monospaced = true; });
 }
 View View::monospacedDigits() const {
     return environment([](Environment& e) { e.font.monospacedDigits = true; });
-}
-View View::tracking(double pixels) const {
-    return environment([=](Environment& e) { e.font.tracking = pixels; });
 }
 View View::lineLimit(int lines) const {
     return environment([=](Environment& e) { e.lineLimit = lines; });
@@ -86,9 +80,6 @@ View View::shrinking(double smallestScale) const {
 }
 View View::textAlign(Qt::Alignment align) const {
     return environment([=](Environment& e) { e.textAlign = align; });
-}
-View View::lineSpacing(double pixels) const {
-    return environment([=](Environment& e) { e.lineSpacing = pixels; });
 }
 View View::disabled(bool disabled) const {
     return environment([=](Environment& e) { e.enabled = e.enabled && !disabled; });
@@ -203,23 +194,6 @@ class ShareElement : public WrapperOf<ShareNode> {
 };
 View View::widthShare(double fraction) const {
     return wrap<ShareNode>(*this, [&](ShareNode& n) { n.fraction = fraction; });
-}
-
-struct RatioNode : Wraps<class RatioElement> {
-    double ratio = 1;
-};
-class RatioElement : public WrapperOf<RatioNode> {
-    Proposal inner(const Proposal& offer) const {
-        const double ratio = node().ratio, width = offer.width.value_or(Infinity);
-        const double height = offer.height.value_or(Infinity);
-        if (std::isinf(width) && std::isinf(height)) return offer;
-        return width / ratio <= height ? Proposal{width, width / ratio} : Proposal{height * ratio, height};
-    }
-    Size fit(Proposal offer) override { return content().measure(inner(offer)); }
-    void arrange() override { put(content(), QRectF({0, 0}, frame().size()), inner(offer())); }
-};
-View View::aspectRatio(double widthToHeight) const {
-    return wrap<RatioNode>(*this, [&](RatioNode& n) { n.ratio = widthToHeight; });
 }
 
 struct FixedNode : Wraps<class FixedElement> {

@@ -51,13 +51,8 @@ class TextElement : public ElementOf<TextNode> {
 
     void update(const TextNode* before) override {
         const auto& e = environment();
-        const Look look{suited(e.font, node().text),
-                        e.foreground,
-                        e.lineLimit,
-                        e.truncation,
-                        e.smallestScale,
-                        e.textAlign,
-                        e.lineSpacing};
+        const Look look{
+            suited(e.font, node().text), e.foreground, e.lineLimit, e.truncation, e.smallestScale, e.textAlign};
         if (before && before->text == node().text && look == m_look && m_mirrored == e.mirrored) return;
         m_look = look;
         m_mirrored = e.mirrored;
@@ -100,7 +95,7 @@ class TextElement : public ElementOf<TextNode> {
             double x = m_look.align & Qt::AlignHCenter ? room / 2 : m_look.align & Trailing ? room : 0;
             if (m_mirrored) x = room - x;
             line.draw(&painter, {frame().left() + x + lead, y + metrics.ascent() - line.ascent()});
-            y += std::ceil(metrics.height()) + m_look.lineSpacing;
+            y += std::ceil(metrics.height());
         }
     }
 
@@ -173,8 +168,7 @@ class TextElement : public ElementOf<TextNode> {
         if (width < 1) return {{}, font, {0, lineHeight}, true};
         int limit = m_look.lineLimit > 0 ? m_look.lineLimit : INT_MAX;
         if (offer.height && !std::isinf(*offer.height))
-            limit = std::clamp(int((*offer.height + m_look.lineSpacing + 0.5) / (lineHeight + m_look.lineSpacing)), 1,
-                               limit);
+            limit = std::clamp(int((*offer.height + 0.5) / lineHeight), 1, limit);
 
         QString text = node().text;
         text.replace('\n', QChar::LineSeparator);
@@ -199,7 +193,7 @@ class TextElement : public ElementOf<TextNode> {
             lines << part;
             widest = std::max(widest, line.naturalTextWidth() + lead(text, line.textStart(), font));
         }
-        const double height = lineHeight * double(lines.size()) + m_look.lineSpacing * double(lines.size() - 1);
+        const double height = lineHeight * double(lines.size());
         return {lines.join(QChar::LineSeparator), font, {std::ceil(widest * 2) / 2, height}, cut};
     }
 
@@ -210,7 +204,6 @@ class TextElement : public ElementOf<TextNode> {
         Qt::TextElideMode truncation = Qt::ElideRight;
         double smallestScale = 1;
         Qt::Alignment align;
-        double lineSpacing = 0;
         bool operator==(const Look&) const = default;
     } m_look;
     bool m_mirrored = false;

@@ -81,8 +81,7 @@ public:
     View fillBoth(Qt::Alignment align = Center) const {
         return frame({.maxWidth = Infinity, .maxHeight = Infinity, .align = align});
     }
-    View widthShare(double fraction) const; // of the width that is offered: bars
-    View aspectRatio(double widthToHeight) const;
+    View widthShare(double fraction) const;                             // of the width that is offered: bars
     View fixedSize(bool horizontal = true, bool vertical = true) const; // never squeezed
     View priority(double priority) const;                               // who gets room first
 
@@ -106,15 +105,12 @@ public:
     View font(TextStyle style, QFont::Weight weight) const;
     View weight(QFont::Weight weight) const;
     View bold() const { return weight(QFont::Bold); }
-    View italic() const;
     View monospaced() const;
     View monospacedDigits() const;
-    View tracking(double pixels) const;
     View lineLimit(int lines) const;
     View truncation(Qt::TextElideMode mode) const;
     View shrinking(double smallestScale) const; // down to this part of its size before text is cut
     View textAlign(Qt::Alignment align) const;
-    View lineSpacing(double pixels) const;
     View disabled(bool disabled = true) const;
     View mirrored(bool mirrored) const; // false for what reads from the left in every language
     View environment(std::function<void(Environment&)> edit) const;
@@ -123,9 +119,7 @@ public:
     }
 
     // Input
-    View onPress(Action action) const; // a button without a look of its own
-    View onHover(std::function<void(bool inside)> action) const;
-    View onDoubleClick(Action action) const;
+    View onPress(Action action) const;                            // a button without a look of its own
     View shortcut(const QKeySequence& keys, Action action) const; // anywhere in its window
     View onDrop(std::function<bool(const QMimeData&)> accepts, std::function<void(const QMimeData&)> action,
                 std::function<void(bool over)> hover = {}) const;

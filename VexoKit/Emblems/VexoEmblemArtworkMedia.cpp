@@ -153,12 +153,24 @@ void vexoPanorama(Draw& d, Tone& t) {
 bool VexoEmblemArtworkMedia::draw(VexoAppIdentity app, QPainter& painter, const VexoEmblemTone& tone) {
     VexoFlatDraw draw(painter, tone);
     switch (app) {
-#define VEXO_NOTHING(...)
-#define VEXO_DRAW(name, ...)                                                                                           \
-    case VexoAppIdentity::name: name(draw, tone); return true;
-        VEXO_MEDIA_PRODUCTS(VEXO_DRAW, VEXO_DRAW, VEXO_NOTHING)
-#undef VEXO_DRAW
-#undef VEXO_NOTHING
+    case VexoAppIdentity::vexoMixer: vexoMixer(draw, tone); return true;
+    case VexoAppIdentity::vexoMusic: vexoMusic(draw, tone); return true;
+    case VexoAppIdentity::vexoVideo: vexoVideo(draw, tone); return true;
+    case VexoAppIdentity::vexoPhotos: vexoPhotos(draw, tone); return true;
+    case VexoAppIdentity::vexoPaint: vexoPaint(draw, tone); return true;
+    case VexoAppIdentity::vexoVector: vexoVector(draw, tone); return true;
+    case VexoAppIdentity::vexoRecorder: vexoRecorder(draw, tone); return true;
+    case VexoAppIdentity::vexoScreencast: vexoScreencast(draw, tone); return true;
+    case VexoAppIdentity::vexoCamera: vexoCamera(draw, tone); return true;
+    case VexoAppIdentity::vexoConverter: vexoConverter(draw, tone); return true;
+    case VexoAppIdentity::vexoSubtitles: vexoSubtitles(draw, tone); return true;
+    case VexoAppIdentity::vexoPodcasts: vexoPodcasts(draw, tone); return true;
+    case VexoAppIdentity::vexoRadio: vexoRadio(draw, tone); return true;
+    case VexoAppIdentity::vexoSynth: vexoSynth(draw, tone); return true;
+    case VexoAppIdentity::vexoAnimation: vexoAnimation(draw, tone); return true;
+    case VexoAppIdentity::vexoColors: vexoColors(draw, tone); return true;
+    case VexoAppIdentity::vexoFonts: vexoFonts(draw, tone); return true;
+    case VexoAppIdentity::vexoPanorama: vexoPanorama(draw, tone); return true;
     default: return false;
     }
 }

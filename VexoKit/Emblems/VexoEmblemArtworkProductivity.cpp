@@ -273,12 +273,37 @@ void vexoClock(Draw& d, Tone& t) {
 bool VexoEmblemArtworkProductivity::draw(VexoAppIdentity app, QPainter& painter, const VexoEmblemTone& tone) {
     VexoFlatDraw draw(painter, tone);
     switch (app) {
-#define VEXO_NOTHING(...)
-#define VEXO_DRAW(name, ...)                                                                                           \
-    case VexoAppIdentity::name: name(draw, tone); return true;
-        VEXO_PRODUCTIVITY_PRODUCTS(VEXO_DRAW, VEXO_DRAW, VEXO_NOTHING)
-#undef VEXO_DRAW
-#undef VEXO_NOTHING
+    case VexoAppIdentity::vexoNotes: vexoNotes(draw, tone); return true;
+    case VexoAppIdentity::vexoPlanner: vexoPlanner(draw, tone); return true;
+    case VexoAppIdentity::vexoFocus: vexoFocus(draw, tone); return true;
+    case VexoAppIdentity::vexoCalendar: vexoCalendar(draw, tone); return true;
+    case VexoAppIdentity::vexoContacts: vexoContacts(draw, tone); return true;
+    case VexoAppIdentity::vexoMail: vexoMail(draw, tone); return true;
+    case VexoAppIdentity::vexoWriter: vexoWriter(draw, tone); return true;
+    case VexoAppIdentity::vexoTables: vexoTables(draw, tone); return true;
+    case VexoAppIdentity::vexoSlides: vexoSlides(draw, tone); return true;
+    case VexoAppIdentity::vexoOutline: vexoOutline(draw, tone); return true;
+    case VexoAppIdentity::vexoDiagrams: vexoDiagrams(draw, tone); return true;
+    case VexoAppIdentity::vexoWhiteboard: vexoWhiteboard(draw, tone); return true;
+    case VexoAppIdentity::vexoReader: vexoReader(draw, tone); return true;
+    case VexoAppIdentity::vexoScanner: vexoScanner(draw, tone); return true;
+    case VexoAppIdentity::vexoForms: vexoForms(draw, tone); return true;
+    case VexoAppIdentity::vexoInvoices: vexoInvoices(draw, tone); return true;
+    case VexoAppIdentity::vexoBudget: vexoBudget(draw, tone); return true;
+    case VexoAppIdentity::vexoTimesheet: vexoTimesheet(draw, tone); return true;
+    case VexoAppIdentity::vexoHabits: vexoHabits(draw, tone); return true;
+    case VexoAppIdentity::vexoDiary: vexoDiary(draw, tone); return true;
+    case VexoAppIdentity::vexoDictionary: vexoDictionary(draw, tone); return true;
+    case VexoAppIdentity::vexoTranslator: vexoTranslator(draw, tone); return true;
+    case VexoAppIdentity::vexoCalculator: vexoCalculator(draw, tone); return true;
+    case VexoAppIdentity::vexoClipboard: vexoClipboard(draw, tone); return true;
+    case VexoAppIdentity::vexoSnippets: vexoSnippets(draw, tone); return true;
+    case VexoAppIdentity::vexoLauncher: vexoLauncher(draw, tone); return true;
+    case VexoAppIdentity::vexoBookmarks: vexoBookmarks(draw, tone); return true;
+    case VexoAppIdentity::vexoSearch: vexoSearch(draw, tone); return true;
+    case VexoAppIdentity::vexoRecipes: vexoRecipes(draw, tone); return true;
+    case VexoAppIdentity::vexoFlashcards: vexoFlashcards(draw, tone); return true;
+    case VexoAppIdentity::vexoClock: vexoClock(draw, tone); return true;
     default: return false;
     }
 }

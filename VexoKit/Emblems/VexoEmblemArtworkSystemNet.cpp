@@ -280,12 +280,39 @@ void vexoPower(Draw& d, Tone& t) {
 bool VexoEmblemArtworkSystemNet::draw(VexoAppIdentity app, QPainter& painter, const VexoEmblemTone& tone) {
     VexoFlatDraw draw(painter, tone);
     switch (app) {
-#define VEXO_NOTHING(...)
-#define VEXO_DRAW(name, ...)                                                                                           \
-    case VexoAppIdentity::name: name(draw, tone); return true;
-        VEXO_SYSTEM_PRODUCTS(VEXO_DRAW, VEXO_DRAW, VEXO_NOTHING)
-#undef VEXO_DRAW
-#undef VEXO_NOTHING
+    case VexoAppIdentity::vexoTerminal: vexoTerminal(draw, tone); return true;
+    case VexoAppIdentity::vexoContainers: vexoContainers(draw, tone); return true;
+    case VexoAppIdentity::vexoDownloads: vexoDownloads(draw, tone); return true;
+    case VexoAppIdentity::vexoTransfer: vexoTransfer(draw, tone); return true;
+    case VexoAppIdentity::vexoFiles: vexoFiles(draw, tone); return true;
+    case VexoAppIdentity::vexoArchive: vexoArchive(draw, tone); return true;
+    case VexoAppIdentity::vexoBackup: vexoBackup(draw, tone); return true;
+    case VexoAppIdentity::vexoCleaner: vexoCleaner(draw, tone); return true;
+    case VexoAppIdentity::vexoDisks: vexoDisks(draw, tone); return true;
+    case VexoAppIdentity::vexoDuplicates: vexoDuplicates(draw, tone); return true;
+    case VexoAppIdentity::vexoRenamer: vexoRenamer(draw, tone); return true;
+    case VexoAppIdentity::vexoSync: vexoSync(draw, tone); return true;
+    case VexoAppIdentity::vexoEditor: vexoEditor(draw, tone); return true;
+    case VexoAppIdentity::vexoCompare: vexoCompare(draw, tone); return true;
+    case VexoAppIdentity::vexoRepository: vexoRepository(draw, tone); return true;
+    case VexoAppIdentity::vexoDatabase: vexoDatabase(draw, tone); return true;
+    case VexoAppIdentity::vexoRequests: vexoRequests(draw, tone); return true;
+    case VexoAppIdentity::vexoLogs: vexoLogs(draw, tone); return true;
+    case VexoAppIdentity::vexoPackages: vexoPackages(draw, tone); return true;
+    case VexoAppIdentity::vexoFirewall: vexoFirewall(draw, tone); return true;
+    case VexoAppIdentity::vexoPasswords: vexoPasswords(draw, tone); return true;
+    case VexoAppIdentity::vexoKeys: vexoKeys(draw, tone); return true;
+    case VexoAppIdentity::vexoRemote: vexoRemote(draw, tone); return true;
+    case VexoAppIdentity::vexoSensors: vexoSensors(draw, tone); return true;
+    case VexoAppIdentity::vexoScheduler: vexoScheduler(draw, tone); return true;
+    case VexoAppIdentity::vexoArranger: vexoArranger(draw, tone); return true;
+    case VexoAppIdentity::vexoVM: vexoVM(draw, tone); return true;
+    case VexoAppIdentity::vexoMemory: vexoMemory(draw, tone); return true;
+    case VexoAppIdentity::vexoMonitor: vexoMonitor(draw, tone); return true;
+    case VexoAppIdentity::vexoProcesses: vexoProcesses(draw, tone); return true;
+    case VexoAppIdentity::vexoNetwork: vexoNetwork(draw, tone); return true;
+    case VexoAppIdentity::vexoDisplays: vexoDisplays(draw, tone); return true;
+    case VexoAppIdentity::vexoPower: vexoPower(draw, tone); return true;
     default: return false;
     }
 }

@@ -2,28 +2,17 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QHash>
-#include <array>
-
-namespace {
-
-constexpr std::array names{
-#define VEXO_QUOTED(name, ...) QStringView(u## #name),
-    VEXO_PRODUCTS(VEXO_QUOTED, VEXO_QUOTED, VEXO_NOTHING)
-#undef VEXO_QUOTED
-};
-
-} // namespace
 
 const QList<VexoAppIdentity>& VexoAppIdentity::allCases() {
     static const QList<VexoAppIdentity> cases = [] {
         QList<VexoAppIdentity> all;
-        for (size_t i = 0; i < names.size(); ++i) all.append(Case(i));
+        for (Case identity : Platform::allCases<Case>()) all.append(identity);
         return all;
     }();
     return cases;
 }
 
-QString VexoAppIdentity::rawValue() const { return names[m_case].toString().toLower(); }
+QString VexoAppIdentity::rawValue() const { return Platform::rawValue(m_case).toLower(); }
 
 std::optional<VexoAppIdentity> VexoAppIdentity::fromRawValue(QStringView slug) {
     static const QHash<QString, VexoAppIdentity> bySlug = [] {

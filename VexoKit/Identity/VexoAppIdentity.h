@@ -1,14 +1,100 @@
 #pragma once
+#include "Platform/Foundation/EnumTable.h"
 #include "Platform/Foundation/Json.h"
-#include "VexoKit/Identity/Products.h"
 #include <QString>
 #include <optional>
 
 // A product of the product line. Its raw value, also in JSON, is its slug: "vexovm".
 class VexoAppIdentity {
 public:
-    // Productivity, then media, then system and network.
-    enum Case : quint8 { VEXO_PRODUCTS(VEXO_NAME, VEXO_NAME, VEXO_NOTHING) };
+    // Files and peers know them by name: a new one is appended to its group, and none is renamed.
+    enum Case : quint8 {
+        // Productivity.
+        vexoNotes,
+        vexoPlanner,
+        vexoFocus,
+        vexoCalendar,
+        vexoContacts,
+        vexoMail,
+        vexoWriter,
+        vexoTables,
+        vexoSlides,
+        vexoOutline,
+        vexoDiagrams,
+        vexoWhiteboard,
+        vexoReader,
+        vexoScanner,
+        vexoForms,
+        vexoInvoices,
+        vexoBudget,
+        vexoTimesheet,
+        vexoHabits,
+        vexoDiary,
+        vexoDictionary,
+        vexoTranslator,
+        vexoCalculator,
+        vexoClipboard,
+        vexoSnippets,
+        vexoLauncher,
+        vexoBookmarks,
+        vexoSearch,
+        vexoRecipes,
+        vexoFlashcards,
+        vexoClock,
+        // Media.
+        vexoMixer,
+        vexoMusic,
+        vexoVideo,
+        vexoPhotos,
+        vexoPaint,
+        vexoVector,
+        vexoRecorder,
+        vexoScreencast,
+        vexoCamera,
+        vexoConverter,
+        vexoSubtitles,
+        vexoPodcasts,
+        vexoRadio,
+        vexoSynth,
+        vexoAnimation,
+        vexoColors,
+        vexoFonts,
+        vexoPanorama,
+        // System and network.
+        vexoTerminal,
+        vexoContainers,
+        vexoDownloads,
+        vexoTransfer,
+        vexoFiles,
+        vexoArchive,
+        vexoBackup,
+        vexoCleaner,
+        vexoDisks,
+        vexoDuplicates,
+        vexoRenamer,
+        vexoSync,
+        vexoEditor,
+        vexoCompare,
+        vexoRepository,
+        vexoDatabase,
+        vexoRequests,
+        vexoLogs,
+        vexoPackages,
+        vexoFirewall,
+        vexoPasswords,
+        vexoKeys,
+        vexoRemote,
+        vexoSensors,
+        vexoScheduler,
+        vexoArranger,
+        vexoVM,
+        vexoMemory,
+        vexoMonitor,
+        vexoProcesses,
+        vexoNetwork,
+        vexoDisplays,
+        vexoPower
+    };
     static constexpr Case vexoTasks = vexoPlanner;
 
     constexpr VexoAppIdentity(Case value) : m_case(value) {}
@@ -25,6 +111,8 @@ public:
 private:
     Case m_case;
 };
+template<>
+inline constexpr int Platform::caseLimit<VexoAppIdentity::Case> = Platform::caseCount<VexoAppIdentity::Case>();
 
 template<> struct Json::Coder<VexoAppIdentity> {
     static QJsonValue write(VexoAppIdentity identity) { return identity.rawValue(); }

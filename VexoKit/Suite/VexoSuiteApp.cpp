@@ -5,18 +5,8 @@
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include <QDirIterator>
 #include <QStandardPaths>
-#include <array>
 
 namespace {
-
-struct Row {
-    QStringView name, symbol;
-};
-constexpr std::array rows{
-#define VEXO_ROW(name, symbol, ...) Row{u## #name, u"" symbol},
-    VEXO_SUITE(VEXO_NOTHING, VEXO_ROW, VEXO_NOTHING)
-#undef VEXO_ROW
-};
 
 std::optional<QString> runningPath(const QString& name) {
     for (const QString& process : QDir(QStringLiteral("/proc")).entryList({QStringLiteral("[0-9]*")}, QDir::Dirs)) {
@@ -32,7 +22,7 @@ std::optional<QString> runningPath(const QString& name) {
 const QList<VexoSuiteApp>& VexoSuiteApp::allCases() {
     static const QList<VexoSuiteApp> cases = [] {
         QList<VexoSuiteApp> all;
-        for (size_t i = 0; i < rows.size(); ++i) all.append(Case(i));
+        for (Case app : Platform::allCases<Case>()) all.append(app);
         return all;
     }();
     return cases;
@@ -44,9 +34,69 @@ std::optional<VexoSuiteApp> VexoSuiteApp::fromRawValue(QStringView name) {
     return {};
 }
 
-QString VexoSuiteApp::rawValue() const { return u'V' + rows[m_case].name.mid(1).toString(); }
+QString VexoSuiteApp::rawValue() const { return u'V' + Platform::rawValue(m_case).mid(1); }
 QString VexoSuiteApp::bundleIdentifier() const { return vexoIdentifier(slug()); }
-QString VexoSuiteApp::symbolName() const { return rows[m_case].symbol.toString(); }
+
+QString VexoSuiteApp::symbolName() const {
+    struct Row {
+        Case app;
+        QStringView symbol;
+    };
+    static constexpr Row rows[]{
+        {vexoNotes, u"note.text"},
+        {vexoPlanner, u"checklist"},
+        {vexoFocus, u"timer"},
+        {vexoCalendar, u"calendar"},
+        {vexoWriter, u"doc.text"},
+        {vexoTables, u"tablecells"},
+        {vexoReader, u"book"},
+        {vexoScanner, u"doc.viewfinder"},
+        {vexoTranslator, u"character.bubble"},
+        {vexoCalculator, u"function"},
+        {vexoClipboard, u"doc.on.clipboard"},
+        {vexoSnippets, u"text.badge.plus"},
+        {vexoLauncher, u"command"},
+        {vexoBookmarks, u"bookmark.fill"},
+        {vexoSearch, u"magnifyingglass"},
+        {vexoTerminal, u"terminal.fill"},
+        {vexoContainers, u"shippingbox.fill"},
+        {vexoDownloads, u"arrow.down.circle.fill"},
+        {vexoTransfer, u"arrow.up.arrow.down"},
+        {vexoFiles, u"folder.fill"},
+        {vexoArchive, u"archivebox.fill"},
+        {vexoBackup, u"externaldrive.fill.badge.timemachine"},
+        {vexoCleaner, u"sparkles"},
+        {vexoDisks, u"internaldrive.fill"},
+        {vexoDuplicates, u"doc.on.doc"},
+        {vexoRenamer, u"pencil"},
+        {vexoSync, u"arrow.triangle.2.circlepath"},
+        {vexoEditor, u"chevron.left.forwardslash.chevron.right"},
+        {vexoCompare, u"square.split.2x1"},
+        {vexoRepository, u"arrow.triangle.branch"},
+        {vexoDatabase, u"cylinder.split.1x2"},
+        {vexoRequests, u"paperplane.fill"},
+        {vexoLogs, u"doc.text.magnifyingglass"},
+        {vexoPackages, u"cube.box.fill"},
+        {vexoFirewall, u"shield.lefthalf.filled"},
+        {vexoPasswords, u"lock.fill"},
+        {vexoKeys, u"key.fill"},
+        {vexoRemote, u"display"},
+        {vexoSensors, u"thermometer"},
+        {vexoScheduler, u"clock.fill"},
+        {vexoArranger, u"rectangle.split.3x1"},
+        {vexoVM, u"desktopcomputer.and.macbook"},
+        {vexoMemory, u"memorychip"},
+        {vexoMonitor, u"chart.bar.fill"},
+        {vexoProcesses, u"list.bullet.rectangle"},
+        {vexoNetwork, u"network"},
+        {vexoDisplays, u"display.2"},
+        {vexoPower, u"bolt.fill"},
+        {vexoMixer, u"slider.horizontal.3"},
+        {vexoMusic, u"music.note"},
+    };
+    static_assert(Platform::hasEveryCase(rows, &Row::app));
+    return rows[m_case].symbol.toString();
+}
 
 std::optional<QString> VexoSuiteApp::installedPath() const {
     const QStringList own{Platform::Files::home() + QStringLiteral("/.local/bin")};

@@ -1,11 +1,63 @@
 #pragma once
+#include "Platform/Foundation/EnumTable.h"
 #include "Platform/Foundation/Json.h"
-#include "VexoKit/Identity/Products.h"
 
 // An application of the suite. Its raw value, also in JSON, is its name: "VexoVM".
 class VexoSuiteApp {
 public:
-    enum Case : quint8 { VEXO_SUITE(VEXO_NOTHING, VEXO_NAME, VEXO_NOTHING) };
+    // Files and peers know them by name. Each has its symbol in symbolName().
+    enum Case : quint8 {
+        vexoNotes,
+        vexoPlanner,
+        vexoFocus,
+        vexoCalendar,
+        vexoWriter,
+        vexoTables,
+        vexoReader,
+        vexoScanner,
+        vexoTranslator,
+        vexoCalculator,
+        vexoClipboard,
+        vexoSnippets,
+        vexoLauncher,
+        vexoBookmarks,
+        vexoSearch,
+        vexoTerminal,
+        vexoContainers,
+        vexoDownloads,
+        vexoTransfer,
+        vexoFiles,
+        vexoArchive,
+        vexoBackup,
+        vexoCleaner,
+        vexoDisks,
+        vexoDuplicates,
+        vexoRenamer,
+        vexoSync,
+        vexoEditor,
+        vexoCompare,
+        vexoRepository,
+        vexoDatabase,
+        vexoRequests,
+        vexoLogs,
+        vexoPackages,
+        vexoFirewall,
+        vexoPasswords,
+        vexoKeys,
+        vexoRemote,
+        vexoSensors,
+        vexoScheduler,
+        vexoArranger,
+        vexoVM,
+        vexoMemory,
+        vexoMonitor,
+        vexoProcesses,
+        vexoNetwork,
+        vexoDisplays,
+        vexoPower,
+        vexoMixer,
+        vexoMusic
+    };
     constexpr VexoSuiteApp(Case value) : m_case(value) {}
     constexpr operator Case() const { return m_case; }
 
@@ -33,6 +85,7 @@ public:
 private:
     Case m_case;
 };
+template<> inline constexpr int Platform::caseLimit<VexoSuiteApp::Case> = Platform::caseCount<VexoSuiteApp::Case>();
 
 template<> struct Json::Coder<VexoSuiteApp> {
     static QJsonValue write(VexoSuiteApp app) { return app.rawValue(); }

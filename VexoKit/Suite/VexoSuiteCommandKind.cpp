@@ -1,20 +1,172 @@
 #include "VexoKit/Suite/VexoSuiteCommandKind.h"
 
-VexoSuiteApp target(VexoSuiteCommandKind kind) {
-#define VEXO_ONE(...) 1,
-#define VEXO_COUNT(name, symbol, ...) std::initializer_list<int>{__VA_ARGS__}.size(),
-    constexpr size_t counts[]{VEXO_SUITE(VEXO_NOTHING, VEXO_COUNT, VEXO_ONE)};
-#undef VEXO_COUNT
-#undef VEXO_ONE
-    size_t app = 0;
-    for (size_t first = counts[0]; first <= size_t(kind); first += counts[++app]) {
-    }
-    return VexoSuiteApp::Case(app);
+namespace {
+
+struct Command {
+    VexoSuiteCommandKind kind;
+    VexoSuiteApp::Case app;
+    VexoSuiteCommandExecutionStyle style;
+    QStringView line = {}; // arguments of the application's command-line tool, where that can do the work
+};
+
+// In arguments, {name|payload} is the first of the command's texts that is there and not used yet, without which there
+// is no command line; [payload] is left out where it is missing, [--title:name] with its option; {payload=25} has a
+// default. {pid} is the process aimed at, {switch} is on, off or toggle, {path} and {query} are two texts in one. What
+// follows " / " serves where the first form fails.
+const Command& command(VexoSuiteCommandKind kind) {
+    using enum VexoSuiteApp::Case;
+    using enum VexoSuiteCommandExecutionStyle;
+    using enum VexoSuiteCommandKind;
+    static constexpr Command commands[]{
+        {notesOpen, vexoNotes, openUI},
+        {notesQuickNote, vexoNotes, overlayOrMiniUI},
+        {notesCreate, vexoNotes, headlessFeature, u"create {payload} --json [--title:name] / create --empty"},
+        {notesSearch, vexoNotes, headlessFeature, u"search [payload|name] --json"},
+        {plannerOpen, vexoPlanner, openUI},
+        {plannerMiniPanel, vexoPlanner, overlayOrMiniUI},
+        {plannerAddTask, vexoPlanner, headlessFeature, u"add {payload} --json"},
+        {plannerToday, vexoPlanner, headlessFeature, u"tasks today --json"},
+        {focusOpen, vexoFocus, openUI},
+        {focusMiniTimer, vexoFocus, overlayOrMiniUI},
+        {focusStart, vexoFocus, headlessFeature, u"start {payload=25}"},
+        {focusStop, vexoFocus, headlessFeature, u"timer stop"},
+        {calendarOpen, vexoCalendar, openUI},
+        {calendarAgenda, vexoCalendar, headlessFeature, u"agenda --json"},
+        {writerOpen, vexoWriter, openUI},
+        {tablesOpen, vexoTables, openUI},
+        {readerOpen, vexoReader, openUI},
+        {readerExtractText, vexoReader, headlessFeature, u"text {payload|name} --json"},
+        {scannerOpen, vexoScanner, openUI},
+        {scannerCapture, vexoScanner, headlessFeature},
+        {translatorOpen, vexoTranslator, openUI},
+        {translatorPopup, vexoTranslator, overlayOrMiniUI},
+        {translatorTranslate, vexoTranslator, headlessFeature, u"translate {payload|name} --to en"},
+        {calculatorOpen, vexoCalculator, openUI},
+        {calculatorPopup, vexoCalculator, overlayOrMiniUI},
+        {calculatorEvaluate, vexoCalculator, headlessFeature, u"evaluate {payload} --json"},
+        {clipboardOpen, vexoClipboard, openUI},
+        {clipboardHistory, vexoClipboard, overlayOrMiniUI},
+        {clipboardList, vexoClipboard, headlessFeature, u"list --json"},
+        {clipboardCopy, vexoClipboard, headlessFeature, u"copy {payload}"},
+        {clipboardRecording, vexoClipboard, headlessFeature, u"record {switch} --json"},
+        {snippetsOpen, vexoSnippets, openUI},
+        {snippetsPicker, vexoSnippets, overlayOrMiniUI},
+        {snippetsExpand, vexoSnippets, headlessFeature, u"expand {payload|name} --json"},
+        {launcherOpen, vexoLauncher, openUI},
+        {launcherPrompt, vexoLauncher, overlayOrMiniUI},
+        {bookmarksOpen, vexoBookmarks, openUI},
+        {bookmarksAdd, vexoBookmarks, headlessFeature, u"add {payload} --json"},
+        {searchOpen, vexoSearch, openUI},
+        {searchFind, vexoSearch, headlessFeature, u"find {payload} --json"},
+        {terminalOpen, vexoTerminal, openUI},
+        {containersOpen, vexoContainers, openUI},
+        {containersList, vexoContainers, headlessFeature, u"list --json"},
+        {containersStart, vexoContainers, headlessFeature, u"start {name|payload} --json"},
+        {containersStop, vexoContainers, headlessFeature},
+        {downloadsOpen, vexoDownloads, openUI},
+        {downloadsAdd, vexoDownloads, headlessFeature, u"add {payload|name} / list --all"},
+        {downloadsList, vexoDownloads, headlessFeature, u"list --json"},
+        {downloadsPause, vexoDownloads, headlessFeature, u"pause {switch} --json"},
+        {transferOpen, vexoTransfer, openUI},
+        {transferUpload, vexoTransfer, headlessFeature},
+        {filesOpen, vexoFiles, openUI},
+        {archiveOpen, vexoArchive, openUI},
+        {archiveExtract, vexoArchive, headlessFeature, u"extract {payload|name} --json"},
+        {archiveCreate, vexoArchive, headlessFeature},
+        {backupOpen, vexoBackup, openUI},
+        {backupRun, vexoBackup, headlessFeature, u"run --json"},
+        {cleanerOpen, vexoCleaner, openUI},
+        {cleanerScan, vexoCleaner, headlessFeature},
+        {disksOpen, vexoDisks, openUI},
+        {disksUsage, vexoDisks, headlessFeature, u"usage [payload|name] --json"},
+        {duplicatesOpen, vexoDuplicates, openUI},
+        {renamerOpen, vexoRenamer, openUI},
+        {syncOpen, vexoSync, openUI},
+        {syncRun, vexoSync, headlessFeature, u"run [name|payload] --json"},
+        {editorOpen, vexoEditor, openUI},
+        {compareOpen, vexoCompare, openUI},
+        {repositoryOpen, vexoRepository, openUI},
+        {repositoryStatus, vexoRepository, headlessFeature, u"status [payload|name] --json"},
+        {databaseOpen, vexoDatabase, openUI},
+        {databaseQuery, vexoDatabase, headlessFeature, u"query {path} {query} --json"},
+        {databaseExport, vexoDatabase, headlessFeature, u"export {path} {query} --json"},
+        {requestsOpen, vexoRequests, openUI},
+        {logsOpen, vexoLogs, openUI},
+        {logsTail, vexoLogs, headlessFeature, u"tail {payload=50} --json"},
+        {packagesOpen, vexoPackages, openUI},
+        {packagesUpdates, vexoPackages, headlessFeature},
+        {firewallOpen, vexoFirewall, openUI},
+        {firewallSwitch, vexoFirewall, headlessFeature, u"filter {switch} --json"},
+        {passwordsOpen, vexoPasswords, openUI},
+        {passwordsGenerate, vexoPasswords, headlessFeature},
+        {keysOpen, vexoKeys, openUI},
+        {remoteOpen, vexoRemote, openUI},
+        {sensorsOpen, vexoSensors, openUI},
+        {schedulerOpen, vexoScheduler, openUI},
+        {arrangerOpen, vexoArranger, openUI},
+        {vmRefresh, vexoVM, headlessFeature, u"list --json"},
+        {vmStartMachine, vexoVM, headlessFeature, u"start {name|payload} --headless"},
+        {vmStopMachine, vexoVM, headlessFeature, u"stop {name|payload}"},
+        {vmCreateSnapshot, vexoVM, headlessFeature, u"snapshot {name|payload} [payload]"},
+        {vmLaunchBurner, vexoVM, openUI},
+        {memoryOpenDiskLab, vexoMemory, openUI},
+        {memoryGauge, vexoMemory, overlayOrMiniUI},
+        {memoryStatus, vexoMemory, headlessFeature, u"status --json"},
+        {memorySmartOffload, vexoMemory, headlessFeature, u"offload --json"},
+        {memoryFreeze, vexoMemory, headlessFeature},
+        {memoryThawAll, vexoMemory, headlessFeature, u"thaw --all --json"},
+        {monitorOpen, vexoMonitor, openUI},
+        {monitorOverlay, vexoMonitor, overlayOrMiniUI},
+        {monitorStatus, vexoMonitor, headlessFeature, u"status --json"},
+        {monitorProcessor, vexoMonitor, headlessFeature},
+        {monitorDisks, vexoMonitor, headlessFeature},
+        {monitorTemperatures, vexoMonitor, headlessFeature},
+        {processesOpen, vexoProcesses, openUI},
+        {processesList, vexoProcesses, headlessFeature, u"list --json"},
+        {processesInspect, vexoProcesses, headlessFeature, u"inspect {pid|name|payload} --json"},
+        {processesEnd, vexoProcesses, headlessFeature, u"end {pid} --json [--name:name]"},
+        {processesProblems, vexoProcesses, overlayOrMiniUI},
+        {processesMiniList, vexoProcesses, overlayOrMiniUI},
+        {networkOpen, vexoNetwork, openUI},
+        {networkStatus, vexoNetwork, headlessFeature, u"status --json"},
+        {networkLookup, vexoNetwork, headlessFeature, u"lookup {payload}"},
+        {networkPing, vexoNetwork, headlessFeature, u"ping {payload|name} --count 4"},
+        {networkPorts, vexoNetwork, headlessFeature, u"ports [payload|name] --json"},
+        {networkSpeed, vexoNetwork, headlessFeature},
+        {displaysOpen, vexoDisplays, openUI},
+        {displaysList, vexoDisplays, headlessFeature},
+        {displaysBrightness, vexoDisplays, headlessFeature},
+        {displaysNightLight, vexoDisplays, headlessFeature, u"night {switch} --json"},
+        {displaysMirror, vexoDisplays, headlessFeature},
+        {displaysArrange, vexoDisplays, headlessFeature},
+        {powerOpen, vexoPower, openUI},
+        {powerStatus, vexoPower, headlessFeature, u"status --json"},
+        {powerKeepAwake, vexoPower, headlessFeature, u"awake {switch} --json"},
+        {powerSleep, vexoPower, headlessFeature},
+        {powerLockScreen, vexoPower, headlessFeature},
+        {powerSchedule, vexoPower, headlessFeature},
+        {mixerOpen, vexoMixer, openUI},
+        {mixerPanel, vexoMixer, overlayOrMiniUI},
+        {mixerStatus, vexoMixer, headlessFeature},
+        {mixerSetVolume, vexoMixer, headlessFeature},
+        {mixerMute, vexoMixer, headlessFeature, u"mute {payload|name} --json"},
+        {mixerSetOutput, vexoMixer, headlessFeature},
+        {musicOpen, vexoMusic, openUI},
+        {musicMiniPlayer, vexoMusic, overlayOrMiniUI},
+        {musicPlayPause, vexoMusic, headlessFeature},
+        {musicNext, vexoMusic, headlessFeature},
+        {musicPrevious, vexoMusic, headlessFeature},
+        {musicNowPlaying, vexoMusic, headlessFeature, u"now --json"},
+    };
+    static_assert(Platform::hasEveryCase(commands, &Command::kind));
+    return commands[size_t(kind)];
 }
 
-QStringView commandLine(VexoSuiteCommandKind kind) {
-#define VEXO_LINE(name, style, ...) u"" __VA_ARGS__,
-    static constexpr QStringView lines[]{VEXO_SUITE(VEXO_NOTHING, VEXO_COMMANDS, VEXO_LINE)};
-#undef VEXO_LINE
-    return lines[size_t(kind)];
+} // namespace
+
+VexoSuiteCommandExecutionStyle executionStyle(VexoSuiteCommandKind kind) { return command(kind).style; }
+bool isHeadlessFeature(VexoSuiteCommandKind kind) {
+    return executionStyle(kind) == VexoSuiteCommandExecutionStyle::headlessFeature;
 }
+VexoSuiteApp target(VexoSuiteCommandKind kind) { return command(kind).app; }
+QStringView commandLine(VexoSuiteCommandKind kind) { return command(kind).line; }

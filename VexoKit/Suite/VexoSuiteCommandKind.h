@@ -1,5 +1,4 @@
 #pragma once
-#include "Platform/Foundation/Enum.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
 
 // How a command is carried out.
@@ -9,24 +8,154 @@ enum class VexoSuiteCommandExecutionStyle {
     openUI           // in its main window
 };
 
-// Every command of the suite, by the application that carries it out.
-#define VEXO_COMMANDS(name, symbol, ...) __VA_ARGS__
-enum class VexoSuiteCommandKind : quint8 { VEXO_SUITE(VEXO_NOTHING, VEXO_COMMANDS, VEXO_NAME) };
-template<> inline constexpr int Platform::caseLimit<VexoSuiteCommandKind> = 139;
+// Every command of the suite, by the application that carries it out. Files and peers know them by name: append to an
+// application's own, don't rename. What a command is stands in the table beside commandLine().
+enum class VexoSuiteCommandKind : quint8 {
+    notesOpen,
+    notesQuickNote,
+    notesCreate,
+    notesSearch,
+    plannerOpen,
+    plannerMiniPanel,
+    plannerAddTask,
+    plannerToday,
+    focusOpen,
+    focusMiniTimer,
+    focusStart,
+    focusStop,
+    calendarOpen,
+    calendarAgenda,
+    writerOpen,
+    tablesOpen,
+    readerOpen,
+    readerExtractText,
+    scannerOpen,
+    scannerCapture,
+    translatorOpen,
+    translatorPopup,
+    translatorTranslate,
+    calculatorOpen,
+    calculatorPopup,
+    calculatorEvaluate,
+    clipboardOpen,
+    clipboardHistory,
+    clipboardList,
+    clipboardCopy,
+    clipboardRecording,
+    snippetsOpen,
+    snippetsPicker,
+    snippetsExpand,
+    launcherOpen,
+    launcherPrompt,
+    bookmarksOpen,
+    bookmarksAdd,
+    searchOpen,
+    searchFind,
+    terminalOpen,
+    containersOpen,
+    containersList,
+    containersStart,
+    containersStop,
+    downloadsOpen,
+    downloadsAdd,
+    downloadsList,
+    downloadsPause,
+    transferOpen,
+    transferUpload,
+    filesOpen,
+    archiveOpen,
+    archiveExtract,
+    archiveCreate,
+    backupOpen,
+    backupRun,
+    cleanerOpen,
+    cleanerScan,
+    disksOpen,
+    disksUsage,
+    duplicatesOpen,
+    renamerOpen,
+    syncOpen,
+    syncRun,
+    editorOpen,
+    compareOpen,
+    repositoryOpen,
+    repositoryStatus,
+    databaseOpen,
+    databaseQuery,
+    databaseExport,
+    requestsOpen,
+    logsOpen,
+    logsTail,
+    packagesOpen,
+    packagesUpdates,
+    firewallOpen,
+    firewallSwitch,
+    passwordsOpen,
+    passwordsGenerate,
+    keysOpen,
+    remoteOpen,
+    sensorsOpen,
+    schedulerOpen,
+    arrangerOpen,
+    vmRefresh,
+    vmStartMachine,
+    vmStopMachine,
+    vmCreateSnapshot,
+    vmLaunchBurner,
+    memoryOpenDiskLab,
+    memoryGauge,
+    memoryStatus,
+    memorySmartOffload,
+    memoryFreeze,
+    memoryThawAll,
+    monitorOpen,
+    monitorOverlay,
+    monitorStatus,
+    monitorProcessor,
+    monitorDisks,
+    monitorTemperatures,
+    processesOpen,
+    processesList,
+    processesInspect,
+    processesEnd,
+    processesProblems,
+    processesMiniList,
+    networkOpen,
+    networkStatus,
+    networkLookup,
+    networkPing,
+    networkPorts,
+    networkSpeed,
+    displaysOpen,
+    displaysList,
+    displaysBrightness,
+    displaysNightLight,
+    displaysMirror,
+    displaysArrange,
+    powerOpen,
+    powerStatus,
+    powerKeepAwake,
+    powerSleep,
+    powerLockScreen,
+    powerSchedule,
+    mixerOpen,
+    mixerPanel,
+    mixerStatus,
+    mixerSetVolume,
+    mixerMute,
+    mixerSetOutput,
+    musicOpen,
+    musicMiniPlayer,
+    musicPlayPause,
+    musicNext,
+    musicPrevious,
+    musicNowPlaying
+};
+template<> inline constexpr int Platform::caseLimit<VexoSuiteCommandKind> = Platform::caseCount<VexoSuiteCommandKind>();
 
-constexpr VexoSuiteCommandExecutionStyle executionStyle(VexoSuiteCommandKind kind) {
-    using enum VexoSuiteCommandExecutionStyle;
-#define VEXO_STYLE(name, style, ...) style,
-    constexpr VexoSuiteCommandExecutionStyle styles[]{VEXO_SUITE(VEXO_NOTHING, VEXO_COMMANDS, VEXO_STYLE)};
-#undef VEXO_STYLE
-    return styles[size_t(kind)];
-}
-
-constexpr bool isHeadlessFeature(VexoSuiteCommandKind kind) {
-    return executionStyle(kind) == VexoSuiteCommandExecutionStyle::headlessFeature;
-}
-
+VexoSuiteCommandExecutionStyle executionStyle(VexoSuiteCommandKind kind);
+bool isHeadlessFeature(VexoSuiteCommandKind kind);
 // The application that carries the command out.
 VexoSuiteApp target(VexoSuiteCommandKind kind);
-// The arguments of its command-line tool, as the table of products writes them; empty where the tool can't do it.
+// The arguments of its command-line tool, as the table writes them; empty where the tool can't do it.
 QStringView commandLine(VexoSuiteCommandKind kind);
