@@ -44,7 +44,8 @@ MachineConfiguration SavedState::asSaved(MachineConfiguration configuration) con
     if (!isAccelerated()) configuration.acceleration = Acceleration::none;
     if (configuration.display && displayWidth > 0) configuration.display = QSize(displayWidth, displayHeight);
     if (const QUuid saved(identifier); !saved.isNull()) configuration.identifier = saved;
-    // On a bridge it would meet the machine that it was made from, under the same address.
+    // A guest goes on under the address that its card had when its memory was saved. Not on a bridge: a branch of a
+    // snapshot would have the same address there as the machine that the snapshot is of.
     if (auto& card = configuration.network; card && card->bridge.isEmpty()) card->formerMACAddress = macAddress;
     if (disks.size() != diskSizes.size()) return configuration;
     QList<MachineDisk> present = std::exchange(configuration.disks, {});

@@ -3,7 +3,9 @@
 #include <QString>
 #include <optional>
 
-// Translates English texts with values in them: "Deleted {0} files" to "{0} Dateien gelöscht".
+// Texts with values in them reach vexoText() whole, as "Deleted 3 files", and no pack can hold them all. So a pack has
+// "Deleted {0} files": "{0} Dateien gelöscht". Such an entry is a pattern: it fits a text that has the same words around
+// the values, and what stands between them goes into the translation.
 class CompiledTemplate {
 public:
     // Nothing for a pattern without placeholders, or with next to no text around them.

@@ -19,6 +19,7 @@ Said& lately() {
 } // namespace
 
 QString vexoText(const QString& en, const QString& tr, const QString& key, std::optional<VexoLanguage> language) {
+    // With its values already in it: CompiledTemplate tells how a pack knows it all the same.
     const QString text =
         VexoLocalizationStore::shared().resolve(key, en, tr, language.value_or(VexoLanguage::current()));
     // Single words are mere labels, and would be found in names.

@@ -13,6 +13,10 @@
 //   const VMSnapshot made = co_await Platform::inBackground(work);
 //
 // Sizes in GB count 2^30 bytes. Failures are VMDiskError, Platform::Files::Error or VMDiskWorkStopped.
+//
+// "APFS" in a name, here and in the records, means copies that share their blocks with the original, as Btrfs and XFS
+// make them too. The code stands by subject: DiskImages, Snapshots, BurnerSessions, VMBundleArchive, DiskImport,
+// Compaction and DiskGrowth.
 namespace DiskAndAPFSSnapshotEngine {
 
 // Disk images: raw files whose unwritten ranges are holes.
