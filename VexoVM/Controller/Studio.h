@@ -86,6 +86,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     QCoro::Task<> confirmArchiveFits(QUuid id, QString target); // on a drive that takes no large files
 
+    // Ahead of a question to the user: a running machine is refused, and saved memory is left for the guard itself,
+    // which asks to discard it once everything else is settled.
+    QCoro::Task<> ensureStopped(QUuid id, MutationGuard guard);
     QCoro::Task<> ensureAtRest(QUuid id, MutationGuard guard);
     // The user's own password, for what is locked. True as well where there is none to ask for.
     QCoro::Task<bool> authenticateDeviceOwner(QString reason);

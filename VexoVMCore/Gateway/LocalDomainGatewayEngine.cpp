@@ -41,7 +41,10 @@ struct LocalDomainGatewayEngine::Router : std::enable_shared_from_this<Router> {
         const QString host = extractHostHeader(head).value_or(QString());
         const std::lock_guard guard(lock);
         const auto target = resolveTarget(host, routes);
-        if (!target) return {.reply = refusalOfIndex(head, host).value_or(GatewayPages::index(routes.values(), port))};
+        if (!target) {
+            const auto refusal = refusalOfIndex(head, host);
+            return {.reply = refusal ? *refusal : GatewayPages::index(routes.values(), port)};
+        }
         const QByteArray unreachable = GatewayPages::unreachable(target->route, target->port);
         const auto known = knownTargets.find({target->route.guestIP, target->port});
         if (known != knownTargets.end() && !known->second.life.hasExpired()) return {known->second.target, unreachable};

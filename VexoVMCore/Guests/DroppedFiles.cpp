@@ -1,10 +1,10 @@
 #include "VexoVMCore/Guests/DroppedFiles.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QRegularExpression>
-#include <QTextBoundaryFinder>
 #include <QUuid>
 #include <fcntl.h>
 #include <linux/openat2.h>
@@ -24,9 +24,7 @@ QString sanitizeFilename(const QString& text) {
     const QString name = text.section(u'/', -1, -1, QString::SectionSkipEmpty).replace(forbidden, u"_"_s).trimmed();
     if (name.isEmpty() || name == u"." || name == u"..")
         return u"file-"_s + QUuid::createUuid().toString(QUuid::Id128).left(6).toUpper();
-    QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, name);
-    for (int count = 0; count < 180 && characters.position() < name.size(); ++count) characters.toNextBoundary();
-    return fitted(name.left(characters.position()));
+    return fitted(Platform::firstCharacters(name, 180));
 }
 
 QString fitted(const QString& name, const QString& ending) {

@@ -1,5 +1,5 @@
 #include "VexoVMCore/Mobile/MobileNames.h"
-#include <QTextBoundaryFinder>
+#include "Platform/Foundation/Characters.h"
 #include <QUrl>
 #include <climits>
 
@@ -9,17 +9,8 @@ static QString printable(QString text) {
     return text.removeIf([](QChar c) { return c.unicode() < 32 || c.unicode() == 127; }).trimmed();
 }
 
-// As many whole characters as both limits allow.
-static QString firstCharacters(const QString& text, int count, qsizetype bytes) {
-    QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, text);
-    qsizetype end = 0;
-    while (count-- > 0 && characters.toNextBoundary() > 0 && text.left(characters.position()).toUtf8().size() <= bytes)
-        end = characters.position();
-    return text.left(end);
-}
-
 QString sanitizeDisplayName(const QString& name, const QString& fallback) {
-    const QString shown = firstCharacters(printable(name), 64, 4096);
+    const QString shown = Platform::firstCharacters(printable(name), 64, 4096);
     return shown.isEmpty() ? fallback : shown;
 }
 
@@ -27,6 +18,6 @@ QString sanitizeUploadedFilename(const QString& requested) {
     static const QRegularExpression strayPercent(u"%(?![0-9A-Fa-f]{2})"_s), saysNothing(u"^[_.]*$"_s);
     QString path = requested.contains(strayPercent) ? requested : QUrl::fromPercentEncoding(requested.toUtf8());
     QString name = path.replace(u'\\', u'/').section(u'/', -1, -1, QString::SectionSkipEmpty);
-    name = firstCharacters(printable(name.replace(u".."_s, u"_"_s)), 180, NAME_MAX);
+    name = Platform::firstCharacters(printable(name.replace(u".."_s, u"_"_s)), 180, NAME_MAX);
     return name.contains(saysNothing) ? u"mobile-drop.bin"_s : name;
 }

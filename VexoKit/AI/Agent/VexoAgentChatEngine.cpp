@@ -1,4 +1,5 @@
 #include "VexoKit/AI/Agent/VexoAgentChatEngine.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/LenientJson.h"
 #include "VexoKit/AI/Chat/ChatText.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -23,7 +24,7 @@ struct SingleTurnResult {
         return message;
     }
     QJsonObject resultMessage(const VexoAgentToolCall& call, const QString& output) const {
-        QString content = ChatText::firstCharacters(output, 6000);
+        QString content = Platform::firstCharacters(output, 6000);
         if (content.size() < output.size()) content += "\n…[truncated]";
         if (native.raw.isEmpty())
             return VexoAIClient::message("user", "[Tool result for " + call.name + "]:\n" + content);
@@ -44,7 +45,7 @@ QJsonArray openingConversation(const VexoAgentRun& run) {
     for (const auto& earlier : run.history.last(qMin<qsizetype>(run.history.size(), 10)))
         if (!earlier.isError && !earlier.text.trimmed().isEmpty())
             messages.append(
-                VexoAIClient::message(Platform::rawValue(earlier.role), ChatText::firstCharacters(earlier.text, 2400)));
+                VexoAIClient::message(Platform::rawValue(earlier.role), Platform::firstCharacters(earlier.text, 2400)));
     messages.append(VexoAIClient::message("user", run.userMessage));
     return messages;
 }

@@ -1,5 +1,5 @@
 #include "VexoKit/AI/Agent/VexoAgentTool.h"
-#include "VexoKit/AI/Chat/ChatText.h"
+#include "Platform/Foundation/Characters.h"
 #include <QRegularExpression>
 
 QJsonObject VexoAgentToolDefinition::toOpenAIDictionary() const {
@@ -16,7 +16,7 @@ QString VexoAgentToolCall::summary() const {
     QStringList parts;
     for (const QString& key : arguments.keys().mid(0, 2)) {
         const QString value = key.contains(secret) ? "••••" : arguments[key].stringValue().value_or("…");
-        const QString shown = ChatText::firstCharacters(value, 36);
+        const QString shown = Platform::firstCharacters(value, 36);
         parts.append(key + "=" + shown + (shown == value ? "" : "…"));
     }
     return name + "(" + parts.join(", ") + ")";

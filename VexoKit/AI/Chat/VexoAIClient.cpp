@@ -1,4 +1,5 @@
 #include "VexoKit/AI/Chat/VexoAIClient.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/LenientJson.h"
 #include "VexoKit/AI/Chat/ChatText.h"
 #include "VexoKit/AI/Chat/VexoAIReplyStream.h"
@@ -114,7 +115,7 @@ VexoAIClientError VexoAIClient::parseHTTPError(int statusCode, const QByteArray&
         return {appBudgetExceeded, {.message = message, .app = LenientJson::firstText({body["app"], error["app"]})}};
     }
     const QString words = message && !message->isEmpty() ? *message : !code.isEmpty() ? code : raw;
-    return {httpError, {.statusCode = statusCode, .message = ChatText::firstCharacters(words, 300)}};
+    return {httpError, {.statusCode = statusCode, .message = Platform::firstCharacters(words, 300)}};
 }
 
 VexoAIBalance VexoAIClient::extractBillingBalance(const Http::Headers& headers, const QJsonObject& jsonObject) {

@@ -16,15 +16,14 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
     const QString name = requireMachine(id).name;
     if (settingUpVMIDs.contains(id)) throw m->isSettingUp(name);
     if (!hostCapabilities->qemuImgPath) throw co_await m->presentMissingQEMUAlert(true, name);
-    MutationGuard guard{
+    const MutationGuard guard{
         .actionTitleEN = "Import Disk Image",
         .actionTitleTR = "Disk İmajı İçe Aktarmak",
         .detailEN = "'" + name +
                     "' must be shut down before replacing its primary disk with a converted QCOW2/VHDX/VMDK/VDI image.",
         .detailTR = "Birincil diski dönüştürülmüş QCOW2/VHDX/VMDK/VDI imajıyla değiştirmeden önce '" + name +
                     "' kapatılmalıdır."};
-    guard.blockHibernated = false; // saved memory goes only once everything else is settled
-    co_await guardMutationAllowed(id, guard);
+    co_await m->ensureStopped(id, guard);
     QStringList kinds{"qcow2", "vhdx", "vmdk", "vdi"};
     if (m->isUnfinished(id)) kinds += {"img", "raw"}; // which a creation takes as well
     const QString source = co_await work().chooseFile({.extensions = kinds});
@@ -38,7 +37,6 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
     const QString file = QFileInfo(source).fileName();
     co_await m->confirmReplacingDisk(id, file);
     co_await authorizeLockedVMIfNeeded(id, "Replace the disk of", "Diski Değiştir");
-    guard.blockHibernated = true;
     co_await guardMutationAllowed(id, guard); // it may have run while the questions stood
 
     const auto convert = [source, tool = hostCapabilities->qemuImgPath](

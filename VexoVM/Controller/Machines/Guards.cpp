@@ -50,6 +50,11 @@ static VMStudioViewModel::SavedMemoryQuestion usualSavedMemoryQuestion(const QSt
                                      "' makinesini açıp kapatabilir veya kayıtlı RAM'i temizleyebilirsiniz.")};
 }
 
+QCoro::Task<> VMStudioViewModel::Private::ensureStopped(QUuid id, MutationGuard guard) {
+    guard.blockHibernated = false;
+    co_await ensureAtRest(id, guard);
+}
+
 QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard guard) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const QString name = machine.name, detail = vexoText(guard.detailEN, guard.detailTR);

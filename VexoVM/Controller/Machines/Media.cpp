@@ -4,16 +4,13 @@
 
 Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
     const VMMachineSpec current = requireMachine(id);
-    MutationGuard guard{
+    const MutationGuard guard{
         .actionTitleEN = "Attach Boot ISO",
         .actionTitleTR = "Boot ISO Bağlamak",
         .detailEN = QStringLiteral("'%1' must be shut down before changing its boot ISO media.").arg(current.name),
         .detailTR = QStringLiteral("Boot ISO medyasını değiştirmeden önce '%1' kapatılmalıdır.").arg(current.name)};
-    // Saved memory goes only for an image that was really chosen.
-    guard.blockHibernated = false;
-    co_await guardMutationAllowed(id, guard);
+    co_await m->ensureStopped(id, guard);
     const QString path = co_await work().chooseFile({.extensions = {"iso", "img", "dmg"}});
-    guard.blockHibernated = true;
     co_await guardMutationAllowed(id, guard);
     updateMachine(id, [&](VMMachineSpec& machine) {
         machine.giveUpPendingImage();
