@@ -1,12 +1,23 @@
 #pragma once
 #include <QString>
+#include <QTextBoundaryFinder>
 #include <limits>
 
 namespace Platform {
 
 // Characters as a reader counts them: no letter is parted from its accent. The names of files also have a limit in
 // bytes of UTF-8.
-QString firstCharacters(const QString& text, qsizetype most,
-                        qsizetype mostBytes = std::numeric_limits<qsizetype>::max());
+inline QString firstCharacters(const QString& text, qsizetype most,
+                               qsizetype mostBytes = std::numeric_limits<qsizetype>::max()) {
+    if (text.size() <= most && text.size() <= mostBytes / 3) return text;
+    QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, text);
+    qsizetype end = 0, bytes = 0;
+    while (most-- > 0 && characters.toNextBoundary() > 0) {
+        bytes += QStringView(text).sliced(end, characters.position() - end).toUtf8().size();
+        if (bytes > mostBytes) break;
+        end = characters.position();
+    }
+    return text.left(end);
+}
 
 } // namespace Platform
