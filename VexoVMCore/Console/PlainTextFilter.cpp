@@ -1,7 +1,7 @@
 #include "VexoVMCore/Console/PlainTextFilter.h"
 
 static constexpr QChar escape(0x1B), bell(0x07), carriageReturn(u'\r'), lineFeed(u'\n');
-// A command (ESC ]) that never ends, say because the guest restarted, must not swallow the console for good.
+// One that never ends, say because the guest restarted, must not swallow the console for good, nor our memory.
 static constexpr qsizetype longestSequence = 4096;
 
 void PlainTextFilter::append(QByteArrayView bytes, QString& plain) {
@@ -35,6 +35,7 @@ void PlainTextFilter::append(QStringView text, QString& plain) {
 bool PlainTextFilter::continuesSequence(QChar c) {
     const auto within = [&](char16_t first, char16_t last) { return c >= first && c <= last; };
     const auto next = [&](State state) {
+        if (state != State::text && m_held.size() >= longestSequence) return false;
         m_state = state;
         state == State::text ? m_held.truncate(0) : void(m_held.append(c));
         return true;
@@ -50,7 +51,7 @@ bool PlainTextFilter::continuesSequence(QChar c) {
     case State::command:
         if (c == bell) return next(State::text);
         if (c == escape) return next(State::commandEscape);
-        return m_held.size() < longestSequence && next(State::command);
+        return next(State::command);
     case State::commandEscape: return c == u'\\' && next(State::text);
     }
     return false;

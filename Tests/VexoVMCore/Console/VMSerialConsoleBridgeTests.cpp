@@ -55,11 +55,13 @@ TEST(PlainText, IsTheSameWhereverTheBytesAreCut) {
     }
 }
 
-TEST(PlainText, ACommandWithoutEndSwallowsLittle) {
-    PlainTextFilter filter;
-    QString plain;
-    filter.append(QByteArray("\x1B]0;") + QByteArray(10000, 'x'), plain);
-    EXPECT_GT(plain.size(), 5000);
+TEST(PlainText, ASequenceWithoutEndSwallowsLittle) {
+    for (const char* start : {"\x1B]0;x", "\x1B[1", "\x1B[1 "}) {
+        PlainTextFilter filter;
+        QString plain;
+        filter.append(start + QByteArray(10000, start[strlen(start) - 1]), plain);
+        EXPECT_GT(plain.size(), 5000) << start + 1;
+    }
 }
 
 TEST(SerialConsole, AnnouncesABurstOnceAndWhole) {
