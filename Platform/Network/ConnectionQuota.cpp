@@ -10,7 +10,8 @@ std::shared_ptr<void> ConnectionQuota::admit(const Descriptor& client) {
     const QHostAddress address(reinterpret_cast<const sockaddr*>(&peer));
 
     const std::lock_guard guard(m_lock);
-    if (m_inAll >= m_limits.inAll || m_byAddress.value(address) >= m_limits.ofOneAddress) return {};
+    const int free = m_limits.inAll - m_inAll, mine = m_byAddress.value(address);
+    if (mine >= std::min(free, m_limits.ofOneAddress)) return {};
     ++m_inAll;
     ++m_byAddress[address];
     return {this, [self = shared_from_this(), address](void*) {

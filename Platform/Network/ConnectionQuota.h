@@ -7,8 +7,8 @@
 
 namespace Platform {
 
-// Keeps strangers from using up the descriptors that disks and consoles need too, and one of them from taking all
-// that a server has. For any thread.
+// Keeps strangers from using up the descriptors that disks and consoles need too, and a few of them from taking all
+// that a server has: each may hold as many as it leaves free. For any thread.
 class ConnectionQuota : public std::enable_shared_from_this<ConnectionQuota> {
 public:
     struct Limits {

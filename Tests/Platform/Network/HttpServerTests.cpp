@@ -178,6 +178,7 @@ TEST_F(HttpServer, NobodyTakesAllConnections) {
     EXPECT_FALSE(isServed(connectFrom(3)));
     EXPECT_TRUE(isServed(third));
     first.close();
+    second.close();
     EXPECT_TRUE(eventually([&] { return isServed(connectFrom(1)); }));
 }
 

@@ -92,12 +92,14 @@ TEST_F(Bridge, AnotherUserOfThisComputerGetsNothingForAToken) {
     EXPECT_EQ(shell("setpriv --reuid 65534 --clear-groups " + inbox), R"({"error":"unauthorized"})");
 }
 
-TEST_F(Bridge, ASilentGuestKeepsNoOtherOut) {
+TEST_F(Bridge, SilentGuestsKeepNoOtherOut) {
     EXPECT_EQ(shell(R"sh(python3 -c "
-import os, socket, subprocess
+import os, resource, socket, subprocess
+resource.setrlimit(resource.RLIMIT_NOFILE, (4096, 4096))
 url = os.environ['URL']
 port = int(url.split(':')[-1])
-silent = [socket.create_connection(('127.0.0.1', port), source_address=('127.64.0.9', 0)) for _ in range(300)]
+silent = [socket.create_connection(('127.0.0.1', port), source_address=('127.64.0.%d' % guest, 0))
+          for guest in range(1, 7) for _ in range(300)]
 subprocess.run(['curl', '-s', '--noproxy', '*', url + '/v1/inbox?token=' + os.environ['TOKEN']])")sh"),
               R"({"items":[]})");
 }
