@@ -20,15 +20,20 @@ void VMStudioViewModel::showSection(VMStudioSection section) {
     }
 }
 
-// A link may stand on any web page, also on a guest's, and browsers offer to follow all such links from then on.
-static QCoro::Task<> confirmLink(VMStudioViewModel& studio, QString question, QString subject, QString action) {
+QCoro::Task<> VMStudioViewModel::Private::confirmLink(QString question, QString subject, QString action) {
     // Invisible signs could make it look like something else.
-    const auto isUnseen = [](QChar c) {
+    subject.removeIf([](QChar c) {
         return c.category() == QChar::Other_Control || c.category() == QChar::Other_Format ||
                c.category() == QChar::Separator_Line || c.category() == QChar::Separator_Paragraph;
-    };
+    });
+    if (isAskingAboutLink) {
+        studio.logger.warn("A link was dropped, since another one is being asked about: " + subject.left(200), "links");
+        throw Declined();
+    }
+    isAskingAboutLink = true;
+    const auto answered = atExit([this] { isAskingAboutLink = false; });
     co_await studio.confirmLoss(question,
-                                subject.removeIf(isUnseen) + "\n\n" +
+                                subject + "\n\n" +
                                     vexoText("A link or another program asks for this. Cancel if it wasn't you.",
                                              "Bunu bir bağlantı veya başka bir program istiyor. Siz istemediyseniz "
                                              "vazgeçin."),
@@ -78,8 +83,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case pullOCI:
         show(VMStudioSection::templates);
-        co_await confirmLink(
-            *this,
+        co_await m->confirmLink(
             vexoText("Download this image and make a machine of it?", "Bu imaj indirilip bir makine oluşturulsun mu?"),
             command.reference, vexoText("Download", "İndir"));
         co_return co_await images().pullTartOCIImage(command.reference, command.newName, true);
@@ -87,8 +91,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case torAction:
         if (const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
             machine && VMStudioTor::endsRouting(command.torAction))
-            co_await confirmLink(
-                *this,
+            co_await m->confirmLink(
                 vexoText("Let '" + machine->name + "' go online without Tor?",
                          "'" + machine->name + "' Tor olmadan internete çıksın mı?"),
                 vexoText("Websites would see your own address.", "Web siteleri kendi adresinizi görür."),
@@ -129,8 +132,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case dropFile: {
         selectedMachineID = id;
         const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
-        co_await confirmLink(
-            *this,
+        co_await m->confirmLink(
             vexoText("Send this to '" + machine->name + "'?", "Bu, '" + machine->name + "' makinesine gönderilsin mi?"),
             path, vexoText("Send", "Gönder"));
         co_return co_await guests().transferDroppedFilesToGuest(id, {path});
@@ -180,8 +182,8 @@ bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != Op
 Operation VMStudioViewModel::openFromOutside(QString path, bool byLink) {
     // The wizard asks by itself what becomes of an image that a person has opened.
     if (byLink || kindOf(path) != OpenedFile::image)
-        co_await confirmLink(*this, vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
-                             co_await Platform::inBackground(destinationOf, path), vexoText("Import", "İçe Aktar"));
+        co_await m->confirmLink(vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
+                                co_await Platform::inBackground(destinationOf, path), vexoText("Import", "İçe Aktar"));
     co_return co_await openFile(path, byLink);
 }
 

@@ -32,11 +32,16 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void guestHasAddress(const QUuid& id, const QString& address);
     void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
 
+    // For a link, which may stand on any web page, also on a guest's: browsers offer to follow all such links from then
+    // on. One question at a time, since a page follows links faster than a person reads.
+    QCoro::Task<> confirmLink(QString question, QString subject, QString action);
+    bool isAskingAboutLink = false;
+
     // The regular look at the host and the guests.
     QTimer pollTimer;
     QElapsedTimer sinceReclaim;
     bool isShowingHost() const; // somebody looks at the host's figures
-    std::optional<Platform::Observation> hostIsLookedAt;
+    std::optional<Platform::Observation> hostIsLookedAt, guestsMayWrite;
     void pollAtOnce();
     void waitForNextPoll();
     QCoro::Task<> pollAndWait();
@@ -79,7 +84,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     // Creating.
     bool isUnfinished(const QUuid& id) const;
-    QCoro::Task<bool> completeSetup(QUuid id); // whether the machine is to boot then
+    QCoro::Task<bool> completeSetup(QUuid id);                  // whether the machine is to boot then
     QCoro::Task<> confirmReplacingDisk(QUuid id, QString file); // unless nothing was ever written to it
     Declined isSettingUp(const QString& name) const;
     Operation importDisk(QUuid id, QString source);

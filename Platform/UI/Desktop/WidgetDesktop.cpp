@@ -6,6 +6,7 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Layout.h"
 #include "Platform/UI/Root.h"
+#include "Platform/UI/Scroll.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include <QApplication>
 #include <QClipboard>
@@ -57,6 +58,13 @@ int defaultButtonOf(const Alert& alert) {
     const auto marked =
         std::find_if(alert.buttons.begin(), alert.buttons.end(), std::mem_fn(&Alert::Button::isDefault));
     return marked == alert.buttons.end() ? 0 : int(marked - alert.buttons.begin());
+}
+
+// A text may hold what a stranger has written, and mustn't push the buttons out of the screen.
+View withinLines(int lines, const QString& text, const View& shown) {
+    constexpr int charactersInLine = 55, lineHeight = 18;
+    const bool fits = text.size() / charactersInLine + text.count(u'\n') < lines;
+    return fits ? shown : Scroll(shown.fillWidth(Leading)).height(lines * lineHeight);
 }
 
 // A window of its own in front of another, with one answer.
@@ -148,12 +156,12 @@ private:
                            Column(
                                10, Leading,
                                {
-                                   Text(alert->message).font(14, QFont::DemiBold),
+                                   withinLines(6, alert->message, Text(alert->message).font(14, QFont::DemiBold)),
                                    when(!alert->information.isEmpty(),
                                         [&] {
-                                            return Text(alert->information)
-                                                .font(12.5)
-                                                .foreground(faded(Qt::white, 0.72));
+                                            return withinLines(
+                                                20, alert->information,
+                                                Text(alert->information).font(12.5).foreground(faded(Qt::white, 0.72)));
                                         }),
                                    when(alert->field.has_value(),
                                         [&] {

@@ -123,6 +123,14 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
     }
     EXPECT_FALSE(*studio->isCreationSheetPresented);
     EXPECT_EQ(studio->machines->size(), 1);
+
+    const auto asked = studio.desktop.alerts.size();
+    studio.desktop.whileAsking = [&] { // the page's next links
+        for (const auto& c : cases)
+            EXPECT_FALSE(studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(c.link)))));
+    };
+    follow(cases[2].link);
+    EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
 }
 
 TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {

@@ -71,6 +71,17 @@ TEST(WidgetDesktop, APanelOutlastsTheQuestionBeforeItAndAnswersWhenItIsTakenAway
     EXPECT_EQ(await(std::move(chosen)), std::nullopt);
 }
 
+TEST(WidgetDesktop, ALongTextLeavesTheButtonsInSight) {
+    Alert alert = rename;
+    alert.message += QString(3000, u'a');
+    alert.information = QStringLiteral("safe ").repeated(900);
+    Question question(alert);
+    ASSERT_TRUE(question.window);
+    if (qEnvironmentVariableIsSet("PICTURES"))
+        question.window->grab().save(qEnvironmentVariable("PICTURES") + "/long-alert.png");
+    EXPECT_LT(question.window->height(), 720);
+}
+
 TEST(WidgetDesktop, ClosingAQuestionCancelsIt) {
     Question question(rename);
     ASSERT_TRUE(question.window);
