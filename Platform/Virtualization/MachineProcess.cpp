@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/MachineProcess.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SharedFolderDevice.h"
 #include "Platform/Virtualization/SocketPair.h"
@@ -107,6 +108,11 @@ QCoro::Task<> MachineProcess::unplug(QString device, std::chrono::milliseconds l
 }
 
 QCoro::Task<> MachineProcess::plugImage(QString name, MachineDisk disk) {
+    std::optional<GuestGround::Found> found; // until QEMU has it open
+    if (!disk.isFolder) {
+        found = co_await inBackground([path = disk.source] { return GuestGround::Found(path); });
+        disk.source = found->path();
+    }
     const bool isOptical = co_await inBackground(MachineArguments::isOptical, disk);
     co_await command(u"blockdev-add"_s, MachineArguments::blockNode(disk, name));
     if (const Failure failure = co_await Failure::of(plugDrive(name, isOptical))) {

@@ -1,4 +1,6 @@
 #include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Foundation/Error.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include <QFile>
 #include <dirent.h>
 #include <fcntl.h>
@@ -71,6 +73,21 @@ struct stat rootStatus() {
     return status;
 }
 
+// What the system lists of a folder.
+const dirent64& first(QByteArrayView records) { return *reinterpret_cast<const dirent64*>(records.data()); }
+
+// The same for a folder that exists in the guest only.
+QByteArray record(const QByteArray& name, qsizetype next) {
+    QByteArray bytes((offsetof(dirent64, d_name) + size_t(name.size()) + alignof(dirent64)) & ~(alignof(dirent64) - 1),
+                     '\0');
+    auto& record = *reinterpret_cast<dirent64*>(bytes.data());
+    record.d_off = next;
+    record.d_reclen = quint16(bytes.size());
+    record.d_type = DT_DIR;
+    memcpy(record.d_name, name.constData(), size_t(name.size()));
+    return bytes;
+}
+
 QByteArray procPath(const Descriptor& descriptor) { return "/proc/self/fd/" + QByteArray::number(descriptor.get()); }
 
 } // namespace
@@ -107,9 +124,14 @@ private:
 void SharedFileSystem::setFolders(const QList<SharedFolder>& folders) {
     std::vector<std::shared_ptr<Folder>> next;
     for (const SharedFolder& folder : folders) {
-        Descriptor root(::open(QFile::encodeName(folder.path).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-        if (root && isPlain(folder.name.toUtf8()))
-            next.push_back(std::make_shared<Folder>(Folder{folder.name, std::move(root), folder.readOnly}));
+        if (!isPlain(folder.name.toUtf8())) continue;
+        try {
+            const Descriptor found = GuestGround::find(folder.path);
+            Descriptor root(::openat(found.get(), ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+            if (root) next.push_back(std::make_shared<Folder>(Folder{folder.name, std::move(root), folder.readOnly}));
+        } catch (const Error& error) {
+            qWarning("A folder isn't shared: %s", error.what());
+        }
     }
     const std::lock_guard guard(m_lock);
     for (const auto& folder : m_folders) folder->removed = true;
@@ -384,8 +406,9 @@ void SharedFileSystem::detach(quint64 parent, const QByteArray& name) {
     m_byName.erase(found);
 }
 
-// Finds a name, and gives it a number that the guest keeps until it forgets it.
-fuse_entry_out SharedFileSystem::enter(quint64 parent, const QByteArray& name) {
+// Finds a name, and gives it a number that the guest keeps until it forgets it. Whoever asks for many names of a folder
+// has that one open.
+fuse_entry_out SharedFileSystem::enter(quint64 parent, const QByteArray& name, const Descriptor* opened) {
     struct stat status {};
     std::shared_ptr<Folder> folder;
     if (parent == FUSE_ROOT_ID) {
@@ -395,7 +418,9 @@ fuse_entry_out SharedFileSystem::enter(quint64 parent, const QByteArray& name) {
         checked(::fstat(folder->root.get(), &status));
     } else {
         folder = node(parent).folder;
-        if (::fstatat(reachFolder(parent, false).get(), name.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
+        const Descriptor reached = opened ? Descriptor() : reachFolder(parent, false);
+        const int in = opened ? opened->get() : reached.get();
+        if (::fstatat(in, name.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
             const int problem = errno;
             detach(parent, name);
             throw Refusal{problem};
@@ -570,8 +595,7 @@ QByteArray SharedFileSystem::link(quint64 number, quint64 parent, const QByteArr
 QByteArray SharedFileSystem::openFolder(quint64 number) {
     Handle opened{.node = number};
     if (number == FUSE_ROOT_ID) {
-        for (const auto& folder : m_folders)
-            opened.entries.push_back({folder->name.toUtf8(), 0, DT_DIR, opened.entries.size() + 1});
+        for (const auto& folder : m_folders) opened.records += record(folder->name.toUtf8(), opened.records.size() + 1);
     } else {
         opened.folder = node(number).folder;
         opened.file = reach(number, O_RDONLY | O_DIRECTORY);
@@ -581,53 +605,53 @@ QByteArray SharedFileSystem::openFolder(quint64 number) {
 
 // Reads on only when the guest is through with what was read: it may come back to any of that after it has deleted
 // some, and not every file system finds the place again.
-std::vector<SharedFileSystem::Entry>::iterator SharedFileSystem::entriesFrom(Handle& handle, quint64 place) {
-    auto& entries = handle.entries;
-    if (place == handle.place && !entries.empty()) return entries.begin();
-    const auto before = std::ranges::find(entries, place, &Entry::next);
-    if (before != entries.end() && (before + 1 != entries.end() || !handle.file)) return before + 1;
-    if (!handle.file) return entries.end();
+QByteArrayView SharedFileSystem::recordsFrom(Handle& handle, quint64 place) {
+    if (place == handle.place && !handle.records.isEmpty()) return handle.records;
+    for (QByteArrayView left = handle.records; !left.isEmpty();) {
+        const dirent64& record = first(left);
+        left = left.sliced(record.d_reclen);
+        if (quint64(record.d_off) == place && (!left.isEmpty() || !handle.file)) return left;
+    }
+    if (!handle.file) return {};
 
     checked(::lseek(handle.file.get(), off_t(place), SEEK_SET));
-    entries.clear();
     handle.place = place;
-    alignas(dirent64) char records[8192]; // as much for each open folder, however large that is
-    const auto size = checked(::syscall(SYS_getdents64, handle.file.get(), records, sizeof records));
-    for (long at = 0; at < size;) {
-        const auto& record = *reinterpret_cast<const dirent64*>(records + at);
-        entries.push_back({record.d_name, record.d_ino, record.d_type, quint64(record.d_off)});
-        at += record.d_reclen;
-    }
-    return entries.begin();
+    handle.records.resize(8192); // as much for each open folder, however large that is
+    const auto size = ::syscall(SYS_getdents64, handle.file.get(), handle.records.data(), handle.records.size());
+    handle.records.truncate(std::max(size, 0l));
+    checked(size);
+    return handle.records;
 }
 
 QByteArray SharedFileSystem::list(quint64 number, quint64 place, qsizetype size, bool withAttributes) {
     Handle& folder = handle(number);
+    const qsizetype header = qsizetype(withAttributes ? sizeof(fuse_entry_out) : 0) + FUSE_NAME_OFFSET;
     QByteArray listed;
+    listed.reserve(size);
     while (listed.isEmpty()) { // such an answer would be the folder's end
-        auto entry = entriesFrom(folder, place);
-        if (entry == folder.entries.end()) break;
-        for (; entry != folder.entries.end(); place = entry->next, ++entry) {
-            if (!isPlain(entry->name)) continue;
-            const qsizetype header = qsizetype(withAttributes ? sizeof(fuse_entry_out) : 0) + FUSE_NAME_OFFSET;
-            const qsizetype length = qsizetype(FUSE_DIRENT_ALIGN(size_t(header + entry->name.size())));
-            if (listed.size() + length > size) return listed;
-            const qsizetype start = listed.size();
+        QByteArrayView left = recordsFrom(folder, place);
+        if (left.isEmpty()) break;
+        while (!left.isEmpty()) {
+            const dirent64& entry = first(left);
+            const QByteArrayView name(entry.d_name);
+            const qsizetype start = listed.size(), length = qsizetype(FUSE_DIRENT_ALIGN(size_t(header + name.size())));
+            if (start + length > size) return listed;
+            left = left.sliced(entry.d_reclen);
+            place = quint64(entry.d_off);
+            if (name == "." || name == "..") continue;
             if (withAttributes) {
-                fuse_entry_out attributes{};
                 try {
-                    attributes = enter(folder.node, entry->name);
+                    listed += bytes(enter(folder.node, name.toByteArray(), folder.file ? &folder.file : nullptr));
                 } catch (const Refusal&) {
                     continue; // deleted meanwhile
                 }
-                listed += bytes(attributes);
             }
-            const fuse_dirent record{.ino = entry->inode ? entry->inode : ~0ull,
-                                     .off = entry->next,
-                                     .namelen = quint32(entry->name.size()),
-                                     .type = entry->type};
+            const fuse_dirent record{.ino = entry.d_ino ? entry.d_ino : ~0ull,
+                                     .off = place,
+                                     .namelen = quint32(name.size()),
+                                     .type = entry.d_type};
             listed.append(reinterpret_cast<const char*>(&record), FUSE_NAME_OFFSET);
-            listed += entry->name;
+            listed += name;
             listed.append(start + length - listed.size(), '\0');
         }
     }

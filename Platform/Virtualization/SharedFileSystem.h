@@ -20,7 +20,8 @@ namespace Platform {
 // are ours, and what the guest makes is ours.
 class SharedFileSystem {
 public:
-    // Takes effect at once, also for what is open. A folder that isn't there is left out.
+    // Takes effect at once, also for what is open. A folder that isn't there, or that a guest has led elsewhere, is
+    // left out.
     void setFolders(const QList<SharedFolder>& folders);
 
     // Answers one request in at most `room` bytes; an empty answer is none.
@@ -47,18 +48,12 @@ private:
         quint64 children = 0; // known ones need the way to them
         bool gone = false;    // deleted, or replaced by another of its name
     };
-    struct Entry {
-        QByteArray name;
-        quint64 inode = 0;
-        quint32 type = 0;
-        quint64 next = 0; // the place in the listing behind it
-    };
     struct Handle {
         std::shared_ptr<Folder> folder;
         quint64 node = 0;
         Descriptor file; // or folder, but for the one that holds all shared ones
         quint64 place = 0;
-        std::vector<Entry> entries; // of a folder, from that place on
+        QByteArray records; // of a folder, as the system lists it from that place on
     };
     class Arguments;
     using Key = std::pair<quint64, QByteArray>;
@@ -67,7 +62,7 @@ private:
     void forgetAll();
     QByteArray begin(Arguments& arguments);
     QByteArray lookUp(quint64 parent, const QByteArray& name);
-    fuse_entry_out enter(quint64 parent, const QByteArray& name);
+    fuse_entry_out enter(quint64 parent, const QByteArray& name, const Descriptor* opened = nullptr);
     void forget(quint64 number, quint64 count);
     void dropUnused(quint64 number);
     QByteArray attributes(quint64 number, const Handle* handle);
@@ -81,7 +76,7 @@ private:
     QByteArray link(quint64 number, quint64 parent, const QByteArray& name);
     QByteArray openFolder(quint64 number);
     QByteArray list(quint64 handle, quint64 place, qsizetype size, bool withAttributes);
-    static std::vector<Entry>::iterator entriesFrom(Handle& handle, quint64 place);
+    static QByteArrayView recordsFrom(Handle& handle, quint64 place);
 
     Node& node(quint64 number);
     Handle& handle(quint64 number);

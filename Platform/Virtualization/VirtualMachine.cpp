@@ -1,6 +1,7 @@
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/GuestDisplay.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/MachineProcess.h"
 #include "Platform/Virtualization/SavedState.h"
@@ -75,6 +76,26 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootAfresh() {
     co_return losses;
 }
 
+namespace {
+// What QEMU is to read, where no guest can put something else in its place before QEMU has it open.
+struct Images {
+    MachineConfiguration configuration; // which names them
+    std::vector<GuestGround::Found> found;
+};
+} // namespace
+
+static Images findImages(const MachineConfiguration& configuration) {
+    Images images{configuration, {}};
+    const auto find = [&](QString& path) { path = images.found.emplace_back(path).path(); };
+    for (MachineDisk& disk : images.configuration.disks)
+        if (disk.readOnly && !disk.isRemote() && !disk.standIn) find(disk.source);
+    if (auto& kernel = images.configuration.kernel) {
+        find(kernel->path);
+        if (!kernel->initialRAMDisk.isEmpty()) find(kernel->initialRAMDisk);
+    }
+    return images;
+}
+
 // Leaves a process whose guest waits for its first instruction, or for its saved memory.
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration configuration,
                                                            std::optional<SavedState> saved) {
@@ -83,9 +104,11 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
         if (!configuration.kernel) Firmware::makeVariables(configuration.firmwareVariables, configuration.architecture);
         return SavedState::describe(configuration);
     }));
+    const Images images = co_await inBackground(findImages, configuration);
     if (m_stopAsked) throw VirtualMachineError(translated("The virtual machine was stopped while it started."));
 
-    const Process process = std::make_shared<MachineProcess>(configuration, saved ? saved->guestAddress : QString());
+    const Process process =
+        std::make_shared<MachineProcess>(images.configuration, saved ? saved->guestAddress : QString());
     m_process = process;
     m_images.clear();
     m_hasClipboard = false;

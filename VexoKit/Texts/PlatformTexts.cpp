@@ -43,6 +43,9 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"The guest's memory could not be transferred: %1", "Misafirin belleği aktarılamadı: %1"},
         {"This QEMU can't wall its guest off. Install your distribution's package.",
          "Bu QEMU misafirini diğer makinelerden ayrı tutamıyor. Dağıtımınızınkini kurun."},
+        {"A link leads there out of a folder that guests can change. Choose the place itself, or remove the link.",
+         "Oraya, misafirlerin değiştirebildiği bir klasörden çıkan bir bağlantı götürüyor. Yerin kendisini seçin ya da "
+         "bağlantıyı kaldırın."},
         {"The guest's firmware doesn't start.", "Misafirin bellenimi başlamıyor."},
         {"The virtual machine has ended.", "Sanal makine sona erdi."},
         {"The memory could not be transferred.", "Bellek aktarılamadı."},

@@ -1,4 +1,5 @@
 #include "Platform/Desktop/HostPower.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Suite/VexoSuiteCommandBus.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/MovedBundles.h"
@@ -16,6 +17,13 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     stacks = std::move(state.stacks);
     settings = std::move(state.settings);
 
+    m->guestsMayWrite.emplace([this] {
+        QStringList folders;
+        for (const VMMachineSpec& machine : *machines)
+            for (const VMSharedFolder& folder : machine.sharedFolders)
+                if (!folder.readOnly) folders << folder.hostPath;
+        Platform::GuestGround::set(folders);
+    });
     m->createCapabilities();
     m->listenToStore();
     m->listenToEngines();

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Emulation/QEMUSession.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/FolderForGuest.h"
@@ -13,23 +14,24 @@ namespace {
 // What only the disks can say of a run.
 struct LaunchPlan {
     QStringList arguments, refusedFolders, missingDisks;
+    std::vector<GuestGround::Found> discs; // until QEMU has them open
     std::shared_ptr<QTemporaryDir> sharedFolder;
     Acceleration acceleration = Acceleration::none;
 };
 
 // The first that exists and fits: such a machine takes only one.
 void shareFolder(LaunchPlan& plan, VMMachineSpec& machine, const QString& storageRoot, const std::stop_token& stop) {
-    for (const VMSharedFolder& folder : std::exchange(machine.sharedFolders, {})) {
-        if (!QFile::exists(folder.hostPath)) continue;
+    for (const SharedFolder& folder :
+         VZConfigurationBuilder::buildSharedDirectoryMap(std::exchange(machine.sharedFolders, {}))) {
         try {
-            plan.sharedFolder = folderForGuest(folder.hostPath, storageRoot, stop);
+            plan.sharedFolder = folderForGuest(folder.path, storageRoot, stop);
             machine.sharedFolders = {{.hostPath = plan.sharedFolder->path()}};
             return;
         } catch (const Error& error) {
             if (stop.stop_requested()) return;
-            qWarning("%s isn't shared: %s", qUtf8Printable(folder.hostPath), error.what());
+            qWarning("%s isn't shared: %s", qUtf8Printable(folder.path), error.what());
         }
-        plan.refusedFolders += folder.hostPath;
+        plan.refusedFolders += folder.path;
     }
 }
 
@@ -37,6 +39,8 @@ LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOpt
     LaunchPlan plan;
     plan.missingDisks = VZConfigurationBuilder::dropAbsentDisks(machine);
     shareFolder(plan, machine, QFileInfo(machine.bundlePath).path(), stop);
+    for (std::optional<QString>* disc : {&machine.isoInstallerPath, &machine.cloudInitSeedISOPath})
+        if (*disc && !(*disc)->isEmpty()) *disc = plan.discs.emplace_back(**disc).path();
     plan.acceleration = MachineLimits::acceleration(GuestArchitecture::x86_64);
     options.accelerated = plan.acceleration == Acceleration::available;
     if (machine.enableAudio) options.soundDriver = HostSound::driver();

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QRegularExpression>
@@ -17,6 +18,7 @@ using namespace Qt::StringLiterals;
 using FileTree::Content;
 using FileTree::Place;
 using Platform::Descriptor;
+namespace GuestGround = Platform::GuestGround;
 using Platform::Files::Error;
 
 QString sanitizeFilename(const QString& text) {
@@ -47,27 +49,28 @@ QString freeName(const QString& name, const QStringList& taken) {
     return numbered(name, number);
 }
 
-// With `resolve`, a link on the way is none to follow.
-static Descriptor openFolder(const QString& path, quint64 resolve = 0) {
-    open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = resolve};
+// Follows no link on the way.
+static Descriptor openFolder(const QString& path) {
+    open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
     Descriptor folder(int(::syscall(SYS_openat2, AT_FDCWD, QFile::encodeName(path).constData(), &how, sizeof how)));
     if (!folder) throw Error(path, qt_error_string());
     return folder;
 }
 
+static QString pathOf(int descriptor) { return QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(descriptor)); }
+
 static void copy(const QString& from, const Place& to, Content content) {
-    const QFileInfo source(QFileInfo(from).canonicalFilePath()); // a link that was picked stands for its target
-    if (source.filePath().isEmpty()) throw Error(from, qt_error_string(ENOENT));
-    const QString target = QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(to.folder));
+    const QFileInfo source(pathOf(GuestGround::find(from).get())); // a link that was picked stands for its target
+    const QString target = pathOf(to.folder);
     if ((target + u'/').startsWith(source.filePath() + u'/'))
         throw Error(from, vexoText("A folder can't be copied into itself.", "Bir klasör kendi içine kopyalanamaz."));
-    const Descriptor folder = openFolder(source.path(), RESOLVE_NO_SYMLINKS);
+    const Descriptor folder = openFolder(source.path());
     FileTree::copy({folder.get(), QFile::encodeName(source.fileName())}, to, content);
 }
 
 void copy(const QString& from, const QString& to, Content content) {
     const QFileInfo target(to);
-    const Descriptor folder = openFolder(target.path());
+    const Descriptor folder = GuestGround::find(target.path());
     copy(from, {folder.get(), QFile::encodeName(target.fileName())}, content);
 }
 
@@ -86,7 +89,7 @@ int Workplace::removeLinksOut() const { return FileTree::removeLinksOut({AT_FDCW
 
 static Descriptor enter(const GuestFolder& folder) {
     Platform::Files::makeFolder(folder.parent);
-    const Descriptor parent = openFolder(folder.parent);
+    const Descriptor parent = GuestGround::find(folder.parent);
     const QByteArray name = QFile::encodeName(folder.name);
     if (::mkdirat(parent.get(), name.constData(), 0755) != 0 && errno != EEXIST)
         throw Error(folder.path(), qt_error_string());

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -85,7 +86,8 @@ std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QStri
                                               const std::stop_token& stop) {
     const auto copy = std::make_shared<QTemporaryDir>(storageRoot + u'/' + Unrecorded::unfinishedName());
     const auto open = [](const QString& path) {
-        Descriptor descriptor(::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        const Descriptor found = Platform::GuestGround::find(path);
+        Descriptor descriptor(::openat(found.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
         if (!descriptor) throw Platform::Files::Error(path, qt_error_string());
         return descriptor;
     };

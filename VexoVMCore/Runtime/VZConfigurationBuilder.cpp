@@ -1,5 +1,6 @@
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SecureBoot.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
@@ -104,8 +105,8 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.network = MachineNetwork::card(machine);
     const ScanoutSize size = resolvedScanoutPixelSize(machine.displayWidth, machine.displayHeight, machine.retinaHiDPI);
     configuration.display = QSize(int(size.width), int(size.height));
-    if (!machine.seesFolderAsDisk())
-        configuration.share = FolderShare{u"VexoShare"_s, buildSharedDirectoryMap(machine.sharedFolders)};
+    const QList<SharedFolder> folders = buildSharedDirectoryMap(machine.sharedFolders);
+    if (!machine.seesFolderAsDisk()) configuration.share = FolderShare{u"VexoShare"_s, folders};
     configuration.serialConsole = run.serialConsole;
     if (machine.enableAudio) configuration.soundDriver = HostSound::driver();
     configuration.hasLocalTime = machine.guestOS == VMGuestOS::windows;
@@ -155,8 +156,11 @@ QList<MachineDisk> networkDisks(const VMMachineSpec& machine) {
 QList<SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders) {
     QList<SharedFolder> shared;
     const QStringList names = namesInGuest(folders);
-    for (qsizetype i = 0; i < folders.size(); ++i)
-        if (QFileInfo::exists(folders[i].hostPath)) shared.append({names[i], folders[i].hostPath, folders[i].readOnly});
+    for (qsizetype i = 0; i < folders.size(); ++i) {
+        if (!QFileInfo::exists(folders[i].hostPath)) continue;
+        GuestGround::find(folders[i].hostPath);
+        shared.append({names[i], folders[i].hostPath, folders[i].readOnly});
+    }
     return shared;
 }
 

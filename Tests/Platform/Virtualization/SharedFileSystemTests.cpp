@@ -1,3 +1,4 @@
+#include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/SharedFileSystem.h"
 #include "Tests/Platform/Virtualization/FolderDevicePeer.h"
 #include <QDir>
@@ -148,6 +149,24 @@ TEST_F(SharedFileSystemTest, aFolderNoLongerSharedIsClosedAtOnce) {
     find(folder, "file");
     EXPECT_EQ(error, ESTALE);
     EXPECT_EQ(contents(kept), "host's");
+}
+
+// Who shares a folder above another one can put a link in that one's place, also for the next start.
+TEST_F(SharedFileSystemTest, aGuestCannotLeadOtherSharesElsewhere) {
+    QDir(host.path()).mkdir(u"open/inner"_s);
+    QFile::link(host.filePath(u"open"_s), host.filePath(u"persons-way"_s));
+    QFile::link(u"inner"_s, host.filePath(u"open/short"_s));
+    const auto isShared = [&](const char* path) {
+        files.setFolders({{u"other"_s, host.filePath(QString::fromLatin1(path)), false}});
+        return find(FUSE_ROOT_ID, "other") != 0;
+    };
+    EXPECT_TRUE(isShared("open/way"));
+    GuestGround::set({host.filePath(u"open"_s)});
+    const auto forgotten = qScopeGuard([] { GuestGround::set({}); });
+    for (const char* path : {"open", "open/inner", "open/short", "persons-way", "persons-way/inner", "secret"})
+        EXPECT_TRUE(isShared(path)) << path;
+    for (const char* path : {"open/way", "persons-way/way", "open/link", "open/nothing"})
+        EXPECT_FALSE(isShared(path)) << path;
 }
 
 TEST_F(SharedFileSystemTest, requestsCutShortAreRefused) {

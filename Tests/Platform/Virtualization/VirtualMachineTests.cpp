@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Enum.h"
 #include "Platform/Network/HttpServer.h"
 #include "Platform/Virtualization/GuestDisplay.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
@@ -198,6 +199,17 @@ TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
     EXPECT_EQ(failureOf(first->machine->detachImage(name)), QString());
     EXPECT_EQ(first->console.run("sleep 1; ls /dev/sda 2>/dev/null"), "");
     EXPECT_NE(failureOf(first->machine->attachImage({.source = u"/nowhere"_s})), QString());
+
+    // What was a disc in a shared folder leads to a secret now.
+    const QTemporaryDir shared;
+    const QString disc = shared.filePath(u"disc.iso"_s);
+    QFile::link(image.fileName(), disc);
+    GuestGround::set({shared.path()});
+    EXPECT_TRUE(failureOf(first->machine->attachImage({.source = disc})).startsWith(disc));
+    MachineConfiguration withDisc = first->machine->configuration();
+    withDisc.disks = {{.source = disc, .bus = MachineDisk::Bus::usb, .readOnly = true}};
+    EXPECT_TRUE(failureOf(VirtualMachine(withDisc).start()).startsWith(disc));
+    GuestGround::set({});
 
     EXPECT_EQ(failureOf(first->machine->setMemoryTarget(256 << 20)), QString());
     EXPECT_TRUE(waitUntil(

@@ -177,6 +177,21 @@ TEST_F(HandOffs, AnEditorIsSaidToOpenOnlyWhereThereIsOne) {
         Files::read(VMSSHConfigSyncEngine::defaultSSHConfigURL()).contains("HostName 127.0.0.9\n    User root"));
 }
 
+TEST_F(HandOffs, WhatFindsNoWayInWaitsForTheGuestsBrowser) {
+    const QString file = studio.folder.filePath("poem.txt");
+    Files::replace(file, "x");
+    const auto drop = [&] { return studio.request(guests.transferDroppedFilesToGuest(id, {file})); };
+    const auto outcome = drop();
+    ASSERT_TRUE(outcome) << qPrintable(studio.error());
+    EXPECT_TRUE(outcome->text.startsWith("1 item(s) wait for 'Dev Box' to fetch them")) << qPrintable(outcome->text);
+    const auto waiting = guests.guestDropBridge.pendingItems(id);
+    ASSERT_EQ(waiting.size(), 1);
+    EXPECT_EQ(Files::read(waiting[0].stagedPath), "x");
+    EXPECT_TRUE(guests.guestDropBridge.isListening());
+    studio.report(VMRunState::stopped);
+    EXPECT_FALSE(drop()) << "nobody could fetch it";
+}
+
 TEST_F(HandOffs, RemoteDesktopNeedsAnAddressOrAForward) {
     const QString file = studio.machine().bundlePath + "/connect.rdp";
     studio.request(guests.launchWindowsRDP(id));

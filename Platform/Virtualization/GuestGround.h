@@ -1,0 +1,26 @@
+#pragma once
+#include "Platform/Foundation/Descriptor.h"
+#include <QStringList>
+
+// The host's folders in which guests may write. A link in there may be a guest's, placed for somebody on the host to
+// follow. Any thread; it asks the disk.
+namespace Platform::GuestGround {
+
+// All of them, whether or not their guests run: what one has left there stays.
+void set(const QStringList& folders);
+
+// What a path stands for, opened with O_PATH. Links are followed as usual, but none out of such a folder: for that one
+// it throws Files::Error, as for whatever else can't be opened.
+Descriptor find(const QString& path);
+
+// The same for another program to open: while this lives, its path leads to what was found, whatever guests do.
+class Found {
+public:
+    explicit Found(const QString& path) : m_descriptor(find(path)) {}
+    QString path() const;
+
+private:
+    Descriptor m_descriptor;
+};
+
+} // namespace Platform::GuestGround
