@@ -1,6 +1,9 @@
 #include "Platform/Desktop/CompositorConnection.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/RuntimeFolder.h"
 #include "Platform/Foundation/Tasks.h"
+#include <QFile>
+#include <atomic>
 #include <mutex>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -9,15 +12,18 @@
 namespace Platform {
 
 struct CompositorConnection::Link {
-    Descriptor compositor, program;
+    QByteArray usualName; // of the compositor, in the environment
+    QByteArray ours;      // in its place
+    Descriptor takenOver; // a connection that this program was started with
+    Descriptor listener;
     std::mutex lock;
-    bool isGone = false, hasProgramLeft = false;
+    bool isGone = false;
     std::function<void()> gone;
 
     // On the thread that noticed, or in watch() when that came later.
     void tell() {
         const std::lock_guard guard(lock);
-        if (isGone && !hasProgramLeft && gone) onMainThread(std::exchange(gone, nullptr));
+        if (isGone && gone) onMainThread(std::exchange(gone, nullptr));
     }
 };
 
@@ -59,18 +65,47 @@ bool pass(int from, int to) {
     return true;
 }
 
-Descriptor connectToCompositor() {
-    bool isNumber;
-    const int inherited = qEnvironmentVariableIntValue("WAYLAND_SOCKET", &isNumber);
-    if (isNumber) return Descriptor(inherited);
-    const QByteArray name = qgetenv("WAYLAND_DISPLAY");
-    const QByteArray path = name.startsWith('/') ? name : qgetenv("XDG_RUNTIME_DIR") + '/' + name;
+sockaddr_un addressOf(const QByteArray& path) {
     sockaddr_un address{.sun_family = AF_UNIX};
-    if (name.isEmpty() || size_t(path.size()) >= sizeof address.sun_path) return {};
-    std::memcpy(address.sun_path, path.constData(), size_t(path.size()));
+    if (size_t(path.size()) < sizeof address.sun_path)
+        std::memcpy(address.sun_path, path.constData(), size_t(path.size()));
+    return address;
+}
+
+Descriptor connectToCompositor(const QByteArray& name) {
+    if (name.isEmpty()) return {};
+    const sockaddr_un address = addressOf(name.startsWith('/') ? name : qgetenv("XDG_RUNTIME_DIR") + '/' + name);
     Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    const bool isConnected = ::connect(socket.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    const bool isConnected = ::connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
     return isConnected ? std::move(socket) : Descriptor();
+}
+
+Descriptor listenAt(const QByteArray& path) {
+    const sockaddr_un address = addressOf(path);
+    Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const bool listens = ::bind(socket.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+                         ::listen(socket.get(), 8) == 0;
+    return listens ? std::move(socket) : Descriptor();
+}
+
+// A thread for each way: neither may keep the other waiting. The program's end stays open for as long as it wants it.
+void relay(Descriptor program, Descriptor compositor, std::function<void()> compositorHasGone) {
+    struct Ends {
+        Descriptor program, compositor;
+        std::atomic_bool hasProgramLeft = false;
+    };
+    const auto ends = std::make_shared<Ends>(std::move(program), std::move(compositor));
+    std::thread([ends] {
+        while (pass(ends->program.get(), ends->compositor.get())) {
+        }
+        ends->hasProgramLeft = true;
+        ::shutdown(ends->compositor.get(), SHUT_RDWR);
+    }).detach();
+    std::thread([ends, compositorHasGone] {
+        while (pass(ends->compositor.get(), ends->program.get())) {
+        }
+        if (!ends->hasProgramLeft) compositorHasGone();
+    }).detach();
 }
 
 } // namespace
@@ -78,40 +113,47 @@ Descriptor connectToCompositor() {
 CompositorConnection::CompositorConnection() {
     const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
     if (!platform.isEmpty() && !platform.startsWith("wayland")) return;
-    Descriptor compositor = connectToCompositor();
-    int ends[2];
-    if (!compositor || ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return;
-    m_link = std::make_shared<Link>();
-    m_link->compositor = std::move(compositor);
-    m_link->program = Descriptor(ends[0]);
-    qputenv("WAYLAND_SOCKET", QByteArray::number(ends[1]));
+    const auto link = std::make_shared<Link>();
+    link->usualName = qgetenv("WAYLAND_DISPLAY");
+    bool isNumber;
+    const int inherited = qEnvironmentVariableIntValue("WAYLAND_SOCKET", &isNumber);
+    if (isNumber) link->takenOver = Descriptor(inherited);
+    if (!isNumber && !connectToCompositor(link->usualName)) return;
+    const QByteArray ours = QFile::encodeName(runtimeFolder()) + "/compositor-" + QByteArray::number(::getpid());
+    ::unlink(ours.constData()); // of an earlier process with this number
+    link->listener = listenAt(ours);
+    if (!link->listener) return;
+    qunsetenv("WAYLAND_SOCKET");
+    qputenv("WAYLAND_DISPLAY", link->ours = ours);
+    m_link = link;
 
-    // A thread for each way: neither may keep the other waiting.
-    std::thread([link = m_link] {
-        while (pass(link->program.get(), link->compositor.get())) {
+    std::thread([link] {
+        for (;;) {
+            Descriptor program(::accept4(link->listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+            if (!program) return; // it was shut down
+            Descriptor compositor = link->takenOver ? std::move(link->takenOver) : connectToCompositor(link->usualName);
+            if (!compositor) continue;
+            relay(std::move(program), std::move(compositor), [link] {
+                {
+                    const std::lock_guard guard(link->lock);
+                    link->isGone = true;
+                }
+                link->tell();
+            });
         }
-        {
-            const std::lock_guard guard(link->lock);
-            link->hasProgramLeft = true;
-        }
-        ::shutdown(link->compositor.get(), SHUT_RDWR);
     }).detach();
-    std::thread([link = m_link] {
-        while (pass(link->compositor.get(), link->program.get())) {
-        }
-        {
-            const std::lock_guard guard(link->lock);
-            link->isGone = true;
-        }
-        link->tell();
-    }).detach();
+}
+
+CompositorConnection::~CompositorConnection() {
+    if (m_link) ::unlink(m_link->ours.constData());
 }
 
 void CompositorConnection::watch(std::function<void()> gone) {
     if (!m_link) return;
-    // Where Qt has chosen another platform, the connection is still there to be taken.
-    if (const int unused = qEnvironmentVariableIntValue("WAYLAND_SOCKET"); unused > 0) Descriptor(unused).close();
-    qunsetenv("WAYLAND_SOCKET");
+    // Other programs, and whoever asks from now on, find the real one.
+    m_link->usualName.isEmpty() ? qunsetenv("WAYLAND_DISPLAY") : qputenv("WAYLAND_DISPLAY", m_link->usualName);
+    ::unlink(m_link->ours.constData());
+    ::shutdown(m_link->listener.get(), SHUT_RDWR);
     {
         const std::lock_guard guard(m_link->lock);
         m_link->gone = std::move(gone);

@@ -4,14 +4,16 @@
 
 namespace Platform {
 
-// Qt ends a program on the spot when its Wayland compositor goes, as at the end of a session. So Qt is given a
-// connection that passes everything on, and outlives the compositor's. Make this right before the QApplication.
+// Qt ends a program on the spot when its Wayland compositor goes, as at the end of a session. So does GTK, which Qt
+// asks for the look of many desktops. Both are given a compositor of ours, which passes everything on and outlives the
+// real one. Make this right before the QApplication.
 class CompositorConnection {
 public:
     CompositorConnection();
+    ~CompositorConnection();
 
-    // Call it once there is the QApplication. `gone` runs on the main thread, and may take its time: the windows are
-    // still there, but nobody sees them or answers for them.
+    // Call it once there is the QApplication, which has connected to it by then. `gone` runs on the main thread, and
+    // may take its time: the windows are still there, but nobody sees them or answers for them.
     void watch(std::function<void()> gone);
 
 private:

@@ -41,12 +41,21 @@ TEST(CompositorConnection, OutlivesTheCompositor) {
     qputenv("WAYLAND_DISPLAY", path.toUtf8());
     qputenv("QT_QPA_PLATFORM", "wayland");
     Platform::CompositorConnection connection;
-    const Descriptor program(qEnvironmentVariableIntValue("WAYLAND_SOCKET"));
-    qunsetenv("WAYLAND_SOCKET"); // as whoever takes it does
+    ASSERT_TRUE(compositor.waitForNewConnection(5000)); // which only asked whether it is there
+    delete compositor.nextPendingConnection();
+    const auto join = [&] { // as Qt does, and GTK after it
+        QLocalSocket socket;
+        socket.connectToServer(qEnvironmentVariable("WAYLAND_DISPLAY"));
+        EXPECT_TRUE(compositor.waitForNewConnection(5000));
+        return Descriptor(::fcntl(int(socket.socketDescriptor()), F_DUPFD_CLOEXEC, 0));
+    };
+    const Descriptor program = join();
+    const std::unique_ptr<QLocalSocket> peer(compositor.nextPendingConnection());
+    const Descriptor another = join();
     int gone = 0;
     connection.watch([&] { ++gone; });
-    ASSERT_TRUE(compositor.waitForNewConnection(5000));
-    const std::unique_ptr<QLocalSocket> peer(compositor.nextPendingConnection());
+    EXPECT_EQ(qgetenv("WAYLAND_DISPLAY"), path.toUtf8());
+    ::fcntl(program.get(), F_SETFL, 0);
     const int socket = int(peer->socketDescriptor());
     ::fcntl(socket, F_SETFL, 0); // it waits
 
