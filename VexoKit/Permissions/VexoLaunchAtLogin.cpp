@@ -1,6 +1,8 @@
 #include "VexoKit/Permissions/VexoLaunchAtLogin.h"
 #include "Platform/Foundation/Files.h"
 #include <QCoreApplication>
+#include <QDBusConnection>
+#include <QDBusMessage>
 #include <QRegularExpression>
 #include <QStandardPaths>
 
@@ -23,11 +25,27 @@ static QString unitName() {
     return "app-" + name + "@autostart.service";
 }
 
+static QString configuration() { return QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation); }
+
 // Such a unit is killed five seconds after it was told to end: too soon for saving what runs.
-static void giveTimeToEnd(const QString& configuration) {
-    const QString folder = configuration + "/systemd/user/" + unitName() + ".d";
+static void giveTimeToEnd() {
+    const QString folder = configuration() + "/systemd/user/" + unitName() + ".d", file = folder + "/time-to-end.conf";
+    if (QFileInfo::exists(file)) return;
     Platform::Files::makeFolder(folder);
-    Platform::Files::replace(folder + "/time-to-end.conf", "[Service]\nTimeoutStopSec=5min\n");
+    Platform::Files::replace(file, "[Service]\nTimeoutStopSec=5min\n");
+    // The unit may be running this very program.
+    auto reload = QDBusMessage::createMethodCall("org.freedesktop.systemd1", "/org/freedesktop/systemd1",
+                                                 "org.freedesktop.systemd1.Manager", "Reload");
+    reload.setAutoStartService(false);
+    QDBusConnection::sessionBus().send(reload);
+}
+
+void VexoLaunchAtLogin::keepTimeToEnd() {
+    try {
+        if (isEnabled()) giveTimeToEnd();
+    } catch (const Platform::Files::Error& error) {
+        qWarning("The program gets little time to end with the session: %s", error.what());
+    }
 }
 
 bool VexoLaunchAtLogin::isEnabled() {
@@ -39,13 +57,12 @@ bool VexoLaunchAtLogin::isEnabled() {
 }
 
 bool VexoLaunchAtLogin::setEnabled(bool enabled) {
-    const QString configuration = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
-    const QString path = configuration + u'/' + entryName();
+    const QString path = configuration() + u'/' + entryName();
     const QString entry = QStringLiteral("[Desktop Entry]\nType=Application\nName=%1\nExec=%2\nHidden=%3\n")
                               .arg(QCoreApplication::applicationName(),
                                    execValue(QCoreApplication::applicationFilePath()), enabled ? "false" : "true");
     try {
-        if (enabled) giveTimeToEnd(configuration);
+        if (enabled) giveTimeToEnd();
         Platform::Files::makeFolder(QFileInfo(path).path());
         Platform::Files::replace(path, entry.toUtf8());
         return true;

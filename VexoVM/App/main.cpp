@@ -10,6 +10,7 @@
 #include "Platform/UI/Desktop/UnseenDesktop.h"
 #include "VexoKit/Look/ApplicationIcon.h"
 #include "VexoKit/Look/VexoGlass.h"
+#include "VexoKit/Permissions/VexoLaunchAtLogin.h"
 #include "VexoKit/Texts/VexoLocalizationStore.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
@@ -119,6 +120,7 @@ int main(int argc, char** argv) {
         UI::useActivationToken(message.value(0));
         return delegate.openFromOtherStart(message.mid(1));
     };
+    Platform::inBackground(VexoLaunchAtLogin::keepTimeToEnd);
     const auto quitAtOnce = [&delegate] { return delegate.quit(VexoVMAppDelegate::Quit::atOnce); };
     const Platform::EndingSignals signals([quitAtOnce] { Platform::spawn(quitAtOnce()); });
     const auto sessionEnd = Platform::DesktopSession::observeEnd(quitAtOnce);

@@ -55,6 +55,8 @@ TEST(LaunchAtLogin, TheDesktopStartsTheEntryOnlyWhileItIsOn) {
 // systemd makes a service of the entry, which it would kill after five seconds.
 TEST(LaunchAtLogin, LeavesTimeToEnd) {
     ASSERT_TRUE(VexoLaunchAtLogin::setEnabled(true));
+    ASSERT_TRUE(QDir(qEnvironmentVariable("XDG_CONFIG_HOME") + "/systemd").removeRecursively());
+    VexoLaunchAtLogin::keepTimeToEnd(); // as the next launch finds an entry that was written by hand
     const QString units = Files::temporary() + "/units";
     Files::makeFolder(units);
     ASSERT_TRUE(
