@@ -35,11 +35,13 @@ Operation askAndDeleteSnapshot(VMStudioViewModel& studio, VMSnapshot snapshot, Q
 }
 
 Operation askAndBranch(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
+    const QString loss = co_await studio.whyMemoryStaysAway(snapshot.id, id);
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(
         {.message = vexoText("Branch a New VM from '" + snapshot.name + "'",
                              "'" + snapshot.name + "' snapshot'ından yeni VM dallandır"),
          .information = vexoText("The new machine starts from this snapshot and goes its own way.",
-                                 "Yeni makine bu snapshot'tan başlar ve kendi yoluna gider."),
+                                 "Yeni makine bu snapshot'tan başlar ve kendi yoluna gider.") +
+                        (loss.isEmpty() ? loss : "\n\n" + loss),
          .buttons = {{.title = vexoText("Branch", "Dallandır"), .isDefault = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
          .field = Platform::Alert::Field{.placeholder = studio.requireMachine(id).name + " [" + snapshot.name + "]"}});

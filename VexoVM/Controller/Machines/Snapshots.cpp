@@ -138,20 +138,26 @@ Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
     if (!snapshot) throw Declined();
     const QString name =
         customName.trimmed().isEmpty() ? source.name + " [" + snapshot->name + "]" : customName.trimmed();
-    const auto sharesBlocks = std::make_shared<bool>(); // the storage folder may be on another drive than the snapshot
-    const auto copy = [claim = *claim, snapshot = *snapshot, source, name, sharesBlocks](const QString& root,
-                                                                                         const VMDiskWork& work) {
+    struct Copied {
+        bool sharesBlocks = false; // the storage folder may be on another drive than the snapshot
+        std::optional<VMMemoryLoss> loss;
+    };
+    const auto copied = std::make_shared<Copied>();
+    const auto copy = [claim = *claim, snapshot = *snapshot, source, name, copied](const QString& root,
+                                                                                   const VMDiskWork& work) {
+        copied->loss = DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, source);
         const auto made =
             DiskAndAPFSSnapshotEngine::branchMachineFromSnapshot(claim, snapshot, source, name, root, work);
-        *sharesBlocks = made.sharesBlocks;
+        copied->sharesBlocks = made.sharesBlocks;
         return made.machine;
     };
     const VMMachineSpec branch =
         co_await work().importMachine(copy, vexoText("Branching '" + name + "'…", "'" + name + "' dallandırılıyor…"));
-    co_return {*sharesBlocks
-                   ? vexoText("Branched new VM '" + name + "' instantly via zero-copy APFS CoW!",
-                              "'" + name + "' sıfır-kopya APFS CoW ile anında yeni VM olarak dallandırıldı!")
-                   : vexoText("Branched new VM '" + name + "'!", "'" + name + "' yeni VM olarak dallandırıldı!"),
+    co_return {(copied->sharesBlocks
+                    ? vexoText("Branched new VM '" + name + "' instantly via zero-copy APFS CoW!",
+                               "'" + name + "' sıfır-kopya APFS CoW ile anında yeni VM olarak dallandırıldı!")
+                    : vexoText("Branched new VM '" + name + "'!", "'" + name + "' yeni VM olarak dallandırıldı!")) +
+                   (copied->loss ? u' ' + explanation(*copied->loss) : QString()),
                branch.id};
 }
 
