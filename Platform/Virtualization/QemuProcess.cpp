@@ -119,6 +119,7 @@ QString QemuProcess::errorText() const {
 }
 
 QCoro::Task<QJsonValue> QemuProcess::command(QString name, QJsonObject arguments) {
+    if (!m_monitor) throw VirtualMachineError(translated("The virtual machine is not running."));
     try {
         co_return co_await m_monitor->execute(name, arguments);
     } catch (const MonitorError& error) {

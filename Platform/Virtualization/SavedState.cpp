@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace Platform {
@@ -12,7 +13,8 @@ namespace Platform {
 using namespace Qt::StringLiterals;
 
 static constexpr QByteArrayView magic = "machine memory 1\n";
-static constexpr qsizetype memoryStart = 1 << 20; // behind the description
+static constexpr qsizetype timesStart = 1 << 19;  // behind the description
+static constexpr qsizetype memoryStart = 1 << 20; // behind both
 
 [[noreturn]] static void fail(const QString& path) { throw Error(path + u": "_s + qt_error_string(errno)); }
 
@@ -77,6 +79,54 @@ SavedState SavedState::read(const QString& path, Descriptor& file) {
     auto state = Json::read<SavedState>(start.mid(magic.size(), end - magic.size()));
     if (!GuestNetwork::canBeAGuests(state.guestAddress)) state.guestAddress.clear(); // it may come from an import
     return state;
+}
+
+namespace {
+struct DiskTimes {
+    qint64 memory = 0; // of the file itself, in seconds like the others
+    QList<qint64> disks;
+    static void fields(auto& f) {
+        f.required("memory", &DiskTimes::memory);
+        f.required("disks", &DiskTimes::disks);
+    }
+};
+
+QStringList ownDisks(const MachineConfiguration& configuration) {
+    QStringList paths;
+    for (const MachineDisk& disk : configuration.disks)
+        if (!disk.readOnly && !disk.isRemote()) paths << disk.source;
+    return paths;
+}
+
+qint64 timeOf(const QString& path) { return QFileInfo(path).lastModified().toSecsSinceEpoch(); }
+// Some drives and archives keep no finer time.
+bool isSame(qint64 one, qint64 other) { return qAbs(one - other) <= 2; }
+} // namespace
+
+void SavedState::addDiskTimes(const QString& path, const MachineConfiguration& configuration) {
+    const Descriptor file(::open(QFile::encodeName(path).constData(), O_WRONLY | O_CLOEXEC));
+    DiskTimes times{.memory = QDateTime::currentSecsSinceEpoch()};
+    for (const QString& disk : ownDisks(configuration)) times.disks << timeOf(disk);
+    const QByteArray text = Json::write(times, {.pretty = false}) + '\n';
+    const timespec now{times.memory, 0}, both[] = {now, now};
+    if (!file || ::pwrite(file.get(), text.constData(), size_t(text.size()), timesStart) != text.size() ||
+        ::fsync(file.get()) != 0 || ::futimens(file.get(), both) != 0)
+        fail(path);
+}
+
+QStringList SavedState::changedDisks(int file, const MachineConfiguration& configuration) {
+    QByteArray text(memoryStart - timesStart, Qt::Uninitialized);
+    text.truncate(qMax<ssize_t>(::pread(file, text.data(), size_t(text.size()), timesStart), 0));
+    struct stat info {};
+    if (!text.startsWith('{') || ::fstat(file, &info) != 0) return {};
+    const auto times = Json::read<DiskTimes>(text.first(qMax(text.indexOf('\n'), 0)));
+    const QStringList disks = ownDisks(configuration);
+    // It was copied without its times, and its disks with it; or one of them is away, which others notice.
+    if (!isSame(times.memory, info.st_mtim.tv_sec) || times.disks.size() != disks.size()) return {};
+    QStringList changed;
+    for (qsizetype i = 0; i < disks.size(); ++i)
+        if (!isSame(times.disks[i], timeOf(disks[i]))) changed << QFileInfo(disks[i]).fileName();
+    return changed;
 }
 
 void SavedState::load(int file, const GuestMemory& memory) {

@@ -53,6 +53,11 @@ struct SavedState {
     bool fits(const SavedState& other) const { return hardware == other.hardware && diskSizes == other.diskSizes; }
 
     static SavedState read(const QString& path, Descriptor& file);
+    // The guest has parts of its file systems in its memory, and would spoil another disk in the place of one that it
+    // knows. So the file also says when its disks were written last, which is certain only once QEMU has closed them.
+    static void addDiskTimes(const QString& path, const MachineConfiguration& configuration);
+    // The disks that were written since, or put back as they were before.
+    static QStringList changedDisks(int file, const MachineConfiguration& configuration);
     // Fills the guest's memory; the descriptor then stands at the devices.
     static void load(int file, const GuestMemory& memory);
 

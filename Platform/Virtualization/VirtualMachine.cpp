@@ -163,7 +163,7 @@ QCoro::Task<> VirtualMachine::requestStop() {
 }
 
 QCoro::Task<> VirtualMachine::answer() {
-    const Process process = running();
+    const Process process = m_process ? m_process : running();
     co_await process->command(u"query-status"_s);
 }
 

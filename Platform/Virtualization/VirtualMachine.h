@@ -46,15 +46,16 @@ public:
     // again. Until it is whole the file has no name or, where the file system needs one, `draftName` with random
     // characters for its XXXXXX.
     QCoro::Task<> saveState(QString file, QString draftName = QStringLiteral(".XXXXXX.part"));
-    bool hasSharedFilesOpen() const; // saving would cut them off
+    QCoro::Task<> completeState(QString file); // once it has stopped: else nobody would notice another disk
+    bool hasSharedFilesOpen() const;           // saving would cut them off
     // Brings a stopped machine back, paused, with the display and the read-only images that it had. Fails when other
-    // hardware, its disks' sizes or its identity differ from the saved ones, and when a disk can't be reached; it is
-    // then stopped, and may try again or start afresh. Without its kernel's file it ends when the guest reboots.
+    // hardware, its disks or its identity differ from the saved ones, and when a disk can't be reached; it is then
+    // stopped, and may try again or start afresh. Without its kernel's file it ends when the guest reboots.
     QCoro::Task<Losses> restoreState(QString file);
 
     QCoro::Task<> requestStop(); // presses the power button
     QCoro::Task<> stop();        // pulls the plug; disks keep what the guest has written
-    QCoro::Task<> answer();      // returns once its process has answered, which one that hangs never does
+    QCoro::Task<> answer();      // returns once its process has answered, which one that hangs never does; also early
 
     std::function<void(State)> onStateChange;
     // The guest ended by itself: shut down from inside (no error), or halted by one. After the state has changed.

@@ -44,7 +44,17 @@ QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draft
     }
     co_await process->command(u"stop"_s);
     co_await process->saveDevices(writer->devices());
-    co_await inBackground([writer] { writer->commit(); });
+    co_await inBackground([writer, disks = m_configuration.disks] {
+        // After a power cut it would come back to disks that lack what the guest had written.
+        for (const MachineDisk& disk : disks)
+            if (disk.caching == MachineDisk::Caching::unsafe && !disk.readOnly && !disk.isRemote())
+                syncFile(disk.source);
+        writer->commit();
+    });
+}
+
+QCoro::Task<> VirtualMachine::completeState(QString file) {
+    co_await inBackground(SavedState::addDiskTimes, file, m_configuration);
 }
 
 // The guest goes on as if nothing had been tried. Only running gives it its disks back, so a paused one runs briefly.
@@ -83,6 +93,10 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     const bool isAccelerated = m_configuration.acceleration == Acceleration::available;
     if (saved.isAccelerated() && !isAccelerated)
         throw VirtualMachineError("Its memory was saved while KVM ran it, and KVM is not available now.");
+    const QStringList changed =
+        co_await inBackground([file, own = m_configuration] { return SavedState::changedDisks(file->get(), own); });
+    if (!changed.isEmpty())
+        throw VirtualMachineError(u"These disks have changed since it was saved: "_s + changed.join(u", "_s));
     MachineConfiguration configuration = co_await inBackground(&SavedState::asSaved, saved, m_configuration);
     // The guest has its kernel in its memory, but QEMU doesn't start without a file.
     QTemporaryFile standIn;

@@ -23,14 +23,32 @@ QStringList SavedMemory::dataDisks(const VMMachineSpec& machine) {
     return disks;
 }
 
+// After a power cut a disk may have been written and its time not.
+static QByteArray runOfTheHost() {
+    QFile id(QStringLiteral("/proc/sys/kernel/random/boot_id"));
+    return id.open(QFile::ReadOnly) ? id.readAll() : QByteArray();
+}
+
 // Its name says which disks it fits.
 QString SavedMemory::aside() const {
+    static const QByteArray thisProcess = QUuid::createUuid().toByteArray();
     QStringList disks{m_machine.diskImagePath()};
     for (const VMExtraDisk& disk : m_machine.extraDisks)
         if (!disk.readOnly) disks << m_machine.extraDiskPath(disk);
     QCryptographicHash hash(QCryptographicHash::Sha1);
+    hash.addData(runOfTheHost());
     for (const QString& disk : std::as_const(disks)) hash.addData(fingerprint(disk).toLatin1() + '\n');
+    // Only whoever knows that the guest hasn't gone on can tell that nothing was written there.
+    if (!std::ranges::all_of(m_machine.nbdDisks, &VMNetworkBlockDisk::readOnly)) hash.addData(thisProcess);
     return burnerSessionsFolder(m_machine) + QStringLiteral("/memory-") + QString::fromLatin1(hash.result().toHex());
+}
+
+void SavedMemory::mustNotExist() const {
+    if (m_machine.hasHibernatedState())
+        throw Platform::Error(
+            QStringLiteral("'%1' has a saved memory, which needs its disks as they are. Resume it and "
+                           "shut it down, or discard that memory first.")
+                .arg(m_machine.name));
 }
 
 void SavedMemory::putAside() const {

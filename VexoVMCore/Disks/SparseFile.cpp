@@ -141,6 +141,10 @@ void FileCopies::copy(const VMDiskWork& work) {
         Platform::Files::makeFolder(QFileInfo(copy.to).absolutePath());
         copy.file = std::make_unique<Platform::NewFile>(copy.to, Unrecorded::unfinishedName());
         copy.shared = SparseFile::copy(from.get(), copy.file->descriptor(), meter);
+        // A saved memory knows its disks by their times, also where they are copied together.
+        const struct stat original = SparseFile::statusOf(from.get());
+        const timespec times[] = {original.st_atim, original.st_mtim};
+        ::futimens(copy.file->descriptor(), times);
     }
 }
 

@@ -95,7 +95,12 @@ QCoro::Task<> VMRuntimeController::ActiveSession::startAfresh() {
 
 QCoro::Task<> VMRuntimeController::ActiveSession::untilGuestEnds() {
     while (m_machine->state() != State::stopped) co_await m_changed;
+    if (m_isHibernated) co_await Failure::of(m_machine->completeState(specSnapshot.savedStatePath()));
     if (m_folderCopy) co_await inBackground([folder = m_folderCopy] { folder->remove(); });
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::answer() {
+    if (m_machine) co_await m_machine->answer();
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::pullPlug() {

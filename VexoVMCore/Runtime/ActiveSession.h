@@ -33,7 +33,7 @@ private:
     QCoro::Task<> boot() override;
     QCoro::Task<> untilGuestEnds() override;
     QCoro::Task<> pressPowerButton() override;
-    QCoro::Task<> answer() override { return m_machine->answer(); }
+    QCoro::Task<> answer() override;
     QCoro::Task<> pullPlug() override;
     QCoro::Task<> keepMemory(bool hibernates) override;
     VMRunState state() const override;

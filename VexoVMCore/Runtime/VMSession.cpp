@@ -128,13 +128,13 @@ QCoro::Task<VMTerminationLoss> VMSession::endForTermination(VMTermination how) {
     const auto self = shared_from_this();
     VMTerminationLoss loss;
     if (!options.burner) { // whose disks nobody will see again
-        spawn(endWhenHung(4 * how.grace));
+        spawn(endIfHung(4 * how.grace));
         // Hibernated in the middle of its shutdown, it would come back only to end.
         if (how.hibernateFirst && m_isShuttingDown) co_await pressUntilItEnds({.grace = how.grace});
         loss.whyNotHibernated = (co_await Failure::of(keepMemory(how.hibernateFirst))).text();
         co_await pressUntilItEnds(how);
         // The full disk that had no room for its memory may keep it from shutting down too.
-        loss.wasForcedOff = m_isUp || m_hasHung;
+        loss.wasForcedOff = m_isUp || m_hasHungWhileUp;
     }
     co_await forceOff();
     co_return loss;
@@ -153,20 +153,21 @@ QCoro::Task<> VMSession::pressUntilItEnds(VMTermination how) {
     }
 }
 
-// Its commands would never end, and neither would the application.
-QCoro::Task<> VMSession::endWhenHung(std::chrono::milliseconds patience) {
+// Its commands would never end, and neither would the application. That goes for a memory on its way back too.
+QCoro::Task<> VMSession::endIfHung(std::chrono::milliseconds patience) {
     const auto self = shared_from_this();
     const auto ask = [](std::shared_ptr<VMSession> self) -> QCoro::Task<> { co_await self->answer(); };
-    while (m_isUp && !m_hasHung) {
+    for (bool hasHung = false; !hasHung && !m_ended.future().isFinished(); co_await QCoro::sleepFor(1s)) {
         try {
             co_await withTimeout(ask(self), patience);
         } catch (const TimedOut&) {
-            m_hasHung = true;
-        } catch (const Error&) { // it is ending
+            hasHung = true;
+        } catch (const Error&) { // it has no process yet, or no more
         }
-        if (!m_hasHung) co_await QCoro::sleepFor(1s);
+        if (!hasHung) continue;
+        m_hasHungWhileUp = m_isUp;
+        co_await pullPlug();
     }
-    if (m_hasHung) co_await pullPlug();
 }
 
 VMRuntimeStatus VMSession::status(const QString& message) const {

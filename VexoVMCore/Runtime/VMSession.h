@@ -53,7 +53,7 @@ protected:
     virtual QCoro::Task<> untilGuestEnds() = 0;
     virtual QCoro::Task<> pressPowerButton() = 0; // of a guest that is up; a paused one is resumed for it
     virtual QCoro::Task<> answer() = 0;           // returns once its process has answered
-    virtual QCoro::Task<> pullPlug() = 0; // at any moment; returns once there is no process
+    virtual QCoro::Task<> pullPlug() = 0;         // at any moment; returns once there is no process
     virtual QCoro::Task<> keepMemory(bool /*hibernates*/) { co_return; } // before the application ends
     virtual VMRunState state() const = 0;
     virtual QString runningMessage() const = 0;
@@ -82,14 +82,14 @@ private:
     QCoro::Task<> endsWithin(std::chrono::milliseconds limit);
     QCoro::Task<> insistOnShutdown(std::chrono::milliseconds peace);
     QCoro::Task<> pressUntilItEnds(VMTermination how);
-    QCoro::Task<> endWhenHung(std::chrono::milliseconds patience);
+    QCoro::Task<> endIfHung(std::chrono::milliseconds patience);
 
     std::optional<VMMachineClaim> m_claim;
     QString m_burnerWorkspace;
     std::unique_ptr<VMSerialConsoleBridge> m_serialBridge;
     std::optional<QDateTime> m_startedAt;
     std::optional<QString> m_address;
-    bool m_isAddressWatched = false, m_isUp = false, m_isInsisting = false, m_hasHung = false;
+    bool m_isAddressWatched = false, m_isUp = false, m_isInsisting = false, m_hasHungWhileUp = false;
     QDeadlineTimer m_shutdownLimit;
     std::stop_source m_stop; // somebody wants it to end
     QPromise<VMStartOutcome> m_started;

@@ -174,15 +174,24 @@ TEST_P(EitherArchitecture, goesOnOnceItsDiskIsBackAndWithoutItsKernel) {
     EXPECT_EQ(runtime.run(u"kept=$((6 * 7))"_s), QString());
     await(controller.hibernate(runtime.id));
 
+    const auto refusal = [&]() -> QString {
+        try {
+            await(controller.start(machine.spec, {}));
+        } catch (const VMMemoryNotRestored& error) {
+            EXPECT_TRUE(machine.spec.hasHibernatedState());
+            return error.text().section(u"kept. "_s, 1);
+        }
+        return u"it resumed"_s;
+    };
     ASSERT_TRUE(QFile::remove(kernel) && QFile::rename(disk, away));
-    try {
-        await(controller.start(machine.spec, {}));
-        ADD_FAILURE() << "it resumed without its disk";
-    } catch (const VMMemoryNotRestored& error) {
-        EXPECT_TRUE(error.text().endsWith(u"These disks can't be reached: Data"_s)) << error.what();
-    }
-    ASSERT_TRUE(machine.spec.hasHibernatedState());
-    ASSERT_TRUE(QFile::rename(away, disk));
+    EXPECT_TRUE(refusal().endsWith(u"These disks can't be reached: Data"_s));
+    // A backup of the disk is no better, though its times came with it.
+    const auto copy = [](const QString& from, const QString& to) {
+        return QProcess::execute(u"cp"_s, {u"-p"_s, from, to}) == 0;
+    };
+    ASSERT_TRUE(copy(away, disk) && QProcess::execute(u"touch"_s, {u"-d"_s, u"1 hour ago"_s, disk}) == 0);
+    EXPECT_EQ(refusal(), u"These disks have changed since it was saved: data.img"_s);
+    ASSERT_TRUE(copy(away, disk));
     EXPECT_TRUE(await(controller.start(machine.spec, {})).hasResumed);
     EXPECT_EQ(runtime.run(u"echo still=$kept"_s), u"still=42"_s);
     // Its kernel would be needed now.
@@ -345,9 +354,9 @@ TEST_P(EitherArchitecture, isSavedByQuittingAlsoWhenItsMemoryIsOnItsWay) {
     EXPECT_TRUE(machine.spec.hasHibernatedState());
 }
 
-static void signalQEMU(int signal) {
+static bool signalQEMU(int signal) {
     const QString script = u"pkill -%1 -P %2 qemu-system"_s.arg(signal).arg(::getpid()); // this test's own child
-    ASSERT_EQ(QProcess::execute(u"sh"_s, {u"-c"_s, script}), 0);
+    return QProcess::execute(u"sh"_s, {u"-c"_s, script}) == 0;
 }
 
 // As every guest is in its first seconds, and one that asks back and is told to stay.
@@ -367,7 +376,7 @@ TEST(DeafGuest, isNeitherGivenUpNorCutOff) {
     controller.shutdownPatience = 1min;
     controller.shutdownGrace = 500ms;
     await(controller.requestGracefulShutdown(runtime.id));
-    signalQEMU(SIGTERM);
+    ASSERT_TRUE(signalQEMU(SIGTERM));
     EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty());
     EXPECT_TRUE(machine.spec.hasHibernatedState());
     EXPECT_EQ(runtime.states(), (QList{State::stopping, State::savingState, State::hibernated}));
@@ -377,11 +386,26 @@ TEST(HungProcess, doesNotKeepTheApplicationFromEnding) {
     const Machine machine;
     Runtime runtime(machine);
     await(runtime.controller.start(machine.spec, {}));
-    signalQEMU(SIGSTOP);
+    ASSERT_TRUE(signalQEMU(SIGSTOP));
     runtime.controller.shutdownGrace = 500ms;
     const auto losses = await(runtime.controller.stopAllForTermination(true));
     EXPECT_TRUE(losses.value(runtime.id).wasForcedOff);
     EXPECT_EQ(runtime.controller.runningCount(), 0);
+}
+
+TEST(HungProcess, costsNoMemoryThatWasOnItsWayBack) {
+    const Machine machine;
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    await(controller.hibernate(runtime.id));
+    auto start = controller.start(machine.spec, {});
+    ASSERT_TRUE(eventually([] { return signalQEMU(SIGSTOP); }));
+    controller.shutdownGrace = 500ms;
+    EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty());
+    EXPECT_EQ(controller.runningCount(), 0);
+    EXPECT_TRUE(machine.spec.hasHibernatedState());
+    EXPECT_THROW(await(std::move(start)), Platform::Error);
 }
 
 TEST(ReleasedController, endsItsGuests) {

@@ -1,13 +1,15 @@
 // Gives the host back what the disks of machines at rest no longer use.
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 
 using Result = DiskAndAPFSSnapshotEngine::DiskCompactionResult;
 
 QCoro::Task<Result> VMStudioViewModel::Private::compact(VMMachineSpec machine) {
     const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
-    co_return co_await Platform::inBackground([claim, disk = machine.diskImagePath(), stop = work.quitting()] {
-        return DiskAndAPFSSnapshotEngine::compactSparseRawDisk(claim, disk, {.stop = stop});
+    co_return co_await Platform::inBackground([claim, machine, stop = work.quitting()] {
+        SavedMemory(machine).mustNotExist();
+        return DiskAndAPFSSnapshotEngine::compactSparseRawDisk(claim, machine.diskImagePath(), {.stop = stop});
     });
 }
 

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 
 using Use = VMMachineClaim::Use;
@@ -20,6 +21,7 @@ Operation VMStudioViewModel::expandPrimaryDisk(QUuid id, qint64 addGB) {
              .detailTR = "Sanal diski +" + added + " GB büyütmeden önce '" + name + "' kapatılmalıdır."});
 
     const auto expand = [increment](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
+        SavedMemory(machine).mustNotExist();
         const qint64 sizeGB = machine.diskSizeGB + increment;
         DiskAndAPFSSnapshotEngine::expandSparseRawDisk(claim, machine.diskImagePath(), sizeGB);
         return sizeGB;
@@ -46,6 +48,7 @@ Operation VMStudioViewModel::addSecondaryDisk(QUuid id, QString name, qint64 siz
              .detailTR = "Yeni VirtIO veri diski eklemeden önce '" + machine.name + "' kapatılmalıdır."});
 
     const auto create = [name, sizeGB](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
+        SavedMemory(machine).mustNotExist();
         VMManagerService::requireChangeableBundle(machine);
         return DiskAndAPFSSnapshotEngine::createSecondaryDisk(claim, machine, name, sizeGB, false);
     };
@@ -71,6 +74,7 @@ Operation VMStudioViewModel::removeSecondaryDisk(QUuid diskID, QUuid id) {
          .detailTR = "'" + disk->name + "' ikincil diskini kaldırmadan önce '" + machine.name + "' kapatılmalıdır."});
 
     const auto giveUp = [disk = *disk](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
+        SavedMemory(machine).mustNotExist();
         VMManagerService::requireChangeableBundle(machine);
         QStringList files;
         try {

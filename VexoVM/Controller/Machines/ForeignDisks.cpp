@@ -1,5 +1,6 @@
 // Disks that come from elsewhere: another product's image, or an export in the network.
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 
 QCoro::Task<> VMStudioViewModel::Private::confirmReplacingDisk(QUuid id, QString file) {
     const VMMachineSpec machine = studio.requireMachine(id);
@@ -41,6 +42,7 @@ Operation VMStudioViewModel::importAndConvertExternalDisk(QUuid id) {
 
     const auto convert = [source, tool = hostCapabilities->qemuImgPath](
                              const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
+        SavedMemory(machine).mustNotExist();
         VMManagerService::requireChangeableBundle(machine);
         DiskAndAPFSSnapshotEngine::convertExternalDiskToRaw(claim, source, machine.diskImagePath(), tool, work);
         return diskSizeInGB(machine.diskImagePath());
