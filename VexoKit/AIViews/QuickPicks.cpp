@@ -35,12 +35,12 @@ QuickPick localPick(const AICard& card) {
             return isInstalled(row) && !row.apiModelId.contains("embed", Qt::CaseInsensitive);
         });
     if (installed)
-        return {
-            installed, title, card.t("Ready on Mac", "Mac'te Hazır"), success,
-            card.t("Runs right on your Mac with zero credits.", "Kredi harcamadan doğrudan bilgisayarınızda çalışır.")};
+        return {installed, title, card.t("Ready Locally", "Yerelde Hazır"), success,
+                card.t("Runs right on your computer with zero credits.",
+                       "Kredi harcamadan doğrudan bilgisayarınızda çalışır.")};
     return {firstMatch(card, {"ollama/qwen3:8b", "ollama/llama3.2", "ollama/gemma3:12b"}), title,
             card.t("Offline", "Çevrimdışı"), success,
-            card.t("Runs free on your Mac when Ollama is open.",
+            card.t("Runs free on your computer when Ollama is open.",
                    "Ollama kuruluysa kredi harcamadan bilgisayarınızda ücretsiz çalışır.")};
 }
 

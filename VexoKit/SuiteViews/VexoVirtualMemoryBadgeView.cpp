@@ -109,7 +109,7 @@ struct GaugeCard {
 
     View swapPill() const {
         const auto& s = summary;
-        return statPill(s.swapFileCount > 0 ? QStringLiteral("macOS Swap (%1)").arg(s.swapFileCount) : "macOS Swap",
+        return statPill(s.swapFileCount > 0 ? QStringLiteral("Swap (%1)").arg(s.swapFileCount) : "Swap",
                         bytesOf(s.swapUsedBytes, s.swapTotalBytes),
                         s.swapTotalBytes > 0 ? wholePercent(s.swapUsedPercent()) + " • " +
                                                    (s.swapEncrypted ? say("Protected", "Korumalı") : "Plain")
@@ -138,7 +138,7 @@ struct GaugeCard {
             {swapPill(),
              disks(say("mmap Disk Pools", "Disk Bellek Havuzu"), s.activeDiskPoolCount,
                    bytesOf(s.diskPoolActualDiskBytes, s.diskPoolVirtualBytes), s.diskPoolNames, accentViolet),
-             disks(say("Virtual APFS Disk", "Sanal APFS Disk"), s.mountedSparseDiskCount,
+             disks(say("Virtual Disk", "Sanal Disk"), s.mountedSparseDiskCount,
                    bytesOf(s.sparseDiskActualBytes, s.sparseDiskVirtualBytes), s.sparseDiskNames,
                    colorFromHex(0x47E6C1, 1)),
              frozenPill()},

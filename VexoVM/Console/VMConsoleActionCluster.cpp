@@ -94,7 +94,7 @@ MenuItems balloonMenu(VMConsole& console) {
     return {item(vexoText("100% Full RAM (" + all + " MB)", "%100 Tam RAM (" + all + " MB)"), total, "RAM → "),
             item(vexoText("75% RAM (" + three + " MB)", "%75 RAM (" + three + " MB)"), std::max<qint64>(most, 512),
                  "RAM Balloon → "),
-            item(vexoText("50% Reclaim to Mac (" + two + " MB)", "%50 Mac'e Geri Ver (" + two + " MB)"), half,
+            item(vexoText("50% Reclaim to Host (" + two + " MB)", "%50 Ana Makineye Geri Ver (" + two + " MB)"), half,
                  "RAM Balloon → ")};
 }
 
@@ -120,8 +120,7 @@ MenuItems keyboardMenu(VMConsole& console) {
                         }};
     };
     const bool captures = console.ui.captureKeys.get();
-    return {{.title = vexoText("Capture macOS System Keys (Alt+Tab / Super)",
-                               "macOS Sistem Tuşlarını Yakala (Alt+Tab / Super)"),
+    return {{.title = vexoText("Capture System Keys (Alt+Tab / Super)", "Sistem Tuşlarını Yakala (Alt+Tab / Super)"),
              .action = [&console, captures] { console.ui.captureKeys = !captures; },
              .checked = captures,
              .enabled = !UI::isUnderWayland()},
@@ -166,7 +165,8 @@ MenuItems transferMenu(VMConsole& console) {
                  },
              .symbol = "globe"},
             MenuDivider(),
-            {.title = vexoText("Open Received Files Folder in Finder", "Alınan Dosyalar Klasörünü Finder'da Aç"),
+            {.title = vexoText("Open Received Files Folder in File Manager",
+                               "Alınan Dosyalar Klasörünü Dosya Yöneticisinde Aç"),
              .action = [&console] { console.run(VMMachineAction::openReceivedFiles); },
              .symbol = "folder"}};
 }
@@ -215,8 +215,8 @@ View VMConsoleActionCluster(VMConsole& console) {
                               "Canlı Ekran Çözünürlüğü, Pencereye Sığdır ve Tam Ekran"),
                      [&console] { return displayMenu(console); }),
                 menu("memorychip", plain,
-                     vexoText("Live Memory Ballooning (Reclaim RAM to Mac)",
-                              "Canlı Bellek Balonu (RAM'i Mac'e Geri Ver)"),
+                     vexoText("Live Memory Ballooning (Reclaim RAM to Host)",
+                              "Canlı Bellek Balonu (RAM'i Ana Makineye Geri Ver)"),
                      [&console] { return balloonMenu(console); }),
                 menu(
                     captures ? "keyboard.fill" : "keyboard", captures ? accent : plain,
@@ -251,8 +251,9 @@ View VMConsoleActionCluster(VMConsole& console) {
                          return button(
                              hasTools ? "checkmark.seal.fill" : "wrench.and.screwdriver.fill",
                              hasTools ? VexoGlassTokens::success : plain,
-                             vexoText("Install Universal VexoTools (Desktop Drag & Drop + To Mac Sync + Clipboard)",
-                                      "Evrensel VexoTools'u Kur (Masaüstüne Sürükle-Bırak + Mac'e Eşitleme + Pano)"),
+                             vexoText(
+                                 "Install Universal VexoTools (Desktop Drag & Drop + To Host Sync + Clipboard)",
+                                 "Evrensel VexoTools'u Kur (Masaüstüne Sürükle-Bırak + Ana Makineye Eşitleme + Pano)"),
                              [&console] { installTools(console); });
                      }),
                 menu("network.badge.shield.half.filled",
@@ -260,7 +261,8 @@ View VMConsoleActionCluster(VMConsole& console) {
                      vexoText("Tor Privacy Gateway — Route VM OS Through Tor IP",
                               "Tor Gizlilik Ağ Geçidi — VM İşletim Sistemini Tor IP'si Üzerinden Yönlendir"),
                      [&console] { return VMConsoleTorMenu(console); }),
-                menu("tray.and.arrow.down.fill", plain, vexoText("Mac ↔ VM File Transfer", "Mac ↔ VM Dosya Aktarımı"),
+                menu("tray.and.arrow.down.fill", plain,
+                     vexoText("Host ↔ VM File Transfer", "Ana Makine ↔ VM Dosya Aktarımı"),
                      [&console] { return transferMenu(console); }),
                 button("opticaldisc.fill", plain, vexoText("Hot-Plug USB ISO Image…", "Çalışırken USB ISO İmajı Tak…"),
                        [&console] { console.run(VMMachineAction::hotPlugISO); }),

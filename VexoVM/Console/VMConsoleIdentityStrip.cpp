@@ -77,8 +77,8 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                                            .frame({.maxWidth = 110}),
                                        [&console, received] { console.actions.desktop.reveal(received); })
                              .with(ControlSize::Mini)
-                             .tooltip(vexoText("Received from VM — click to reveal in Finder",
-                                               "VM'den alındı — Finder'da göstermek için tıklayın"));
+                             .tooltip(vexoText("Received from VM — click to reveal in the file manager",
+                                               "VM'den alındı — dosya yöneticisinde göstermek için tıklayın"));
                      }),
                 when(status.hotPluggedISOName.has_value(),
                      [&] {

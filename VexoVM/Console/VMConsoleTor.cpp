@@ -15,8 +15,8 @@ View VMConsoleTorBadge(VMConsole& console) {
         return VexoBadge(text, tor.verifiedExitIP && isRouted ? VMVisualStyle::torPurple() : VexoGlassTokens::warning,
                          {.dot = true})
             .fixedSize()
-            .tooltip(vexoText("VexoVM Tor Privacy Gateway active on Mac bridge",
-                              "VexoVM Tor Gizlilik Ağ Geçidi Mac köprüsünde etkin"));
+            .tooltip(vexoText("VexoVM Tor Privacy Gateway active on the host's bridge",
+                              "VexoVM Tor Gizlilik Ağ Geçidi ana makinenin köprüsünde etkin"));
     });
 }
 
@@ -24,7 +24,7 @@ static MenuItems torGatewayItems(VMConsole& console) {
     VMStudioTor& tor = console.actions.tor();
     const VMTorGatewayStatus& status = console.session.torStatus();
     if (!status.isRunning)
-        return {{.title = vexoText("Start Tor Gateway on Mac", "Mac'te Tor Ağ Geçidini Başlat"),
+        return {{.title = vexoText("Start Tor Gateway on Host", "Ana Makinede Tor Ağ Geçidini Başlat"),
                  .action =
                      [&] {
                          console.run(tor.startTorGateway(),
@@ -44,7 +44,7 @@ static MenuItems torGatewayItems(VMConsole& console) {
         {.title = vexoText("New Tor IP (NEWNYM)", "Yeni Tor IP (NEWNYM)"),
          .action = rotate,
          .symbol = "arrow.triangle.2.circlepath"},
-        {.title = vexoText("Stop Tor Gateway on Mac", "Mac'te Tor Ağ Geçidini Durdur"),
+        {.title = vexoText("Stop Tor Gateway on Host", "Ana Makinede Tor Ağ Geçidini Durdur"),
          .action =
              [&] { console.run(tor.stopTorGateway(), vexoText("Tor Gateway stopped", "Tor Ağ Geçidi durduruldu")); },
          .symbol = "stop.circle"}};

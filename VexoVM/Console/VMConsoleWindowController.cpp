@@ -114,7 +114,8 @@ QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(
                                                                                 MobileDisplayInputRequest request) {
     using Kind = MobileDisplayInputKind;
     const auto window = m_windows.find(vmID);
-    if (window == m_windows.end()) co_return MobileActionResponse{.message = "VM display window is not active on Mac."};
+    if (window == m_windows.end())
+        co_return MobileActionResponse{.message = "VM display window is not active on the host."};
     if (const auto refusal = window->second->console().session.inputRefusal())
         co_return MobileActionResponse{.message = *refusal};
     VZDisplayBridge& bridge = window->second->console().bridge;

@@ -10,7 +10,7 @@ QList<VMMachineSpec> VMStudioViewModel::activeMachines() const {
 
 static QString loss(const QString& name, const VMTerminationLoss& loss) {
     const QString& reason = loss.whyNotHibernated;
-    const QString why = reason.isEmpty() ? reason : " (" + reason + u')';
+    const QString why = reason.isEmpty() ? QString() : " (" + reason + u')';
     if (loss.wasForcedOff)
         return vexoText("'" + name +
                             "' didn't shut down in time and was forced off: what its guest hadn't saved is "

@@ -35,12 +35,12 @@ static View metricRow(VMStudioViewModel& viewModel) {
                        number(viewModel.allocatedRunningRAMGB()) + " GB",
                        vexoText("of " + hostGB + " GB", "/ " + hostGB + " GB"), VMVisualStyle::accent());
         const View disks =
-            metricCard("internaldrive.fill", vexoText("APFS Sparse Disk", "APFS Seyrek Disk"),
+            metricCard("internaldrive.fill", vexoText("Sparse Disk", "Seyrek Disk"),
                        VexoByteFormatter::format(viewModel.totalActualAPFSDiskBytes()),
                        vexoText("out of " + logicalGB + " GB logical", "/ " + logicalGB + " GB mantıksal"),
                        colorFromHex(0x56F0FF, 1));
         viewModel.portForwardMetrics.all(); // they tell when forwards come and go
-        const char* snapshots = viewModel.hostCapabilities->storageSharesBlocks ? " APFS CoW snapshots" : " snapshots";
+        const char* snapshots = viewModel.hostCapabilities->storageSharesBlocks ? " CoW snapshots" : " snapshots";
         const View forwards =
             metricCard("arrow.left.arrow.right.circle.fill", vexoText("Port Forwards & Snaps", "Port & Snapshot"),
                        number(viewModel.runtimeController.portForwardEngine.totalActiveForwardCount()) + " fwd",
@@ -70,7 +70,7 @@ static View travelModeButton(VMStudioViewModel& viewModel) {
         .with(VexoGlassButtonStyle())
         .tooltip(vexoText(
             "Battery Saver: reduces background telemetry frequency and reclaims idle guest RAM via VirtIO Balloon",
-            "Pil Tasarrufu: arka plan tarama sıklığını düşürür ve boşta VM RAM'ini Mac'e geri kazandırır"));
+            "Pil Tasarrufu: arka plan tarama sıklığını düşürür ve boşta VM RAM'ini ana makineye geri kazandırır"));
 }
 
 static View pluginsButton(VMStudioViewModel& viewModel) {

@@ -16,20 +16,20 @@ static View pullProgress(VMStudioImages& images) {
                               VexoByteFormatter::format(pull.totalCompressedBytes);
         const View cancel = VexoTintedButton(vexoText("Cancel Pull", "Çekmeyi İptal Et"), "xmark", danger,
                                              [&] { images.cancelTartOCIPull(); });
-        return VexoWell(Column(
-            7, Leading,
-            {
-                VexoSpread(Column(3, Leading,
-                                  {Text(pull.phase).font(12.5, QFont::DemiBold).foreground(textPrimary),
-                                   VexoCode(pull.reference)}),
-                           cancel),
-                ProgressBar(double(pull.bytesDownloaded) / double(qMax(pull.totalCompressedBytes, 1ll))),
-                when(pull.totalLayers > 0,
-                     [&] {
-                         return VexoCaption(vexoText(layers + " layers · " + bytes, layers + " katman · " + bytes))
-                             .monospacedDigits();
-                     }),
-            }));
+        return VexoWell(
+            Column(7, Leading,
+                   {
+                       VexoSpread(Column(3, Leading,
+                                         {Text(pull.phase).font(12.5, QFont::DemiBold).foreground(textPrimary),
+                                          VexoCode(pull.reference)}),
+                                  cancel),
+                       ProgressBar(double(pull.bytesDownloaded) / double(qMax(pull.totalCompressedBytes, 1ll))),
+                       when(pull.totalLayers > 0,
+                            [&] {
+                                return VexoCaption(vexoText(layers + " layers", layers + " katman") + " · " + bytes)
+                                    .monospacedDigits();
+                            }),
+                   }));
     });
 }
 

@@ -138,11 +138,13 @@ View commandOutputCard(VMStudioGuests& guests, const QUuid& id, Scroller& page) 
         const auto clear = [&] {
             return VexoButton(vexoText("Clear", "Temizle"), {}, [&guests, id] { guests.guestExecLogs.set(id, {}); });
         };
-        const QString hint = vexoText(
-            "Run any 1-click recipe or custom shell command above. Tip: You can also drag & drop files from Finder "
-            "directly onto the VM Console window to transfer them into VexoShare/VexoVM-Inbox or ~/Downloads.",
-            "Yukarıdan tek tık bir reçete veya özel komut çalıştırın. İpucu: Finder'dan dosya sürükleyip çalışan VM "
-            "Konsol penceresine bırakarak doğrudan VM içine aktarabilirsiniz.");
+        const QString hint =
+            vexoText("Run any 1-click recipe or custom shell command above. Tip: You can also drag & drop files from "
+                     "your file manager "
+                     "directly onto the VM Console window to transfer them into VexoShare/VexoVM-Inbox or ~/Downloads.",
+                     "Yukarıdan tek tık bir reçete veya özel komut çalıştırın. İpucu: Dosya yöneticisinden dosya "
+                     "sürükleyip çalışan VM "
+                     "Konsol penceresine bırakarak doğrudan VM içine aktarabilirsiniz.");
         return VexoTitledCard({.title = vexoText("Execution Output (" + count + ")", "Komut Çıktıları (" + count + ")"),
                                .trailing = when(!log.isEmpty(), clear)},
                               {log.isEmpty() ? VexoCaption(hint)

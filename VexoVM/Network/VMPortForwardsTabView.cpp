@@ -50,8 +50,8 @@ View presetButton(VMStudioViewModel& studio, const QUuid& id, const VMPortForwar
 
 View addRuleCard(VMStudioViewModel& studio, const QUuid& id) {
     return VexoTitledCard(
-        {.title =
-             vexoText("Zero-Root TCP Port Forwarding (Host → Guest)", "Köksüz TCP Port Yönlendirme (Mac → Misafir VM)"),
+        {.title = vexoText("Zero-Root TCP Port Forwarding (Host → Guest)",
+                           "Köksüz TCP Port Yönlendirme (Ana Makine → Misafir VM)"),
          .symbol = "arrow.left.arrow.right.circle.fill"},
         {addRuleForm(studio, id),
          Flow(6, 6, each(VMPortForwardRule::quickPresets(), &VMPortForwardRule::Preset::label, [&](const auto& preset) {

@@ -44,11 +44,11 @@ VexoTitle torCardTitle(VMStudioViewModel& studio, const VMTorGatewayStatus& tor)
 
 View torDescription(const VMMachineSpec& machine, const QString& gateway) {
     return VexoCaption(vexoText(
-        "Runs an isolated zero-sudo Tor gateway on your Mac's VM bridge (" + gateway +
+        "Runs an isolated zero-sudo Tor gateway on this computer's VM bridge (" + gateway +
             ") with per-VM stream isolation (`IsolateSOCKSAuth`) and routes '" + machine.name +
             "' system-wide through Tor (Linux: redsocks + iptables TCP & Tor DNS with local SSH/VexoTools preserved · "
             "Windows/macOS: live system proxy).",
-        "Mac'inizin VM köprüsünde (" + gateway +
+        "Bu bilgisayarın VM köprüsünde (" + gateway +
             ") VM başına devre izolasyonu (`IsolateSOCKSAuth`) ile sudo gerekmeden Tor ağ geçidi çalıştırır ve '" +
             machine.name +
             "' trafiğini sistem genelinde Tor IP'sine yönlendirir (Linux: redsocks + iptables TCP & Tor DNS, yerel "

@@ -42,10 +42,11 @@ View headerCard(VMStudioViewModel& studio) {
         const View heading = VexoPageHeading(
             {.title = vexoText("VexoVM Mobile Companion (Android · iPhone · iPad)",
                                "VexoVM Mobil Kokpit Köprüsü (Android · iPhone · iPad)"),
-             .subtitle = vexoText("Control Mac VMs, 24 plugins, live Serial/SSH & VexoDrop from your phone or tablet "
-                                  "over LAN, Wi-Fi, or Tailscale.",
-                                  "Telefonunuzdan veya tabletinizden Mac'teki VM'leri, 24 eklentiyi, canlı Seri/SSH "
-                                  "konsolunu ve VexoDrop'u LAN, Wi-Fi veya Tailscale üzerinden yönetin."),
+             .subtitle = vexoText(
+                 "Control this computer's VMs, 24 plugins, live Serial/SSH & VexoDrop from your phone or tablet "
+                 "over LAN, Wi-Fi, or Tailscale.",
+                 "Telefonunuzdan veya tabletinizden bu bilgisayardaki VM'leri, 24 eklentiyi, canlı Seri/SSH "
+                 "konsolunu ve VexoDrop'u LAN, Wi-Fi veya Tailscale üzerinden yönetin."),
              .symbol = "iphone.and.arrow.forward.outward",
              .trailing = bridgeSwitch(studio)});
         const View actions =
@@ -143,8 +144,7 @@ View networkAndAccessCard(VMStudioViewModel& studio) {
             Platform::spawn(phones.report(phones.applyAddress(*drafts.host, *drafts.port)));
         };
         return VexoTitledCard(
-            {.title = vexoText("LAN, Bonjour & Tailscale Endpoint", "LAN, Bonjour & Tailscale Adresi"),
-             .symbol = "network"},
+            {.title = vexoText("LAN, mDNS & Tailscale Endpoint", "LAN, mDNS & Tailscale Adresi"), .symbol = "network"},
             {lanAddresses(phones.mobileBridgeStatus->lanAddresses),
              Row(10, Bottom,
                  {VexoField(vexoText("Optional Tailscale / Custom Host", "Opsiyonel Tailscale / Özel Adres"),
@@ -193,14 +193,14 @@ View pairedDevicesCard(VMStudioPhones& phones) {
 View platformCapabilitiesCards() {
     const View android =
         VexoCaption(vexoText("Hybrid Dual Engine: Native-speed offline PRoot Linux + On-Demand QEMU (JIT / /dev/kvm) + "
-                             "Live Mac Cockpit with mDNS auto-discovery, Serial/SSH & VexoDrop.",
+                             "Live Host Cockpit with mDNS auto-discovery, Serial/SSH & VexoDrop.",
                              "Hibrit Çift Motor: Çevrimdışı native hızda PRoot Linux + On-Demand QEMU (JIT / /dev/kvm) "
-                             "+ mDNS otomatik keşifli Canlı Mac Kokpiti, Seri/SSH ve VexoDrop."));
-    const View iPhone =
-        VexoCaption(vexoText("App Store–compliant Offline Micro-Sandbox + Live iPad Pro / iPhone Mac Cockpit with "
-                             "Bonjour discovery, Face ID lock, Magic Keyboard shortcuts & Siri App Intents.",
-                             "App Store uyumlu Çevrimdışı Mikro-Sandbox + Bonjour keşifli Canlı iPad Pro / iPhone Mac "
-                             "Kokpiti, Face ID kilidi, Magic Keyboard kısayolları ve Siri App Intents."));
+                             "+ mDNS otomatik keşifli Canlı Ana Makine Kokpiti, Seri/SSH ve VexoDrop."));
+    const View iPhone = VexoCaption(
+        vexoText("App Store–compliant Offline Micro-Sandbox + Live iPad Pro / iPhone Host Cockpit with "
+                 "mDNS discovery, Face ID lock, Magic Keyboard shortcuts & Siri App Intents.",
+                 "App Store uyumlu Çevrimdışı Mikro-Sandbox + mDNS keşifli Canlı iPad Pro / iPhone Ana Makine "
+                 "Kokpiti, Face ID kilidi, Magic Keyboard kısayolları ve Siri App Intents."));
     return VexoCardGrid(
         {VexoTitledCard({.title = "VexoVM · Android", .symbol = "smartphone", .color = success}, {android}),
          VexoTitledCard({.title = "VexoVM · iPhone & iPad", .symbol = "ipad.landscape"}, {iPhone})});

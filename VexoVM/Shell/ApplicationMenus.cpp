@@ -88,7 +88,7 @@ QList<VexoMenuElement> machineMenu(VMStudioViewModel& viewModel, MeantMachine me
         item([] { return vexoText("Send Files or Folders to VM…", "VM'e Dosya veya Klasör Gönder…"); },
              Qt::CTRL | Qt::SHIFT | Qt::Key_D, sendFiles, always),
         item([] { return vexoText("Hot-Plug USB ISO…", "Çalışırken USB ISO Tak…"); }, {}, hotPlugISO, whenAvailable),
-        item([] { return vexoText("Capture Live RAM + APFS Snapshot", "Canlı RAM + APFS Anlık Görüntüsü Al"); },
+        item([] { return vexoText("Capture Live RAM + Disk Snapshot", "Canlı RAM + Disk Anlık Görüntüsü Al"); },
              Qt::CTRL | Qt::SHIFT | Qt::Key_S, liveSnapshot, always),
         item([] { return vexoText("Close / Shut Down VM…", "VM'i Kapat…"); }, {}, close, whenAvailable),
     };

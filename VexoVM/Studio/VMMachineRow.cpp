@@ -126,10 +126,11 @@ MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
     return items << MenuItem{.title = vexoText("Rename VM…", "VM'i Yeniden Adlandır…"),
                              .action = viewModel.action(VMMachineAction::rename, id),
                              .symbol = "pencil"}
-                 << MenuItem{.title = vexoText("APFS Clone", "APFS Klonla"),
+                 << MenuItem{.title = vexoText("Clone", "Klonla"),
                              .action = viewModel.action(VMMachineAction::clone, id),
                              .symbol = "doc.on.doc"}
-                 << MenuItem{.title = vexoText("Reveal VM Bundle in Finder", "VM Klasörünü Finder'da Aç"),
+                 << MenuItem{.title =
+                                 vexoText("Reveal VM Bundle in File Manager", "VM Klasörünü Dosya Yöneticisinde Aç"),
                              .action = viewModel.action(VMMachineAction::revealBundle, id),
                              .symbol = "folder"}
                  << MenuDivider()

@@ -200,7 +200,7 @@ static View miniMeter(const QString& label, qint64 taken, qint64 all, const QCol
 static View hostHeadroomCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
         return sidebarCard(
-            {VexoCaption(vexoText("Host Allocation Impact", "Mac Kaynak Kullanım Payı")).bold(),
+            {VexoCaption(vexoText("Host Allocation Impact", "Ana Makine Kaynak Payı")).bold(),
              miniMeter("CPU", *wizard.form.cpuCount, wizard.host().hostCPUCount, VMVisualStyle::accent()),
              miniMeter("RAM", *wizard.form.memoryGB, wizard.host().hostMemoryGB(), wizardSky)});
     });

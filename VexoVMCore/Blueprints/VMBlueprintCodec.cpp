@@ -45,8 +45,8 @@ void read(const YAML::Node& node, E& value) {
         return;
     }
     const QString given = textOf(node).left(40), words = known.join(", ");
-    refuse(node.Mark(),
-           vexoText("'" + given + "' is none of: " + words, "'" + given + "' şunlardan biri değil: " + words));
+    refuse(node.Mark(), vexoText("expected one of " + words + ", not '" + given + "'",
+                                 "'" + given + "' şunlardan biri değil: " + words));
 }
 
 YAML::Node listOf(const YAML::Node& node) {

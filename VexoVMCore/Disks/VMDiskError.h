@@ -31,7 +31,7 @@ public:
         return {Kind::sourceDiskMissing, QStringLiteral("Virtual disk image not found at %1.").arg(path)};
     }
     static VMDiskError cloneFailed(const QString& message) {
-        return {Kind::cloneFailed, QStringLiteral("APFS clone/snapshot failed: ") + message};
+        return {Kind::cloneFailed, QStringLiteral("Clone/snapshot failed: ") + message};
     }
     static VMDiskError conversionFailed(const QString& message) {
         return {Kind::conversionFailed, QStringLiteral("Disk image operation failed: ") + message};

@@ -45,8 +45,8 @@ VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
                     QStringLiteral("Akıcı çoklu görev için en az 2–4 vCPU ayır"), QStringLiteral("+2× CPU")});
     if (machine.memoryGB > memoryGB)
         advise(18, {QStringLiteral("ram-headroom"),
-                    QStringLiteral("Reduce VM RAM to ≤%1 GB to prevent macOS SSD swap thrashing").arg(memoryGB),
-                    QStringLiteral("macOS SSD swap şişmesini önlemek için VM RAM'i ≤%1 GB yap").arg(memoryGB),
+                    QStringLiteral("Reduce VM RAM to ≤%1 GB to prevent host SSD swap thrashing").arg(memoryGB),
+                    QStringLiteral("Ana makinede SSD swap şişmesini önlemek için VM RAM'i ≤%1 GB yap").arg(memoryGB),
                     QStringLiteral("Zero Swap")});
     if (native && linux && nvme)
         advise(14, {QStringLiteral("virtio-linux-bus"), QStringLiteral("Switch Linux storage bus to VirtIO Block"),

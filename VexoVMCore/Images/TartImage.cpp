@@ -27,7 +27,7 @@ bool isTartLayer(const OCILayerDescriptor& layer, QLatin1StringView kind) {
 }
 
 OCIError cannotPull(const OCIImageReference& image, const QString& reason) {
-    return {OCIError::Kind::unsupported, vexoText(image.canonicalString() + " can't be pulled: " + reason + '.',
+    return {OCIError::Kind::unsupported, vexoText("Can't pull " + image.canonicalString() + ": " + reason + '.',
                                                   image.canonicalString() + " çekilemiyor: " + reason + '.')};
 }
 

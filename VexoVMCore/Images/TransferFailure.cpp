@@ -30,6 +30,6 @@ QString explained(const Platform::Http::Error& error, const QString& host) {
     case Kind::tooLarge:
     case Kind::badRedirect: break;
     }
-    return vexoText(host + " sent an answer that can't be used: " + error.text(),
+    return vexoText("Unusable answer from " + host + ": " + error.text(),
                     host + " kullanılamayan bir yanıt gönderdi: " + error.text());
 }

@@ -42,7 +42,7 @@ QCoro::Task<Reply> VMMobileBridgeServer::answer(Request request) {
 static MobileRejection rejectionOf(PairError error) {
     switch (error) {
     case PairError::locked: return {429, u"Too many invalid PIN attempts. Try again in 60 seconds."_s};
-    case PairError::expired: return {403, u"Pairing PIN expired. Generate a new PIN on your Mac."_s};
+    case PairError::expired: return {403, u"Pairing PIN expired. Generate a new PIN on your computer."_s};
     case PairError::invalidPin: return {403, u"Invalid 6-digit pairing PIN."_s};
     }
     Q_UNREACHABLE();

@@ -90,7 +90,7 @@ QCoro::Task<Reply> VMMobileBridgeServer::sendScreen(Request request, QUuid id) {
     if (!frame)
         throw MobileRejection(
             409,
-            u"Display window is not open on Mac. Boot the VM with display (not Headless) to stream live graphics."_s);
+            u"Display window is not open on the host. Boot the VM with display (not Headless) to stream live graphics."_s);
     co_return Reply{.contentType = "image/jpeg",
                     .body = frame->jpegData,
                     .headers = {{"X-VexoVM-Width", QByteArray::number(frame->width)},

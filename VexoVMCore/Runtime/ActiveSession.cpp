@@ -22,7 +22,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     m_restores = options.restoreHibernationIfPresent && !options.burner &&
                  co_await inBackground(&VMMachineSpec::hasHibernatedState, specSnapshot);
     report(m_restores       ? u"Restoring saved RAM state…"_s
-           : options.burner ? u"Preparing APFS Burner clone…"_s
+           : options.burner ? u"Preparing Burner clone…"_s
                             : u"Booting %1 VM…"_s.arg(facts(specSnapshot.architecture).shortBadge));
     // A PC always has its serial port, and without a display that is all there is to see.
     const bool isPC = specSnapshot.architecture == VMArchitecture::x86_64QEMU;

@@ -44,7 +44,7 @@ TEST_F(AISettingsCard, AModelIsChosenByTileByRowOrByHand) {
     screen.click("Most Capable");
     EXPECT_EQ(config->model, "anthropic/claude-sonnet-4-5");
     EXPECT_TRUE(screen.shows("Active: Claude Sonnet 4.5"));
-    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Ready on Mac"); }));
+    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Ready Locally"); }));
     screen.click("Free (Local)");
     EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::ollamaLocal, {}, "mine"));
 
@@ -98,7 +98,7 @@ TEST_F(AISettingsCard, AQuickPickLeadsToWhatAnswers) {
     signIn();
     config = VexoAIConfig::forProvider(VexoAIProvider::openAI);
     Screen screen = show();
-    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Ready on Mac"); }));
+    ASSERT_TRUE(screen.waitFor([&] { return screen.shows("Ready Locally"); }));
     screen.click("Free (Local)");
     EXPECT_EQ(config->model, "llama3.2:latest");
     screen.click("Fast & Economical");

@@ -139,9 +139,9 @@ TEST_F(Consoles, speakAPacksLanguageInEveryMenu) {
     const QRegularExpression japaneseKeysOrSize(uR"([\p{Hiragana}\p{Katakana}\p{Han}]| \+ |^F11| × |^RAM \d|^$)"_s);
     QWidget* window = windows().first();
     for (const char* name :
-         {"Live Display Resolution, Fit-to-Window & Fullscreen", "Live Memory Ballooning (Reclaim RAM to Mac)",
+         {"Live Display Resolution, Fit-to-Window & Fullscreen", "Live Memory Ballooning (Reclaim RAM to Host)",
           "Keyboard Chords, Type Clipboard & System Keys (Captured)",
-          "Tor Privacy Gateway — Route VM OS Through Tor IP", "Mac ↔ VM File Transfer"}) {
+          "Tor Privacy Gateway — Route VM OS Through Tor IP", "Host ↔ VM File Transfer"}) {
         const auto button = [&]() -> QAbstractButton* {
             for (auto* button : window->findChildren<QAbstractButton*>())
                 if (button->accessibleName() == vexoText(name, {})) return button;

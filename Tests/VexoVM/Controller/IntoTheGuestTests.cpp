@@ -88,7 +88,7 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     EXPECT_TRUE(guests.connectedGuestToolsVMIDs.contains(id));
     EXPECT_TRUE(studio.request(guests.transferDroppedFilesToGuest(id, {file, folder})));
     ASSERT_TRUE(eventually([&] { return guests.guestDropBridge.pendingItems(id).isEmpty(); }));
-    EXPECT_EQ(output("cd Desktop; cat 'ığdır şiiri.txt' Ödevler/çözüm; cp ığ* 'To Mac'"), "dosyaklasör");
+    EXPECT_EQ(output("cd Desktop; cat 'ığdır şiiri.txt' Ödevler/çözüm; cp ığ* 'To Host'"), "dosyaklasör");
     ASSERT_TRUE(eventually([&] { return guests.lastReceivedFileByVM.contains(id); }));
     EXPECT_TRUE(guests.lastReceivedFileByVM.value(id).endsWith("/VexoVM-From-çalışma-kutusu/ığdır şiiri.txt"));
     EXPECT_EQ(Files::read(guests.lastReceivedFileByVM.value(id)), "dosya");

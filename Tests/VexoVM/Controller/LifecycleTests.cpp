@@ -46,7 +46,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     QFile::remove(studio.machine().extraDiskPath(studio.machine().extraDisks.at(0)));
     studio.request(studio->startMachine(id));
     EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
-    EXPECT_EQ(studio.error(), "'tiny' runs without these disks, which can't be reached: Photos");
+    EXPECT_EQ(studio.error(), "Started 'tiny' without these disks, which can't be reached: Photos");
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.extraDisks.clear(); });
     EXPECT_TRUE(studio.machine().lastBootedAt);
     studio.request(studio->startMachine(id));
@@ -166,7 +166,7 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
 
     studio.request(studio->cloneMachine(studio.id(1)));
     await(studio->hostIsKnown());
-    EXPECT_EQ(studio.status(), studio->hostCapabilities->storageSharesBlocks ? "Instant APFS clone 'web Clone' ready."
+    EXPECT_EQ(studio.status(), studio->hostCapabilities->storageSharesBlocks ? "Instant clone 'web Clone' ready."
                                                                              : "Clone 'web Clone' ready.");
     EXPECT_EQ(start(studio.machine().diskImagePath(), 10), "web's data");
     const QString bundle = studio.machine().bundlePath;

@@ -117,8 +117,8 @@ TEST(Reports, GuestsReachOnlyWhatTheirMachineShares) {
     EXPECT_TRUE(bridge.sharesClipboard(studio.id(0)));
     EXPECT_FALSE(bridge.sharesClipboard(QUuid::createUuid()));
 
-    bridge.onFileReceivedFromGuest(studio.id(0), "/home/me/Downloads/VexoVM-From-open/a.txt");
-    EXPECT_EQ(studio.status(), "Received 'a.txt' from 'open' → ~/Downloads/VexoVM-From-open/");
+    bridge.onFileReceivedFromGuest(studio.id(0), QDir::homePath() + "/İndirilenler/VexoVM-From-open/a.txt");
+    EXPECT_EQ(studio.status(), "Received 'a.txt' from 'open' → ~/İndirilenler/VexoVM-From-open/");
     EXPECT_EQ(studio.desktop.notifications.size(), 1);
 }
 

@@ -86,7 +86,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
 
     guest.run(address, "sudo modprobe virtio_balloon"); // the light guest loads no driver by itself
     inspector.open(computeAndBoot);
-    ASSERT_TRUE(inspector.answers("Reclaim 50% RAM to Mac", "1024 MB"));
+    ASSERT_TRUE(inspector.answers("Reclaim 50% RAM to Host", "1024 MB"));
     EXPECT_TRUE(screen.shows("Balloon RAM: 1024 / 2048 MB"));
     EXPECT_TRUE(eventually([&] { return availableMB() < 1024; }, 120));
     const HostUSBDeviceInfo drive{.name = "Stick", .mountedVolumePath = inspector.studio.folder.filePath("App")};

@@ -20,7 +20,7 @@ TEST(SnapshotSection, GoesBackAndDeletesOnlyAfterAskingAndBranches) {
     };
     screen.type("Name", "Clean");
     screen.click("Take Snapshot");
-    ASSERT_TRUE(says("APFS snapshot 'Clean' captured"));
+    ASSERT_TRUE(says("Snapshot 'Clean' captured"));
     Files::replace(disk, "after");
 
     for (const char* button : {"Restore 'Clean'", "Delete 'Clean'"}) {

@@ -83,7 +83,7 @@ TEST(StudioWindow, SettingsKeepWhatIsChosenThere) {
     StudioWindow window({"web"}, {}, {1060, 1400});
     window->selectedSection = VMStudioSection::settings;
     window.screen.settle();
-    window.screen.click("Auto APFS snapshot before every regular VM boot");
+    window.screen.click("Auto snapshot before every regular VM boot");
     EXPECT_TRUE(window->settings->autoSnapshotBeforeBoot);
     window.studio.desktop.choices = {{"/machines"}};
     window.screen.click("Choose…");
@@ -147,7 +147,7 @@ TEST(StudioWindow, ARowSelectsItsMachineAndStaysWithTheSnapshots) {
 
 TEST(StudioWindow, AMachinesMenuFitsItsState) {
     StudioWindow window({"One"});
-    const QString always = "Rename VM…|APFS Clone|Reveal VM Bundle in Finder|-|Delete VM",
+    const QString always = "Rename VM…|Clone|Reveal VM Bundle in File Manager|-|Delete VM",
                   atRest = "Boot VM|Launch Burner Sandbox|-|",
                   files = "Send Files or Folders…|Copy Browser Drop Portal URL|Open Received Files Folder|"
                           "Install / Mount VexoTools|-|",
@@ -302,10 +302,10 @@ TEST(CommandPalette, FindsByEveryWordAndRunsWhatIsChosen) {
     const QString field = "Jump to VM, Plugin, or Power Action…";
     open();
     screen.type(field, "snapshot  DEB");
-    EXPECT_TRUE(screen.shows("Quick APFS Snapshot: Debian"));
-    EXPECT_FALSE(screen.shows("Quick APFS Snapshot: Ubuntu"));
+    EXPECT_TRUE(screen.shows("Quick Snapshot: Debian"));
+    EXPECT_FALSE(screen.shows("Quick Snapshot: Ubuntu"));
     screen.type(field, "SNAPSHOT\u3000DEBİAN"); // as typed with a Japanese and a Turkish keyboard
-    EXPECT_TRUE(screen.shows("Quick APFS Snapshot: Debian"));
+    EXPECT_TRUE(screen.shows("Quick Snapshot: Debian"));
     screen.type(field, "no such thing");
     screen.key(Qt::Key_Down);
     screen.key(Qt::Key_Return);

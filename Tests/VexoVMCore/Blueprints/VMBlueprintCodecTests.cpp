@@ -49,7 +49,7 @@ TEST(Blueprint, WhatIsLeftOutIsAsUsual) {
 TEST(Blueprint, WhatCannotBeMeantIsRefusedWithItsLine) {
     const std::pair<QByteArray, const char*> cases[] = {
         {"stack: a\nvms:\n  - name: a\n   cpu: 2\n", "line 4"},
-        {"vms:\n  - name: a\n    network: isolatd\n", "line 3: 'isolatd' is none of: nat, bridged, isolated"},
+        {"vms:\n  - name: a\n    network: isolatd\n", "line 3: expected one of nat, bridged, isolated, not 'isolatd'"},
         {"vms:\n  - ports: ['70000:22']\n", "line 2: ports"},
         {"vms:\n  - web\n", "line 2: a machine"},
         {"a: &a {}\nvms: [" + QByteArray("*a, ").repeated(501) + "]", "at most 500"},

@@ -242,7 +242,7 @@ TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {
 
 TEST_F(Bridge, ThePortalTakesNamesForText) {
     bridge.token(vmID, "<b>&amp; '{{token}}'");
-    EXPECT_TRUE(curl("/drop").contains("No files waiting from Mac yet."));
+    EXPECT_TRUE(curl("/drop").contains("No files waiting from the host yet."));
     shell("head -c 2048 /dev/zero > \"it's&.bin\"");
     const auto items = await(bridge.enqueueFiles({root.filePath("it's&.bin")}, vmID, "<b>&amp; '{{token}}'"));
     const QString page = QString::fromUtf8(curl("/v1/web"));
@@ -256,22 +256,22 @@ TEST_F(Bridge, ABrowserDownloadsAndUploadsThroughThePortal) {
     await(bridge.enqueueFiles({root.filePath("a poem.txt")}, vmID, name));
     Chromium browser;
     browser.open(QUrl("http://127.0.0.1:" + QString::number(bridge.listeningPort()) + "/v1/web?token=" + token));
-    ASSERT_TRUE(browser.shows("Waiting From Mac (1)"));
+    ASSERT_TRUE(browser.shows("Waiting From Host (1)"));
     browser.call("Browser.setDownloadBehavior", {{"behavior", "allow"}, {"downloadPath", root.filePath("browser")}});
     browser.evaluate("document.querySelector('.btn').click()");
     ASSERT_TRUE(eventually([&] { return QFileInfo(root.filePath("browser/a poem.txt")).size() == 6; }));
-    ASSERT_TRUE(browser.shows("Waiting From Mac (0)"));
+    ASSERT_TRUE(browser.shows("Waiting From Host (0)"));
     EXPECT_TRUE(bridge.pendingItems(vmID).isEmpty());
     bridge.forgetAgent(vmID);
     ASSERT_TRUE(eventually([&] { return bridge.isAgentConnected(vmID); })); // the page is still open
     await(bridge.enqueueFiles({root.filePath("a poem.txt")}, vmID, name));
-    ASSERT_TRUE(browser.shows("Waiting From Mac (1)"));
+    ASSERT_TRUE(browser.shows("Waiting From Host (1)"));
 
     const QString drop = R"({ const dataTransfer = new DataTransfer();
         for (const name of ['a&b+ç.txt', 'son.txt']) dataTransfer.items.add(new File(['gelen'], name));
         document.getElementById('zone').dispatchEvent(new DragEvent('drop', {dataTransfer})); })";
     browser.evaluate(drop);
-    ASSERT_TRUE(browser.shows("Sent son.txt to Mac Downloads!"));
+    ASSERT_TRUE(browser.shows("Sent son.txt to the host!"));
     EXPECT_EQ(Platform::Files::read(inbox + "/a&b+ç.txt"), "gelen");
     bridge.stop();
     browser.evaluate(drop);

@@ -36,7 +36,7 @@ TEST_F(Tools, TheAgentCarriesFilesBothWaysAndLosesNone) {
               "eski\nyeni\nhi");
 
     // A file that somebody still holds open waits, however long that one pauses.
-    const QString outbox = root.filePath("home/Desktop/To Mac");
+    const QString outbox = root.filePath("home/Desktop/To Host");
     QFile slow(outbox + "/a [1]&.log");
     ASSERT_TRUE(slow.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
     slow.write("first ");
@@ -57,10 +57,10 @@ TEST_F(Tools, FoldersWithOddNamesInThemArrive) {
     ASSERT_TRUE(eventually([&] { return bridge.pendingItems(vmID).isEmpty(); }));
     EXPECT_EQ(shell("find home/Desktop/odd -type f -exec cat {} + | sort"), "a\nb");
 
-    shell("cp -r odd 'home/Desktop/To Mac'");
+    shell("cp -r odd 'home/Desktop/To Host'");
     ASSERT_TRUE(eventually([&] { return !received.isEmpty(); }));
     EXPECT_EQ(shell("cd " + inbox + "/odd; cat caf%E9 ..%5Cx"), "a\nb");
-    shell("until rm -r 'home/Desktop/To Mac/Sent'/odd-*; do sleep 0.1; done; rm -r odd home/Desktop/odd"); // Qt can't
+    shell("until rm -r 'home/Desktop/To Host/Sent'/odd-*; do sleep 0.1; done; rm -r odd home/Desktop/odd"); // Qt can't
 }
 
 TEST_F(Tools, NoNameEndsItsQuoteInTheWindowsAgent) {

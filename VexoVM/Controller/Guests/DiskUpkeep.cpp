@@ -49,20 +49,22 @@ Operation VMStudioGuests::trimGuestDiskNow(QUuid id) {
     if (!facts(status.state).isActive) co_return co_await studio.compactPrimaryDisk(id);
     const QString command = DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine.guestOS);
     if (status.guestIPAddress) {
-        co_await runToSuccess(id, {command},
-                              vexoText("Trimming deleted guest blocks inside '" + machine.name +
-                                           "' (`fstrim`) — Mac SSD space will be reclaimed on shutdown.",
-                                       "'" + machine.name +
-                                           "' içindeki silinmiş bloklar temizleniyor (`fstrim`) — Mac SSD alanı "
-                                           "kapanışta geri kazanılacak."));
+        co_await runToSuccess(
+            id, {command},
+            vexoText("Trimming deleted guest blocks inside '" + machine.name +
+                         "' (`fstrim`) — host SSD space will be reclaimed on shutdown.",
+                     "'" + machine.name +
+                         "' içindeki silinmiş bloklar temizleniyor (`fstrim`) — ana makinenin SSD alanı "
+                         "kapanışta geri kazanılacak."));
         co_return {vexoText("Trimmed the deleted blocks inside '" + machine.name + "' (`fstrim`).",
                             "'" + machine.name + "' içindeki silinmiş bloklar temizlendi (`fstrim`).")};
     }
     studio.desktop.setClipboardText(command);
-    co_return {vexoText("Copied guest TRIM command — paste it inside '" + machine.name +
-                            "' Terminal, then shut down to reclaim Mac SSD space.",
-                        "TRIM komutu panoya kopyalandı — '" + machine.name +
-                            "' Terminal'ine yapıştırın, ardından Mac SSD alanını geri kazanmak için kapatın.")};
+    co_return {
+        vexoText("Copied guest TRIM command — paste it inside '" + machine.name +
+                     "' Terminal, then shut down to reclaim host SSD space.",
+                 "TRIM komutu panoya kopyalandı — '" + machine.name +
+                     "' Terminal'ine yapıştırın, ardından ana makinenin SSD alanını geri kazanmak için kapatın.")};
 }
 
 QCoro::Task<> VMStudioGuests::trimBeforeShutdown(QUuid id) {

@@ -41,8 +41,8 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     if (!failure) co_return sent;
     const QString reason =
         isWindows ? vexoText("Click 'VexoTools' to install Windows Guest Tools (1 double-click) for direct "
-                             "Mac ↔ Windows drag & drop.",
-                             "Doğrudan Mac ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
+                             "Host ↔ Windows drag & drop.",
+                             "Doğrudan Ana Makine ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
                              "Windows içine tek tıkla Guest Tools kurun.")
                   : failure.text();
     // A browser in the guest can still fetch them.

@@ -116,9 +116,8 @@ Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
         co_return {vexoText("Launched Remote Desktop (.rdp) for '" + name + "' at " + place + ".",
                             "'" + name + "' için Uzak Masaüstü (.rdp) " + place + " adresinde açıldı.")};
     studio.desktop.reveal(file);
-    co_return {vexoText("Generated connect.rdp (" + place + ") — open with Windows App / Microsoft Remote Desktop.",
-                        "connect.rdp (" + place +
-                            ") oluşturuldu — Windows App / Microsoft Remote Desktop ile açabilirsiniz.")};
+    co_return {vexoText("Generated connect.rdp (" + place + ") — open with a remote-desktop client.",
+                        "connect.rdp (" + place + ") oluşturuldu — bir uzak masaüstü istemcisiyle açabilirsiniz.")};
 }
 
 Operation VMStudioGuests::connectAndroidADB(QUuid id) {

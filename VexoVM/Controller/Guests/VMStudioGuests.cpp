@@ -100,15 +100,21 @@ void VMStudioGuests::exchangeWithAgents() {
     if (const auto text = m_clipboard.takeNewText()) guestDropBridge.updateHostClipboard(*text);
 }
 
+// As people write it: "~/Downloads".
+static QString pathFromHome(const QString& path) {
+    const QString home = Platform::Files::home();
+    return path.startsWith(home + '/') ? '~' + path.mid(home.size()) : path;
+}
+
 void VMStudioGuests::fileReceived(const QUuid& id, const QString& path) {
     lastReceivedFileByVM.set(id, path);
     const auto machine = studio.machine(id);
     const QString name = machine ? machine->name : "VM";
-    const QString file = QFileInfo(path).fileName(), folder = QFileInfo(path).dir().dirName();
-    studio.tell(vexoText("Received '" + file + "' from '" + name + "' → ~/Downloads/" + folder + "/",
-                         "'" + name + "' makinesinden '" + file + "' alındı → ~/Downloads/" + folder + "/"));
-    studio.desktop.notify("VexoVM · " + name, vexoText("Received '" + file + "' into Mac Downloads.",
-                                                       "'" + file + "' Mac İndirilenler klasörüne alındı."));
+    const QString file = QFileInfo(path).fileName(), folder = pathFromHome(QFileInfo(path).path()) + '/';
+    studio.tell(vexoText("Received '" + file + "' from '" + name + "' → " + folder,
+                         "'" + name + "' makinesinden '" + file + "' alındı → " + folder));
+    studio.desktop.notify("VexoVM · " + name,
+                          vexoText("Received '" + file + "' into " + folder, "'" + file + "' alındı: " + folder));
 }
 
 // A guest that nobody looks at reads no text that is meant for another.

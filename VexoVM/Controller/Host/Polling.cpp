@@ -92,8 +92,8 @@ QCoro::Task<> VMStudioViewModel::Private::reclaimMemoryUnderPressure() {
     sinceReclaim.start();
     const QString number = QString::number(count);
     studio.tell(vexoText(
-        "Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from " + number + " VM(s) back to macOS.",
-        "Bellek Baskısı Koruması (≥%88): " + number + " VM'den boşta duran RAM'in %25'i macOS'e iade edildi."));
+        "Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from " + number + " VM(s) back to the host.",
+        "Bellek Baskısı Koruması (≥%88): " + number + " VM'den boşta duran RAM'in %25'i ana makineye iade edildi."));
 }
 
 QCoro::Task<> VMStudioViewModel::Private::refreshAddresses() {

@@ -19,8 +19,8 @@ Operation VMStudioViewModel::compactPrimaryDisk(QUuid id) {
         id, {.actionTitleEN = "Reclaim SSD Space",
              .actionTitleTR = "SSD Alanı Geri Kazanmak",
              .detailEN =
-                 "'" + name + "' must be shut down before punching zeroed APFS blocks back to macOS SSD free space.",
-             .detailTR = "APFS seyrek blok sıkıştırması yapmadan önce '" + name + "' kapatılmalıdır."});
+                 "'" + name + "' must be shut down before punching zeroed blocks back to free space on the host's SSD.",
+             .detailTR = "Seyrek blok sıkıştırması yapmadan önce '" + name + "' kapatılmalıdır."});
 
     const auto busy = work().beBusy();
     const Result result = co_await m->compact(requireMachine(id));
@@ -30,10 +30,9 @@ Operation VMStudioViewModel::compactPrimaryDisk(QUuid id) {
         throw Declined(vexoText("Compacting '" + name + "' was interrupted after reclaiming " + reclaimed + ".",
                                 "'" + name + "' sıkıştırması " + reclaimed + " geri kazanıldıktan sonra kesildi."));
     const QString left = VexoByteFormatter::format(result.afterAllocatedBytes);
-    co_return {
-        vexoText("APFS Compact complete for '" + name + "': Reclaimed " + reclaimed + " (now " + left + " on SSD).",
-                 "'" + name + "' APFS disk sıkıştırması tamamlandı: " + reclaimed +
-                     " SSD alanı geri kazanıldı (şu an " + left + ").")};
+    co_return {vexoText("Compact complete for '" + name + "': Reclaimed " + reclaimed + " (now " + left + " on SSD).",
+                        "'" + name + "' disk sıkıştırması tamamlandı: " + reclaimed +
+                            " SSD alanı geri kazanıldı (şu an " + left + ").")};
 }
 
 Operation VMStudioViewModel::compactAllStoppedMachines() {
@@ -54,8 +53,8 @@ Operation VMStudioViewModel::compactAllStoppedMachines() {
     for (const QUuid& id : candidates) {
         const auto machine = this->machine(id);
         if (!machine || !isAtRest(id)) continue; // things have changed meanwhile
-        const auto progress = work().showProgress(vexoText("Compacting APFS disk for '" + machine->name + "'…",
-                                                           "'" + machine->name + "' APFS diski sıkıştırılıyor…"));
+        const auto progress = work().showProgress(
+            vexoText("Compacting disk for '" + machine->name + "'…", "'" + machine->name + "' diski sıkıştırılıyor…"));
         try {
             const Result result = co_await m->compact(*machine);
             reclaimed += result.reclaimedBytes();
@@ -66,8 +65,8 @@ Operation VMStudioViewModel::compactAllStoppedMachines() {
     }
     m->disksChanged();
     const QString total = VexoByteFormatter::format(reclaimed), number = QString::number(count);
-    co_return {vexoText("Compacted " + number + " VM disk(s) — reclaimed " + total + " back to Mac SSD!",
-                        number + " VM diski sıkıştırıldı — Mac SSD'ye " + total + " alan geri kazanıldı!")};
+    co_return {vexoText("Compacted " + number + " VM disk(s) — reclaimed " + total + " back to the host's SSD!",
+                        number + " VM diski sıkıştırıldı — ana makinenin SSD'sine " + total + " alan geri kazanıldı!")};
 }
 
 static bool isWorthCompacting(const VMMachineSpec& machine) {
@@ -91,9 +90,10 @@ QCoro::Task<> VMStudioViewModel::Private::compactAfterShutdown(QUuid id) {
             if (result.reclaimedBytes() >= qint64(16) << 20) {
                 const QString reclaimed = VexoByteFormatter::format(result.reclaimedBytes());
                 studio.tell(vexoText("Auto SSD Cleanup ('" + machine->name + "'): Reclaimed " + reclaimed +
-                                         " back to Mac SSD via APFS F_PUNCHHOLE.",
+                                         " back to the host's SSD by hole punching.",
                                      "Otomatik SSD Temizliği ('" + machine->name +
-                                         "'): APFS F_PUNCHHOLE ile Mac SSD'ye " + reclaimed + " geri kazanıldı."));
+                                         "'): boş bloklar bırakılarak ana makinenin SSD'sine " + reclaimed +
+                                         " geri kazanıldı."));
             }
         } catch (const std::exception& error) {
             studio.logger.error(QStringLiteral("Auto shutdown compact skipped for %1: %2")

@@ -46,8 +46,8 @@ Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wan
         co_return {.created = machine.id};
     }
     const QString size = QString::number(machine.diskSizeGB);
-    co_return {vexoText("Created '" + machine.name + "' (" + size + " GB APFS sparse disk).",
-                        "'" + machine.name + "' oluşturuldu (" + size + " GB APFS seyrek disk)."),
+    co_return {vexoText("Created '" + machine.name + "' (" + size + " GB sparse disk).",
+                        "'" + machine.name + "' oluşturuldu (" + size + " GB seyrek disk)."),
                machine.id};
 }
 
@@ -135,8 +135,8 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
     co_await guardMutationAllowed(
         id, {.actionTitleEN = "Clone VM",
              .actionTitleTR = "VM Klonlamak",
-             .detailEN = "'" + name + "' is currently running — stop the VM first to create a consistent APFS clone.",
-             .detailTR = "'" + name + "' şu an çalışıyor — tutarlı bir APFS klonu oluşturmak için önce VM'i kapatın.",
+             .detailEN = "'" + name + "' is currently running — stop the VM first to create a consistent clone.",
+             .detailTR = "'" + name + "' şu an çalışıyor — tutarlı bir klon oluşturmak için önce VM'i kapatın.",
              .blockHibernated = false,
              .lockedActionEN = "Clone",
              .lockedActionTR = "Klonla"});
@@ -149,11 +149,10 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
                                                    vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));
     const VMMachineSpec& made = clone.result.machine;
     co_await work().addMachine(made);
-    co_return {
-        clone.result.sharesBlocks
-            ? vexoText("Instant APFS clone '" + made.name + "' ready.", "Anlık APFS klonu '" + made.name + "' hazır.")
-            : vexoText("Clone '" + made.name + "' ready.", "Klon '" + made.name + "' hazır."),
-        made.id};
+    co_return {clone.result.sharesBlocks
+                   ? vexoText("Instant clone '" + made.name + "' ready.", "Anlık klon '" + made.name + "' hazır.")
+                   : vexoText("Clone '" + made.name + "' ready.", "Klon '" + made.name + "' hazır."),
+               made.id};
 }
 
 Operation VMStudioViewModel::deleteMachine(QUuid id) {

@@ -34,9 +34,9 @@ Operation VMStudioViewModel::expandPrimaryDisk(QUuid id, qint64 addGB) {
     co_await work().stored();
     const QString size = QString::number(expanded.result);
     co_return {vexoText("Expanded '" + name + "' virtual disk to " + size +
-                            " GB (APFS sparse — guest partition auto-grows on next boot).",
+                            " GB (sparse — guest partition auto-grows on next boot).",
                         "'" + name + "' sanal diski " + size +
-                            " GB'a büyütüldü (APFS seyrek — misafir bölümü bir sonraki açılışta otomatik büyür).")};
+                            " GB'a büyütüldü (seyrek — misafir bölümü bir sonraki açılışta otomatik büyür).")};
 }
 
 Operation VMStudioViewModel::addSecondaryDisk(QUuid id, QString name, qint64 sizeGB) {

@@ -120,36 +120,37 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool una
     const QString name = machine.name, left = VexoByteFormatter::format(*free);
     Platform::Alert alert;
     alert.style = isCritical ? Platform::Alert::Style::critical : Platform::Alert::Style::warning;
-    alert.message = isCritical ? vexoText("Critically Low Mac SSD Space (" + left + " free)",
-                                          "Mac SSD Alanı Kritik Düzeyde Az (" + left + " boş)")
-                               : vexoText("Low Mac SSD Space for OS Installation (" + left + " free)",
-                                          "İşletim Sistemi Kurulumu İçin Mac SSD Alanı Az (" + left + " boş)");
+    alert.message = isCritical ? vexoText("Critically Low Host SSD Space (" + left + " free)",
+                                          "Ana Makinede SSD Alanı Kritik Düzeyde Az (" + left + " boş)")
+                               : vexoText("Low Host SSD Space for OS Installation (" + left + " free)",
+                                          "İşletim Sistemi Kurulumu İçin Ana Makinede SSD Alanı Az (" + left + " boş)");
     if (!desktop.isSeen()) { // nobody could overrule a refusal, and QEMU pauses a guest whose disk finds no room
         warn(vexoText("'" + name + "' starts with only " + left + " free on its drive. It pauses when that is used up.",
                       "'" + name + "' sürücüsünde yalnızca " + left + " boş alanla başlıyor. Alan bitince duraklar."));
         co_return;
     }
     if (unattended) throw Platform::Error(alert.message);
-    alert.information =
-        vexoText("VexoVM virtual disks grow dynamically as data is written. Installing or running '" + name +
-                     "' with only " + left +
-                     " free on your Mac SSD can trigger APFS disk-full I/O errors (`Read-only file system` during "
-                     "Ubuntu/Linux `dracut` or package installs).\n\nFree at least 20–25 GB on your Mac SSD first for "
-                     "a smooth installation, or reclaim unused blocks from stopped VMs.",
-                 "VexoVM sanal diskleri veri yazıldıkça büyür. '" + name + "' makinesini Mac SSD'de yalnızca " + left +
-                     " boş alan varken kurmak veya çalıştırmak, APFS disk dolu G/Ç hatalarına yol açabilir "
-                     "(Ubuntu/Linux `dracut` veya paket kurulumlarında `Read-only file system`).\n\nSorunsuz bir "
-                     "kurulum için önce Mac SSD'de en az 20–25 GB yer açın veya durmuş VM'lerin kullanılmayan "
-                     "bloklarını geri kazanın.");
+    alert.information = vexoText(
+        "VexoVM virtual disks grow dynamically as data is written. Installing or running '" + name + "' with only " +
+            left +
+            " free on the host's SSD can trigger disk-full I/O errors (`Read-only file system` during "
+            "Ubuntu/Linux `dracut` or package installs).\n\nFree at least 20–25 GB on the host's SSD first for "
+            "a smooth installation, or reclaim unused blocks from stopped VMs.",
+        "VexoVM sanal diskleri veri yazıldıkça büyür. '" + name + "' makinesini ana makinenin SSD'sinde yalnızca " +
+            left +
+            " boş alan varken kurmak veya çalıştırmak, disk dolu G/Ç hatalarına yol açabilir "
+            "(Ubuntu/Linux `dracut` veya paket kurulumlarında `Read-only file system`).\n\nSorunsuz bir "
+            "kurulum için önce ana makinenin SSD'sinde en az 20–25 GB yer açın veya durmuş VM'lerin kullanılmayan "
+            "bloklarını geri kazanın.");
     alert.buttons = {{.title = vexoText("Cancel Boot", "Başlatmayı İptal Et"), .cancels = true},
                      {.title = vexoText("Boot Anyway", "Yine de Başlat")},
                      {.title = vexoText("Reclaim Stopped VM SSD Space", "Durmuş VM'lerin SSD Alanını Geri Kazan")}};
     desktop.activate();
     const Platform::AlertAnswer answer = co_await desktop.ask(alert);
     if (answer.button == 0)
-        throw Declined(
-            vexoText("Boot paused — free up Mac SSD space (currently " + left + " free) and try again.",
-                     "Başlatma duraklatıldı — Mac SSD'de yer açıp (şu an " + left + " boş) yeniden deneyin."));
+        throw Declined(vexoText("Boot paused — free up host SSD space (currently " + left + " free) and try again.",
+                                "Başlatma duraklatıldı — ana makinenin SSD'sinde yer açıp (şu an " + left +
+                                    " boş) yeniden deneyin."));
     if (answer.button == 1) co_return;
     Platform::spawn(announced(compactAllStoppedMachines()));
     throw Declined();

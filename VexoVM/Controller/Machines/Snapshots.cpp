@@ -10,8 +10,8 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
     const VMMachineSpec machine = requireMachine(id);
     const bool isPartOfStart = origin == VMSnapshotOrigin::preBoot;
     if (facts(status(id).state).isActive && !isPartOfStart)
-        throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent APFS snapshot.",
-                                       "Tutarlı APFS snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
+        throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent snapshot.",
+                                       "Tutarlı snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
     const auto copy = [=](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {
         if (origin == VMSnapshotOrigin::preBoot) work.reserve = AutomaticSnapshots::reserve;
         return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
@@ -27,9 +27,9 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
         return DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(record);
     });
     const QString memory = snapshot.includesLiveRAMState() ? " + RAM State" : QString();
-    co_return {vexoText("APFS snapshot '" + snapshot.name + "' captured (" +
+    co_return {vexoText("Snapshot '" + snapshot.name + "' captured (" +
                             (snapshot.usedAPFSClone ? "Zero-Copy CoW" : "Copy") + memory + ").",
-                        "APFS snapshot '" + snapshot.name + "' alındı (" +
+                        "Snapshot '" + snapshot.name + "' alındı (" +
                             (snapshot.usedAPFSClone ? "Sıfır-Kopya CoW" : "Kopya") + memory + ")."),
                snapshot.id};
 }
@@ -154,8 +154,8 @@ Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
     const VMMachineSpec branch =
         co_await work().importMachine(copy, vexoText("Branching '" + name + "'…", "'" + name + "' dallandırılıyor…"));
     co_return {(copied->sharesBlocks
-                    ? vexoText("Branched new VM '" + name + "' instantly via zero-copy APFS CoW!",
-                               "'" + name + "' sıfır-kopya APFS CoW ile anında yeni VM olarak dallandırıldı!")
+                    ? vexoText("Branched new VM '" + name + "' instantly via zero-copy CoW!",
+                               "'" + name + "' sıfır-kopya CoW ile anında yeni VM olarak dallandırıldı!")
                     : vexoText("Branched new VM '" + name + "'!", "'" + name + "' yeni VM olarak dallandırıldı!")) +
                    (copied->loss ? u' ' + explanation(*copied->loss) : QString()),
                branch.id};

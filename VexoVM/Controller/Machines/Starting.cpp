@@ -116,9 +116,9 @@ void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& gro
     const QString from = QString::number(growth.currentSizeGB), to = QString::number(growth.targetSizeGB),
                   ceiling = QString::number(machine->maxAutoExpandDiskGB);
     studio.tell(vexoText("Auto-Expanded '" + machine->name + "' virtual disk: " + from + " GB → " + to +
-                             " GB (APFS thin sparse, ceiling " + ceiling + " GB).",
+                             " GB (thin sparse, ceiling " + ceiling + " GB).",
                          "'" + machine->name + "' sanal diski otomatik büyütüldü: " + from + " GB → " + to +
-                             " GB (APFS ince/seyrek, tavan " + ceiling + " GB)."));
+                             " GB (ince/seyrek, tavan " + ceiling + " GB)."));
 }
 
 void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
@@ -136,8 +136,8 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
                            "'" + name + "' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.");
     if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
-        losses << vexoText("'" + name + "' runs without these disks, which can't be reached: " + disks,
-                           "'" + name + "' erişilemeyen şu diskler olmadan çalışıyor: " + disks);
+        losses << vexoText("Started '" + name + "' without these disks, which can't be reached: " + disks,
+                           "'" + name + "' erişilemeyen şu diskler olmadan başlatıldı: " + disks);
     if (start.acceleration == Platform::Acceleration::denied)
         losses << vexoText(
             "'" + name +
@@ -170,7 +170,7 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
 }
 
 QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, StartOptions options,
-                                                                bool isHeadless) {
+                                                               bool isHeadless) {
     const bool copies = options.burner && !studio.hostCapabilities->storageSharesBlocks;
     const auto progress = work.showProgress(copies ? vexoText("Copying the disks of '" + machine.name + "'…",
                                                               "'" + machine.name + "' diskleri kopyalanıyor…")

@@ -44,7 +44,7 @@ Operation takeSnapshot(Studio& studio, VMMachineSpec machine, QString name) {
         std::ranges::any_of(studio.requireMachine(machine.id).snapshots, [&](const VMSnapshot& snapshot) {
             return snapshot.id == taken.created && snapshot.usedAPFSClone;
         });
-    co_return {QString(isClone ? "Created zero-copy APFS snapshot '" : "Created snapshot '") + name + "' for '" +
+    co_return {QString(isClone ? "Created zero-copy snapshot '" : "Created snapshot '") + name + "' for '" +
                machine.name + "'."};
 }
 
@@ -52,7 +52,7 @@ Answer answered(MobileActionResponse response) { co_return response; }
 
 Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) {
     const auto machine = studio.machine(id);
-    if (!machine) return answered(refused("VM not found on Mac."));
+    if (!machine) return answered(refused("VM not found on the host."));
     const QString name = u'\'' + machine->name + u'\'';
     const auto boot = [&](bool burner, bool headless) {
         return studio.startMachine(id, {.burner = burner, .headless = headless, .unattended = true});
@@ -62,8 +62,9 @@ Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) 
     switch (request.action) {
     case start:
         if (studio.action(VMMachineAction::openConsole, id).isAvailable())
-            return carriedOut(studio, run(VMMachineAction::openConsole), "Opened the display of " + name + " on Mac.");
-        return accepted(studio, boot(false, false), "Booting " + name + " on Mac…");
+            return carriedOut(studio, run(VMMachineAction::openConsole),
+                              "Opened the display of " + name + " on the host.");
+        return accepted(studio, boot(false, false), "Booting " + name + " on the host…");
     case startHeadless: return accepted(studio, boot(false, true), "Booting " + name + " in Headless Serial Mode…");
     case burner: return accepted(studio, boot(true, true), "Launching disposable Burner clone of " + name + "…");
     case hibernate:

@@ -64,10 +64,10 @@ Operation VMStudioPhones::startBridge() {
     const MobileBridgeStatus& status = *mobileBridgeStatus;
     if (!status.isListening) throw Declined();
     const QString address = resolvedMobileBridgeDisplayHost() + u':' + QString::number(status.port);
-    const QString announcement =
-        status.isAnnounced ? vexoText("Bonjour _vexovm-mobile._tcp active", "Bonjour _vexovm-mobile._tcp açık")
-                           : vexoText("not announced by Avahi: pair by QR code or address",
-                                      "Avahi ile duyurulmuyor: QR kod veya adresle eşleştirin");
+    const QString announcement = status.isAnnounced
+                                     ? vexoText("mDNS _vexovm-mobile._tcp active", "mDNS _vexovm-mobile._tcp açık")
+                                     : vexoText("not announced by Avahi: pair by QR code or address",
+                                                "Avahi ile duyurulmuyor: QR kod veya adresle eşleştirin");
     co_return {vexoText("Mobile Bridge online on " + address + " (" + announcement + ")",
                         "Mobil Köprü aktif: " + address + " (" + announcement + ")")};
 }

@@ -142,7 +142,7 @@ Operation VMStudioPlugins::stopHostPluginDaemon(QString id) {
     if (!co_await pluginEngine.stopHostDaemon(manifest.id))
         throw Declined(vexoText("'" + manifest.name + "' is not running.", "'" + manifest.name + "' çalışmıyor."));
     refreshPluginPortHealth();
-    co_return {vexoText("Stopped plugin host daemon.", "Eklenti Mac servisi durduruldu.")};
+    co_return {vexoText("Stopped plugin host daemon.", "Eklentinin ana makine servisi durduruldu.")};
 }
 
 Operation VMStudioPlugins::autoStart(QString id, QUuid vmID) {

@@ -134,8 +134,8 @@ Operation VMStudioPlugins::installCatalogPlugin(QString id) {
 Operation VMStudioPlugins::installStarterPack(VMPluginStarterPack pack) {
     for (const QString& id : pack.pluginIDs)
         if (!find(id)) co_await installCatalogPlugin(id);
-    co_return {
-        vexoText("The plugins of '" + pack.nameEN + "' are plugged in.", "'" + pack.nameTR + "' eklentileri takıldı.")};
+    const QString name = vexoText(pack.nameEN, pack.nameTR);
+    co_return {vexoText("The plugins of '" + name + "' are plugged in.", "'" + name + "' eklentileri takıldı.")};
 }
 
 Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path) {

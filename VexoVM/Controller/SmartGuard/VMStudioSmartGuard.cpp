@@ -54,7 +54,7 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
 QCoro::Task<> VMStudioSmartGuard::takeSnapshot(VMMachineSpec machine, QString name) {
     VMSnapshot snapshot = co_await studio.engine(machine.id).snapshotRunning(machine, name, "Automatic SmartGuard");
     snapshot.origin = VMSnapshotOrigin::smartGuard;
-    if (snapshot.usedAPFSClone) snapshot.notes += " APFS CoW";
+    if (snapshot.usedAPFSClone) snapshot.notes += " CoW";
     co_await studio.work().addSnapshot(machine.id, snapshot, [](VMMachineSpec& record) {
         const QList<VMSnapshot> surplus = guardedSnapshots(record).mid(qMax(record.smartGuardMaxSnapshots, 1));
         for (const VMSnapshot& old : surplus) DiskAndAPFSSnapshotEngine::removeSnapshotRecord(record, old.id);

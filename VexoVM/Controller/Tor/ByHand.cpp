@@ -114,8 +114,9 @@ QCoro::Task<Declined> VMStudioTor::presentMissingProgramAlert(std::optional<VMTo
     Platform::Alert alert;
     QString copied;
     if (transportOf) {
-        alert.message = vexoText("Install Pluggable Transport for " + facts(*transportOf).labelEN,
-                                 facts(*transportOf).labelTR + " İçin Köprü Eklentisi Kurulmalı");
+        const QString bridges = vexoText(facts(*transportOf).labelEN, facts(*transportOf).labelTR);
+        alert.message =
+            vexoText("Install Pluggable Transport for " + bridges, bridges + " İçin Köprü Eklentisi Kurulmalı");
         alert.information = vexoText("Tor bridges disguise Tor traffic against strict ISP/network firewalls. Install "
                                      "the bridge transport once in Terminal:",
                                      "Tor köprüleri, kısıtlayıcı ağ ve güvenlik duvarlarında Tor trafiğini gizler. "

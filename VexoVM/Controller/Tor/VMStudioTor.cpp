@@ -62,11 +62,12 @@ Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountr
     if (missing) throw co_await presentMissingProgramAlert(mode);
     if (!torGatewayStatus->isRunning) throw Declined(); // stopped meanwhile
 
-    const QString listeners = QString(" · HTTP :%1 · SOCKS5 :%2 · DNS :%3")
-                                  .arg(settings.torHTTPPort)
-                                  .arg(settings.torSocksPort)
-                                  .arg(settings.torDNSPort) +
-                              (mode == VMTorBridgeMode::none ? QString() : " · " + facts(mode).labelEN);
+    const QString listeners =
+        QString(" · HTTP :%1 · SOCKS5 :%2 · DNS :%3")
+            .arg(settings.torHTTPPort)
+            .arg(settings.torSocksPort)
+            .arg(settings.torDNSPort) +
+        (mode == VMTorBridgeMode::none ? QString() : " · " + vexoText(facts(mode).labelEN, facts(mode).labelTR));
     co_return {vexoText("VexoVM Tor Gateway starting on 127.0.0.1 (Per-VM Stream Isolation" + listeners + ")…",
                         "VexoVM Tor Ağ Geçidi 127.0.0.1 üzerinde başlatılıyor (VM Başına Devre İzolasyonu" + listeners +
                             ")…")};
@@ -137,9 +138,10 @@ Operation VMStudioTor::setTorBridgeConfiguration(VMTorBridgeMode mode, QString l
         settings.torBridgeMode = mode;
         settings.torBridgeLines = lines;
     });
+    const QString bridges = vexoText(facts(mode).labelEN, facts(mode).labelTR);
     if (!torGatewayStatus->isRunning)
-        co_return {vexoText("Saved Tor Bridge configuration (" + facts(mode).labelEN + ").",
-                            "Tor Köprü yapılandırması kaydedildi (" + facts(mode).labelTR + ").")};
+        co_return {vexoText("Saved Tor Bridge configuration (" + bridges + ").",
+                            "Tor Köprü yapılandırması kaydedildi (" + bridges + ").")};
     m_gateway.stop(); // who asks for bridges mustn't stay on the open relays because theirs don't start
     co_return co_await startTorGateway();
 }

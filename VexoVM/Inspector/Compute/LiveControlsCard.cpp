@@ -27,7 +27,7 @@ View liveRuntimeHotControlsCard(const InspectedMachine& shown) {
          .color = VexoGlassTokens::success,
          .trailing = VexoBadge(balloon, VMVisualStyle::accent(), {.size = 10.5})},
         {Flow(8, 6,
-              {VexoButton(vexoText("Reclaim 50% RAM to Mac", "%50 RAM'i Mac'e İade Et"), {}, share(50)),
+              {VexoButton(vexoText("Reclaim 50% RAM to Host", "%50 RAM'i Ana Makineye İade Et"), {}, share(50)),
                VexoButton(vexoText("75% RAM", "%75 RAM"), {}, share(75)),
                VexoPrimaryButton(vexoText("Restore 100% RAM", "%100 RAM Geri Ver"), {}, share(100)),
                liveDisplayMenu(shown)})});

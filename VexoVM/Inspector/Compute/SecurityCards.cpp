@@ -43,14 +43,13 @@ View proSecurityAndAutomationCard(const InspectedMachine& shown) {
 
 View actionsFooterCard(const InspectedMachine& shown) {
     const View remove = Label(vexoText("Delete VM", "VM'i Sil"), "trash.fill").foreground(VexoGlassTokens::danger);
-    return VexoCard(
-        {VexoSpread(Flow(8, 6,
-                         {VexoButton(vexoText("Reveal Bundle", "Finder'da Aç"), "folder",
-                                     shown.action(VMMachineAction::revealBundle)),
-                          VexoButton(vexoText("APFS Clone", "APFS Klonla"), "doc.on.doc.fill",
-                                     shown.action(VMMachineAction::clone)),
-                          VexoButton(vexoText("Export .vexovm.tar.gz", "Arşiv Dışa Aktar"), "archivebox.fill",
-                                     shown.request(&VMStudioViewModel::exportPortableArchive))}),
-                    Button(remove, shown.action(VMMachineAction::remove), {.role = Role::Destructive})
-                        .with(VexoGlassButtonStyle()))});
+    return VexoCard({VexoSpread(
+        Flow(8, 6,
+             {VexoButton(vexoText("Reveal Bundle", "Klasörünü Göster"), "folder",
+                         shown.action(VMMachineAction::revealBundle)),
+              VexoButton(vexoText("Clone", "Klonla"), "doc.on.doc.fill", shown.action(VMMachineAction::clone)),
+              VexoButton(vexoText("Export .vexovm.tar.gz", "Arşiv Dışa Aktar"), "archivebox.fill",
+                         shown.request(&VMStudioViewModel::exportPortableArchive))}),
+        Button(remove, shown.action(VMMachineAction::remove), {.role = Role::Destructive})
+            .with(VexoGlassButtonStyle()))});
 }

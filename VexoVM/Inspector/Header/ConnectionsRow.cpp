@@ -26,8 +26,8 @@ static View addressGroup(const InspectedMachine& shown) {
 static View remoteDesktopButton(const InspectedMachine& shown) {
     return wayIn(shown, VMMachineAction::openRemoteDesktop, vexoText("Open RDP", "RDP Bağlan"),
                  "rectangle.inset.filled.and.person.filled",
-                 vexoText("Generate .rdp (with Mac folder & clipboard sharing) and launch Windows App",
-                          "Mac klasör & pano paylaşımlı .rdp üretip Windows App ile bağlan"));
+                 vexoText("Generate .rdp (with host folder & clipboard sharing) and launch a remote-desktop client",
+                          "Ana makine klasörü & pano paylaşımlı .rdp üretip uzak masaüstü istemcisiyle bağlan"));
 }
 
 static View torButton(VMStudioViewModel& studio, const QUuid& id) {
@@ -57,14 +57,14 @@ static View guestToolsGroup(const InspectedMachine& shown) {
                    "Install Universal VexoTools (Windows / macOS / Linux Desktop Drag & Drop + Clipboard Sync)",
                    "Evrensel VexoTools Kur (Windows / macOS / Linux Masaüstü Sürükle-Bırak + Pano Senkronizasyonu)")),
          VexoButton(vexoText("Send Files…", "Dosya Gönder…"), "tray.and.arrow.down.fill", sendFiles)
-             .tooltip(vexoText("Send files or folders from Mac straight into VM",
-                               "Mac'ten VM içine dosya veya klasör gönder")),
+             .tooltip(vexoText("Send files or folders from the host straight into VM",
+                               "Ana makineden VM içine dosya veya klasör gönder")),
          torButton(shown.studio, shown.machine.id)});
 }
 
 static View diskUsageLine(const InspectedMachine& shown) {
     const VMMachineSpec& machine = shown.machine;
-    QString text = QString("APFS: %1 / %2 GB")
+    QString text = QString("Disk: %1 / %2 GB")
                        .arg(VexoByteFormatter::format(shown.studio.cachedPrimaryDiskBytes.value(machine.id)))
                        .arg(machine.diskSizeGB);
     if (machine.autoExpandDisk) text += QString(" · Auto → %1 GB").arg(machine.maxAutoExpandDiskGB);

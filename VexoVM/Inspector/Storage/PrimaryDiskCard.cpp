@@ -25,9 +25,9 @@ static View primaryDiskUsage(const VMMachineSpec& machine, qint64 allocated) {
     const QString percent = QString::number(qRound(fraction * 100)), size = QString::number(machine.diskSizeGB);
     return Column(5, Leading,
                   {ProgressBar(fraction).tint(fraction >= 0.85 ? warning : VMVisualStyle::accent()),
-                   VexoCaption(vexoText("APFS thin disk starts at ~0 MB and grows only as guest writes data (" +
+                   VexoCaption(vexoText("The thin disk starts at ~0 MB and grows only as guest writes data (" +
                                             percent + "% of " + size + " GB).",
-                                        "APFS ince disk ~0 MB ile başlar, yalnızca veri yazıldıkça büyür (" + size +
+                                        "İnce disk ~0 MB ile başlar, yalnızca veri yazıldıkça büyür (" + size +
                                             " GB kapasitenin %" + percent + "'i kullanılıyor)."))});
 }
 
@@ -63,8 +63,8 @@ static View autoTrimRow(const InspectedMachine& shown) {
     };
     return VexoWell(
         Column(8, Leading,
-               {VexoSwitchRow(vexoText("Auto-Trim (`fstrim`) & Reclaim SSD Space on Shutdown (APFS F_PUNCHHOLE)",
-                                       "Kapanışta Otomatik SSD Temizliği (`fstrim` + APFS F_PUNCHHOLE)"),
+               {VexoSwitchRow(vexoText("Auto-Trim (`fstrim`) & Reclaim SSD Space on Shutdown (hole punching)",
+                                       "Kapanışta Otomatik SSD Temizliği (`fstrim` + boş blokları bırakma)"),
                               shown.field(&VMMachineSpec::autoReclaimSSDOnShutdown)),
                 when(shown.studio.autoCompactingVMIDs.contains(shown.machine.id), reclaiming)}));
 }
@@ -88,13 +88,14 @@ static View primaryDiskActions(const InspectedMachine& shown) {
          VexoButton(vexoText("Trim Guest (`fstrim`)", "Blokları Temizle (`fstrim`)"), "scissors",
                     [&studio, id] { studio.request(studio.guests().trimGuestDiskNow(id)); })
              .tooltip(vexoText(
-                 "Runs fstrim/ReTrim inside the running guest so APFS F_PUNCHHOLE can reclaim maximum Mac SSD space",
-                 "Çalışan VM içinde fstrim/ReTrim çalıştırarak APFS F_PUNCHHOLE ile maksimum Mac SSD alanı geri "
+                 "Runs fstrim/ReTrim inside the running guest so that hole punching can reclaim maximum host SSD space",
+                 "Çalışan VM içinde fstrim/ReTrim çalıştırır; bırakılan boş bloklarla ana makinede maksimum SSD alanı "
+                 "geri "
                  "kazanımını hazırlar")),
          VexoPrimaryButton(vexoText("Reclaim SSD Space", "SSD Alanı Geri Kazan"), "arrow.down.right.and.arrow.up.left",
                            shown.request(&VMStudioViewModel::compactPrimaryDisk))
-             .tooltip(vexoText("Punch zeroed blocks back into APFS sparse holes to reclaim Mac SSD space",
-                               "Sıfırlanmış blokları APFS seyrek boşluklara çevirip Mac SSD alanını geri kazan"))
+             .tooltip(vexoText("Punch zeroed blocks back into sparse holes to reclaim host SSD space",
+                               "Sıfırlanmış blokları seyrek boşluklara çevirip ana makinenin SSD alanını geri kazan"))
              .disabled(*studio.isBusy),
          VexoButton(vexoText("Import QCOW2/VHDX…", "QCOW2/VHDX İçe Aktar…"), "square.and.arrow.down",
                     shown.request(&VMStudioViewModel::importAndConvertExternalDisk))

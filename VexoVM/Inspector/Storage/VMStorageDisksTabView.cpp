@@ -13,11 +13,10 @@ static View hostFreeSpaceWarning(VMStudioViewModel& studio) {
     if (bytes <= 0 || bytes >= HostStorageHealth::lowWarningThresholdBytes) return {};
     const QString free = VexoByteFormatter::format(bytes);
     return VexoNotice(
-        vexoText(
-            "Mac SSD free space is low (" + free +
-                " free). Free at least 20 GB before OS installs or heavy writes to avoid APFS Read-only errors.",
-            "Mac SSD boş alanı düşük (" + free +
-                " boş). Kurulum veya yoğun disk yazımında APFS salt-okunur hatası almamak için en az 20 GB yer açın."),
+        vexoText("Host SSD free space is low (" + free +
+                     " free). Free at least 20 GB before OS installs or heavy writes to avoid Read-only errors.",
+                 "Ana makinenin SSD boş alanı düşük (" + free +
+                     " boş). Kurulum veya yoğun disk yazımında salt-okunur hatası almamak için en az 20 GB yer açın."),
         bytes < HostStorageHealth::criticalThresholdBytes ? danger : warning,
         {.symbol = "externaldrive.badge.exclamationmark",
          .trailing = VexoButton(vexoText("Reclaim Fleet SSD", "SSD Alanı Geri Kazan"), "sparkles",

@@ -84,8 +84,8 @@ static View missingQEMUNotice(VMCreationWizard& wizard, bool isX86) {
                  "VM'i şimdi oluşturabilirsiniz — başlatmadan önce Terminal'de `" + command +
                      "` çalıştırmanız yeterli."),
         warning,
-        {.title =
-             vexoText(program + " was not detected on this Mac yet.", "Bu Mac'te henüz " + program + " bulunamadı."),
+        {.title = vexoText(program + " was not detected on this computer yet.",
+                           "Bu bilgisayarda henüz " + program + " bulunamadı."),
          .trailing = VexoButton(vexoText("Copy Command", "Komutu Kopyala"), "doc.on.doc",
                                 [&wizard, command] { wizard.copyCommand(command); })});
 }

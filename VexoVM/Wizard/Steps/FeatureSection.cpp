@@ -36,9 +36,10 @@ View hypervisorFeaturesSection(VMCreationWizard& wizard) {
             featureToggle(vexoText("VirtIO Audio (In/Out)", "VirtIO Ses (Giriş/Çıkış)"),
                           vexoText("Bidirectional speaker & microphone", "Çift yönlü hoparlör ve mikrofon"),
                           form.enableAudio),
-            featureToggle(vexoText("Clipboard Sync (Spice)", "Pano Eşitleme (Spice)"),
-                          vexoText("Copy & paste between Mac and guest", "Mac ile misafir arasında kopyala/yapıştır"),
-                          form.enableClipboardSync),
+            featureToggle(
+                vexoText("Clipboard Sync (Spice)", "Pano Eşitleme (Spice)"),
+                vexoText("Copy & paste between host and guest", "Ana makine ile misafir arasında kopyala/yapıştır"),
+                form.enableClipboardSync),
             featureToggle(vexoText("Interactive Serial Console", "Etkileşimli Seri Konsol"),
                           vexoText("Attach VirtIO TTY terminal stream", "VirtIO TTY terminal akışı bağla"),
                           form.enableSerialConsole),

@@ -76,10 +76,9 @@ static View processorQuestion(VMCreationWizard& wizard) {
 }
 
 static View bootDiskSwitch(VMCreationFormState& form) {
-    return VexoWell(
-        VexoSwitchRow(vexoText("Import `.img` directly as the VM's primary bootable disk (APFS clone)",
-                               "`.img` dosyasını doğrudan önyüklenebilir ana disk olarak içe aktar (APFS klon)"),
-                      form.importAsBootDisk));
+    return VexoWell(VexoSwitchRow(vexoText("Import `.img` directly as the VM's primary bootable disk (clone)",
+                                           "`.img` dosyasını doğrudan önyüklenebilir ana disk olarak içe aktar (klon)"),
+                                  form.importAsBootDisk));
 }
 
 static View conversionWarning(VMCreationWizard& wizard) {
@@ -164,8 +163,8 @@ static View imageLibrary(VMCreationWizard& wizard) {
 View installerMediaSection(VMCreationWizard& wizard) {
     return wizardSection(
         {.title = vexoText("Installer Image (ISO)", "Kurulum İmajı (ISO)"),
-         .subtitle = vexoText(
-             "Drag & drop an .iso / .img file here, pick from your local cache, or browse Finder.",
-             "Bir .iso / .img dosyasını buraya sürükleyip bırakın, yerel kütüphaneden seçin veya Finder'dan açın.")},
+         .subtitle = vexoText("Drag & drop an .iso / .img file here, pick from your local cache, or browse your files.",
+                              "Bir .iso / .img dosyasını buraya sürükleyip bırakın, yerel kütüphaneden seçin veya "
+                              "dosyalarınızdan açın.")},
         {chosenMedia(wizard), imageLibrary(wizard)});
 }

@@ -126,10 +126,11 @@ View sharedFoldersSection(VMCreationWizard& wizard) {
         Views rows;
         for (qsizetype i = 0; i < names.size(); ++i) rows.push_back(sharedFolderRow(wizard, folders[i], names[i]));
         const View promise = when(folders.isEmpty(), [] {
-            return VexoCaption(
-                vexoText("Share any Mac folder directly into the guest at near-native speed (mount tag: VexoShare).",
-                         "Mac'inizdeki herhangi bir klasörü misafir sisteme neredeyse yerel hızda bağlayın (bağlantı "
-                         "etiketi: VexoShare)."));
+            return VexoCaption(vexoText(
+                "Share any folder of this computer directly into the guest at near-native speed (mount tag: "
+                "VexoShare).",
+                "Bu bilgisayardaki herhangi bir klasörü misafir sisteme neredeyse yerel hızda bağlayın (bağlantı "
+                "etiketi: VexoShare)."));
         });
         const View list =
             Column(6, Leading, {wizard.abilities().liveShares ? promise : VMFolderAsDiskCaption(), Group(rows)});

@@ -140,7 +140,7 @@ View diskResourceCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
         auto& form = wizard.form;
         return resourceCard(
-            {.title = vexoText("APFS Sparse Virtual Disk", "APFS İnce Sanal Disk"),
+            {.title = vexoText("Sparse Virtual Disk", "İnce Sanal Disk"),
              .symbol = "internaldrive.fill",
              .color = wizardLavender,
              .amount = {*form.diskSizeGB, [&form](qint64 value) { form.chooseDiskSizeGB(value); }},
@@ -149,10 +149,11 @@ View diskResourceCard(VMCreationWizard& wizard) {
              .amountText = gigabytesText(*form.diskSizeGB),
              .ofHost = freeStorageNote(wizard.host().storageFreeBytes >> 30)},
             {Divider(borderSubtle), autoExpansionRow(form),
-             VexoCaption(vexoText("APFS thin sparse: starts at ~0 MB on Mac SSD, grows smoothly as guest writes, and "
-                                  "auto-expands up to your ceiling.",
-                                  "APFS ince tahsis: Mac SSD'de ~0 MB ile başlar, veri yazıldıkça büyür ve doldukça "
-                                  "seçtiğiniz tavana kadar kademeli otomatik genişler."))});
+             VexoCaption(
+                 vexoText("Thin sparse: starts at ~0 MB on the host's SSD, grows smoothly as guest writes, and "
+                          "auto-expands up to your ceiling.",
+                          "İnce tahsis: ana makinenin SSD'sinde ~0 MB ile başlar, veri yazıldıkça büyür ve doldukça "
+                          "seçtiğiniz tavana kadar kademeli otomatik genişler."))});
     });
 }
 
@@ -164,9 +165,9 @@ View workloadTierSection(VMCreationWizard& wizard) {
         const auto card = [&](VMWorkloadTier tier) { return workloadTierCard(wizard, tier); };
         return wizardSection(
             {.title = vexoText("Workload Profile", "İş Yükü Profili"),
-             .subtitle =
-                 vexoText("Dynamically scaled to your " + cores + " CPU and " + memory + " Memory.",
-                          "Mac'inizin " + cores + " işlemci ve " + memory + " Belleğine göre otomatik ölçeklenir.")},
+             .subtitle = vexoText("Dynamically scaled to your " + cores + " CPU and " + memory + " Memory.",
+                                  "Bilgisayarınızın " + cores + " işlemci ve " + memory +
+                                      " Belleğine göre otomatik ölçeklenir.")},
             VexoCardGrid(each(Platform::allCases<VMWorkloadTier>(), std::identity(), card), 120, 10));
     });
 }

@@ -63,9 +63,11 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::routeRequest(Request request) {
     const QString& path = request.path;
     const QString itemID = path.section(u'/', 3);
     if (request.method == "GET") {
-        if (path == u"/" || path == u"/v1/web" || path == u"/drop")
+        if (path == u"/" || path == u"/v1/web" || path == u"/drop") {
+            const QString folder = QDir(m_downloadsRoot).dirName() + u'/' + receivedFolderName(guest.name);
             co_return Reply{200, "text/html; charset=utf-8",
-                            VMGuestDropBridgeWebPortal::renderHTML(guest.name, token, guest.pending).toUtf8()};
+                            VMGuestDropBridgeWebPortal::renderHTML(guest.name, folder, token, guest.pending).toUtf8()};
+        }
         if (path == u"/v1/ping") co_return jsonReply({{"ok", true}, {"vm", guest.name}});
         if (path == u"/v1/clipboard") co_return readClipboard(vmID, request.firstQueryValue("since").value_or(""));
         if (path == u"/v1/inbox") co_return inboxReply(guest.pending);

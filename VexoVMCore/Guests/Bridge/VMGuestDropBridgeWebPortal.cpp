@@ -1,5 +1,4 @@
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeWebPortal.h"
-#include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
 
 namespace VMGuestDropBridgeWebPortal {
@@ -15,14 +14,16 @@ static QString row(const VMDroppedItemRecord& item, const QString& token) {
                                                   {"token", escaped(token)}});
 }
 
-QString renderHTML(const QString& vmName, const QString& token, const QList<VMDroppedItemRecord>& pendingItems) {
+QString renderHTML(const QString& vmName, const QString& folder, const QString& token,
+                   const QList<VMDroppedItemRecord>& pendingItems) {
     QString rows;
     for (const VMDroppedItemRecord& item : pendingItems) rows += row(item, token);
     if (rows.isEmpty())
-        rows = u"<p class=\"muted\">No files waiting from Mac yet. Drag &amp; drop files onto the VexoVM window on "
-               u"your Mac to see them here.</p>"_s;
+        rows =
+            u"<p class=\"muted\">No files waiting from the host yet. Drag &amp; drop files onto the VexoVM window on "
+            u"the host to see them here.</p>"_s;
     return renderGuestFile(u"portal.html"_s, {{"name", escaped(vmName)},
-                                              {"folder", escaped(VMGuestDropBridgeServer::receivedFolderName(vmName))},
+                                              {"folder", escaped(folder)},
                                               {"token", escaped(token)},
                                               {"count", QString::number(pendingItems.size())},
                                               {"rows", rows}});

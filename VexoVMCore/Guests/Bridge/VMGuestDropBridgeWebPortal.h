@@ -5,6 +5,7 @@
 // The page through which a guest's browser sends and fetches files where no agent is installed.
 namespace VMGuestDropBridgeWebPortal {
 
-QString renderHTML(const QString& vmName, const QString& token, const QList<VMDroppedItemRecord>& pendingItems);
+QString renderHTML(const QString& vmName, const QString& folder, const QString& token,
+                   const QList<VMDroppedItemRecord>& pendingItems);
 
 } // namespace VMGuestDropBridgeWebPortal

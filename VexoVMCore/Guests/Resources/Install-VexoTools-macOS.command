@@ -20,4 +20,4 @@ cat >"$PLIST" <<PLIST
 PLIST
 launchctl unload "$PLIST" 2>/dev/null || true
 launchctl load "$PLIST"
-echo "✅ VexoVM Guest Tools installed & active! Drag files onto VexoVM -> Desktop, or drop into Desktop/To Mac."
+echo "✅ VexoVM Guest Tools installed & active! Drag files onto VexoVM -> Desktop, or drop into Desktop/To Host."

@@ -23,7 +23,7 @@ start "" /MIN %RUN% "%AGENT%"
 
 echo [3/3] You can now:
 echo   - drop files onto the VexoVM window: they land on this Desktop
-echo   - put files into Desktop\To Mac: they land in the host's Downloads
+echo   - put files into Desktop\To Host: they land in the host's Downloads
 echo   - copy and paste text in both directions
 echo.
 set "ANSWER=N"

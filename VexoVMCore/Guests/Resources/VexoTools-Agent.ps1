@@ -11,7 +11,7 @@ $ProgressPreference = 'SilentlyContinue'
 Add-Type -AssemblyName System.IO.Compression.FileSystem
 
 $Desktop = [Environment]::GetFolderPath('Desktop')
-$Outbox = Join-Path $Desktop 'To Mac'
+$Outbox = Join-Path $Desktop 'To Host'
 $Sent = Join-Path $Outbox 'Sent'
 New-Item -ItemType Directory -Force -Path $Sent | Out-Null
 $Headers = @{ 'X-VexoVM-Token' = $Token }

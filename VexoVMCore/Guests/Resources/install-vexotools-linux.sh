@@ -16,4 +16,4 @@ if ! kill -0 $! 2>/dev/null; then
     echo "The VexoTools agent did not start: $(tail -n 3 "$LOG")" >&2
     exit 1
 fi
-echo "✅ VexoVM Linux Guest Tools active (PID $!) — Mac drops land on Desktop/Downloads, drop into 'To Mac' to send back!"
+echo "✅ VexoVM Linux Guest Tools active (PID $!) — the host's drops land on Desktop/Downloads, drop into 'To Host' to send back!"

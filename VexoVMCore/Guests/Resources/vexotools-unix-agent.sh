@@ -5,8 +5,8 @@ TOKEN="{{token}}"
 
 DESKTOP="$HOME/Desktop"
 [ -d "$DESKTOP" ] || DESKTOP="$HOME/Downloads"
-mkdir -p "$DESKTOP/To Mac/Sent" || exit 1
-OUTBOX=$(cd "$DESKTOP/To Mac" && pwd -P)
+mkdir -p "$DESKTOP/To Host/Sent" || exit 1
+OUTBOX=$(cd "$DESKTOP/To Host" && pwd -P)
 SYSTEM=$(uname -s)
 CLIPBOARD_REV=""
 FOUND_PORT="$PORT"
