@@ -29,6 +29,13 @@ std::optional<CompiledTemplate> CompiledTemplate::compile(const QString& pattern
     return made;
 }
 
+// After a word stands a name, as in "Quit {0}". Whole sentences, such as reasons, follow a colon, a quote or a bracket.
+static bool canFollow(const QString& literal, QStringView value) {
+    const QStringView before = QStringView(literal).trimmed();
+    const bool isName = before.isEmpty() || before.last().isLetterOrNumber();
+    return !isName || !value.contains(u' ') || !QStringView(u".!?…").contains(value.last());
+}
+
 std::optional<QString> CompiledTemplate::apply(const QString& en) const {
     qsizetype from = firstLiteral().size();
     const qsizetype end = en.size() - lastLiteral().size();
@@ -44,6 +51,8 @@ std::optional<QString> CompiledTemplate::apply(const QString& en) const {
     }
     if (from >= end) return {};
     captures.append(QStringView(en).sliced(from, end - from));
+    for (qsizetype i = 0; i < captures.size(); ++i)
+        if (!canFollow(m_literals[i], captures[i])) return {};
 
     QString translated;
     for (const Piece& piece : m_target)

@@ -8,6 +8,7 @@ public:
     LoadedLanguageCatalog() = default;
     LoadedLanguageCatalog(const QMap<QString, QString>& strings, const QMap<QString, QString>& templates);
     std::optional<QString> lookup(const QString& key, const QString& en) const;
+    std::optional<QString> lookupWhole(const QString& en) const; // without templates
 
 private:
     // By the hash of the two or three characters that the English text starts or ends with: a few templates each, the
@@ -16,4 +17,6 @@ private:
 
     QHash<QString, QString> m_strings;
     Index m_byPrefix, m_bySuffix;
+
+    static QString composed(const QString& en);
 };

@@ -34,18 +34,28 @@ template<class F> void VexoLocalizationStore::change(F&& edit) {
     m_number.store(next->number, std::memory_order_release);
 }
 
-QString VexoLocalizationStore::resolve(const QString& key, const QString& en, const QString& tr,
-                                       VexoLanguage language) {
+template<class F>
+QString VexoLocalizationStore::resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language,
+                                       F&& lookup) {
     if (const auto& overrides = state().overrides; !overrides.isEmpty()) {
         for (const QString& name : {key, en})
             if (const QString text = name.isEmpty() ? name : overrides.value(name); !text.isEmpty()) return text;
     }
     if (language == VexoLanguage::en) return en;
     if (language == VexoLanguage::tr) return tr.isEmpty() ? en : tr;
-    if (const auto text = catalog(language).lookup(key, en)) return *text;
+    if (const std::optional<QString> text = lookup(catalog(language))) return *text;
     if (const auto parent = language.fallbackParent())
-        if (const auto text = catalog(*parent).lookup(key, en)) return *text;
+        if (const std::optional<QString> text = lookup(catalog(*parent))) return *text;
     return en;
+}
+
+QString VexoLocalizationStore::resolve(const QString& key, const QString& en, const QString& tr,
+                                       VexoLanguage language) {
+    return resolve(key, en, tr, language, [&](const LoadedLanguageCatalog& texts) { return texts.lookup(key, en); });
+}
+
+QString VexoLocalizationStore::resolveForeign(const QString& en, const QString& tr, VexoLanguage language) {
+    return resolve({}, en, tr, language, [&](const LoadedLanguageCatalog& texts) { return texts.lookupWhole(en); });
 }
 
 const LoadedLanguageCatalog& VexoLocalizationStore::catalog(VexoLanguage language) {

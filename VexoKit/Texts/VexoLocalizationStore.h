@@ -15,6 +15,8 @@ public:
     static VexoLocalizationStore& shared();
 
     QString resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language);
+    // For a text that isn't ours: one that begins like a template of ours is no sentence of it.
+    QString resolveForeign(const QString& en, const QString& tr, VexoLanguage language);
 
     void preloadIfNeeded(VexoLanguage language);
     void reloadCatalogs(); // reads the packs anew when they are next needed
@@ -42,6 +44,8 @@ private:
     };
     const State& state() const; // until the next call on the same thread
     template<class F> void change(F&& edit);
+    template<class F>
+    QString resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language, F&& lookup);
     const LoadedLanguageCatalog& catalog(VexoLanguage language);
     QStringList candidateDirectories(const State& state) const;
 

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QHash>
 #include <condition_variable>
@@ -20,14 +21,23 @@ Claims& claims() {
 
 QString problem(Use holder) {
     switch (holder) {
-    case Use::running: return QStringLiteral("This machine is busy: it is running.");
-    case Use::compacting: return QStringLiteral("This machine is busy: its disk is being compacted.");
-    case Use::importing: return QStringLiteral("This machine is busy: a disk is being imported into it.");
-    case Use::growing: return QStringLiteral("This machine is busy: its disks are being changed.");
-    case Use::cloning: return QStringLiteral("This machine is busy: it is being cloned.");
-    case Use::exporting: return QStringLiteral("This machine is busy: it is being exported.");
-    case Use::snapshot: return QStringLiteral("This machine is busy: a snapshot is being taken or restored.");
-    case Use::deleting: return QStringLiteral("This machine is being deleted.");
+    case Use::running: return vexoText("This machine is busy: it is running.", "Bu makine meşgul: çalışıyor.");
+    case Use::compacting:
+        return vexoText("This machine is busy: its disk is being compacted.",
+                        "Bu makine meşgul: diski sıkıştırılıyor.");
+    case Use::importing:
+        return vexoText("This machine is busy: a disk is being imported into it.",
+                        "Bu makine meşgul: içine bir disk aktarılıyor.");
+    case Use::growing:
+        return vexoText("This machine is busy: its disks are being changed.",
+                        "Bu makine meşgul: diskleri değiştiriliyor.");
+    case Use::cloning: return vexoText("This machine is busy: it is being cloned.", "Bu makine meşgul: klonlanıyor.");
+    case Use::exporting:
+        return vexoText("This machine is busy: it is being exported.", "Bu makine meşgul: dışa aktarılıyor.");
+    case Use::snapshot:
+        return vexoText("This machine is busy: a snapshot is being taken or restored.",
+                        "Bu makine meşgul: bir snapshot alınıyor ya da geri yükleniyor.");
+    case Use::deleting: return vexoText("This machine is being deleted.", "Bu makine siliniyor.");
     }
     Q_UNREACHABLE();
 }

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -133,9 +134,11 @@ bool VMManagerService::markUnrecorded(const VMMachineClaim& claim, const VMMachi
 void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VMMachineSpec& machine) {
     claim.mustCover(machine.bundlePath);
     if (!isBundle(machine.bundlePath))
-        throw Platform::Files::Error(machine.bundlePath, QStringLiteral("This is no machine's folder."));
+        throw Platform::Files::Error(machine.bundlePath,
+                                     vexoText("This is no machine's folder.", "Bu bir makinenin klasörü değil."));
     if (!Unrecorded::remove({machine.bundlePath}))
-        throw Platform::Files::Error(machine.bundlePath, QStringLiteral("The folder can't be removed completely."));
+        throw Platform::Files::Error(
+            machine.bundlePath, vexoText("The folder can't be removed completely.", "Klasör tümüyle silinemiyor."));
 }
 
 QString VMManagerService::sanitizeBundleSlug(const QString& name) {

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Emulation/QEMUSession.h"
 
 VMEngine::Session QEMUEmulationEngine::makeSession(const VMMachineSpec& machine, StartOptions options) {
@@ -7,27 +8,36 @@ VMEngine::Session QEMUEmulationEngine::makeSession(const VMMachineSpec& machine,
     return std::make_shared<QEMUSession>(machine, options, *program);
 }
 
-template<class T = void> static QCoro::Task<T> refuse(const char* reason) {
-    throw QEMUEngineError::unsupported(QString::fromLatin1(reason));
+template<class T = void> static QCoro::Task<T> refuse(QString reason) {
+    throw QEMUEngineError::unsupported(reason);
     co_await std::suspend_never(); // a task, so that whoever awaits it gets the refusal
 }
 
-QCoro::Task<> QEMUEmulationEngine::hibernate(QUuid) { return refuse("can't be hibernated."); }
-
-QCoro::Task<> QEMUEmulationEngine::attachHotPlugISO(QUuid, QString) {
-    return refuse("can't take a disc while they run.");
+QCoro::Task<> QEMUEmulationEngine::hibernate(QUuid) {
+    return refuse(vexoText("VMs with a legacy BIOS can't be hibernated.", "Eski BIOS'lu VM'ler hazırda bekletilemez."));
 }
 
-QCoro::Task<> QEMUEmulationEngine::detachHotPlugISO(QUuid) { return refuse("can't eject a disc while they run."); }
+QCoro::Task<> QEMUEmulationEngine::attachHotPlugISO(QUuid, QString) {
+    return refuse(vexoText("VMs with a legacy BIOS can't take a disc while they run.",
+                           "Eski BIOS'lu VM'ler çalışırken disk alamaz."));
+}
+
+QCoro::Task<> QEMUEmulationEngine::detachHotPlugISO(QUuid) {
+    return refuse(vexoText("VMs with a legacy BIOS can't eject a disc while they run.",
+                           "Eski BIOS'lu VM'ler çalışırken disk çıkaramaz."));
+}
 
 QCoro::Task<qint64> QEMUEmulationEngine::setLiveMemoryBalloon(QUuid, qint64) {
-    return refuse<qint64>("can't change their memory while they run.");
+    return refuse<qint64>(vexoText("VMs with a legacy BIOS can't change their memory while they run.",
+                                   "Eski BIOS'lu VM'ler çalışırken belleğini değiştiremez."));
 }
 
 QCoro::Task<int> QEMUEmulationEngine::hotSyncSharedFolders(VMMachineSpec) {
-    return refuse<int>("get their shared folder when they start.");
+    return refuse<int>(vexoText("VMs with a legacy BIOS get their shared folder when they start.",
+                                "Eski BIOS'lu VM'ler paylaşılan klasörünü başlarken alır."));
 }
 
 QCoro::Task<QString> QEMUEmulationEngine::reconfigureLiveDisplay(QUuid, qint64, qint64, bool) {
-    return refuse<QString>("size their display in their own window.");
+    return refuse<QString>(vexoText("VMs with a legacy BIOS size their display in their own window.",
+                                    "Eski BIOS'lu VM'ler ekranını kendi penceresinde boyutlandırır."));
 }

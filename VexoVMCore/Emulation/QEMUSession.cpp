@@ -144,9 +144,7 @@ VMRunState QEMUSession::state() const {
 }
 
 QString QEMUSession::runningMessage() const {
-    QString message = u"QEMU x86_64 BIOS Running (PID %1)"_s.arg(m_process.pid());
-    for (const QString& folder : m_outcome.refusedFolders) message += u" · %1 is too large to share"_s.arg(folder);
-    return message;
+    return withRefusedFolders(u"QEMU x86_64 BIOS Running (PID %1)"_s.arg(m_process.pid()));
 }
 
 VMRuntimeStatus QEMUSession::lastStatus(bool workspaceRemoved) const {

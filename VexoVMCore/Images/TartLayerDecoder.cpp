@@ -8,10 +8,9 @@ namespace {
 
 constexpr qsizetype lz4History = 64 << 10, usualBlock = 64 << 10, largestBlock = 4 << 20, usualWindow = 512 << 10;
 
-[[noreturn]] void damagedStream(const char* problem) {
+[[noreturn]] void damagedStream(const QString& problem) {
     throw OCIError(OCIError::Kind::damaged,
-                   vexoText("A disk layer can't be unpacked: ", "Bir disk katmanı açılamıyor: ") +
-                       QLatin1StringView(problem) + '.');
+                   vexoText("A disk layer can't be unpacked: ", "Bir disk katmanı açılamıyor: ") + problem + '.');
 }
 
 } // namespace
@@ -27,23 +26,25 @@ void TartLayerDecoder::add(QByteArrayView bytes) {
 }
 
 void TartLayerDecoder::finish() const {
-    if (!m_hasEnded) damagedStream("it breaks off");
+    if (!m_hasEnded) damagedStream(vexoText("it breaks off", "yarıda kesiliyor"));
 }
 
 qsizetype TartLayerDecoder::decodeBlock(QByteArrayView input) {
-    if (m_hasEnded && !input.isEmpty()) damagedStream("it goes on after its end");
+    if (m_hasEnded && !input.isEmpty()) damagedStream(vexoText("it goes on after its end", "sonundan sonra sürüyor"));
     if (input.size() < 4) return 0;
     if (input.startsWith("bv4$")) {
         m_hasEnded = true;
         return 4;
     }
     const bool isPacked = input.startsWith("bv41");
-    if (!isPacked && !input.startsWith("bv4-")) damagedStream("a block is of an unknown kind");
+    if (!isPacked && !input.startsWith("bv4-"))
+        damagedStream(vexoText("a block is of an unknown kind", "bir blok bilinmeyen türde"));
     const qsizetype header = isPacked ? 12 : 8;
     if (input.size() < header) return 0;
     const qsizetype size = qFromLittleEndian<quint32>(input.data() + 4);
     const qsizetype stored = qFromLittleEndian<quint32>(input.data() + header - 4);
-    if (size > largestBlock || stored > LZ4_COMPRESSBOUND(largestBlock)) damagedStream("a block is too large");
+    if (size > largestBlock || stored > LZ4_COMPRESSBOUND(largestBlock))
+        damagedStream(vexoText("a block is too large", "bir blok çok büyük"));
     if (input.size() < header + stored) return 0;
 
     char* const target = roomFor(size);
@@ -52,7 +53,7 @@ qsizetype TartLayerDecoder::decodeBlock(QByteArrayView input) {
         std::copy_n(input.data() + header, size, target);
     else if (::LZ4_decompress_safe_usingDict(input.data() + header, target, int(stored), int(size), target - history,
                                              int(history)) != size)
-        damagedStream("a block is damaged");
+        damagedStream(vexoText("a block is damaged", "bir blok hasarlı"));
     m_decoded += size;
     m_output({target, size});
     return header + stored;

@@ -1,10 +1,13 @@
 #include "VexoVMCore/Plugins/VMPluginManifest.h"
 #include "Platform/Security/Hash.h"
 #include "VexoKit/Host/ShellQuoted.h"
+#include "VexoKit/Texts/VexoLocalizationStore.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Plugins/VMPluginPlaceholders.h"
 
-QString pluginText(const QString& en, const QString& tr) { return vexoText(en, tr.isEmpty() ? en : tr); }
+QString pluginText(const QString& en, const QString& tr) {
+    return VexoLocalizationStore::shared().resolveForeign(en, tr, VexoLanguage::current());
+}
 
 QString VMPluginConfigField::label() const { return labelEN.isEmpty() ? key : pluginText(labelEN, labelTR); }
 

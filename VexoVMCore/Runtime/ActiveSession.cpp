@@ -1,5 +1,6 @@
 // How a session begins, hibernates and ends.
 #include "VexoVMCore/Runtime/ActiveSession.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
@@ -33,7 +34,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     mustGoOn();
     co_await (options.burner ? startAfresh() : launch());
     mustGoOn();
-    if (m_machine->state() == State::stopped) throw Error(m_failure.value_or(u"The guest ended while it started."_s));
+    if (m_machine->state() == State::stopped)
+        throw Error(m_failure.value_or(vexoText("The guest ended while it started.", "Misafir başlarken sona erdi.")));
     m_hasBooted = true;
     m_outcome.missingDisks.removeDuplicates();
     m_outcome.acceleration = m_machine->configuration().acceleration;
@@ -75,9 +77,15 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
     } catch (const Error& error) {
         mustGoOn();
         const QString absent = m_outcome.missingDisks.join(u", "_s);
-        throw VMMemoryNotRestored(
-            u"'%1' can't go on from its saved memory now, which is kept. "_s.arg(specSnapshot.name) + error.text() +
-            (absent.isEmpty() ? absent : u" These disks can't be reached: "_s + absent));
+        const QString& name = specSnapshot.name;
+        const QString text =
+            vexoText("'" + name + "' can't go on from its saved memory now, which is kept.",
+                     "'" + name + "' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.") +
+            u' ' + error.text();
+        throw VMMemoryNotRestored(absent.isEmpty() ? text
+                                                   : text + u' ' +
+                                                         vexoText("These disks can't be reached: " + absent,
+                                                                  "Şu disklere ulaşılamıyor: " + absent));
     }
 }
 
@@ -136,7 +144,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::pressPowerButton() {
 QCoro::Task<> VMRuntimeController::ActiveSession::hibernate() {
     if (const auto underWay = m_hibernation) co_return co_await QFuture(*underWay);
     if (!VZConfigurationBuilder::canSaveMemory(specSnapshot))
-        throw VirtualMachineError("A VM with an NVMe disk can't be hibernated.");
+        throw VirtualMachineError(
+            vexoText("A VM with an NVMe disk can't be hibernated.", "NVMe diskli bir VM hazırda bekletilemez."));
     if (!m_machine->canPause() && !m_machine->canResume())
         throw VZConfigError::invalidConfiguration(u"The VM is busy and can't be hibernated now."_s);
     QPromise<void> outcome;
@@ -186,11 +195,9 @@ VMRuntimeStatus VMRuntimeController::ActiveSession::status(const QString& messag
 }
 
 QString VMRuntimeController::ActiveSession::runningMessage() const {
-    QString message = options.burner     ? u"Burner Sandbox Active (Auto-Shred on Exit)"_s
-                      : options.headless ? u"Running Headless"_s
-                                         : u"Running"_s;
-    for (const QString& folder : m_outcome.refusedFolders) message += u" · %1 is too large to share"_s.arg(folder);
-    return message;
+    return withRefusedFolders(options.burner     ? u"Burner Sandbox Active (Auto-Shred on Exit)"_s
+                              : options.headless ? u"Running Headless"_s
+                                                 : u"Running"_s);
 }
 
 VMRuntimeStatus VMRuntimeController::ActiveSession::lastStatus(bool workspaceRemoved) const {

@@ -1,4 +1,5 @@
 // What changes about a machine while it runs.
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Runtime/ActiveSession.h"
 #include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
@@ -36,7 +37,8 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder>
     if (specSnapshot.seesFolderAsDisk()) {
         const int shown = co_await showAsDisk(folders);
         if (const QString refused = m_outcome.refusedFolders.join(u", "_s); !refused.isEmpty())
-            throw VirtualMachineError(u"Too large to share with this guest: %1"_s.arg(refused));
+            throw VirtualMachineError(vexoText("Too large to share with this guest: " + refused,
+                                               "Bu misafirle paylaşılamayacak kadar büyük: " + refused));
         co_return shown;
     }
     const auto shared = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders);
@@ -83,9 +85,11 @@ std::optional<qint64> VMRuntimeController::ActiveSession::lowerMemoryTarget(doub
 QCoro::Task<QString> VMRuntimeController::ActiveSession::resizeDisplay(qint64 width, qint64 height, bool retinaHiDPI) {
     const auto size = VZConfigurationBuilder::resolvedScanoutPixelSize(width, height, retinaHiDPI);
     const QSize pixels(int(size.width), int(size.height));
+    const QString figures = u"%1 × %2"_s.arg(size.width).arg(size.height);
     // A text console never gets larger than it started.
     if (co_await m_machine->resizeDisplay(pixels) != pixels)
-        throw VirtualMachineError(u"The guest can't show %1 × %2."_s.arg(size.width).arg(size.height));
+        throw VirtualMachineError(
+            vexoText("The guest can't show " + figures + ".", "Misafir " + figures + " gösteremiyor."));
     const QString text = u"%1×%2%3"_s.arg(size.width).arg(size.height).arg(size.isHiDPI ? u" HiDPI"_s : QString());
     VMRuntimeStatus changed = status(u"Display resized live to "_s + text);
     changed.liveDisplayResolution = text;

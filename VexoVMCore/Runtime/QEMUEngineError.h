@@ -23,9 +23,7 @@ public:
                                        "ARM64 VMs."))
                     .arg(isPC ? Platform::QEMUPackages::installX86 : Platform::QEMUPackages::installARM64)};
     }
-    static QEMUEngineError unsupported(const QString& reason) {
-        return {Kind::unsupported, QStringLiteral("VMs with a legacy BIOS ") + reason};
-    }
+    static QEMUEngineError unsupported(const QString& reason) { return {Kind::unsupported, reason}; }
 
 private:
     QEMUEngineError(Kind kind, const QString& text) : Error(text), kind(kind) {}

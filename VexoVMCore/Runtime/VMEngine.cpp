@@ -1,5 +1,6 @@
 #include "VexoVMCore/Runtime/VMEngine.h"
 #include "Platform/Foundation/NewFile.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Network/DHCPLeaseParser.h"
 #include "VexoVMCore/Runtime/VMSession.h"
@@ -88,7 +89,8 @@ std::optional<VMMachineClaim> VMEngine::claim(const QUuid& vmID) const {
 QCoro::Task<VMSnapshot> VMEngine::snapshotRunning(VMMachineSpec machine, QString name, QString notes) {
     using namespace DiskAndAPFSSnapshotEngine;
     const Session guest = guestOf(machine.id);
-    if (!guest || guest->options.burner) throw Error(QStringLiteral("The machine doesn't run on its own disk."));
+    if (!guest || guest->options.burner)
+        throw Error(vexoText("The machine doesn't run on its own disk.", "Makine kendi diskinde çalışmıyor."));
     const VMSnapshot snapshot = co_await inBackground(beginLiveSnapshot, *guest->claim(), machine, name, notes);
     const auto complete = [](Session guest, VMSnapshot snapshot, VMMachineSpec machine) -> QCoro::Task<> {
         const QString copy = machine.snapshotFilePath(snapshot.diskCloneFilename);

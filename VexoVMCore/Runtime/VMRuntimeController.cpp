@@ -1,5 +1,6 @@
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include "Platform/Virtualization/Firmware.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/ActiveSession.h"
 #include "VexoVMCore/Runtime/QEMUEngineError.h"
@@ -41,9 +42,14 @@ QCoro::Task<> VMRuntimeController::hibernate(QUuid vmID) {
     const auto session = running(vmID);
     if (session->options.burner)
         throw VZConfigError::invalidConfiguration(u"Burner sandboxes are disposable and cannot be hibernated."_s);
+    const QString& name = session->specSnapshot.name;
     if (session->virtualMachine()->hasSharedFilesOpen())
-        throw VirtualMachineError(u"'%1' has files open in its shared folders, which hibernating would cut off. Close "
-                                  u"them in the guest and try again."_s.arg(session->specSnapshot.name));
+        throw VirtualMachineError(vexoText("'" + name +
+                                               "' has files open in its shared folders, which hibernating would cut "
+                                               "off. Close them in the guest and try again.",
+                                           "'" + name +
+                                               "' paylaşılan klasörlerinde açık dosyalar tutuyor; hazırda bekletmek "
+                                               "onları keser. Misafirde kapatıp yeniden deneyin."));
     co_await session->hibernate();
 }
 

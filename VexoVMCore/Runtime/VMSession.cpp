@@ -185,11 +185,19 @@ void VMSession::report(const VMRuntimeStatus& status) const {
 
 void VMSession::reportPause(const QString& message, bool isHaltedByFullDisk) const {
     if (!isHaltedByFullDisk) return report(message);
-    VMRuntimeStatus halted = status(u"Paused: the host's disk is full"_s);
+    const QString& name = specSnapshot.name;
+    VMRuntimeStatus halted =
+        status(vexoText("Paused: the host's disk is full", "Duraklatıldı: ana makinenin diski dolu"));
     halted.lastErrorMessage =
-        u"'%1' was paused because the host's disk is full. Free up some space, then resume it."_s.arg(
-            specSnapshot.name);
+        vexoText("'" + name + "' was paused because the host's disk is full. Free up some space, then resume it.",
+                 "'" + name + "' ana makinenin diski dolduğu için duraklatıldı. Biraz yer açıp devam ettirin.");
     report(halted);
+}
+
+QString VMSession::withRefusedFolders(QString message) const {
+    for (const QString& folder : m_outcome.refusedFolders)
+        message += u" · "_s + vexoText(folder + " is too large to share", folder + " paylaşılamayacak kadar büyük");
+    return message;
 }
 
 void VMSession::reportReset() const {

@@ -71,6 +71,7 @@ protected:
     void report(const VMRuntimeStatus& status) const;
     void report(const QString& message) const { report(status(message)); }
     void reportPause(const QString& message, bool isHaltedByFullDisk) const;
+    QString withRefusedFolders(QString message) const;
     void reportReset() const;
     void guestUses(const QString& address);
 

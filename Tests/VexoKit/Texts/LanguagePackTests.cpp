@@ -1,91 +1,58 @@
-#include "Platform/Foundation/Files.h"
+#include "Tests/Support/Checkout.h"
+#include "Tests/Support/Command.h"
 #include "VexoKit/Texts/VexoLocalizationPack.h"
 #include "VexoKit/Texts/VexoLocalizationStore.h"
-#include <QDirIterator>
+#include <gtest/gtest.h>
 
 namespace {
 
-QString packsFolder() { return VexoLocalizationStore::developmentDirectory(); }
-
-// All of the program, with literals that go on in the next line joined, and those with arguments cut at them.
-QString sources() {
-    const QString top = QFileInfo(packsFolder()).canonicalFilePath() + "/../../../";
-    QString text;
-    for (const char* layer : {"Platform", "VexoKit", "VexoVMCore", "VexoVM"})
-        for (QDirIterator files(top + layer, {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
-             files.hasNext();)
-            text += QString::fromUtf8(Platform::Files::read(files.next()));
-    return text.remove(QRegularExpression(R"("\s+")")).replace("%1", R"(" + ")").replace("\\n", "\n");
-}
-
-// As one literal, or as two that the code puts together.
-bool isAmong(const QSet<QString>& literals, const QString& text) {
-    if (literals.contains(text)) return true;
-    for (qsizetype cut = 1; cut < text.size(); ++cut)
-        if (literals.contains(text.left(cut)) && literals.contains(text.mid(cut))) return true;
-    return false;
-}
-
-const QRegularExpression placeholder(R"(\{\d\})");
-
-QStringList placeholdersOf(const QString& text) {
-    QStringList found;
-    for (const auto& match : placeholder.globalMatch(text)) found << match.captured();
-    found.sort();
-    return found;
+// A text that is new or was reworded would fall back to English unnoticed.
+TEST(LanguagePacks, TranslateEveryTextOfTheCode) {
+    const CommandResult result = runCommand(inCheckout("tools/texts"), {});
+    EXPECT_TRUE(result.ok) << (result.output + result.error).toStdString();
 }
 
 QMap<QString, QString> entriesOf(VexoLanguage language) {
-    auto pack = VexoLocalizationPack::inFolder(packsFolder(), language.rawValue()).value();
-    pack.strings.insert(pack.templates);
-    return pack.strings;
+    auto pack = VexoLocalizationPack::inFolder(VexoLocalizationStore::developmentDirectory(), language.rawValue());
+    pack->strings.insert(pack->templates);
+    return pack->strings;
 }
 
-TEST(LanguagePacks, EachTranslatesTheSameTextsWithTheirPlaceholders) {
-    const QStringList english = entriesOf(VexoLanguage::de).keys();
-    const auto filled = [](QString text) { return text.replace("{0}", "Box").replace("{1}", "7"); };
+QString filled(QString text, const QString& first) {
+    text.replace("{0}", first);
+    for (int i = 1; i < 6; ++i) text.replace(QStringLiteral("{%1}").arg(i), QStringLiteral("n%1").arg(i));
+    return text;
+}
+
+// A template may be too short to be found, or hidden by another.
+TEST(LanguagePacks, GiveEachTextItsOwnTranslation) {
     VexoLocalizationStore store;
     for (const VexoLanguage language : VexoLanguage::allCases()) {
         if (language == VexoLanguage::en || language == VexoLanguage::tr) continue;
         SCOPED_TRACE(qPrintable(language.rawValue()));
-        const auto entries = entriesOf(language);
-        EXPECT_EQ(entries.size(), english.size());
-        for (const QString& text : english) {
-            EXPECT_EQ(placeholdersOf(entries[text]), placeholdersOf(text)) << qPrintable(text);
-            // A template may be too short to be found, or hidden by another.
-            EXPECT_EQ(store.resolve({}, filled(text), {}, language), filled(entries[text]));
-        }
+        for (const auto& [en, text] : entriesOf(language).asKeyValueRange())
+            EXPECT_EQ(store.resolve({}, filled(en, "Box"), {}, language), filled(text, "Box"));
     }
 }
 
-// A text that is reworded in the code would fall back to English unnoticed.
-TEST(LanguagePacks, TranslateTextsThatTheCodeHas) {
-    const QStringList betweenQuotes = sources().split(u'"');
-    const QSet<QString> literals(betweenQuotes.begin(), betweenQuotes.end());
-    for (const QString& text : entriesOf(VexoLanguage::de).keys())
-        for (const QString& literal : text.split(placeholder, Qt::SkipEmptyParts))
-            EXPECT_TRUE(isAmong(literals, literal)) << qPrintable(text);
-}
-
-// "Hide {0}" would make "Serial Console Drawer ausblenden" of a text that has no entry.
+// "Quit {0}" would say "before this was finished: Exporting 'Debian'… beenden".
 TEST(LanguagePacks, TakeNoPartOfASentenceForAName) {
-    const auto entries = entriesOf(VexoLanguage::de);
-    const QString code = sources();
     VexoLocalizationStore store;
-    for (const auto& match : QRegularExpression(R"re(vexoText\(\s*"([^"]+)",)re").globalMatch(code)) {
-        const QString text = match.captured(1);
-        EXPECT_EQ(store.resolve({}, text, {}, VexoLanguage::de), entries.value(text, text));
+    const QString work = "Exporting 'Debian'…";
+    for (const auto& [en, text] : entriesOf(VexoLanguage::de).asKeyValueRange()) {
+        const QString whole = filled(en, work), shown = store.resolve({}, whole, {}, VexoLanguage::de);
+        EXPECT_TRUE(shown == filled(text, work) || shown == whole) << shown.toStdString();
     }
+    for (const char* unknown : {"Quit before nobody knows what: Exporting 'Debian'…", "Copy that, and go on."})
+        EXPECT_EQ(store.resolve({}, unknown, {}, VexoLanguage::de), unknown);
 }
 
-// Left to the sentence around it, the name "3 Web" is shown as "Web 3", which may be another machine's.
-TEST(LanguagePacks, KeepANameApartFromTextThatRunsFromTheRight) {
-    const QRegularExpression isolated(R"(\x{2068}.*?\x{2069})");
-    for (const VexoLanguage language : VexoLanguage::allCases()) {
-        if (!language.isRTL()) continue;
-        for (QString text : entriesOf(language))
-            EXPECT_EQ(placeholdersOf(text.remove(isolated)), QStringList()) << qPrintable(text);
-    }
+TEST(LanguagePacks, TranslateOfForeignTextsOnlyTheWhole) {
+    VexoLocalizationStore store;
+    EXPECT_EQ(store.resolveForeign("Quit", "Çık", VexoLanguage::tr), "Çık");
+    EXPECT_EQ(store.resolveForeign("Hide and seek", "Saklambaç", VexoLanguage::de), "Hide and seek");
+    EXPECT_EQ(store.resolveForeign("Install", "Kur", VexoLanguage::de),
+              store.resolve({}, "Install", {}, VexoLanguage::de));
 }
 
 TEST(LanguagePacks, TranslateAQuestionWithAName) {
