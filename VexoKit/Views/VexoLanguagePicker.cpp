@@ -12,6 +12,7 @@ namespace {
 // The preference can change elsewhere, so it is read again whenever a picker appears.
 struct PickerState {
     Published<bool> isFollowingSystem{VexoLanguage::isFollowingSystem()};
+    std::optional<VexoLanguage> atFirst; // keeps the lines in their places while arrow keys walk through them
     void syncFromDefaults() { isFollowingSystem = VexoLanguage::isFollowingSystem(); }
 
     VexoLanguageSelection selection(VexoLanguage language) const {
@@ -35,12 +36,25 @@ QString systemText(VexoLanguage language) {
                                          VexoLanguage::systemResolved().nativeName());
 }
 
+// The list is longer than many a screen: the language in force and the desktop's come first.
+struct LanguageLines {
+    QList<VexoLanguage> near, others = VexoLanguage::sortedCases();
+    explicit LanguageLines(VexoLanguage inForce) : near{inForce} {
+        if (const VexoLanguage desktops = VexoLanguage::systemResolved(); desktops != inForce) near.append(desktops);
+        for (const VexoLanguage language : near) others.removeOne(language);
+    }
+};
+
 } // namespace
 
 View VexoLanguagePicker(const Binding<VexoLanguage>& language, const VexoLanguagePickerOptions& options) {
     return Component([=](PickerState& state) {
-        QList<Choice<VexoLanguageSelection>> choices{{{}, systemText(language.value)}, {}};
-        for (const auto& each : VexoLanguage::sortedCases()) choices.append({{each}, each.displayName()});
+        if (!state.atFirst) state.atFirst = language.value;
+        const LanguageLines lines(*state.atFirst);
+        QList<Choice<VexoLanguageSelection>> choices{{{}, systemText(language.value)}};
+        for (const auto& each : lines.near) choices.append({{each}, each.displayName()});
+        choices.append(Choice<VexoLanguageSelection>());
+        for (const auto& each : lines.others) choices.append({{each}, each.displayName()});
         const QString title = options.title.isEmpty() ? languageText(language.value) : options.title;
         const Binding<VexoLanguageSelection> selection{
             state.selection(language.value),
@@ -59,8 +73,11 @@ View VexoLanguageMenuButton(const Binding<VexoLanguage>& language) {
                                 .action = [&state, language, selection] { state.select(selection, language.set); },
                                 .checked = selection == state.selection(language.value)};
             };
-            MenuItems items{item(systemText(language.value), {}), MenuDivider()};
-            for (const auto& each : VexoLanguage::sortedCases()) items.append(item(each.displayName(), {each}));
+            const LanguageLines lines(language.value);
+            MenuItems items{item(systemText(language.value), {})};
+            for (const auto& each : lines.near) items.append(item(each.displayName(), {each}));
+            items.append(MenuDivider());
+            for (const auto& each : lines.others) items.append(item(each.displayName(), {each}));
             return items;
         };
         const View label = VexoBadge(language.value.shortCode(), VexoGlassTokens::textPrimary,

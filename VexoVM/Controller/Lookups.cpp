@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Folded.h"
 #include "VexoVM/Controller/Studio.h"
 
 std::optional<VMMachineSpec> VMStudioViewModel::machine(const QUuid& id) const {
@@ -53,9 +54,9 @@ qint64 VMStudioViewModel::allocatedRunningRAMGB() const {
 qint64 VMStudioViewModel::allocatedDiskBytes(const QUuid& id) const { return cachedAllocatedDiskBytes.value(id); }
 
 QList<VMMachineSpec> VMStudioViewModel::filteredMachines() const {
-    const QString query = searchQuery->trimmed().toLower();
+    const QString query = Platform::folded(searchQuery->trimmed());
     if (query.isEmpty()) return *machines;
-    const auto holds = [&](const QString& text) { return text.toLower().contains(query); };
+    const auto holds = [&](const QString& text) { return Platform::folded(text).contains(query); };
     QList<VMMachineSpec> found;
     for (const auto& machine : *machines)
         if (holds(machine.name) || holds(machine.distroLabel) || holds(facts(machine.guestOS).displayName) ||

@@ -1,5 +1,6 @@
 #include "VexoVM/Studio/VMCommandPaletteEntry.h"
 #include "Platform/Foundation/Enum.h"
+#include "Platform/Foundation/Folded.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
@@ -346,16 +347,12 @@ QList<Entry> VMCommandPaletteEntry::all(VMStudioViewModel& viewModel) {
     return entries;
 }
 
-// In lower case "İ" keeps its dot as a mark of its own, which nobody types; input methods of East Asia type wide
-// blanks.
-static QString searchable(const QString& text) { return text.simplified().toLower().remove(u'\u0307'); }
-
 QList<Entry> VMCommandPaletteEntry::matching(VMStudioViewModel& viewModel, const QString& query) {
     QList<Entry> entries = all(viewModel);
-    const QStringList words = searchable(query).split(u' ', Qt::SkipEmptyParts);
+    const QStringList words = Platform::folded(query).simplified().split(u' ', Qt::SkipEmptyParts);
     if (words.isEmpty()) return entries.first(qMin(14, entries.size()));
     entries.removeIf([&](const Entry& entry) {
-        const QString text = searchable(QStringList{entry.title, entry.subtitle, entry.keywords}.join(u' '));
+        const QString text = Platform::folded(QStringList{entry.title, entry.subtitle, entry.keywords}.join(u' '));
         return !std::ranges::all_of(words, [&](const QString& word) { return text.contains(word); });
     });
     return entries;

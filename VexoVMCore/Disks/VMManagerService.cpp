@@ -1,5 +1,6 @@
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
@@ -143,7 +144,7 @@ void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VM
 
 QString VMManagerService::sanitizeBundleSlug(const QString& name) {
     std::u32string clean;
-    for (const char32_t c : name.toLower().toStdU32String())
+    for (const char32_t c : Platform::lowered(name).toStdU32String())
         clean += QChar::isLetterOrNumber(c) || QChar::isMark(c) || c == U'_' ? c : U'-';
     const QString slug = QString::fromStdU32String(clean).split(u'-', Qt::SkipEmptyParts).join(u'-');
     return slug.isEmpty() ? QStringLiteral("vm") : QString::fromStdU32String(slug.toStdU32String().substr(0, 36));

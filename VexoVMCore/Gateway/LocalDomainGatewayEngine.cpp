@@ -1,4 +1,5 @@
 #include "VexoVMCore/Gateway/LocalDomainGatewayEngine.h"
+#include "Platform/Foundation/Folded.h"
 #include "Platform/Network/Http.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Gateway/GatewayPages.h"
@@ -115,7 +116,7 @@ static const VMGatewayRoute* routeNamed(const QString& label, const LocalDomainG
 
 std::optional<LocalDomainGatewayEngine::ResolvedTarget>
 LocalDomainGatewayEngine::resolveTarget(const QString& hostHeader, const Routes& routes) {
-    const QString host = hostHeader.trimmed().toLower().section(u':', 0, 0, QString::SectionSkipEmpty);
+    const QString host = Platform::lowered(hostHeader.trimmed()).section(u':', 0, 0, QString::SectionSkipEmpty);
     if (!host.endsWith(hostSuffix)) return {};
     const QString label = host.chopped(hostSuffix.size());
     if (const VMGatewayRoute* route = routeNamed(label, routes)) return {{*route, route->defaultWebPort}};

@@ -164,24 +164,31 @@ static QCoro::Task<QStringList> namesInGuestFolder(Target target, QString folder
     co_return result.stdoutString().split(u'\n');
 }
 
+struct Sent {
+    QString folder;
+    int linksLeftOut = 0;
+};
+
 // scp replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places.
-static QCoro::Task<int> copyReplacingNothing(QStringList paths, Target target) {
-    const QString hidden = u".vexodrop-"_s + QUuid::createUuid().toString(QUuid::Id128),
-                  folder = u"~/Downloads/"_s + hidden;
+static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, Target target) {
+    const QString hidden = u".vexodrop-"_s + QUuid::createUuid().toString(QUuid::Id128), folder = u"~/"_s + hidden;
     const auto run = [&](const QString& command, const QByteArray& input = {}) {
         return runCommand(target.host, target.user, sshPort, command, {.input = input});
     };
     const VMGuestExecResult made = co_await run(u"mkdir -p "_s + folder);
     requireTransferred(made.exitCode, made.standardError);
-    int leftOut = 0;
-    const auto copy = [&]() -> QCoro::Task<> { leftOut = co_await copyWithSCP(paths, target, folder + u'/'); };
+    Sent sent;
+    const auto copy = [&]() -> QCoro::Task<> {
+        sent.linksLeftOut = co_await copyWithSCP(paths, target, folder + u'/');
+    };
     if (const auto failure = co_await Platform::Failure::of(copy())) {
         co_await run(u"rm -rf "_s + folder);
         failure.rethrow();
     }
     const VMGuestExecResult moved = co_await run(u"sh -s "_s + hidden, renderGuestFile(u"finish-copy.sh"_s).toUtf8());
     requireTransferred(moved.exitCode, moved.standardError);
-    co_return leftOut;
+    sent.folder = moved.standardOutput.trimmed();
+    co_return sent;
 }
 
 QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec, std::optional<QString> guestIP) {
@@ -190,15 +197,17 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
     if (!guestIP || guestIP->isEmpty()) throw VMGuestExecError::guestIPUnavailable();
     const Target target = validatePlainTarget(*guestIP, spec.sshUsername);
     const bool isWindows = spec.guestOS == VMGuestOS::windows; // which has no such shell
-    const QString folder = isWindows ? u"Downloads/"_s : u"~/Downloads/"_s;
-    const int linksLeftOut =
-        isWindows ? co_await copyWithSCP(paths, target, folder, co_await namesInGuestFolder(target, folder))
-                  : co_await copyReplacingNothing(paths, target);
-    const QString sent =
-        u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user, target.host, folder);
-    if (linksLeftOut == 0) co_return sent;
-    const QString count = QString::number(linksLeftOut);
-    co_return sent + vexoText(" (without " + count + " link(s) that lead elsewhere)",
+    Sent sent{.folder = u"Downloads/"_s};
+    if (isWindows)
+        sent.linksLeftOut =
+            co_await copyWithSCP(paths, target, sent.folder, co_await namesInGuestFolder(target, sent.folder));
+    else
+        sent = co_await copyReplacingNothing(paths, target);
+    const QString text = u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user,
+                                                                        target.host, sent.folder);
+    if (sent.linksLeftOut == 0) co_return text;
+    const QString count = QString::number(sent.linksLeftOut);
+    co_return text + vexoText(" (without " + count + " link(s) that lead elsewhere)",
                               " (başka yere götüren " + count + " bağlantı gönderilmedi)");
 }
 

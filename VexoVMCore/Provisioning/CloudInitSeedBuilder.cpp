@@ -1,5 +1,6 @@
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Provisioning/DiscImage.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
@@ -100,7 +101,7 @@ QJsonObject guestUser(const VMCloudInitConfig& config) {
 // Linux refuses one that is longer than 63 characters, or has a hyphen at either end.
 QString hostNameFor(const QString& machineName) {
     static const QRegularExpression foreign(u"[^a-z0-9-]"_s), longest(u"[a-z0-9](.{0,61}[a-z0-9])?"_s);
-    const QString name = longest.match(machineName.toLower().replace(foreign, u"-"_s)).captured();
+    const QString name = longest.match(Platform::lowered(machineName).replace(foreign, u"-"_s)).captured();
     return name.isEmpty() ? u"vexovm-linux"_s : name;
 }
 

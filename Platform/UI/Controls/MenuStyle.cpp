@@ -1,4 +1,5 @@
 #include "Platform/UI/Controls/MenuStyle.h"
+#include "Platform/Foundation/Folded.h"
 #include "Platform/UI/Controls/Chevron.h"
 #include "Platform/UI/Fill.h"
 #include "Platform/UI/Font.h"
@@ -20,13 +21,6 @@ MenuStyle* MenuStyle::shared() {
     return style;
 }
 
-// Without case and accents.
-static QString folded(const QString& text) {
-    QString plain = text.normalized(QString::NormalizationForm_D).toLower().replace(u'ı', u'i');
-    plain.removeIf([](QChar letter) { return letter.isMark(); });
-    return plain;
-}
-
 // Typing goes to the first line that begins so. Qt's own search marks lines that hold the letters anywhere.
 class MenuSearch : public QObject {
     bool eventFilter(QObject* menu, QEvent* event) override {
@@ -38,14 +32,14 @@ class MenuSearch : public QObject {
         if (!isLetter || (m_typed.isEmpty() && key->key() == Qt::Key_Space)) return false;
         if (!m_sinceLast.isValid() || m_sinceLast.hasExpired(1500)) m_typed.clear();
         m_sinceLast.start();
-        m_typed += folded(key->text());
+        m_typed += Platform::folded(key->text());
         choose(static_cast<QMenu*>(menu));
         return true;
     }
     void choose(QMenu* menu) const {
         for (QAction* line : menu->actions())
             if (line->isEnabled() && line->isVisible() && !line->isSeparator() &&
-                folded(line->text()).replace(QLatin1String("&&"), QLatin1String("&")).startsWith(m_typed))
+                Platform::folded(line->text()).replace(QLatin1String("&&"), QLatin1String("&")).startsWith(m_typed))
                 return menu->setActiveAction(line);
     }
     QString m_typed;

@@ -44,8 +44,9 @@ TEST_F(LanguagePicker, TheMenuTicksWhatIsStored) {
     auto* menu = openedMenu();
     ASSERT_TRUE(menu);
     EXPECT_EQ(checkedLines(menu), QStringList("Deutsch (German)"));
-    EXPECT_TRUE(menu->actions()[1]->isSeparator());
-    EXPECT_EQ(menu->actions()[2]->text(), "العربية (Arabic)");
+    EXPECT_EQ(menu->actions()[2]->text(), "English"); // the desktop's
+    EXPECT_TRUE(menu->actions()[3]->isSeparator());
+    EXPECT_EQ(menu->actions()[4]->text(), "Azərbaycanca (Azerbaijani)");
     EXPECT_EQ(menu->actions().size(), 39);
 
     menu->actions().first()->trigger();
@@ -75,10 +76,11 @@ TEST_F(LanguagePicker, ThePickerStoresAndAnnouncesBeforeItTellsItsOwner) {
     EXPECT_GE(box->width(), 190);
     EXPECT_LE(box->width(), 260);
     box->setFocus();
-    screen.key(Qt::Key_Down); // by English name: Greek
-    EXPECT_EQ(language.get(), VexoLanguage(VexoLanguage::el));
-    EXPECT_EQ(announcedFirst, 1);
-    EXPECT_EQ(VexoLanguage::storedPreferenceCode(), "el");
+    screen.key(Qt::Key_Down); // the desktop's
+    screen.key(Qt::Key_Down); // by their own names, also after that one was chosen
+    EXPECT_EQ(language.get(), VexoLanguage(VexoLanguage::az));
+    EXPECT_EQ(announcedFirst, 2);
+    EXPECT_EQ(VexoLanguage::storedPreferenceCode(), "az");
 }
 
 TEST_F(LanguagePicker, ReadingDirectionFollowsTheLanguage) {

@@ -75,6 +75,10 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     follow("vexovm://rename/db?to=store");
     EXPECT_EQ(studio.machine(1).name, "store");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
+    follow("vexovm://rename/store?to=%C4%B0zmir");
+    follow("vexovm://rename/izmir?to=I%C5%9F%C4%B1k"); // as a keyboard without these letters types them
+    follow("vexovm://rename/isik?to=store");
+    EXPECT_EQ(studio.machine(1).name, "store");
     follow("vexovm://start/nobody");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
     follow("vexovm://snapshot/web?label=Point%201");

@@ -36,7 +36,7 @@ TEST(State, FindsMachinesByWhatIsWrittenOnThem) {
     TestStudio studio({"web", "Web Server", "db"}, [](auto& state) {
         state.machines[2].guestOS = VMGuestOS::bsd;
         state.machines[2].distroLabel = "FreeBSD 14";
-        state.machines[2].tags = {"Production"};
+        state.machines[2].tags = {"Production", "Işıklı"};
         state.machines[1].notes = "the old one";
     });
     const auto search = [&](const QString& query) {
@@ -49,6 +49,7 @@ TEST(State, FindsMachinesByWhatIsWrittenOnThem) {
     EXPECT_EQ(search(" LINUX\n"), "web|Web Server");
     EXPECT_EQ(search("product"), "db");
     EXPECT_EQ(search("OLD ONE"), "Web Server");
+    EXPECT_EQ(search("isikli"), "db");
     EXPECT_EQ(search("web db"), "");
 
     const auto find = [&](const QString& name) { return studio->findMachine(name).value_or(VMMachineSpec{}).name; };

@@ -11,6 +11,7 @@ TEST(VMManagerService, NamesAreReadableInFolders) {
         {"My VM!!", "my-vm"},
         {"  Ubuntu 24.04 LTS ", "ubuntu-24-04-lts"},
         {"Çalışma Makinesi", "çalışma-makinesi"},
+        {"İSTANBUL", "istanbul"},
         {"___", "___"},
         {"!!!", "vm"},
         {"🚀🚀", "vm"},

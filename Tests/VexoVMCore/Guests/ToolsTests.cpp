@@ -18,6 +18,7 @@ protected:
         return Platform::ChildProcess({.program = "/bin/bash",
                                        .arguments = {root.filePath("agent.sh")},
                                        .environment = {{"HOME", root.filePath("home")},
+                                                       {"XDG_CONFIG_HOME", root.filePath("home/.config")},
                                                        {"TMPDIR", root.path()},
                                                        {"PATH", root.filePath("bin") + ":/usr/bin:/bin"},
                                                        {"http_proxy", "http://127.0.0.1:1"},
@@ -50,17 +51,20 @@ TEST_F(Tools, TheAgentCarriesFilesBothWaysAndLosesNone) {
     EXPECT_EQ(Platform::Files::read(inbox + "/a [1]&.log"), "first second");
 }
 
-TEST_F(Tools, FoldersWithOddNamesInThemArrive) {
+TEST_F(Tools, FoldersWithOddNamesInThemArriveOnADesktopOfAnyLanguage) {
+    shell(
+        "mkdir -p home/.config home/Masaüstü; echo 'XDG_DESKTOP_DIR=\"$HOME/Masaüstü\"' > home/.config/user-dirs.dirs");
     const auto agent = startAgent();
     shell(R"(mkdir odd; echo a > odd/$'caf\xe9'; echo b > 'odd/..\x')");
     await(bridge.enqueueFiles({root.filePath("odd")}, vmID, name));
     ASSERT_TRUE(eventually([&] { return bridge.pendingItems(vmID).isEmpty(); }));
-    EXPECT_EQ(shell("find home/Desktop/odd -type f -exec cat {} + | sort"), "a\nb");
+    EXPECT_EQ(shell("find home/Masaüstü/odd -type f -exec cat {} + | sort"), "a\nb");
 
-    shell("cp -r odd 'home/Desktop/To Host'");
+    shell("cp -r odd 'home/Masaüstü/To Host'");
     ASSERT_TRUE(eventually([&] { return !received.isEmpty(); }));
     EXPECT_EQ(shell("cd " + inbox + "/odd; cat caf%E9 ..%5Cx"), "a\nb");
-    shell("until rm -r 'home/Desktop/To Host/Sent'/odd-*; do sleep 0.1; done; rm -r odd home/Desktop/odd"); // Qt can't
+    shell(
+        "until rm -r 'home/Masaüstü/To Host/Sent'/odd-*; do sleep 0.1; done; rm -r odd home/Masaüstü/odd"); // Qt can't
 }
 
 TEST_F(Tools, NoNameEndsItsQuoteInTheWindowsAgent) {

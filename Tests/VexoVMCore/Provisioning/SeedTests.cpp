@@ -104,6 +104,7 @@ TEST(CloudInit, RefusesOptionsThatLeaveNoLogin) {
 TEST(CloudInit, NamesTheHostAfterTheMachine) {
     const std::pair<QString, QString> names[] = {{"Web Server 01", "web-server-01"},
                                                  {"Über", "ber"},
+                                                 {"İzmir", "izmir"},
                                                  {"Ubuntu 24.04 (x86_64)", "ubuntu-24-04--x86-64"},
                                                  {QString(62, u'a') + " long", QString(62, u'a')},
                                                  {"東京", "vexovm-linux"},

@@ -1,10 +1,6 @@
+#include "Platform/Foundation/Folded.h"
 #include "VexoKit/AI/Browser/VexoWebPageAgentBridge.h"
 #include <QStringList>
-
-// Turkish has four letters i, and which belong together depends on the language: here they are all one.
-static QString foldedForGuard(const QString& text) {
-    return text.normalized(QString::NormalizationForm_C).simplified().replace(u'İ', u'i').toLower().replace(u'ı', u'i');
-}
 
 bool VexoWebPageAgentBridge::isRiskyAction(const QString& target, const QString& label,
                                            const QString& resolvedElementText) {
@@ -15,10 +11,12 @@ bool VexoWebPageAgentBridge::isRiskyAction(const QString& target, const QString&
         "ode",     "checkout", "buy",     "satın al", "satin al",        "purchase",     "order",
         "sipariş", "delete",   "sil",     "remove",   "kaldır",          "kaldir",       "block",
         "engelle", "report",   "şikayet", "transfer", "confirm payment", "onayla ve öde"};
-    const QString haystack = " " + foldedForGuard(target + " " + label + " " + resolvedElementText) + " ";
-    return std::ranges::any_of(markers, [&](const QString& marker) { return haystack.contains(marker); }) ||
+    const QString haystack =
+        " " + Platform::folded(target + " " + label + " " + resolvedElementText).simplified() + " ";
+    return std::ranges::any_of(markers,
+                               [&](const QString& marker) { return haystack.contains(Platform::folded(marker)); }) ||
            std::ranges::any_of(riskyButtonPatterns, [&](const QString& pattern) {
-               const QString word = foldedForGuard(pattern);
+               const QString word = Platform::folded(pattern);
                return haystack.contains(" " + word + " ") || haystack.contains("=" + word) ||
                       haystack.contains("\"" + word + "\"");
            });

@@ -1,4 +1,5 @@
 #include "VexoKit/AI/Choice/VexoUnifiedModelRowItem.h"
+#include "Platform/Foundation/Folded.h"
 
 static bool belongsTo(const VexoUnifiedModelRowItem& row, VexoAIModelFilterCategory category) {
     using enum VexoAIModelFilterCategory;
@@ -16,8 +17,8 @@ static bool belongsTo(const VexoUnifiedModelRowItem& row, VexoAIModelFilterCateg
 
 bool VexoUnifiedModelRowItem::matches(VexoAIModelFilterCategory category, const QString& query) const {
     if (!belongsTo(*this, category)) return false;
-    const QStringView words = QStringView(query).trimmed();
-    const auto has = [words](const QString& text) { return text.contains(words, Qt::CaseInsensitive); };
+    const QString words = Platform::folded(query.trimmed());
+    const auto has = [&](const QString& text) { return Platform::folded(text).contains(words); };
     return words.isEmpty() || has(displayName) || has(apiModelId) || has(vendor) || has(providerId) ||
            has(summaryText) || std::ranges::any_of(tags, has);
 }

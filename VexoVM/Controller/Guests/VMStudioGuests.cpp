@@ -1,4 +1,5 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 
 VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(studio) {

@@ -1,14 +1,20 @@
 #pragma once
+#include "Platform/Foundation/Folded.h"
 #include <QList>
 #include <QUuid>
 #include <optional>
 
 // The record that a link means. A whole name counts for more than a part of one: "Point 1" is not "Point 10".
 template<class Record> std::optional<Record> findNamed(const QList<Record>& records, const QString& nameOrID) {
-    const QUuid id = QUuid::fromString(nameOrID);
-    for (const Record& record : records)
-        if (id.isNull() ? record.name.compare(nameOrID, Qt::CaseInsensitive) == 0 : record.id == id) return record;
-    for (const Record& record : records)
-        if (id.isNull() && record.name.contains(nameOrID, Qt::CaseInsensitive)) return record;
-    return {};
+    const auto first = [&](const auto& isMeant) -> std::optional<Record> {
+        const auto found = std::ranges::find_if(records, isMeant);
+        return found == records.end() ? std::nullopt : std::optional(*found);
+    };
+    if (const QUuid id = QUuid::fromString(nameOrID); !id.isNull())
+        return first([&](const Record& record) { return record.id == id; });
+    if (const auto exact = first([&](const Record& record) { return record.name == nameOrID; })) return exact;
+    const QString name = Platform::folded(nameOrID);
+    if (const auto whole = first([&](const Record& record) { return Platform::folded(record.name) == name; }))
+        return whole;
+    return first([&](const Record& record) { return Platform::folded(record.name).contains(name); });
 }

@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Folded.h"
 #include "VexoVM/Look/VMTemplateGroups.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
@@ -7,8 +8,10 @@ using namespace VexoGlassTokens;
 
 static bool matchesQuery(const VMTemplateItem& item, const QString& query) {
     return std::ranges::any_of(
-        QStringList{item.name, item.badgeText, item.subtitleEN, item.subtitleTR},
-        [&](const QString& text) { return text.contains(query.trimmed(), Qt::CaseInsensitive); });
+        QStringList{item.name, item.badgeText, item.subtitleEN, vexoText(item.subtitleEN, item.subtitleTR)},
+        [words = Platform::folded(query.trimmed())](const QString& text) {
+            return Platform::folded(text).contains(words);
+        });
 }
 
 // Green is for what runs at the host's own speed.

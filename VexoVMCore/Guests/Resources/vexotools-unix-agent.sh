@@ -3,8 +3,15 @@
 PORT="{{port}}"
 TOKEN="{{token}}"
 
-DESKTOP="$HOME/Desktop"
-[ -d "$DESKTOP" ] || DESKTOP="$HOME/Downloads"
+# The desktop's own name for a folder (Masaüstü), or its usual name.
+user_folder() {
+    local folder
+    folder=$(xdg-user-dir "$1" 2>/dev/null)
+    if [ -n "$folder" ] && [ "$folder" != "$HOME" ]; then echo "$folder"; else echo "$HOME/$2"; fi
+}
+
+DESKTOP=$(user_folder DESKTOP Desktop)
+[ -d "$DESKTOP" ] || DESKTOP=$(user_folder DOWNLOAD Downloads)
 mkdir -p "$DESKTOP/To Host/Sent" || exit 1
 OUTBOX=$(cd "$DESKTOP/To Host" && pwd -P)
 SYSTEM=$(uname -s)
