@@ -1,8 +1,7 @@
 #pragma once
 #include "Platform/Foundation/Files.h"
-#include "Tests/Support/Checkout.h"
-#include "Tests/Support/Command.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/Unpacked.h"
 #include <QRandomGenerator>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -25,12 +24,12 @@ protected:
         m_port = probe.serverPort();
     }
     void start(const QString& package, const QString& program, const QString& option, const QString& configuration) {
-        const CommandResult unpacked = runCommand(inCheckout("Tests/Support/unpack"), {package});
-        if (!unpacked.ok) qFatal("%s", qPrintable(unpacked.error));
+        const CommandResult folder = unpacked(package);
+        if (!folder.ok) qFatal("%s", qPrintable(folder.error));
         Platform::Files::replace(m_folder.filePath("configuration"), configuration.toUtf8());
         m_process.setProcessChannelMode(QProcess::MergedChannels);
         m_process.setStandardOutputFile(m_folder.filePath("output"));
-        m_process.start(unpacked.output + program, option.split(u' ') << m_folder.filePath("configuration"));
+        m_process.start(folder.output + program, option.split(u' ') << m_folder.filePath("configuration"));
         const auto listens = [&] {
             QTcpSocket client;
             client.connectToHost(m_address, m_port);

@@ -1,17 +1,17 @@
+#include "Benchmarks/Support/Peers.h"
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Network/TcpRelay.h"
 #include "Tests/Support/Eventually.h"
 #include <QTemporaryDir>
-#include <benchmark/benchmark.h>
 #include <csignal>
 #include <malloc.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
 
-// The relay beside socat and haproxy (where they are installed) and beside no relay at all, over the loopback.
+// The relay beside socat and haproxy, and beside no relay at all, over the loopback.
 namespace {
 
 using namespace Platform;
@@ -76,7 +76,7 @@ quint16 freePort() { return Guest().port; }
 
 enum Road : qint64 { direct, relay, haproxy, socat, socatLargeBuffers };
 
-// A way to the guest, and the port where it begins.
+// A way to the guest, and the port where it begins: 0 where there is none.
 struct Way {
     const Guest guest;
     quint16 port = guest.port;
@@ -84,16 +84,16 @@ struct Way {
     std::unique_ptr<ChildProcess> theirs;
     QTemporaryDir folder;
 
-    explicit Way(Road road, TcpRelay::Link link = {}) {
+    Way(benchmark::State& state, Road road, TcpRelay::Link link = {}) {
         if (road == relay) {
             ours = std::make_unique<TcpRelay>(
                 0, Accept::thisHost, [to = guest.port] { return answer(to); }, link);
             port = ours->port();
         } else if (road == socat || road == socatLargeBuffers) {
             port = freePort();
-            start(u"/usr/bin/socat"_s, {road == socat ? u"-b8192"_s : u"-b262144"_s,
-                                        u"TCP-LISTEN:%1,bind=127.0.0.1,reuseaddr,fork,nodelay"_s.arg(port),
-                                        u"TCP:127.0.0.1:%1,nodelay"_s.arg(guest.port)});
+            start(peer(state, u"socat"_s), {road == socat ? u"-b8192"_s : u"-b262144"_s,
+                                            u"TCP-LISTEN:%1,bind=127.0.0.1,reuseaddr,fork,nodelay"_s.arg(port),
+                                            u"TCP:127.0.0.1:%1,nodelay"_s.arg(guest.port)});
         } else if (road == haproxy) {
             port = freePort();
             QFile file(folder.filePath(u"haproxy.cfg"_s));
@@ -105,18 +105,17 @@ struct Way {
                     .arg(guest.port)
                     .toUtf8());
             file.close();
-            start(u"/usr/sbin/haproxy"_s, {u"-db"_s, u"-f"_s, file.fileName()});
+            start(peer(state, u"haproxy"_s), {u"-db"_s, u"-f"_s, file.fileName()});
         }
     }
     void start(const QString& program, const QStringList& arguments) {
-        try {
-            theirs = std::make_unique<ChildProcess>(ChildProcess::Options{
-                .program = program, .arguments = arguments, .signalWhenApplicationEnds = SIGKILL});
-        } catch (const ChildProcess::Error&) {
+        if (program.isEmpty()) {
             port = 0;
             return;
         }
-        if (!eventually([&] { return bool(connectTo(port)); })) port = 0;
+        theirs = std::make_unique<ChildProcess>(
+            ChildProcess::Options{.program = program, .arguments = arguments, .signalWhenApplicationEnds = SIGKILL});
+        if (!eventually([&] { return bool(connectTo(port)); })) qFatal("%s doesn't listen.", qPrintable(program));
     }
 
     // The first byte says what the guest does; its answer says that the way is open.
@@ -142,9 +141,9 @@ void name(benchmark::State& state) {
 
 // range(1) connections at once, a gigabyte in all.
 void Throughput(benchmark::State& state) {
-    const Way way{Road(state.range(0))};
+    const Way way(state, Road(state.range(0)));
     name(state);
-    if (!way.port) return state.SkipWithError("not installed");
+    if (!way.port) return;
     constexpr qint64 total = 1 << 30;
     const qint64 streams = state.range(1);
     std::vector<Descriptor> sockets;
@@ -173,9 +172,9 @@ BENCHMARK(Throughput)
     ->Unit(benchmark::kMillisecond);
 
 void RoundTrip(benchmark::State& state) {
-    const Way way{Road(state.range(0))};
+    const Way way(state, Road(state.range(0)));
     name(state);
-    if (!way.port) return state.SkipWithError("not installed");
+    if (!way.port) return;
     const Descriptor socket = way.open('e');
     char bytes[64] = {};
     for (auto _ : state) {
@@ -186,9 +185,9 @@ void RoundTrip(benchmark::State& state) {
 BENCHMARK(RoundTrip)->DenseRange(direct, socat)->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 void Connect(benchmark::State& state) {
-    const Way way{Road(state.range(0))};
+    const Way way(state, Road(state.range(0)));
     name(state);
-    if (!way.port) return state.SkipWithError("not installed");
+    if (!way.port) return;
     for (auto _ : state) way.open('e');
 }
 BENCHMARK(Connect)->DenseRange(direct, socat)->UseRealTime()->Iterations(300)->Unit(benchmark::kMicrosecond);
@@ -200,7 +199,7 @@ double heapKB() {
 }
 
 void Memory(benchmark::State& state) {
-    const Way way{relay};
+    const Way way(state, relay);
     const Descriptor first = way.open('r');
     const std::vector<char> bytes(1 << 20);
     for (auto _ : state) {
@@ -225,7 +224,7 @@ BENCHMARK(Memory)->Iterations(1);
 // How near an imitated link comes to its rate, in the long run and with a second's worth.
 void ImitatedRate(benchmark::State& state) {
     const TcpRelay::Link link{quint32(state.range(0)), quint32(state.range(1))};
-    const Way way{relay, link};
+    const Way way(state, relay, link);
     const std::vector<char> bytes(size_t(link.bytesPerSecond) * 3);
     for (auto _ : state) {
         const Descriptor socket = way.open('r');

@@ -1,3 +1,4 @@
+#include "Benchmarks/Support/Peers.h"
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
@@ -5,7 +6,6 @@
 #include "Tests/Support/Await.h"
 #include "VexoVMCore/Gateway/LocalDomainGatewayEngine.h"
 #include <QTemporaryDir>
-#include <benchmark/benchmark.h>
 #include <csignal>
 #include <malloc.h>
 
@@ -41,8 +41,8 @@ private:
     std::optional<ChildProcess> m_process;
 };
 
-std::unique_ptr<Peer> startNginx(int workers, const QString& http) {
-    return std::make_unique<Peer>(u"/usr/sbin/nginx"_s, QStringList{u"-p."_s, u"-estderr"_s, u"-c"_s},
+std::unique_ptr<Peer> startNginx(const QString& program, int workers, const QString& http) {
+    return std::make_unique<Peer>(program, QStringList{u"-p."_s, u"-estderr"_s, u"-c"_s},
                                   uR"(daemon off; pid pid; worker_processes %1; events { worker_connections 4096; }
             http { access_log off; keepalive_requests 100000000; client_body_temp_path t; proxy_temp_path t;
                    fastcgi_temp_path t; uwsgi_temp_path t; scgi_temp_path t; %2 })"_s.arg(QString::number(workers),
@@ -55,14 +55,26 @@ QCoro::Task<GuestNetwork::Endpoint> reachHere(QString address, quint16 port) {
 
 enum Road : qint64 { direct, gateway, nginx, haproxy };
 
+// The benchmark is skipped where one that it needs can't be had.
+struct Programs {
+    Programs(benchmark::State& state, Road road) {
+        if (road == Road::haproxy) haproxy = peer(state, u"haproxy"_s);
+        nginx = peer(state, u"nginx"_s);
+        wrk = peer(state, u"wrk"_s);
+    }
+    QString nginx, haproxy, wrk;
+};
+
 // A way to the guest, and the port where it begins.
 struct Way {
-    const std::unique_ptr<Peer> guest = startNginx(2, u"sendfile on; server { listen 127.0.0.1:@PORT; root .; }"_s);
+    const Programs programs;
+    const std::unique_ptr<Peer> guest =
+        startNginx(programs.nginx, 2, u"sendfile on; server { listen 127.0.0.1:@PORT; root .; }"_s);
     quint16 port = guest->port;
     LocalDomainGatewayEngine ours{reachHere};
     std::unique_ptr<Peer> theirs;
 
-    Way(benchmark::State& state, Road road) {
+    Way(benchmark::State& state, Road road, const Programs& programs) : programs(programs) {
         state.SetLabel(std::array{"direct", "gateway", "nginx", "haproxy"}[size_t(road)]);
         Files::replace(guest->folder.filePath(u"small"_s), QByteArray(200, 's'));
         Files::replace(guest->folder.filePath(u"large"_s), QByteArray(64 << 20, 'l'));
@@ -71,14 +83,14 @@ struct Way {
             ours.updateRoutes({{.slug = u"box"_s, .guestIP = u"127.0.0.1"_s, .defaultWebPort = guest->port}});
             port = ours.activePort();
         } else if (road == nginx)
-            theirs =
-                startNginx(4, uR"(upstream box { server 127.0.0.1:%1; keepalive 128; keepalive_requests 100000000; }
+            theirs = startNginx(programs.nginx, 4,
+                                uR"(upstream box { server 127.0.0.1:%1; keepalive 128; keepalive_requests 100000000; }
                 server { listen 127.0.0.1:@PORT; server_name box.vexovm.localhost;
                          location / { proxy_pass http://box; proxy_http_version 1.1; proxy_set_header Connection "";
                                       proxy_buffering off; proxy_buffer_size 256k; proxy_buffers 4 256k; } })"_s.arg(
-                                  port));
+                                    port));
         else if (road == haproxy)
-            theirs = std::make_unique<Peer>(u"/usr/sbin/haproxy"_s, QStringList{u"-db"_s, u"-f"_s},
+            theirs = std::make_unique<Peer>(programs.haproxy, QStringList{u"-db"_s, u"-f"_s},
                                             uR"(global
                 nbthread 4
                 maxconn 2000
@@ -104,7 +116,7 @@ struct Way {
 class Load {
 public:
     Load(const Way& way, const QString& path, int connections, const QStringList& more = {})
-        : m_wrk({.program = u"/usr/bin/wrk"_s,
+        : m_wrk({.program = way.programs.wrk,
                  .arguments = more + QStringList{u"-d3s"_s, u"--latency"_s, u"-t%1"_s.arg(std::min(connections, 2)),
                                                  u"-c%1"_s.arg(connections), u"-HHost: box.vexovm.localhost"_s,
                                                  u"http://127.0.0.1:%1/%2"_s.arg(way.port).arg(path)},
@@ -125,17 +137,11 @@ private:
     ChildProcess m_wrk;
 };
 
-// The two servers aren't among the packages of the tests: installing them starts a service.
-bool lacksPeers(benchmark::State& state) {
-    for (const std::string program : {"/usr/sbin/nginx", "/usr/sbin/haproxy", "/usr/bin/wrk"})
-        if (!QFile::exists(QString::fromStdString(program)))
-            state.SkipWithError((program + " is not installed.").c_str());
-    return state.error_occurred();
-}
-
 void Traffic(benchmark::State& state) {
-    if (lacksPeers(state)) return;
-    const Way way(state, Road(state.range(0)));
+    const Road road{state.range(0)};
+    const Programs programs(state, road);
+    if (state.error_occurred()) return;
+    const Way way(state, road, programs);
     for (auto _ : state) {
         state.counters["bytes/s"] = Load(way, u"large"_s, 4).figure(u"Transfer/sec:"_s);
         state.counters["requests/s"] = Load(way, u"small"_s, 64).figure(u"Requests/sec:"_s);
@@ -151,8 +157,9 @@ BENCHMARK(Traffic)->DenseRange(direct, haproxy)->Iterations(1)->UseRealTime()->U
 
 // What a thousand connections cost that have each sent these bytes.
 void Memory(benchmark::State& state, const QByteArray& bytes) {
-    if (lacksPeers(state)) return;
-    const Way way(state, gateway);
+    const Programs programs(state, gateway);
+    if (state.error_occurred()) return;
+    const Way way(state, gateway, programs);
     const auto heapKB = [] { return double(::mallinfo2().uordblks + ::mallinfo2().hblkhd) / 1024; };
     for (auto _ : state) {
         const double before = heapKB();

@@ -1,12 +1,9 @@
 // Uploads by curl: to the bridge and, beside it, to nginx; and how soon the bridge answers a ping meanwhile.
-#include "Platform/Foundation/ChildProcess.h"
-#include "Platform/Foundation/Files.h"
+#include "Benchmarks/Support/Peers.h"
 #include "Tests/Support/Await.h"
+#include "Tests/Support/WebServers.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
-#include <QTcpServer>
-#include <QTcpSocket>
-#include <benchmark/benchmark.h>
 #include <sys/resource.h>
 
 namespace {
@@ -74,7 +71,7 @@ struct Ground {
         timer.start();
         shell(folder.path(), u"curl -fsS --noproxy '*' --retry 5 --retry-connrefused "_s + curlOptions);
         const double seconds = double(timer.nsecsElapsed()) / 1e9;
-        shell(folder.path(), u"rm -rf downloads put/*"_s);
+        shell(folder.path(), u"rm -rf downloads"_s);
         return seconds;
     }
     double upload(const QString& file, const QString& query) const {
@@ -83,34 +80,18 @@ struct Ground {
     }
 };
 
-Platform::ChildProcess startNginx(const QTemporaryDir& folder, quint16 port) {
-    QString paths;
-    for (const char* kind : {"client_body", "proxy", "fastcgi", "uwsgi", "scgi"})
-        paths += u"%1_temp_path temp; "_s.arg(kind);
-    Platform::Files::replace(folder.filePath("nginx.conf"),
-                             u"daemon off; master_process off; pid pid; events {} http { access_log off; %1 server { "
-                             u"listen 127.0.0.1:%2; root put; dav_methods PUT; create_full_put_path on; "
-                             u"client_max_body_size 0; client_body_buffer_size 256k; } }"_s.arg(paths)
-                                 .arg(port)
-                                 .toUtf8());
-    return Platform::ChildProcess(
-        {.program = u"/usr/sbin/nginx"_s, .arguments = {"-p", folder.path(), "-e", "stderr", "-c", "nginx.conf"}});
-}
-
 void upload256MiB(benchmark::State& state) {
+    if (peer(state, u"nginx"_s).isEmpty()) return;
+    const Nginx nginx(
+        "dav_methods PUT; create_full_put_path on; client_max_body_size 0; client_body_buffer_size 256k;");
     const Ground ground;
-    QTcpServer probe;
-    probe.listen(QHostAddress::LocalHost);
-    const quint16 nginxPort = probe.serverPort();
-    probe.close();
-    const auto nginx = startNginx(ground.folder, nginxPort);
     shell(ground.folder.path(), u"head -c 256M /dev/urandom > big"_s);
     const double before = peakMegabytes();
     Pinger pinger(ground.port, ground.token);
     double ours = 1e9, theirs = 1e9;
     for (auto _ : state) {
         ours = std::min(ours, ground.upload(u"big"_s, u"name=big"_s));
-        theirs = std::min(theirs, ground.secondsOf(u"-T big http://127.0.0.1:%1/big"_s.arg(nginxPort)));
+        theirs = std::min(theirs, ground.secondsOf(u"-T big "_s + nginx.url(u"big"_s).toString()));
     }
     pinger.report(state);
     state.counters["bestSeconds"] = ours;

@@ -1,10 +1,10 @@
 // Downloads and pulls beside curl on the same server. The argument limits each connection, in MB/s; 0 doesn't.
+#include "Benchmarks/Support/Peers.h"
 #include "Tests/VexoVMCore/Images/TestTartImage.h"
 #include "VexoVMCore/Images/TartOCIPullEngine.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
 #include <QElapsedTimer>
 #include <QSslConfiguration>
-#include <benchmark/benchmark.h>
 #include <malloc.h>
 #include <sys/resource.h>
 
@@ -77,11 +77,13 @@ void measureDownload(benchmark::State& state, const Nginx& server, const QUrl& a
 }
 
 void Download(benchmark::State& state) {
+    if (peer(state, "nginx").isEmpty()) return;
     const Nginx server(rateLimit(state));
     measureDownload(state, server, server.url("os.iso"));
 }
 
 void SecureDownload(benchmark::State& state) {
+    if (peer(state, "nginx").isEmpty()) return;
     const QTemporaryDir folder;
     const QString certificate = folder.filePath("certificate"), key = folder.filePath("key");
     QTcpServer probe;
@@ -115,6 +117,7 @@ QStringList publishHalfEmptyDisk(const Nginx& server) {
 }
 
 void PullMachine(benchmark::State& state) {
+    if (peer(state, "nginx").isEmpty()) return;
     const Nginx server(rateLimit(state));
     measure(state, publishHalfEmptyDisk(server), [&](const QString& folder) {
         await(TartOCIPullEngine::pullAndCreateMachine(server.host() + "/team/box:1.0", {.storageRoot = folder}));
