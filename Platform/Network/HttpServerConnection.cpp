@@ -49,6 +49,7 @@ QByteArray replyHead(const Reply& reply, qint64 length) {
 
 // A file on its way from or to a peer. Only threads that may wait for a disk touch it.
 struct FileInTransit {
+    static constexpr qint64 pieceSize = 256 << 10;
     QFile file;
     qint64 left = 0;
     QByteArray piece;
@@ -62,7 +63,7 @@ struct FileInTransit {
 
     Step receiveFrom(TcpPeer& peer) {
         if (left == 0 || hasFailed) return Step::over;
-        piece.resize(TcpRelayLoop::bufferSize);
+        piece.resize(pieceSize);
         // A sender at full speed is back sooner than this thread would be by way of the loop.
         pollfd socket{.fd = peer.socket.get(), .events = POLLIN};
         ::poll(&socket, 1, 20);
@@ -74,7 +75,7 @@ struct FileInTransit {
 
     Step sendTo(TcpPeer& peer) {
         if (sentOfPiece == piece.size()) {
-            piece = file.read(std::min<qint64>(left, TcpRelayLoop::bufferSize));
+            piece = file.read(std::min(left, pieceSize));
             if (piece.isEmpty()) return Step::over;
             left -= piece.size();
             sentOfPiece = 0;

@@ -90,6 +90,7 @@ void TcpRelayConnection::relay(Direction& d) {
         if (d.allRead || (flushed == Outcome::blocked && link.bytesPerSecond == 0)) return;
         const Outcome outcome = flushed == Outcome::failed ? flushed : read(d, link);
         if (outcome == Outcome::blocked) return;
+        if (outcome == Outcome::muchDone) break;
         if (outcome == Outcome::failed) {
             d.held.clear();
             d.ended = true; // nobody takes it; the other direction may still hold something
@@ -102,8 +103,8 @@ void TcpRelayConnection::relay(Direction& d) {
 void TcpRelayConnection::end(Direction& d) {
     if (&d == &m_down && !m_replyIfRefused.isEmpty()) return refuse();
     if (!d.from.isBroken) {
-        ::shutdown(d.to.socket.get(), SHUT_WR);
         d.ended = true;
+        if (!m_up.ended || !m_down.ended) ::shutdown(d.to.socket.get(), SHUT_WR); // or else both are closed now
         return;
     }
     int onTheWay = 0; // cutting the connection would take it back
@@ -154,7 +155,7 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
     const bool isSlow = link.bytesPerSecond > 0;
     const auto now = isSlow ? Clock::now() : Clock::time_point();
     if (isSlow) {
-        limit = std::clamp<size_t>(link.bytesPerSecond / 4, 1, limit);
+        limit = std::clamp<size_t>(link.bytesPerSecond / 4, 1, 256 << 10);
         const size_t onTheWay = size_t(link.bytesPerSecond) * link.oneWayLatencyMs / 1000;
         if (d.heldBytes > limit + onTheWay) return Outcome::blocked;
         if (now < d.linkFree) {
@@ -187,7 +188,7 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
         d.allRead = true;
     }
     if (buffer) loop.returnBuffer(std::move(buffer));
-    return outcome;
+    return outcome == Outcome::done && size_t(received) == TcpRelayLoop::bufferSize ? Outcome::muchDone : outcome;
 }
 
 // Small pieces are copied, so that many of them don't each hold a large buffer.

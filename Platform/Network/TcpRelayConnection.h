@@ -60,7 +60,7 @@ private:
         bool allRead = false;
         bool ended = false;
     };
-    enum class Outcome { done, blocked, failed };
+    enum class Outcome { done, muchDone, blocked, failed };
 
     void relay();
     void relay(Direction& direction);

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <atomic>
 #include <csignal>
-#include <sys/epoll.h>
 #include <sys/eventfd.h>
 #include <sys/resource.h>
 #include <thread>
@@ -60,15 +59,31 @@ TcpRelayLoop::Timer TcpRelayLoop::at(Clock::time_point time, std::function<void(
     return m_timers.emplace(time, std::move(work));
 }
 
+// Falling asleep and being woken takes longer than a peer on this host takes to answer, and whoever wakes us loses time
+// too. So while events follow closely upon each other, the thread stays awake for the next.
+int TcpRelayLoop::wait(std::span<epoll_event> events) {
+    const auto poll = [&](int timeout) {
+        return ::epoll_wait(m_poll.get(), events.data(), int(events.size()), timeout);
+    };
+    constexpr auto soon = std::chrono::microseconds(50);
+    const auto start = Clock::now();
+    const auto due = m_timers.empty() ? Clock::time_point::max() : m_timers.begin()->first;
+    int count = 0;
+    if (m_isLively)
+        while ((count = poll(0)) == 0 && Clock::now() < std::min(due, start + soon)) {
+        }
+    if (count == 0) {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(due - Clock::now());
+        count = poll(m_timers.empty() ? -1 : int(std::clamp<qint64>(left.count(), 0, 60'000)));
+        m_isLively = Clock::now() - start < 2 * soon;
+    }
+    return count;
+}
+
 void TcpRelayLoop::run() {
     std::array<epoll_event, 128> events;
     for (;;) {
-        int timeout = -1;
-        if (!m_timers.empty()) {
-            const auto left = std::chrono::ceil<std::chrono::milliseconds>(m_timers.begin()->first - Clock::now());
-            timeout = int(std::clamp<qint64>(left.count(), 0, 60'000));
-        }
-        const int count = ::epoll_wait(m_poll.get(), events.data(), int(events.size()), timeout);
+        const int count = wait(events);
         bool posted = false;
         for (int i = 0; i < count; ++i) {
             if (auto* watcher = static_cast<Watcher*>(events[size_t(i)].data.ptr))

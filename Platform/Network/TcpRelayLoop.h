@@ -6,6 +6,8 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
+#include <sys/epoll.h>
 #include <vector>
 
 namespace Platform {
@@ -33,7 +35,7 @@ public:
     // Keeps an object until no event of this round can still mean it.
     void retire(std::shared_ptr<void> object) { m_retired.push_back(std::move(object)); }
 
-    static constexpr size_t bufferSize = 256 * 1024;
+    static constexpr size_t bufferSize = 1 << 20; // with a quarter of that, one stream is a third slower
     using Buffer = std::unique_ptr<char[]>;
     Buffer takeBuffer();
     void returnBuffer(Buffer buffer);
@@ -41,6 +43,7 @@ public:
 private:
     TcpRelayLoop();
     void run();
+    int wait(std::span<epoll_event> events);
 
     Descriptor m_poll, m_wakeUp;
     std::mutex m_lock;
@@ -48,6 +51,7 @@ private:
     std::multimap<Clock::time_point, std::function<void()>> m_timers;
     std::vector<std::shared_ptr<void>> m_retired;
     std::vector<Buffer> m_buffers;
+    bool m_isLively = false; // the last event came soon
 };
 
 } // namespace Platform
