@@ -11,7 +11,7 @@
 namespace Platform {
 
 // The one way to run another program. The child leads a process group of its own, has no terminal, and inherits no
-// descriptor but its three and those passed on purpose.
+// descriptor but its three and those passed on purpose. Debian's QProcess hands down whatever isn't marked.
 class ChildProcess {
 public:
     // The program could not be started.

@@ -19,6 +19,7 @@ struct Reply {
 };
 
 // Serves one request a connection. The bytes move on other threads; the server and its handler belong to the main one.
+// The libraries in Debian refuse requests that real clients send, or keep a whole upload in memory.
 //
 //   QCoro::Task<Reply> Bridge::answer(ServerRequest request) {
 //       if (!isKnown(request.headers.value("authorization"))) co_return Reply{.status = 401}; // no body was stored

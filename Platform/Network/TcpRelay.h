@@ -12,7 +12,8 @@ namespace Platform {
 struct TcpRelayState;
 
 // Listens on a TCP port of this host and relays every connection to a place that is asked for when the connection
-// comes. The bytes move on threads of their own; the relay itself belongs to the main thread.
+// comes. The bytes move on threads of their own; the relay itself belongs to the main thread. Debian's proxies are
+// programs of their own, which would have to be told beforehand where a connection goes.
 class TcpRelay {
 public:
     struct Target {

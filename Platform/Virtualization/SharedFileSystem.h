@@ -17,7 +17,7 @@ namespace Platform {
 
 // The host's folders as one file system, in the protocol in which a Linux kernel asks for files. The guest is not
 // trusted: no request leads out of a folder, not by a link either. Files belong to the guest's first person where they
-// are ours, and what the guest makes is ours.
+// are ours, and what the guest makes is ours. Debian's virtiofsd wants to be root.
 class SharedFileSystem {
 public:
     // Takes effect at once, also for what is open. A folder that isn't there, or that a guest has led elsewhere, is

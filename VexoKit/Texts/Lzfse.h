@@ -2,7 +2,7 @@
 #include "Platform/Foundation/Error.h"
 #include <QByteArray>
 
-// LZFSE, the compression of language packs.
+// LZFSE, the compression of language packs. Debian has no package for it.
 namespace Lzfse {
 
 class Error : public Platform::Error {
