@@ -1,12 +1,11 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Foundation/Files.h"
 #include <QFileInfo>
+#include <algorithm>
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <mutex>
 #include <set>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 
 namespace Platform::GuestGround {
 
@@ -17,18 +16,6 @@ using Identity = std::pair<dev_t, ino_t>;
 std::mutex lock;
 QStringList known;
 
-std::set<Identity> identities() {
-    const QStringList folders = [] {
-        const std::lock_guard guard(lock);
-        return known;
-    }();
-    std::set<Identity> found;
-    struct stat status {};
-    for (const QString& folder : folders)
-        if (::stat(QFile::encodeName(folder).constData(), &status) == 0) found.emplace(status.st_dev, status.st_ino);
-    return found;
-}
-
 // Without O_DIRECTORY a drive that is mounted when needed would stay away.
 Descriptor openNext(int folder, const QByteArray& name) {
     constexpr int flags = O_PATH | O_NOFOLLOW | O_CLOEXEC;
@@ -36,38 +23,44 @@ Descriptor openNext(int folder, const QByteArray& name) {
     return next || errno != ENOTDIR ? std::move(next) : Descriptor(::openat(folder, name.constData(), flags));
 }
 
-} // namespace
-
-void set(const QStringList& folders) {
-    const std::lock_guard guard(lock);
-    known = folders;
+Identity identityOf(const Descriptor& opened) {
+    struct stat status {};
+    ::fstat(opened.get(), &status);
+    return {status.st_dev, status.st_ino};
 }
 
-Descriptor find(const QString& path) {
+QString pathOf(const Descriptor& opened) {
+    return QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(opened.get()));
+}
+
+// In a guest's folder a link may lead on as long as it ends up there again.
+Descriptor findWithin(const Descriptor& ground, const QByteArray& rest, const QString& path) {
+    Descriptor found(::openat(ground.get(), rest.constData(), O_PATH | O_CLOEXEC));
+    if (!found) throw Files::Error(path, qt_error_string());
+    QString inside = pathOf(ground);
+    if (!inside.endsWith(u'/')) inside += u'/'; // it may be the root
+    if ((pathOf(found) + u'/').startsWith(inside)) return found;
+    throw Files::Error(path, translated("A link leads there out of a folder that guests can change. Choose the place "
+                                        "itself, or remove the link."));
+}
+
+Descriptor find(const QString& path, const std::set<Identity>& ground) {
     const auto opened = [&](Descriptor descriptor) {
         if (!descriptor) throw Files::Error(path, qt_error_string());
         return descriptor;
     };
     const auto root = [&] { return opened(Descriptor(::open("/", O_PATH | O_DIRECTORY | O_CLOEXEC))); };
-    const std::set<Identity> ground = identities();
     Descriptor at = root();
     QByteArray left = QFile::encodeName(QFileInfo(path).absoluteFilePath());
     for (int links = 0;;) {
         while (left.startsWith('/')) left.remove(0, 1);
         if (left.isEmpty()) return at;
-        struct stat status {};
-        ::fstat(at.get(), &status);
-        if (ground.contains({status.st_dev, status.st_ino})) {
-            open_how how{.flags = O_PATH | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS};
-            Descriptor found(int(::syscall(SYS_openat2, at.get(), left.constData(), &how, sizeof how)));
-            if (found || errno != EXDEV) return opened(std::move(found));
-            throw Files::Error(path, translated("A link leads there out of a folder that guests can change. Choose the "
-                                                "place itself, or remove the link."));
-        }
+        if (ground.contains(identityOf(at))) return findWithin(at, left, path);
         const qsizetype slash = left.indexOf('/'), end = slash < 0 ? left.size() : slash;
         Descriptor next = opened(openNext(at.get(), left.first(end)));
-        ::fstat(next.get(), &status);
         left.remove(0, end);
+        struct stat status {};
+        ::fstat(next.get(), &status);
         if (!S_ISLNK(status.st_mode)) {
             at = std::move(next);
             continue;
@@ -78,6 +71,28 @@ Descriptor find(const QString& path) {
         if (target.startsWith('/')) at = root();
         left.prepend(target);
     }
+}
+
+} // namespace
+
+void set(const QStringList& folders) {
+    const std::lock_guard guard(lock);
+    known = folders;
+    // The outer ones first: a guest may have put a link in the place of a folder within its own.
+    std::ranges::sort(known, {}, &QString::size);
+}
+
+Descriptor find(const QString& path) {
+    const QStringList folders = [] {
+        const std::lock_guard guard(lock);
+        return known;
+    }();
+    std::set<Identity> ground;
+    for (const QString& folder : folders) try {
+            ground.insert(identityOf(find(folder, ground)));
+        } catch (const Files::Error&) { // it is away, or no guest's after all
+        }
+    return find(path, ground);
 }
 
 QString Found::path() const { return QStringLiteral("/proc/%1/fd/%2").arg(::getpid()).arg(m_descriptor.get()); }

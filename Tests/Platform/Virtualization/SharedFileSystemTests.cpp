@@ -156,14 +156,18 @@ TEST_F(SharedFileSystemTest, aGuestCannotLeadOtherSharesElsewhere) {
     QDir(host.path()).mkdir(u"open/inner"_s);
     QFile::link(host.filePath(u"open"_s), host.filePath(u"persons-way"_s));
     QFile::link(u"inner"_s, host.filePath(u"open/short"_s));
+    QFile::link(host.filePath(u"open/inner"_s), host.filePath(u"open/long"_s));
     const auto isShared = [&](const char* path) {
         files.setFolders({{u"other"_s, host.filePath(QString::fromLatin1(path)), false}});
         return find(FUSE_ROOT_ID, "other") != 0;
     };
     EXPECT_TRUE(isShared("open/way"));
-    GuestGround::set({host.filePath(u"open"_s)});
+    // One share lies in another, and its guest's link makes nothing else a guest's folder.
+    GuestGround::set({host.filePath(u"open/way"_s), host.filePath(u"open"_s)});
+    QFile::link(host.filePath(u"fixed"_s), host.filePath(u"secret/persons-way"_s));
     const auto forgotten = qScopeGuard([] { GuestGround::set({}); });
-    for (const char* path : {"open", "open/inner", "open/short", "persons-way", "persons-way/inner", "secret"})
+    for (const char* path : {"open", "open/inner", "open/short", "open/long", "persons-way", "persons-way/inner",
+                             "secret", "secret/persons-way"})
         EXPECT_TRUE(isShared(path)) << path;
     for (const char* path : {"open/way", "persons-way/way", "open/link", "open/nothing"})
         EXPECT_FALSE(isShared(path)) << path;
