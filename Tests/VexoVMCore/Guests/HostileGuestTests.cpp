@@ -1,4 +1,5 @@
 // Guests that swap folders and links in what they share with the host, without a pause.
+#include "Platform/Virtualization/GuestGround.h"
 #include "Tests/VexoVMCore/Guests/TestBridge.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
@@ -86,16 +87,28 @@ TEST_P(HostileGuest, GetsNoDropOutOfItsSharedFolder) {
 }
 
 TEST_P(HostileGuest, GetsNoUploadOutOfTheFolderForWhatItSends) {
-    VMGuestDropBridgeServer downloads(root.filePath("staging"), shared.filePath("share"));
-    const quint16 port = downloads.startIfNeeded(0);
-    const QString address = QString("http://127.0.0.1:%1/v1/upload?token=").arg(port) + downloads.token(vmID, name);
     shell("cd drop/a; python3 -m zipfile -c ../../a.zip one b");
+    const auto upload = [&](const QString& folder) {
+        VMGuestDropBridgeServer downloads(root.filePath("staging"), folder);
+        downloads.machineAt = bridge.machineAt;
+        const quint16 port = downloads.startIfNeeded(0);
+        const QString address = QString("http://127.0.0.1:%1/v1/upload?token=").arg(port) + downloads.token(vmID, name);
+        return shell("for n in $(seq 20); do for name in 'a.zip&extract=1' upload; do curl -s --noproxy '*' "
+                     "--data-binary @a.zip \"" +
+                     address + "&name=$name\"; done; done");
+    };
     {
         const Swapper guest(shared.filePath("share"), shared.filePath("victim"));
-        shell("for n in $(seq 20); do for name in 'a.zip&extract=1' upload; do curl -s --noproxy '*' --data-binary "
-              "@a.zip \"" +
-              address + "&name=$name\"; done; done");
+        EXPECT_TRUE(upload(shared.filePath("share")).contains("saved"));
     }
+    expectVictimIsWhole();
+
+    // Where it shares the folder above, it puts a link in the place of the downloads themselves.
+    fs::create_symlink("../victim", shared.filePath("share/Downloads").toStdString());
+    Platform::GuestGround::set({shared.filePath("share")});
+    const auto forgotten = qScopeGuard([] { Platform::GuestGround::set({}); });
+    EXPECT_FALSE(upload(shared.filePath("share/Downloads")).contains("saved"));
+    EXPECT_THROW(DroppedFiles::copy(shared.filePath("share/Downloads/one"), root.filePath("one")), Platform::Error);
     expectVictimIsWhole();
 }
 
@@ -112,8 +125,8 @@ TEST_P(HostileGuest, GetsNoSecretByWayOfADroppedFolder) {
         }
         workplace.removeLinksOut();
         for (const auto& item : fs::recursive_directory_iterator(workplace.path({}).toStdString()))
-            ASSERT_TRUE(!item.is_regular_file() || Platform::Files::read(QString::fromStdString(item.path())) !=
-                                                       "precious");
+            ASSERT_TRUE(!item.is_regular_file() ||
+                        Platform::Files::read(QString::fromStdString(item.path())) != "precious");
     }
 }
 

@@ -80,6 +80,8 @@ TEST(WidgetDesktop, ALongTextLeavesTheButtonsInSight) {
     if (qEnvironmentVariableIsSet("PICTURES"))
         question.window->grab().save(qEnvironmentVariable("PICTURES") + "/long-alert.png");
     EXPECT_LT(question.window->height(), 720);
+    question.window->close();
+    EXPECT_TRUE(eventually([&] { return question.answer.has_value(); }));
 }
 
 TEST(WidgetDesktop, ClosingAQuestionCancelsIt) {
