@@ -88,13 +88,43 @@ bool shareOrMakeRoom(int from, int to, qint64 reserve) {
     return false;
 }
 
+// Has the drive read what comes next while the copy writes what came before.
+class ReadAhead {
+public:
+    explicit ReadAhead(int descriptor) : m_descriptor(descriptor) {}
+
+    void consumed(qint64 bytes) {
+        constexpr qint64 most = 16 << 20, piece = 1 << 20;
+        m_ahead -= bytes;
+        while (m_ahead < most) {
+            if (m_next == m_end) {
+                m_next = ::lseek(m_descriptor, m_end, SEEK_DATA);
+                m_end = ::lseek(m_descriptor, m_next, SEEK_HOLE);
+                if (m_next < 0 || m_end <= m_next) { // that was the last
+                    m_ahead = std::numeric_limits<qint64>::max();
+                    return;
+                }
+            }
+            const qint64 size = qMin(m_end - m_next, piece);
+            ::posix_fadvise(m_descriptor, m_next, size, POSIX_FADV_WILLNEED);
+            m_next += size;
+            m_ahead += size;
+        }
+    }
+
+private:
+    const int m_descriptor;
+    qint64 m_next = 0, m_end = 0, m_ahead = 0;
+};
+
 bool copy(int from, int to, VMDiskMeter& meter) {
     const struct stat info = statusOf(from);
     if (shareOrMakeRoom(from, to, meter.reserve())) {
         meter.advance(info.st_blocks * 512);
         return true;
     }
-    ::posix_fadvise(from, 0, 0, POSIX_FADV_SEQUENTIAL);
+    ReadAhead ahead(from);
+    ahead.consumed(0);
     std::vector<char> buffer(256 * 1024);
     Platform::Writeback writeback(to);
     forEachRegion(from, info.st_size, [&](qint64 position, qint64 end, bool isData) {
@@ -104,6 +134,7 @@ bool copy(int from, int to, VMDiskMeter& meter) {
             if (count < 0 && errno == EINTR) continue;
             if (count < 0) throw VMDiskError::cloneFailed(qt_error_string());
             if (count == 0) throw VMDiskError::cloneFailed(QStringLiteral("The file became shorter meanwhile."));
+            ahead.consumed(count);
             // Not every file system tells its holes, and a guest may have filled its disk with zeros.
             const bool isHole = isZero(buffer.data(), count);
             if (!isHole) {
