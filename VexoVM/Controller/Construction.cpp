@@ -11,7 +11,8 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     , logger(VexoAppLogger::shared("VexoVM"))
     , m(std::make_unique<Private>(*this)) {
     auto state = store.load();
-    const bool hasMoved = MovedBundles::settle(state);
+    const VexoVMSettings before = state.settings;
+    MovedBundles::settle(state.settings);
     if (!state.machines.isEmpty()) selectedMachineID = state.machines.first().id;
     machines = std::move(state.machines);
     stacks = std::move(state.stacks);
@@ -29,7 +30,7 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     m->listenToEngines();
     m->listenToHost();
 
-    if (hasMoved) persist();
+    if (*settings != before) persist();
     refreshHostCapabilities();
     refreshDiskAndHibernationCache();
     refreshConnectedUSBDevices();
@@ -93,6 +94,7 @@ QCoro::Task<> VMStudioViewModel::Private::hostWillSleep() {
 }
 
 QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
+    co_await findMovedMachines(); // whose files are no leftovers
     // What today's inventory doesn't name may be wanted by one that couldn't be read.
     const bool isComplete =
         !studio.store.loadProblem() && studio.store.unreadParts().isEmpty() && !studio.store.keepsDamagedFile();

@@ -63,6 +63,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void disksChanged();
 
     QCoro::Task<> findMovedMachines();
+    QCoro::Task<> followIfMoved(QUuid id);
 
     // Disks of machines at rest.
     QCoro::Task<DiskAndAPFSSnapshotEngine::DiskCompactionResult> compact(VMMachineSpec machine);
@@ -88,6 +89,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<> confirmReplacingDisk(QUuid id, QString file); // unless nothing was ever written to it
     Declined isSettingUp(const QString& name) const;
     Operation importDisk(QUuid id, QString source);
+    QCoro::Task<bool> importPendingDisk(QUuid id, QString image); // false: it is to be downloaded again
 
     QCoro::Task<> confirmArchiveFits(QUuid id, QString target); // on a drive that takes no large files
 

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/BurnerSessions.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/SparseFile.h"
@@ -31,11 +32,15 @@ QString prepareBurnerClone(const VMMachineClaim& claim, const VMMachineSpec& mac
     return workspace.path();
 }
 
+static bool hasAnswered(const VMMachineSpec& machine) {
+    return Platform::driveAnswers(QFileInfo(machine.bundlePath).path());
+}
+
 int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
     int removed = 0;
     for (const VMMachineSpec& machine : machines) {
         QDir sessions(burnerSessionsFolder(machine));
-        if (!sessions.exists()) continue;
+        if (!hasAnswered(machine) || !sessions.exists()) continue;
         try {
             // Whoever starts the machine meanwhile waits a moment, and what runs already has its own workspace here.
             const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
@@ -57,9 +62,9 @@ void sweepUnrecordedFiles(const QString& storageRoot, const QList<VMMachineSpec>
     QStringList bundles;
     for (const VMMachineSpec& machine : machines) {
         const QFileInfo bundle(QDir::cleanPath(machine.bundlePath));
-        if (!bundle.isDir()) continue;
-        roots += bundle.path();
         bundles += bundle.fileName();
+        if (!hasAnswered(machine) || !bundle.isDir()) continue;
+        roots += bundle.path();
         QStringList disks, snapshots;
         for (const VMExtraDisk& disk : machine.extraDisks) disks += disk.filename;
         for (const VMSnapshot& snapshot : machine.snapshots)
@@ -68,7 +73,8 @@ void sweepUnrecordedFiles(const QString& storageRoot, const QList<VMMachineSpec>
         Unrecorded::sweep(machine.extraDisksDirectory(), disks);
         Unrecorded::sweep(machine.snapshotsDirectory(), snapshots);
     }
-    for (const QString& root : roots) Unrecorded::sweep(root, bundles);
+    for (const QString& root : roots)
+        if (Platform::driveAnswers(root)) Unrecorded::sweep(root, bundles);
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

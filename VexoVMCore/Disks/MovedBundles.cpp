@@ -1,18 +1,20 @@
 #include "VexoVMCore/Disks/MovedBundles.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include <QDir>
 
 namespace MovedBundles {
 
 static bool isFolder(const QString& path) { return QFileInfo(path).isDir(); }
+static bool answers(const QString& path) { return Platform::driveAnswers(QFileInfo(path).path()); }
 
 std::optional<QString> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory) {
     const QString known = QDir::cleanPath(machine.bundlePath), name = QFileInfo(known).fileName();
-    if (name.isEmpty() || isFolder(known)) return {};
+    if (name.isEmpty() || !answers(known) || isFolder(known)) return {};
     for (const QString& root : {inventory.settings.vmStorageRootPath, VexoVMSettings::defaultStorageRoot()}) {
         const QString path = QDir::cleanPath(root) + u'/' + name;
         const auto hasIt = [&](const VMMachineSpec& other) { return QDir::cleanPath(other.bundlePath) == path; };
-        if (isFolder(path) && std::ranges::none_of(inventory.machines, hasIt)) return path;
+        if (answers(path) && isFolder(path) && std::ranges::none_of(inventory.machines, hasIt)) return path;
     }
     return {};
 }
@@ -34,20 +36,15 @@ void follow(VMMachineSpec& machine, const QString& bundlePath) {
 // The usual folder of a home beside this one. Any other may lie on a drive that comes back.
 static bool isOfAnotherHome(const QString& path, const QString& usual) {
     const QString home = Platform::Files::home(), inHome = usual.mid(home.size());
-    if (path == usual || !path.endsWith(inHome) || isFolder(path)) return false;
-    return QFileInfo(path.chopped(inHome.size())).path() == QFileInfo(home).path();
+    if (path == usual || !path.endsWith(inHome)) return false;
+    return QFileInfo(path.chopped(inHome.size())).path() == QFileInfo(home).path() && !isFolder(path);
 }
 
-bool settle(VMStore::PersistedState& inventory) {
-    const VMStore::PersistedState before = inventory;
-    VexoVMSettings& settings = inventory.settings;
+void settle(VexoVMSettings& settings) {
     for (const auto& [path, usual] :
          {std::pair{&settings.vmStorageRootPath, VexoVMSettings::defaultStorageRoot()},
           std::pair{&settings.imagesCacheDirectory, VexoVMSettings::defaultImagesCacheRoot()}})
         if (isOfAnotherHome(*path, usual)) *path = usual;
-    for (VMMachineSpec& machine : inventory.machines)
-        if (const auto path = find(machine, inventory)) follow(machine, *path);
-    return inventory != before;
 }
 
 } // namespace MovedBundles

@@ -6,13 +6,13 @@
 namespace MovedBundles {
 
 // Where the machine's folder is now, if it's gone from its place: in the storage folder or in the home's own. None as
-// well while another record has that folder.
+// well while another record has that folder. Blocks.
 std::optional<QString> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory);
 
 // The record's paths follow its folder, and whatever came along beside it.
 void follow(VMMachineSpec& machine, const QString& bundlePath);
 
-// For an inventory that was just read. True when anything has changed.
-bool settle(VMStore::PersistedState& inventory);
+// The usual folders of another home become this one's.
+void settle(VexoVMSettings& settings);
 
 } // namespace MovedBundles

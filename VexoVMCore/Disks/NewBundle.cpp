@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/NewBundle.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
@@ -12,6 +13,7 @@ static QString usable(const QString& storageRoot) {
     const QString wanted = QDir::cleanPath(QDir(storageRoot).absolutePath()),
                   usual = VexoVMSettings::defaultStorageRoot();
     try {
+        if (!Platform::driveAnswers(wanted)) throw Error(wanted, qt_error_string(ETIMEDOUT));
         Platform::Files::makeFolder(wanted);
         return wanted;
     } catch (const Error&) {

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
 #include "Platform/Foundation/LenientJson.h"
@@ -28,6 +29,7 @@ QString existing(QString folder) {
 }
 
 qint64 freeBytes(const QString& folder) {
+    if (!Platform::driveAnswers(folder)) return 0;
     struct statvfs info;
     return ::statvfs(QFile::encodeName(existing(folder)).constData(), &info) == 0
                ? qint64(info.f_bavail) * qint64(info.f_frsize)
@@ -36,6 +38,7 @@ qint64 freeBytes(const QString& folder) {
 
 // What a file system can do depends on how it was made, so it is tried, with files that have no name.
 void tryStorage(const QString& folder, HostVirtualizationCapabilities& host) {
+    if (!Platform::driveAnswers(folder)) return;
     const QByteArray path = QFile::encodeName(existing(folder));
     const Platform::Descriptor from(::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
     const Platform::Descriptor to(::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));

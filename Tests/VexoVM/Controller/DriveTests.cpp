@@ -1,5 +1,6 @@
-// Drives that are away, read-only or full.
+// Drives that are away, silent, read-only or full.
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/SilentDrive.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 
 namespace {
@@ -37,6 +38,23 @@ TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
     for (int i : {0, 1})
         EXPECT_TRUE(eventually([&] { return QFileInfo(studio.machine(i).diskImagePath()).path().startsWith(larger); }));
     EXPECT_TRUE(studio.request(studio->createSnapshot(studio.id(), "A", ""))) << qPrintable(studio.error());
+}
+
+TEST(Drives, OneThatNeverAnswersHoldsUpOnlyItsOwnMachines) {
+    const SilentDrive drive;
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    TestStudio studio({"here", "there"}, [&](VMStore::PersistedState& state) {
+        QFile disk(state.machines[0].diskImagePath());
+        ASSERT_TRUE(disk.open(QFile::ReadWrite) && disk.write("data") == 4);
+        state.settings.vmStorageRootPath = drive.path();
+        state.machines[1].bundlePath = drive.path() + "/there-123456.vexovm";
+    });
+    await(studio->hostIsKnown());
+    EXPECT_GT(studio->hostCapabilities->hostCPUCount, 0);
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(1))));
+    EXPECT_TRUE(studio.error().contains("doesn't answer")) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.request(studio->createSnapshot(studio.id(0), "A", ""))) << qPrintable(studio.error());
+    EXPECT_TRUE(eventually([&] { return studio->allocatedDiskBytes(studio.id(0)) > 0; })) << "the other one is measured";
 }
 
 TEST(Drives, DeletingSaysWhatItDidNotErase) {

@@ -15,6 +15,18 @@ QByteArray start(const QString& path, qint64 size) {
     return file.open(QFile::ReadOnly) ? file.read(size) : QByteArray();
 }
 
+// Of two with one name, links and ssh would reach the first.
+TEST(Lifecycle, EveryNewMachineHasANameOfItsOwn) {
+    TestStudio studio({"Web"});
+    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    request.name = "web";
+    studio.request(studio->createMachine(request, {}));
+    EXPECT_TRUE(studio.status().startsWith("Created 'web 2'")) << qPrintable(studio.status());
+    const QUuid id = studio->findMachine("Web")->id;
+    for (int i = 0; i < 2; ++i) studio.request(studio->cloneMachine(id));
+    EXPECT_EQ(studio.machine().name, "Web Clone 2");
+}
+
 TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     TestStudio studio;
     VMManagerService::CreationRequest request(VMGuestOS::linux);

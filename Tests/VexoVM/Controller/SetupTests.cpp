@@ -61,6 +61,18 @@ TEST_F(Setup, WaitsForTheDownloadThatItNeeds) {
     expectWhole();
 }
 
+TEST_F(Setup, OffersToDownloadADamagedImageAgain) {
+    const Nginx server;
+    server.put("system.raw", "QFI\xfb and nothing more");
+    studio.desktop.buttons = {"Download Again"};
+    studio.desktop.whileAsking = [&] { server.put("system.raw", "bootable"); };
+    create({.importBootDiskPath = image,
+            .imageDownloadURL = server.url("system.raw").toString(),
+            .autoProvisionSeedISO = true});
+    EXPECT_TRUE(eventually([&] { return !studio.machine().pendingSetup; })) << qPrintable(studio.error());
+    expectWhole();
+}
+
 TEST_F(Setup, TakesAnotherImageInPlaceOfTheOneThatNeverCame) {
     create({.importBootDiskPath = image, .imageDownloadURL = "http://127.0.0.1:1/gone", .autoProvisionSeedISO = true});
     ASSERT_TRUE(fails());

@@ -34,13 +34,15 @@ TEST_F(Moved, AMachineIsFoundInTheStorageFolderOrTheHomesOwn) {
         moveTo(root);
         VMStore::PersistedState found = inventory;
         if (root == drive) found.settings.vmStorageRootPath = drive;
-        ASSERT_TRUE(MovedBundles::settle(found));
-        const VMMachineSpec& spec = found.machines[0];
+        VMMachineSpec& spec = found.machines[0];
+        const auto path = MovedBundles::find(spec, found);
+        ASSERT_TRUE(path);
+        MovedBundles::follow(spec, *path);
         EXPECT_EQ(spec.bundlePath, root + u'/' + name);
         EXPECT_EQ(spec.isoInstallerPath, root + QStringLiteral("/Images/debian.iso"));
         EXPECT_EQ(spec.cloudInitSeedISOPath, spec.bundlePath + QStringLiteral("/cidata-seed.iso"));
         EXPECT_EQ(spec.linuxKernelPath, QStringLiteral("/boot/vmlinuz"));
-        EXPECT_FALSE(MovedBundles::settle(found));
+        EXPECT_FALSE(MovedBundles::find(spec, found));
         ASSERT_TRUE(QDir().rename(root + u'/' + name, machine.root() + u'/' + name));
     }
 }
@@ -50,13 +52,13 @@ TEST_F(Moved, AFolderThatAnotherRecordHasStaysItsOwn) {
     VMMachineSpec owner = machine.spec;
     owner.bundlePath = VexoVMSettings::defaultStorageRoot() + u'/' + name;
     inventory.machines += owner;
-    EXPECT_FALSE(MovedBundles::settle(inventory));
+    EXPECT_FALSE(MovedBundles::find(machine.spec, inventory));
 }
 
 TEST_F(Moved, OnlyTheUsualFoldersOfAnotherHomeBecomeThisOnes) {
     const QString beside = QFileInfo(Platform::Files::home()).path() + QStringLiteral("/former/VexoVMs");
     inventory.settings.imagesCacheDirectory = beside + QStringLiteral("/Images");
-    EXPECT_TRUE(MovedBundles::settle(inventory));
+    MovedBundles::settle(inventory.settings);
     EXPECT_EQ(inventory.settings.imagesCacheDirectory, VexoVMSettings::defaultImagesCacheRoot());
     EXPECT_EQ(inventory.settings.vmStorageRootPath, QStringLiteral("/media/away/VMs")) << "that drive may come back";
 }

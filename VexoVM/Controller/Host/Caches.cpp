@@ -1,4 +1,5 @@
 // What lies on the disk and takes time to find out, for whoever shows it.
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
 #include "VexoVM/Controller/Studio.h"
@@ -15,6 +16,10 @@ struct DiskFacts {
 DiskFacts measure(const QList<VMMachineSpec>& machines) {
     DiskFacts facts;
     for (const auto& machine : machines) {
+        if (!Platform::driveAnswers(QFileInfo(machine.bundlePath).path())) {
+            facts.diskSizeGB[machine.id] = 0; // as if it were away
+            continue;
+        }
         qint64 bytes = DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath());
         facts.primaryBytes[machine.id] = bytes;
         facts.diskSizeGB[machine.id] = diskSizeInGB(machine.diskImagePath());

@@ -1,4 +1,5 @@
 // The images folder, downloads into it, and checksums.
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Suite/VexoSuiteCLIBridge.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -8,6 +9,7 @@
 
 static QList<CachedImageEntry> listImages(const QString& folder) {
     static const QStringList kinds{"*.iso", "*.ipsw", "*.img", "*.qcow2", "*.vhdx", "*.dmg"};
+    if (!Platform::driveAnswers(folder)) return {};
     QDir().mkpath(folder);
     QList<CachedImageEntry> images;
     for (const QFileInfo& file : QDir(folder).entryInfoList(kinds, QDir::Files, QDir::Name))
@@ -85,6 +87,16 @@ QCoro::Task<> VMStudioImages::fetchImage(QString title, QString url, QString pat
             throw Declined(vexoText("The download of " + file + " was cancelled.", file + " indirmesi iptal edildi."));
         co_await news;
     }
+}
+
+std::optional<QString> VMStudioImages::sourceOf(const QString& path) const {
+    const auto job = std::ranges::find(*downloadJobs, path, &VMDownloadJob::destinationPath);
+    if (job != downloadJobs->end()) return job->sourceURL.toString();
+    const QFileInfo file(path);
+    if (file.path() != QDir::cleanPath(studio.settings->imagesCacheDirectory)) return {};
+    for (const VMTemplateItem& item : VMTemplateCatalog::allTemplates())
+        if (item.directISOURL && QUrl(*item.directISOURL).fileName() == file.fileName()) return item.directISOURL;
+    return {};
 }
 
 void VMStudioImages::presentWizardFor(const VMDownloadJob& job) {

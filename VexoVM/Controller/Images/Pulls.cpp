@@ -46,6 +46,7 @@ Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QStr
     machine.cameByLink = byLink;
     studio.selectedSection = VMStudioSection::machines;
     co_await studio.work().addMachine(machine);
+    machine = studio.requireMachine(machine.id);
     co_return {
         vexoText("Pulled ready-to-boot Tart VM '" + machine.name + "'! Default Tart SSH/login: admin / admin.",
                  "Başlatılmaya hazır Tart VM '" + machine.name + "' indirildi! Varsayılan Tart giriş: admin / admin."),

@@ -29,6 +29,7 @@ Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wan
                                .boot = options.startImmediately};
     if (!setup.isOver()) machine.pendingSetup = setup;
     const auto unsaved = co_await Platform::Failure::of(work().addMachine(machine));
+    machine = requireMachine(machine.id);
     selectedSection = VMStudioSection::machines;
     logger.info(QStringLiteral("Created VM %1 [%2] at %3")
                     .arg(machine.name, Platform::rawValue(machine.guestOS), machine.bundlePath),
@@ -76,18 +77,17 @@ QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
     const auto over = atExit([this, id] { studio.settingUpVMIDs.remove(id); });
     const auto setup = [&] { return studio.requireMachine(id).pendingSetup.value_or(VMPendingSetup()); };
     co_await studio.hostIsKnown();
-    if (const QString url = setup().downloadURL; !url.isEmpty()) {
-        const VMMachineSpec machine = studio.requireMachine(id);
-        const QString image = setup().diskImage;
-        co_await studio.images().fetchImage(machine.name, url,
-                                            image.isEmpty() ? machine.isoInstallerPath.value_or(QString()) : image);
-        studio.updateMachine(id, [](VMMachineSpec& machine) {
-            if (machine.pendingSetup) machine.pendingSetup->downloadURL.clear();
-        });
-    }
-    if (const QString image = setup().diskImage; !image.isEmpty()) {
-        co_await confirmReplacingDisk(id, QFileInfo(image).fileName()); // the inventory may be older than the disk
-        studio.tell((co_await importDisk(id, image)).text);
+    for (bool isThere = false; !isThere;) {
+        const QString url = setup().downloadURL, image = setup().diskImage;
+        if (!url.isEmpty()) {
+            const VMMachineSpec machine = studio.requireMachine(id);
+            co_await studio.images().fetchImage(machine.name, url,
+                                                image.isEmpty() ? machine.isoInstallerPath.value_or(QString()) : image);
+            studio.updateMachine(id, [](VMMachineSpec& machine) {
+                if (machine.pendingSetup) machine.pendingSetup->downloadURL.clear();
+            });
+        }
+        isThere = image.isEmpty() || co_await importPendingDisk(id, image);
     }
     if (setup().seed) co_await studio.images().buildFirstBootSeed(id);
     studio.updateMachine(id, [](VMMachineSpec& machine) {
@@ -97,6 +97,32 @@ QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
     const bool boots = setup().boot; // which may have been asked for meanwhile
     studio.skipSetup(id);
     co_return boots;
+}
+
+QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QString image) {
+    const QString file = QFileInfo(image).fileName();
+    co_await confirmReplacingDisk(id, file); // the inventory may be older than the disk
+    std::optional<VMDiskError> damage;
+    const auto source = studio.images().sourceOf(image);
+    try {
+        studio.tell((co_await importDisk(id, image)).text);
+        co_return true;
+    } catch (const VMDiskError& error) {
+        if (error.kind != VMDiskError::Kind::conversionFailed || !source) throw;
+        damage = error;
+    }
+    // Else every further attempt, and every further machine, would get the same file.
+    const auto kept = co_await Platform::Failure::of(studio.confirmLoss(
+        vexoText("Download " + file + " again?", file + " yeniden indirilsin mi?"),
+        vexoText("The downloaded file can't be used, and is deleted. ", "İndirilen dosya kullanılamıyor ve silinir. ") +
+            damage->text(),
+        vexoText("Download Again", "Yeniden İndir")));
+    if (kept) throw *damage;
+    co_await Platform::inBackground([image] { QFile::remove(image); });
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        if (machine.pendingSetup) machine.pendingSetup->downloadURL = *source;
+    });
+    co_return false;
 }
 
 Operation VMStudioViewModel::Private::importDisk(QUuid id, QString source) {
@@ -147,8 +173,8 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
     };
     const auto clone = co_await work().workOnFiles(id, Use::cloning, copy,
                                                    vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));
-    const VMMachineSpec& made = clone.result.machine;
-    co_await work().addMachine(made);
+    co_await work().addMachine(clone.result.machine);
+    const VMMachineSpec made = requireMachine(clone.result.machine.id);
     co_return {clone.result.sharesBlocks
                    ? vexoText("Instant clone '" + made.name + "' ready.", "Anlık klon '" + made.name + "' hazır.")
                    : vexoText("Clone '" + made.name + "' ready.", "Klon '" + made.name + "' hazır."),

@@ -1,4 +1,5 @@
 // What stands between a person and an operation that would hurt a machine.
+#include "Platform/Foundation/DriveAnswers.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/HostStorageHealth.h"
@@ -100,15 +101,21 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
 }
 
 QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool unattended) {
-    // A full disk has no free bytes either; only a missing folder has no figure.
-    const auto look = [](const QString& folder) -> std::optional<qint64> {
+    const auto inStorage =
+        co_await Platform::inBackground(HostVirtualizationProbe::sampleLiveTelemetry, settings->vmStorageRootPath);
+    hostCapabilities.change([&](auto& host) { host.storageFreeBytes = inStorage.storageFreeBytes; });
+    // A machine stays on its drive when the storage folder changes.
+    const auto look = [](const VMMachineSpec& machine) -> std::optional<qint64> {
+        const QString& folder = machine.bundlePath;
+        if (!Platform::driveAnswers(folder))
+            throw Platform::Error(
+                vexoText("'" + machine.name + "' can't start: the drive with " + folder + " doesn't answer.",
+                         "'" + machine.name + "' başlatılamıyor: " + folder + " klasörünün sürücüsü yanıt vermiyor."));
+        // A full disk has no free bytes either; only a missing folder has no figure.
         if (!QFileInfo::exists(folder)) return {};
         return HostVirtualizationProbe::sampleLiveTelemetry(folder).storageFreeBytes;
     };
-    if (const auto inStorage = co_await Platform::inBackground(look, settings->vmStorageRootPath))
-        hostCapabilities.change([&](HostVirtualizationCapabilities& host) { host.storageFreeBytes = *inStorage; });
-    // A machine stays on its drive when the storage folder changes.
-    const std::optional<qint64> free = co_await Platform::inBackground(look, requireMachine(id).bundlePath);
+    const std::optional<qint64> free = co_await Platform::inBackground(look, requireMachine(id));
     const VMMachineSpec machine = requireMachine(id);
     if (!free) co_return;
 

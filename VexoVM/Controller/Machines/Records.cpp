@@ -38,22 +38,29 @@ void VMStudioViewModel::updateSettings(const std::function<void(VexoVMSettings&)
     const VexoVMSettings before = *settings;
     settings = std::move(changed);
     persist();
-    if (settings->vmStorageRootPath != before.vmStorageRootPath) Platform::spawn(m->findMovedMachines());
+    if (settings->vmStorageRootPath != before.vmStorageRootPath) {
+        refreshHostCapabilities();
+        Platform::spawn(m->findMovedMachines());
+    }
     events.settingsChanged.post(before);
 }
 
-// Whoever has moved the machines to a bigger drive says so by choosing the folder there.
-QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
+QCoro::Task<> VMStudioViewModel::Private::followIfMoved(QUuid id) {
+    const auto machine = studio.machine(id);
+    if (!machine) co_return;
     const VMStore::PersistedState inventory{*studio.machines, {}, *studio.settings};
-    for (const VMMachineSpec& machine : inventory.machines) {
-        const auto path = co_await Platform::inBackground(MovedBundles::find, machine, inventory);
-        if (!path) continue;
-        studio.updateMachine(machine.id, [&](VMMachineSpec& record) {
-            if (record.bundlePath == machine.bundlePath) MovedBundles::follow(record, *path);
-        });
-    }
+    const auto path = co_await Platform::inBackground(MovedBundles::find, *machine, inventory);
+    if (!path) co_return;
+    studio.logger.info(QStringLiteral("'%1' is in %2 now.").arg(machine->name, *path), "vm");
+    studio.updateMachine(id, [&](VMMachineSpec& record) {
+        if (record.bundlePath == machine->bundlePath) MovedBundles::follow(record, *path);
+    });
+}
+
+// At the launch, and when another storage folder is chosen: so says who has moved the machines to a bigger drive.
+QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
+    for (const VMMachineSpec& machine : QList(*studio.machines)) co_await followIfMoved(machine.id);
     studio.refreshDiskAndHibernationCache();
-    studio.refreshHostCapabilities();
 }
 
 void VMStudioViewModel::persist() { store.persist({*machines, *stacks, *settings}); }

@@ -34,6 +34,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     m->startingVMIDs.insert(id);
     const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
+    co_await m->followIfMoved(id);
     co_await confirmFirstStart(id, options.unattended);
     co_await authorizeLockedVMIfNeeded(id, "Boot", "Başlat");
     co_await confirmHostStorageBeforeBoot(id, options.unattended);

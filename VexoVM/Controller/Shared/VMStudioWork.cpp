@@ -1,4 +1,5 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -101,7 +102,19 @@ QCoro::Task<> VMStudioWork::addSnapshot(QUuid id, VMSnapshot snapshot,
     if (unsaved) unsaved.rethrow();
 }
 
+QString VMStudioWork::freeName(const QString& wanted) const {
+    const auto isTaken = [this](const QString& name) {
+        return std::ranges::any_of(*m_studio.machines, [&](const VMMachineSpec& machine) {
+            return machine.name.compare(name, Qt::CaseInsensitive) == 0;
+        });
+    };
+    QString free = wanted;
+    for (int number = 2; isTaken(free); ++number) free = wanted + u' ' + QString::number(number);
+    return free;
+}
+
 QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
+    machine.name = freeName(machine.name);
     m_studio.machines = QList{machine} + *m_studio.machines;
     m_studio.selectedMachineID = machine.id;
     m_studio.persist();
@@ -110,7 +123,8 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     m_studio.events.machineAdded.post(machine);
     const QString wanted = QDir::cleanPath(m_studio.settings->vmStorageRootPath),
                   folder = QFileInfo(machine.bundlePath).path();
-    if (folder != wanted && !QFileInfo::exists(wanted))
+    const auto isThere = [wanted] { return Platform::driveAnswers(wanted) && QFileInfo::exists(wanted); };
+    if (folder != wanted && !co_await Platform::inBackground(isThere))
         m_studio.warn(
             vexoText("The storage folder " + wanted + " can't be reached: '" + machine.name + "' lies in " + folder,
                      wanted + " depolama klasörüne ulaşılamıyor: '" + machine.name + "' şurada: " + folder));
@@ -125,7 +139,7 @@ QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSp
         co_await Platform::inBackground(make, m_studio.settings->vmStorageRootPath, progress.diskWork());
     co_await addMachine(machine);
     m_studio.selectedSection = VMStudioSection::machines;
-    co_return machine;
+    co_return m_studio.requireMachine(machine.id);
 }
 
 QString inventoryIsUnsaved() {
