@@ -88,6 +88,10 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
         throw Error(Error::Kind::refused,
                     translated("The server %1 refuses the download (HTTP %2).").arg(head.url.host()).arg(head.status),
                     {}, head.status);
+    // As a network does that wants a login first, and a mirror that has moved.
+    if (head.headers.value("content-type").startsWith("text/html"))
+        throw Error(Error::Kind::refused,
+                    translated("The server %1 sends a web page in place of the file.").arg(head.url.host()));
     const bool goesOn = head.status == 206 &&
                         head.headers.value("content-range").startsWith("bytes " + QByteArray::number(received) + '-');
     if (!goesOn) {

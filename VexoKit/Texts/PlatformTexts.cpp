@@ -38,6 +38,7 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"The server %1 redirects without end.", "%1 sunucusu sonsuz yönlendirme yapıyor."},
         {"The server %1 refuses the download (HTTP %2).", "%1 sunucusu indirmeyi reddediyor (HTTP %2)."},
         {"The server %1 sends another part than was asked for.", "%1 sunucusu istenenden başka bir parça gönderiyor."},
+        {"The server %1 sends a web page in place of the file.", "%1 sunucusu dosya yerine bir web sayfası gönderiyor."},
         {"The data can't be encrypted or decrypted.", "Veri şifrelenemiyor ya da çözülemiyor."},
         {"The system gives no random numbers.", "Sistem rastgele sayı vermiyor."},
         {"The guest's memory could not be transferred: %1", "Misafirin belleği aktarılamadı: %1"},

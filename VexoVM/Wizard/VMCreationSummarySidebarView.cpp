@@ -27,7 +27,7 @@ static View emblemHeaderCard(VMCreationWizard& wizard) {
         return Group(
             {sidebarCard(
                  Row(11, {VexoTile(facts(os).symbolName, VMVisualStyle::color(os), 44),
-                          Column(4, Leading, {Text(form.effectiveName()).font(13, QFont::Bold).lineLimit(2), tags})})),
+                          Column(4, Leading, {Text(wizard.machineName()).font(13, QFont::Bold).lineLimit(2), tags})})),
              // Only the name of an image can have chosen such a guest.
              when(os == VMGuestOS::macOS && !wizard.host().supportsMacOSGuests, [] {
                  return VexoNotice(vexoText("This computer can't run macOS guests.",

@@ -1,6 +1,7 @@
 #include "VexoVM/Wizard/VMCreationWizard.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Wizard/Form/ImageNameHints.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
@@ -19,9 +20,6 @@ VMCreationWizard::VMCreationWizard(VMStudioViewModel& studio) : studio(studio) {
 
 QCoro::Task<> VMCreationWizard::configureInitialState() {
     co_await studio.hostIsKnown(); // not yet, when the program was started by opening an image
-    form.takenNames.change([this](QStringList& names) {
-        for (const VMMachineSpec& machine : *studio.machines) names << machine.name;
-    });
     form.takenPorts.change([this](QSet<quint16>& ports) {
         for (const VMMachineSpec& machine : *studio.machines)
             for (const VMPortForwardRule& rule : machine.portForwards)
@@ -49,6 +47,8 @@ QCoro::Task<> VMCreationWizard::lookForSSHKey() {
 }
 
 const HostVirtualizationCapabilities& VMCreationWizard::host() const { return *studio.hostCapabilities; }
+
+QString VMCreationWizard::machineName() const { return studio.work().freeName(form.effectiveName()); }
 
 VMAbilities VMCreationWizard::abilities() const { return studio.abilities(form.hardware()); }
 

@@ -54,6 +54,7 @@ static void convertInto(const Platform::NewFile& target, const QString& source, 
     if (work.stop.stop_requested()) throw VMDiskWorkStopped();
     if (exit.ok()) return;
     const QString text = QString::fromUtf8(error.trimmed()).replace(image, source);
+    if (text.contains(u"error while writing")) throw VMDiskError::sparseCreationFailed(text); // the image is sound
     throw VMDiskError::conversionFailed(text.isEmpty() ? QStringLiteral("Exit code %1").arg(exit.code) : text);
 }
 

@@ -71,6 +71,15 @@ TEST_F(Downloader, LeavesWhatHasComeToTheNextLaunch) {
     EXPECT_TRUE(Platform::Files::read(path) == image);
 }
 
+TEST_F(Downloader, TakesNoWebPageForAnImage) {
+    const Nginx network("default_type text/html;");
+    network.put("os.iso", "<html>Please log in");
+    service->startDownload("OS", network.url("os.iso"), path);
+    EXPECT_FALSE(completes());
+    EXPECT_TRUE(job.errorMessage.value_or("").contains("web page"));
+    EXPECT_FALSE(QFile::exists(path));
+}
+
 TEST_F(Downloader, ReportsAFailureAndTriesAgain) {
     start("late.iso");
     EXPECT_FALSE(completes());

@@ -6,14 +6,8 @@
 
 QString VMCreationFormState::effectiveName() const {
     const QString given = name->trimmed();
-    if (!given.isEmpty() && hasOwnName()) return given;
-    const QString usual = !given.isEmpty()         ? given
-                          : distroLabel->isEmpty() ? VMManagerService::defaultName(*guestOS)
-                                                   : *distroLabel;
-    // Links and web addresses find a machine by its name.
-    QString free = usual;
-    for (int number = 2; takenNames->contains(free); ++number) free = usual + u' ' + QString::number(number);
-    return free;
+    if (!given.isEmpty()) return given;
+    return distroLabel->isEmpty() ? VMManagerService::defaultName(*guestOS) : *distroLabel;
 }
 
 std::optional<VMTemplateItem> VMCreationFormState::selectedTemplate() const {

@@ -22,7 +22,6 @@ public:
     Field<QString> templateSearchQuery;
 
     Field<QString> name;
-    Field<QStringList> takenNames;   // of the machines that exist
     Field<QSet<quint16>> takenPorts; // of the host, that lead to them
     Field<VMGuestOS> guestOS{VMGuestOS::linux};
     Field<VMArchitecture> architecture{VMArchitecture::arm64Native};
