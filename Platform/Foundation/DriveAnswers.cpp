@@ -10,10 +10,10 @@ namespace Platform {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-bool driveAnswers(const QString& folder) {
+bool driveAnswers(const QString& folder, std::chrono::seconds patience) {
     struct Question {
         std::shared_future<void> answer;
-        Clock::time_point patience;
+        Clock::time_point asked;
     };
     static std::mutex mutex;
     static auto& questions = *new QHash<QString, Question>; // they may outlast static objects
@@ -24,7 +24,7 @@ bool driveAnswers(const QString& folder) {
         // Until the last one is answered nobody asks again: each takes a thread.
         if (!last.answer.valid() || last.answer.wait_for(0s) == std::future_status::ready) {
             std::promise<void> answer;
-            last = {answer.get_future().share(), Clock::now() + 3s};
+            last = {answer.get_future().share(), Clock::now()};
             std::thread([path = QFile::encodeName(folder), answer = std::move(answer)]() mutable {
                 struct statvfs drive; // nothing else is asked of the drive itself, each time
                 (void)::statvfs(path.constData(), &drive);
@@ -33,7 +33,7 @@ bool driveAnswers(const QString& folder) {
         }
         question = last;
     }
-    return question.answer.wait_until(question.patience) == std::future_status::ready;
+    return question.answer.wait_until(question.asked + patience) == std::future_status::ready;
 }
 
 } // namespace Platform

@@ -1,10 +1,12 @@
 #pragma once
 #include <QString>
+#include <chrono>
 
 namespace Platform {
 
 // Whoever reads a drive in the network may wait for minutes, or for ever, where the other side has gone. False when the
-// folder's drive says nothing for some seconds, which this blocks for. One that isn't there answers: that it isn't.
-bool driveAnswers(const QString& folder);
+// folder's drive says nothing for so long, which this blocks for. One that isn't there answers: that it isn't.
+bool driveAnswers(const QString& folder, std::chrono::seconds patience = std::chrono::seconds(3));
+inline constexpr std::chrono::seconds untilDisksSpin{15}; // for what can't be done without it
 
 } // namespace Platform

@@ -17,6 +17,7 @@
 #include <QApplication>
 #include <QDir>
 #include <QMessageBox>
+#include <QRegularExpression>
 #include <QSessionManager>
 #include <cstdio>
 
@@ -76,6 +77,14 @@ int main(int argc, char** argv) {
     if (arguments.contains("--help")) {
         std::puts(qUtf8Printable(usage()));
         return 0;
+    }
+
+    for (const QString& option : QApplication::arguments().mid(1).filter(QRegularExpression("^--"))) { // Qt took its own
+        if (option == "--headless" || option == "--background") continue;
+        const QString problem =
+            vexoText("VexoVM doesn't understand " + option, "VexoVM şunu anlamıyor: " + option);
+        std::fprintf(stderr, "%s\n\n%s\n", qUtf8Printable(problem), qUtf8Printable(usage()));
+        return 1;
     }
 
     // Before anything is read or swept: two studios would take each other's running machines for stopped ones.

@@ -1,4 +1,5 @@
 // Links, files and the suite's commands, which become operations here.
+#include "Platform/Foundation/Files.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
@@ -194,8 +195,11 @@ Operation VMStudioViewModel::openFile(QString path, bool byLink) {
     case OpenedFile::archive: co_return co_await importPortableArchive(path, byLink);
     case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, byLink);
     case OpenedFile::image:
-    case OpenedFile::none: presentCreationWizard({}, path); // a link says that it is an image, whatever its name
+    case OpenedFile::none: break; // a link says that it is an image, whatever its name
     }
+    if (!co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
+        throw Platform::Files::Error(path, qt_error_string(ENOENT));
+    presentCreationWizard({}, path);
     co_return {};
 }
 

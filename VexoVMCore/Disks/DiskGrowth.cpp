@@ -5,7 +5,7 @@ namespace DiskAndAPFSSnapshotEngine {
 AutoExpandDiskDecision evaluateAutoExpand(const AutoExpandDiskQuestion& question) {
     constexpr qint64 neededOnHost = 16ll << 30;
     AutoExpandDiskDecision decision{.allocatedBytes = question.allocatedBytes};
-    decision.currentSizeGB = decision.targetSizeGB = qMax(question.currentSizeGB, 4);
+    decision.currentSizeGB = decision.targetSizeGB = qMax(question.currentSizeGB, 1);
     decision.usedFraction =
         qBound(0.0, double(question.allocatedBytes) / (double(decision.currentSizeGB) * (1 << 30)), 1.0);
     if (question.autoExpandEnabled && decision.currentSizeGB < question.maxAutoExpandDiskGB &&

@@ -13,7 +13,7 @@ static QString usable(const QString& storageRoot) {
     const QString wanted = QDir::cleanPath(QDir(storageRoot).absolutePath()),
                   usual = VexoVMSettings::defaultStorageRoot();
     try {
-        if (!Platform::driveAnswers(wanted)) throw Error(wanted, qt_error_string(ETIMEDOUT));
+        if (!Platform::driveAnswers(wanted, Platform::untilDisksSpin)) throw Error(wanted, qt_error_string(ETIMEDOUT));
         Platform::Files::makeFolder(wanted);
         return wanted;
     } catch (const Error&) {

@@ -161,6 +161,7 @@ struct WithoutADisplay : testing::Test {
 TEST_F(WithoutADisplay, LinksReachTheStudioAndTellWhatBecameOfThem) {
     EXPECT_TRUE(follow("vexovm://open").error.contains("needs a display"));
     EXPECT_TRUE(follow("--help").output.contains("vexovm://start/NAME"));
+    EXPECT_TRUE(follow("--hedless").error.startsWith("VexoVM doesn't understand --hedless"));
     ChildProcess program(headless());
     ASSERT_TRUE(says("runs without a window"));
     EXPECT_TRUE(follow("vexovm://open").output.contains("is running without a display"));

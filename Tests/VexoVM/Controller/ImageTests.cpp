@@ -15,11 +15,13 @@ TEST(Images, ATemplateIsDownloadedIntoTheImagesFolderOrOpensItsPage) {
 
     item.directISOURL = server.url("images/guest-arm64.iso").toString();
     studio.request(images.startInAppISODownload(item));
-    studio.request(images.startInAppISODownload(item));
     ASSERT_TRUE(eventually([&] { return !images.cachedImages->isEmpty(); }));
     EXPECT_EQ(Files::read(studio.folder.filePath("Images/guest-arm64.iso")), "an installer");
     EXPECT_EQ(images.downloadJobs->size(), 1);
     EXPECT_EQ(studio.status(), "Downloaded guest-arm64.iso cleanly!");
+    studio.request(images.startInAppISODownload(item));
+    EXPECT_TRUE(studio.status().startsWith("guest-arm64.iso is there already")) << qPrintable(studio.status());
+    EXPECT_EQ(server.log().count("guest-arm64"), 1);
 
     item.directISOURL = server.url("images/gone.iso").toString();
     studio.request(images.startInAppISODownload(item));

@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 
@@ -87,13 +88,15 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     EXPECT_EQ(studio.machine().name, "web [Point 1]");
     follow("vexovm://templates");
     EXPECT_EQ(*studio->selectedSection, VMStudioSection::templates);
-    studio->openFiles({"/tmp/Debian.ISO", "/tmp/readme.txt"});
-    EXPECT_TRUE(*studio->isCreationSheetPresented);
-    EXPECT_EQ(*studio->pendingISOPathForCreation, "/tmp/Debian.ISO");
+    const QString disc = studio.folder.filePath("Install Disc.ISO"), unusual = studio.folder.filePath("disc.bin");
+    for (const QString& file : {disc, unusual}) Platform::Files::replace(file, "an installer");
+    studio->openFiles({disc, "/tmp/readme.txt"});
+    EXPECT_TRUE(eventually([&] { return *studio->isCreationSheetPresented; }));
+    EXPECT_EQ(*studio->pendingISOPathForCreation, disc);
     EXPECT_EQ(studio.error(), "");
     studio.desktop.buttons = {"Import"};
-    follow("vexovm://import?path=/tmp/Install%20Disc.bin");
-    EXPECT_EQ(*studio->pendingISOPathForCreation, "/tmp/Install Disc.bin");
+    follow(qPrintable("vexovm://import?path=" + unusual));
+    EXPECT_EQ(*studio->pendingISOPathForCreation, unusual);
     follow("vexovm://tor/off");
     EXPECT_EQ(studio.status(), "VexoVM Tor Gateway stopped.");
 }

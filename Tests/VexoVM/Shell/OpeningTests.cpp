@@ -8,7 +8,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
         bool showsStudio;
         const char *error = "", *answer = error; // in the window, and at the terminal
     } cases[] = {
-        {"file:///tmp/Debian%2012.QCOW2", true},
+        {"file:///tmp/Debian%2012.QCOW2", true, "/tmp/Debian 12.QCOW2: No such file or directory"},
         {"file:///tmp/notes.txt", false, "", "VexoVM can't open /tmp/notes.txt"},
         {"file:///tmp/plugin.json", true, "/tmp/plugin.json: No plugin.json was found."},
         {"file:///tmp/stack.YML", true, "/tmp/stack.YML: No such file or directory"},
@@ -33,9 +33,11 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
 
 TEST(Opening, AnImageKeepsItsNameAndSeveralFilesAreAllOpened) {
     TestApplication application;
-    await(application.app->openFromOtherStart({"file:///tmp/Debian%2012.QCOW2", "vexovm://host"}));
+    const QString image = application.folder.filePath("Debian 12.QCOW2");
+    Platform::Files::replace(image, "a disk");
+    await(application.app->openFromOtherStart({QUrl::fromLocalFile(image).toString(), "vexovm://host"}));
     EXPECT_TRUE(*application.model().isCreationSheetPresented);
-    EXPECT_EQ(*application.model().pendingISOPathForCreation, "/tmp/Debian 12.QCOW2");
+    EXPECT_EQ(*application.model().pendingISOPathForCreation, image);
     EXPECT_EQ(*application.model().selectedSection, VMStudioSection::hostHardware);
 }
 

@@ -40,7 +40,7 @@ TEST(Growth, NeedsAFullDiskRoomOnTheHostAndConsent) {
     EXPECT_EQ(target([](Question& q) { q.autoExpandEnabled = false; }), 64);
     EXPECT_EQ(target([](Question& q) { q.allocatedBytes = 50 * GiB; }), 64);
     EXPECT_EQ(target([](Question& q) { q.maxAutoExpandDiskGB = 64; }), 64);
-    EXPECT_EQ(target([](Question& q) { q.currentSizeGB = 2, q.allocatedBytes = 0; }), 4);
+    EXPECT_EQ(target([](Question& q) { q.currentSizeGB = 2, q.allocatedBytes = 2 * GiB; }), 34);
 }
 
 } // namespace

@@ -31,7 +31,11 @@ Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     const QUrl source(item.directISOURL.value_or(QString()), QUrl::StrictMode);
     const QString file = source.fileName();
     if (!source.isValid() || file.isEmpty()) co_return co_await openURLInSuiteDownloadManager(item.officialDownloadURL);
-    downloader.startDownload(item.name, source, Platform::Files::child(studio.settings->imagesCacheDirectory, file));
+    const QString folder = studio.settings->imagesCacheDirectory, path = Platform::Files::child(folder, file);
+    if (co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
+        throw Declined(vexoText(file + " is there already. To download it anew, delete it from " + folder,
+                                file + " zaten var. Yeniden indirmek için şuradan silin: " + folder));
+    downloader.startDownload(item.name, source, path);
     co_return {downloadingText(file)};
 }
 

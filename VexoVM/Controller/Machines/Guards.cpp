@@ -107,7 +107,7 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool una
     // A machine stays on its drive when the storage folder changes.
     const auto look = [](const VMMachineSpec& machine) -> std::optional<qint64> {
         const QString& folder = machine.bundlePath;
-        if (!Platform::driveAnswers(folder))
+        if (!Platform::driveAnswers(folder, Platform::untilDisksSpin))
             throw Platform::Error(
                 vexoText("'" + machine.name + "' can't start: the drive with " + folder + " doesn't answer.",
                          "'" + machine.name + "' başlatılamıyor: " + folder + " klasörünün sürücüsü yanıt vermiyor."));
