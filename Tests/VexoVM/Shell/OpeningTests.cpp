@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
 
 namespace {
