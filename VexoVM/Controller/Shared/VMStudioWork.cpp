@@ -1,5 +1,6 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -104,9 +105,10 @@ QCoro::Task<> VMStudioWork::addSnapshot(QUuid id, VMSnapshot snapshot,
 
 QString VMStudioWork::freeName(const QString& wanted) const {
     const auto isTaken = [this](const QString& name) {
-        return std::ranges::any_of(*m_studio.machines, [&](const VMMachineSpec& machine) {
-            return machine.name.compare(name, Qt::CaseInsensitive) == 0;
-        });
+        const auto isItsName = [wanted = Platform::folded(name)](const VMMachineSpec& machine) {
+            return Platform::folded(machine.name) == wanted;
+        };
+        return std::ranges::any_of(*m_studio.machines, isItsName);
     };
     QString free = wanted;
     for (int number = 2; isTaken(free); ++number) free = wanted + u' ' + QString::number(number);

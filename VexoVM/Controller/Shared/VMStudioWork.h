@@ -83,8 +83,8 @@ public:
     // Records a snapshot that was just taken, below the active one. `retain` then takes those that are too many out of
     // the record and returns them: their files go.
     QCoro::Task<> addSnapshot(QUuid id, VMSnapshot snapshot, std::function<QList<VMSnapshot>(VMMachineSpec&)> retain);
-    // At the front of the list, selected, and stored. Links, ssh and web addresses find a machine by its name, in any
-    // case: a new one gets a number where that is taken.
+    // At the front of the list, selected, and stored. Links, ssh and web addresses find a machine by its name, however
+    // it is typed: a new one gets a number where that is taken.
     QCoro::Task<> addMachine(VMMachineSpec machine);
     QString freeName(const QString& wanted) const;
     // A machine that `make` builds off the main thread below the storage folder, added and shown.
