@@ -14,8 +14,12 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         if (state == VMRunState::paused) co_await engine(id).resume(id);
         // Also the way back to a guest that doesn't shut down though it was asked to.
         if (!options.burner && !options.headless.value_or(false) && onOpenConsoleWindow &&
-            runtimeController.virtualMachine(id))
-            co_return co_await openConsole(id);
+            runtimeController.virtualMachine(id)) {
+            const Outcome shown = co_await openConsole(id);
+            if (state != VMRunState::stopping) co_return shown;
+            // A script that restarts it must hear that it won't be up.
+            throw Declined(vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor"));
+        }
         if (state == VMRunState::paused) co_return {};
         if (state == VMRunState::starting) {
             desktop.activate(); // its question may stand behind other windows
