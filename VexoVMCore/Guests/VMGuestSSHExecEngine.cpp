@@ -41,7 +41,7 @@ QStringList unattended() {
             // What the user allows all hosts is meant for those that they log in to themselves.
             "-o", "ForwardAgent=no", "-o", "GSSAPIDelegateCredentials=no", "-o", "ForwardX11=no", "-o",
             "ClearAllForwardings=yes", "-o", "PermitLocalCommand=no", "-o", "ControlMaster=no", "-o",
-            "ControlPath=none", "-o", "ConnectTimeout=5", "-o",
+            "ControlPath=none", "-o", "ConnectTimeout=15", "-o",
             "ServerAliveInterval=3",             // a guest that was reset says so only when spoken to,
             "-o", "ServerAliveCountMax=1000000", // and a paused one may be silent for long
             "-o", "StrictHostKeyChecking=accept-new", "-o", "UserKnownHostsFile=/dev/null", "-o", "LogLevel=ERROR"};

@@ -33,8 +33,9 @@ QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds p
 
 std::chrono::seconds VMStudioGuests::patienceFor(const QUuid& id) const {
     constexpr qint64 longestBoot = 180;
-    const auto start = studio.status(id).startedAt;
-    const qint64 age = start ? start->secsTo(QDateTime::currentDateTimeUtc()) : longestBoot;
+    const VMRuntimeStatus status = studio.status(id);
+    if (status.state == VMRunState::starting) return std::chrono::seconds(longestBoot);
+    const qint64 age = status.startedAt ? status.startedAt->secsTo(QDateTime::currentDateTimeUtc()) : longestBoot;
     return std::chrono::seconds(std::clamp(longestBoot - age, qint64(0), longestBoot));
 }
 
