@@ -168,7 +168,8 @@ TEST_F(Bridge, KeepsNoUploadThatIsNotWhole) {
     bridge.onUploadTooLarge = [&](const QUuid&, const QString& file) { tooLarge << file; };
     for (int time = 0; time < 2; ++time)
         EXPECT_EQ(curl("/v1/upload?name=film", "-X POST -H 'Content-Length: 268435457'"), "File too large 413");
-    EXPECT_EQ(tooLarge, QStringList{"film"});
+    EXPECT_EQ(curl("/v1/upload?name=asked&size=268435457", "-d ''"), "File too large 413");
+    EXPECT_EQ(tooLarge, (QStringList{"film", "asked"}));
     EXPECT_EQ(shell(R"sh(python3 -c "
 import socket
 peer = socket.create_connection(('127.0.0.1', ${URL##*:}))

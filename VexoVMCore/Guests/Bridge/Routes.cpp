@@ -150,6 +150,9 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::upload(QUuid vmID, Request request) 
     co_await Platform::BackgroundWork<void>(m_stagingSwept);
     auto workplace = co_await Platform::inBackground([root = m_stagingRoot] { return DroppedFiles::Workplace(root); });
     try {
+        // An agent may only ask, where its system would have to read the whole file first.
+        if (request.firstQueryValue("size").value_or("").toLongLong() > largestUpload)
+            throw Refusal(Refusal::Kind::bodyTooLarge);
         co_await request.saveBody(workplace.path(u"upload"_s), largestUpload);
     } catch (const Refusal& refusal) {
         QSet<QString>& told = m_guests[vmID].tooLarge;

@@ -15,7 +15,8 @@ $Outbox = Join-Path $Desktop 'To Host'
 $Sent = Join-Path $Outbox 'Sent'
 New-Item -ItemType Directory -Force -Path $Sent | Out-Null
 $Headers = @{ 'X-VexoVM-Token' = $Token }
-$UploadLimit = 260000000
+$UploadLimit = {{uploadLimit}}
+$TooLarge = @{} # folders that were packed in vain, and what they held then
 $LastClipRev = ''
 $FoundPort = $Port
 
@@ -130,11 +131,23 @@ function Send-File([string]$Path, [string]$Name, [string]$Query) {
     }
 }
 
+# The host refuses it, and tells the person who would wait for it.
+function Deny-Large([string]$Name, [long]$Size) {
+    Invoke-RestMethod ("$Bridge/v1/upload?size=$Size&name=" + [Uri]::EscapeDataString($Name)) -Method Post -Headers $Headers -TimeoutSec 5 | Out-Null
+}
+
 function Send-Folder($Folder) {
+    [long]$bytes = (Get-ChildItem -LiteralPath $Folder.FullName -Recurse -Force -File | Measure-Object -Property Length -Sum).Sum
+    if ($TooLarge[$Folder.FullName] -eq $bytes) { return }
     $archive = New-TemporaryPath '.zip'
     try {
         [IO.Compression.ZipFile]::CreateFromDirectory($Folder.FullName, $archive)
-        if ((Get-Item -LiteralPath $archive).Length -ge $UploadLimit) { return }
+        $size = (Get-Item -LiteralPath $archive).Length
+        if ($size -gt $UploadLimit) {
+            $TooLarge[$Folder.FullName] = $bytes
+            Deny-Large $Folder.Name $size
+            return
+        }
         Send-File $archive ($Folder.Name + '.zip') '&extract=1'
         Move-Item -LiteralPath $Folder.FullName -Destination (Join-Path $Sent ($Folder.Name + '-' + (Get-Date -Format 'HHmmss')))
     } finally {
@@ -147,7 +160,9 @@ function Send-Items {
         try {
             if ($item.PSIsContainer) {
                 if ($item.Name -ne 'Sent') { Send-Folder $item }
-            } elseif ($item.Length -gt 0 -and $item.Length -lt $UploadLimit) {
+            } elseif ($item.Length -gt $UploadLimit) {
+                Deny-Large $item.Name $item.Length
+            } elseif ($item.Length -gt 0) {
                 Send-File $item.FullName $item.Name ''
                 Move-Item -LiteralPath $item.FullName -Destination (Join-Path $Sent $item.Name) -Force
             }

@@ -139,11 +139,12 @@ is_being_written() {
     fi
 }
 
-# upload FILE NAME [QUERY]
+# upload FILE NAME [QUERY]; STATUS is the host's answer
 upload() {
     local name
     name=$(printf '%s' "$2" | od -An -v -tx1 | tr -d ' \n' | sed 's/../%&/g')
-    request 120 "/v1/upload?name=$name$3" -X POST -H 'Content-Type: application/octet-stream' -T "$1" >/dev/null
+    STATUS=$(request 120 "/v1/upload?name=$name$3" -X POST -H 'Content-Type: application/octet-stream' -T "$1" \
+        -o /dev/null -w '%{http_code}')
 }
 
 pack() {
@@ -168,7 +169,7 @@ PYTHON
 }
 
 send_items() {
-    local item name
+    local item name refused
     touch "$WORK/this-cycle"
     for item in "$OUTBOX"/*; do
         name=${item##*/}
@@ -176,8 +177,13 @@ send_items() {
         if [ -f "$item" ]; then
             upload "$item" "$name" && mv -f "$item" "$OUTBOX/Sent/"
         elif [ -d "$item" ]; then
+            # One that was too large is packed again only when something in it has changed.
+            refused=$WORK/too-large-$(printf %s "$name" | digest)
+            [ ! -e "$refused" ] || [ -n "$(find "$item" -cnewer "$refused")" ] || continue
+            STATUS=
             pack "$item" "$WORK/folder.zip" && upload "$WORK/folder.zip" "$name.zip" '&extract=1' &&
                 mv "$item" "$OUTBOX/Sent/$name-$(date +%H%M%S)"
+            [ "$STATUS" != 413 ] || touch "$refused"
             rm -f "$WORK/folder.zip"
         fi
     done

@@ -24,10 +24,12 @@ static QString otherPorts(const QString& separator) {
 QString renderWindowsAgentPowerShell(const Agent& agent) {
     // PowerShell ends a quoted text at typographic quotes too.
     static const QRegularExpression quote(u"(['\u2018\u2019\u201A\u201B])"_s);
-    return renderGuestFile(u"VexoTools-Agent.ps1"_s, {{"port", QString::number(agent.bridgePort)},
-                                                      {"ports", otherPorts(u", "_s)},
-                                                      {"token", agent.token},
-                                                      {"name", QString(agent.vmName).replace(quote, u"\\1\\1"_s)}});
+    return renderGuestFile(u"VexoTools-Agent.ps1"_s,
+                           {{"port", QString::number(agent.bridgePort)},
+                            {"ports", otherPorts(u", "_s)},
+                            {"token", agent.token},
+                            {"uploadLimit", QString::number(VMGuestDropBridgeServer::largestUpload)},
+                            {"name", QString(agent.vmName).replace(quote, u"\\1\\1"_s)}});
 }
 
 QString renderUnixAgentShellScript(const Agent& agent) {
