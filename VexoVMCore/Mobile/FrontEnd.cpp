@@ -39,9 +39,9 @@ QCoro::Task<Reply> VMMobileBridgeServer::answer(Request request) {
     }
 }
 
-static MobileRejection rejectionOf(PairError error) {
+static MobileRejection rejectionOf(PairError error, int lockSeconds) {
     switch (error) {
-    case PairError::locked: return {429, u"Too many invalid PIN attempts. Try again in 60 seconds."_s};
+    case PairError::locked: return {429, u"Too many invalid PIN attempts. Try again in %1 seconds."_s.arg(lockSeconds)};
     case PairError::expired: return {403, u"Pairing PIN expired. Generate a new PIN on your computer."_s};
     case PairError::invalidPin: return {403, u"Invalid 6-digit pairing PIN."_s};
     }
@@ -52,7 +52,7 @@ QCoro::Task<Reply> VMMobileBridgeServer::handlePairRequest(Request request) {
     constexpr qint64 heardOfStrangers = 16 << 10;
     const QByteArray body = co_await request.body(heardOfStrangers);
     const auto asked = decodedBody<MobilePairRequest>(body, u"Invalid JSON pairing payload."_s);
-    if (const auto error = m_pin.refusal(asked.pin)) throw rejectionOf(*error);
+    if (const auto error = m_pin.refusal(asked.pin)) throw rejectionOf(*error, m_pin.lockSeconds());
 
     const MobileDeviceList::Admission admitted = m_devices.add(asked.deviceName, asked.platform);
     replacePIN(); // before any wait: a PIN pairs one device

@@ -11,7 +11,7 @@ static double secondsSince2001() { return double(QDateTime::currentMSecsSinceEpo
 
 MobileDeviceList::MobileDeviceList(QString file) : m_file(std::move(file)) {
     try {
-        if (QFileInfo::exists(m_file)) m_devices = Json::read<QList<MobilePairedDevice>>(Files::read(m_file));
+        if (QFileInfo::exists(m_file)) m_devices = m_document.read<QList<MobilePairedDevice>>(Files::read(m_file));
     } catch (const Error&) { // the phones pair again
     }
 }
@@ -32,6 +32,11 @@ void MobileDeviceList::remove(const QUuid& id) {
     m_devices.removeIf([&](const MobilePairedDevice& device) { return device.id == id; });
 }
 
+void MobileDeviceList::clear() {
+    m_devices.clear();
+    m_document = {}; // those that only a newer version can read go as well
+}
+
 std::optional<MobilePairedDevice> MobileDeviceList::authenticate(const QByteArray& token) {
     if (token.size() < 32) return {};
     const QByteArray hash = Security::Sha256::hex(token).toLatin1();
@@ -46,7 +51,7 @@ std::optional<MobilePairedDevice> MobileDeviceList::authenticate(const QByteArra
 QCoro::Task<> MobileDeviceList::save() {
     const auto saved = std::make_shared<QPromise<void>>();
     saved->start();
-    m_saves.async([saved, file = m_file, bytes = Json::write(m_devices, {.pretty = false})] {
+    m_saves.async([saved, file = m_file, bytes = m_document.write(m_devices)] {
         try {
             Files::makeFolder(QFileInfo(file).path());
             Files::replace(file, bytes, Files::privateFile);

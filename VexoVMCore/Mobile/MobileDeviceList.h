@@ -14,13 +14,14 @@ public:
     };
     Admission add(const QString& name, const QString& platform); // throws without random bytes
     void remove(const QUuid& id);
-    void clear() { m_devices.clear(); }
+    void clear();
     std::optional<MobilePairedDevice> authenticate(const QByteArray& token); // which has then been seen
 
     QCoro::Task<> save();
 
 private:
     const QString m_file;
+    Json::StoredDocument m_document;
     QList<MobilePairedDevice> m_devices;
     Platform::SerialQueue m_saves{QStringLiteral("mobilebridge")}; // an older list must never overwrite a newer one
 };

@@ -101,7 +101,9 @@ QString VMMobileBridgeServer::rotatePairingPIN() {
 
 void VMMobileBridgeServer::renewPairingPIN(const QDateTime& now) {
     if (m_pin.isValid(now)) return;
+    const MobilePairingPIN expired = m_pin;
     replacePIN();
+    m_pin.rememberGuessesAt(expired);
     publishStatus();
 }
 

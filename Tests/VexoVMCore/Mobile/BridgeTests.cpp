@@ -69,7 +69,7 @@ TEST_F(MobileBridge, APairingLastsUntilItIsRevoked) {
     EXPECT_EQ(again.ask("GET vms").told(), "503 VexoVM host runtime is initializing.");
     await(restarted.revokeDevice(restarted.currentStatus().pairedDevices[0].id));
     EXPECT_EQ(again.ask("GET vms").status, 401);
-    EXPECT_EQ(Files::read(file), "[]");
+    EXPECT_EQ(Files::read(file).simplified(), "[ ]");
 
     QFile::remove(file);
     Files::makeFolder(file + "/in the way");

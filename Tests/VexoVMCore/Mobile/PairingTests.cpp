@@ -14,6 +14,21 @@ TEST(MobilePIN, LocksForAMinuteAndExpiresAfterTen) {
     EXPECT_EQ(MobilePairingPIN().refusal(""), PairError::expired);
 }
 
+TEST(MobilePIN, OneThatRenewsItselfGivesNoFreshGuesses) {
+    QDateTime now = QDateTime::currentDateTimeUtc();
+    auto pin = MobilePairingPIN::make(now);
+    int guesses = 0;
+    for (const QDateTime end = now.addDays(30); now < end; now = now.addSecs(60)) {
+        if (!pin.isValid(now)) {
+            auto next = MobilePairingPIN::make(now);
+            next.rememberGuessesAt(pin);
+            pin = next;
+        }
+        while (pin.refusal("no guess", now) == PairError::invalidPin) ++guesses;
+    }
+    EXPECT_LT(guesses, 300);
+}
+
 TEST(MobileLink, IsReadAsItWasWritten) {
     const MobilePairingPayload payload{1, "Ayşe & Co+ 100%1", "10.0.0.2", 49290, "001234"};
     EXPECT_EQ(payload.pairingURI(),
