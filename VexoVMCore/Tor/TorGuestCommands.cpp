@@ -21,7 +21,6 @@ static Values valuesOf(const Route& route) {
             {"socks", QString::number(route.ports.socks)},
             {"http", QString::number(route.ports.httpTunnel)},
             {"dns", QString::number(route.ports.dns)},
-            {"login", route.login},
             {"killSwitch", route.killSwitch ? "1" : "0"},
             {"exitURL", TorExitCheck::url},
             {"unconfirmed", QString::number(unconfirmed)}};

@@ -8,9 +8,6 @@ namespace TorGuestCommands {
 struct Route {
     QString gatewayIP;
     TorPorts ports = {};
-    // All guests arrive from the same address: only a proxy login of its own gives each its own circuits. It is a name
-    // of letters, digits and hyphens, and no secret: Tor takes any.
-    QString login;
     bool killSwitch = true;
 };
 

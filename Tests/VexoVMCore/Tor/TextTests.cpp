@@ -72,7 +72,7 @@ struct TorGuestShell : testing::Test {
                           {"-C", folder.path(), "PATH=" + folder.path() + ":/usr/bin:/bin", "bash", "-c", command});
     }
     QTemporaryDir folder;
-    const TorGuestCommands::Route route{.gatewayIP = "10.0.2.2", .login = "vm-1"};
+    const TorGuestCommands::Route route{.gatewayIP = "10.0.2.2"};
 };
 
 TEST_F(TorGuestShell, ARefusedSudoIsNoSuccess) {

@@ -21,11 +21,7 @@ QString VMStudioTor::whyUnroutable(const VMMachineSpec& machine) {
 TorGuestCommands::Route VMStudioTor::routeOf(const VMMachineSpec& machine) const {
     const auto gateway = guestGatewayIP(machine);
     if (!gateway) throw Platform::Error(whyUnroutable(machine));
-    QString login = "vm-" + machine.id.toString(QUuid::Id128);
-    // A burner run shares no circuit with the machine itself, nor with another such run.
-    if (const VMRuntimeStatus status = studio.status(machine.id); status.isBurnerSession && status.startedAt)
-        login += u'-' + QString::number(status.startedAt->toSecsSinceEpoch());
-    return {*gateway, portsOf(*studio.settings), login, studio.settings->torKillSwitchEnabled};
+    return {*gateway, portsOf(*studio.settings), studio.settings->torKillSwitchEnabled};
 }
 
 Operation VMStudioTor::copyTorEnableCommand(QUuid id) {

@@ -1,4 +1,7 @@
-GW="{{gateway}}"; SP="{{socks}}"; HP="{{http}}"; DP="{{dns}}"; KS="{{killSwitch}}"; LOGIN="{{login}}"
+GW="{{gateway}}"; SP="{{socks}}"; HP="{{http}}"; DP="{{dns}}"; KS="{{killSwitch}}"
+# All guests arrive from the same address: Tor tells them apart by their proxy logins, and takes any. A new one each time
+# gives no circuit of this guest to its clones and throw-away runs.
+LOGIN="vm-$(od -An -v -tx1 -N16 /dev/urandom | tr -d " \n")"
 has() { command -v "$1" >/dev/null 2>&1; }
 has_tools() { has redsocks && has iptables && has curl; }
 if has apt-get && ! has_tools; then

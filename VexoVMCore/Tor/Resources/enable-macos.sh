@@ -1,10 +1,10 @@
 networksetup -listallnetworkservices | tail -n +2 | grep -v '^\*' | (
-  applied=
+  applied= login=vm-$(uuidgen) # by which Tor keeps the guests' circuits apart
   while IFS= read -r svc; do
-    networksetup -setsocksfirewallproxy "$svc" {{gateway}} {{socks}} on {{login}} vexovm &&
+    networksetup -setsocksfirewallproxy "$svc" {{gateway}} {{socks}} on "$login" vexovm &&
     networksetup -setsocksfirewallproxystate "$svc" on &&
     networksetup -setwebproxystate "$svc" off &&
-    networksetup -setsecurewebproxy "$svc" {{gateway}} {{http}} on {{login}} vexovm &&
+    networksetup -setsecurewebproxy "$svc" {{gateway}} {{http}} on "$login" vexovm &&
     networksetup -setsecurewebproxystate "$svc" on &&
     networksetup -setproxybypassdomains "$svc" localhost 127.0.0.1 {{gateway}} 192.168.64.0/24 || exit 1
     applied=yes
