@@ -14,9 +14,10 @@ QString VMPluginManagerEngine::defaultPluginsRootURL() {
 
 // ------------------------------------------------------------------------------------------------ files
 VMPluginManagerEngine::States VMPluginManagerEngine::readStates() {
+    m_document = {};
     if (!QFile::exists(stateFile())) return {};
     try {
-        return Json::read<States>(Platform::Files::read(stateFile()));
+        return m_document.read<States>(Platform::Files::read(stateFile()));
     } catch (const Json::Error&) {
         const QString aside = stateFile() + ".damaged-" + QString::number(QDateTime::currentMSecsSinceEpoch());
         Platform::Files::moveOver(stateFile(), aside);
@@ -29,7 +30,7 @@ VMPluginManagerEngine::States VMPluginManagerEngine::readStates() {
 
 void VMPluginManagerEngine::writeStates(const States& states) {
     Platform::Files::makeFolder(pluginsRootURL);
-    Platform::Files::replace(stateFile(), Json::write(states), Platform::Files::privateFile);
+    Platform::Files::replace(stateFile(), m_document.write(states), Platform::Files::privateFile);
 }
 
 QList<VMInstalledPlugin> VMPluginManagerEngine::loadInstalledPlugins() {

@@ -37,5 +37,6 @@ private:
     void writeStates(const States& states);
     QCoro::Task<> follow(QString id, std::shared_ptr<Daemon> daemon);
 
+    Json::StoredDocument m_document; // the states as they were last read
     QHash<QString, std::shared_ptr<Daemon>> m_daemons;
 };

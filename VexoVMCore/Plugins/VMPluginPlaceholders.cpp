@@ -41,13 +41,14 @@ constexpr auto installingFunction = R"(vexo_install() {
 command -v apt-get >/dev/null || { echo 'This plugin needs a guest with apt.' >&2; exit 1; }
 dpkg-query -Wf '${db:Status-Status}\n' -- "$@" 2>&1 | grep -qvx installed || return 0
 export DEBIAN_FRONTEND=noninteractive
+flock -n /run/vexovm-apt.lock true || echo 'Another plugin is being installed: this one waits for it.'
 flock /run/vexovm-apt.lock apt-get update -q
 flock /run/vexovm-apt.lock apt-get install -qy --no-remove --no-install-recommends -o DPkg::Lock::Timeout=300 -- "$@"
 })";
 
-// Whether a shell leaves a variable alone there: between single quotes, or in a here-document whose end word is quoted.
-// Where its grammar would be needed to tell, a placeholder is rather refused.
-static bool isTakenAsItStands(const QString& script, qsizetype place) {
+// What a shell takes as it stands there, variables included: a text between single quotes, or a here-document whose end
+// word is quoted. Empty where it expands them. Its grammar would be needed to tell everywhere.
+static QString literalAt(const QString& script, qsizetype place) {
     static const QRegularExpression part(
         QStringLiteral(R"re(\\[\s\S]|"(?:\\[\s\S]|[^"\\])*+"|(?<![^\s;&|(])#[^\n]*|('[^']*'?)|)re"
                        R"re((<<-?[ \t]*[\\'"](\w+)['"]?[^\n]*\n(?:[^\n]*\n)*?\t*\3(?![^\n])))re"));
@@ -56,10 +57,11 @@ static bool isTakenAsItStands(const QString& script, qsizetype place) {
         if (match.capturedStart() > place) break;
         const QString before = script.mid(match.capturedStart(), place - match.capturedStart());
         const qsizetype command = qMax(before.lastIndexOf(u"$("), before.lastIndexOf(u'`'));
-        if (before.startsWith(u'"')) return command >= 0 && before.mid(command).count(u'\'') % 2 == 1;
-        return match.lastCapturedIndex() > 0;
+        const bool isLiteral = before.startsWith(u'"') ? command >= 0 && before.mid(command).count(u'\'') % 2 == 1
+                                                       : match.lastCapturedIndex() > 0;
+        return isLiteral ? match.captured() : QString();
     }
-    return false;
+    return {};
 }
 
 // Values go into variables, which the shell expands and never runs.
@@ -70,10 +72,13 @@ QByteArray script(const VMPluginGuestAction& action, const Values& values, const
     // One word, both bare and between double quotes.
     const auto expansion = [&](const QString& name) { return QStringLiteral(R"(${%1+"$%1"})").arg(variable(name)); };
     const auto inBody = [&](const QString& name, qsizetype place) {
-        if (isTakenAsItStands(body, place))
-            throw Platform::Error(vexoText("{{" + name + "}} must stand bare or between double quotes.",
-                                           "{{" + name + "}} tırnaksız ya da çift tırnak içinde durmalı."));
-        return expansion(name);
+        const QString literal = literalAt(body, place);
+        if (literal.isEmpty()) return expansion(name);
+        // A word of its own means what it does between double quotes. A longer text is often code for another program.
+        const bool isWord = place < 2 || body[place - 2].isSpace() || body[place - 2] == u'=';
+        if (isWord && literal == "'{{" + name + "}}'") return u'\'' + expansion(name) + u'\'';
+        throw Platform::Error(vexoText("{{" + name + "}} must stand bare or between double quotes.",
+                                       "{{" + name + "}} tırnaksız ya da çift tırnak içinde durmalı."));
     };
     QStringList lines{"set -e"};
     if (!files.isEmpty()) lines << R"(vexo_files=$(mktemp -d); trap 'rm -rf "$vexo_files"' EXIT)";

@@ -62,6 +62,8 @@ TEST_F(Plugins, APlaceholderIsOneWordBareOrBetweenDoubleQuotes) {
     const char* const commands[] = {
         "printf %s \\<@\\>",
         R"(printf %s "<@>" # it's a remark)",
+        R"(value='@'; printf '<%s>' "$value")",
+        R"(printf '<%s%s>' '@' '')",
         "# it's a remark\nprintf %s \\<@\\>",
         R"(: "it's" it\'s a#'b'; printf %s '<'@'>')",
         R"-(printf %s "$(printf '<%s>' @)")-",
@@ -77,7 +79,7 @@ TEST_F(Plugins, APlaceholderIsOneWordBareOrBetweenDoubleQuotes) {
         for (const char* command : commands)
             EXPECT_EQ(runCommand(shell, {"-c", QString::fromUtf8(script(command))}).output, u'<' + value + u'>')
                 << command;
-    for (const char* command : {"echo '@'", "echo a'b @ c'", "echo 'a\nb @'", R"-(echo "$(echo '@')")-",
+    for (const char* command : {"sh -c 'echo @'", "echo a'b @ c'", "echo 'a\nb @'", R"-(echo "$(echo '@')")-",
                                 "cat <<'END'\n@\nEND", "cat <<\\END\nit's\n@\nEND"})
         EXPECT_THROW(script(command), Platform::Error) << command;
 }
@@ -112,6 +114,7 @@ TEST_F(Plugins, OfAZipOnlyTheManifestIsTaken) {
     TestStudio studio;
     studio->openFiles({zip});
     ASSERT_TRUE(eventually([&] { return studio.status() == "Imported plugin 'Mine' (mine)."; }));
+    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("Its other files are left out: ../evil"));
     EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{"mine"});
     EXPECT_EQ(QDir(root + "/mine").entryList(QDir::Files), QStringList{"plugin.json"});
 }
@@ -297,7 +300,8 @@ TEST_F(Plugins, WithARealGuestOfAHostileName) {
         {.titleEN = "Serve", .commands = {"setsid -f python3 -m http.server 8000 >/dev/null 2>&1"}},
         {.titleEN = "Stop", .commands = {"pkill -f http.server"}},
         {.titleEN = "Upload", .commands = {"od -An -tx1 {{config.file}}", "echo {{config.file}} >where"}},
-        {.titleEN = "Look", .commands = {"[ ! -e $(cat where) ]", "echo the key is hunter22"}}};
+        {.titleEN = "Look", .commands = {"[ ! -e $(cat where) ]", "echo the key is hunter22"}},
+        {.titleEN = "Wait", .commands = {"echo hunter22; printf half; until [ -e go ]; do sleep 0.2; done"}}};
     manifest.configFields = {{.key = "file", .kind = VMPluginConfigField::Kind::file},
                              {.key = "key", .kind = VMPluginConfigField::Kind::secret}};
     Files::replace(outside.filePath("profile"), QByteArray("'\0\xff\n", 4));
@@ -322,6 +326,10 @@ TEST_F(Plugins, WithARealGuestOfAHostileName) {
                 studio.request(plugins.configure("mine", manifest.configFields[1], "hunter22")));
     EXPECT_EQ(run(3), " 27 00 ff 0a\n");
     EXPECT_EQ(run(4), "the key is ••••••••\n");
+    studio->request(plugins.runGuestAction("mine", manifest.guestActions.last(), studio.id()));
+    EXPECT_TRUE(eventually([&] { return plugins.latestLine("mine", studio.id()) == "••••••••"; }, 60));
+    SshGuest::arm64().run(*studio->status(studio.id()).guestIPAddress, "touch go");
+    EXPECT_TRUE(eventually([&] { return plugins.latestLine("mine", studio.id()).isEmpty(); }, 60));
     EXPECT_EQ(plugins.runningPlugins().size(), 1);
     EXPECT_EQ(QString::fromUtf8(Files::read(root + "/mine/name")), name);
     EXPECT_FALSE(QFile::exists(root + "/mine/pwned"));

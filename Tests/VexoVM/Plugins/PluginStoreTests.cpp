@@ -60,6 +60,18 @@ TEST_F(PluginStore, TheEditorKeepsWhatWasTypedWhenItRefuses) {
     EXPECT_TRUE(plugins.find("mine")->isTrusted());
 }
 
+TEST_F(PluginStore, AnInstalledPluginKeepsItsID) {
+    ASSERT_TRUE(studio.request(plugins.installCatalogPlugin("nginx")));
+    screen.settle();
+    screen.click("Edit…");
+    EXPECT_FALSE(screen.widget("ID")->isEnabled());
+    screen.type("Name", "My Web");
+    screen.click("Save Plugin");
+    ASSERT_TRUE(screen.waitFor([&] { return !*plugins.isPluginEditorPresented; }));
+    ASSERT_EQ(plugins.installedPlugins->size(), 1);
+    EXPECT_EQ(plugins.find("nginx")->manifest.name, "My Web");
+}
+
 TEST_F(PluginStore, SavingAnUntouchedFormChangesNothing) {
     const VMPluginManifest awkward{
         .id = "awkward",

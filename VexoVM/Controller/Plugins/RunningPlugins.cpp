@@ -229,9 +229,15 @@ Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action
     const auto heard = atExit([this, latest] { m_latestLines.remove(latest); });
     const QString title =
         plugin.manifest.name + " · " + pluginText(action.titleEN, action.titleTR) + " · " + machine.name;
+    QByteArray script;
+    try {
+        script = VMPluginPlaceholders::script(action, filling.values, files);
+    } catch (const Platform::Error& error) {
+        throw Platform::Error(title + ": " + error.text()); // for whoever mends it in the editor
+    }
     co_await studio.guests().runToSuccess(vmID,
                                           {.text = shell + " # " + plugin.manifest.id,
-                                           .input = VMPluginPlaceholders::script(action, filling.values, files),
+                                           .input = script,
                                            .secretsToMask = filling.secrets,
                                            .patience = std::chrono::seconds(180),
                                            .onOutput = followingOutput(latest, filling.secrets)},
