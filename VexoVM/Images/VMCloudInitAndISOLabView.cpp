@@ -47,8 +47,8 @@ static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPas
                                        *isShown ? "lock.fill" : "lock.open.fill", [&] { isShown = !*isShown; });
         const auto fields = [&studio, &isShown, kept](Published<FirstBootPasswords>& passwords) {
             const auto field = [&](const QString& caption, QString FirstBootPasswords::*password) {
-                return VexoField(caption, {}, Binding<QString>(passwords, password), {.masked = !*isShown})
-                    .monospaced();
+                const Binding<QString> text(passwords, password);
+                return VexoField(caption, TextField({}, text, {.masked = !*isShown, .name = caption}).monospaced());
             };
             const auto save = [&] { return studio.requestAndWait(studio.images().saveFirstBootPasswords(*passwords)); };
             return Row(10, Bottom,
