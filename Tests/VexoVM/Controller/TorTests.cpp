@@ -11,6 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::HasSubstr;
+using testing::Not;
 using Routing = TorRouting::State;
 
 TEST(Tor, WhatCannotBeRoutedIsSaid) {
@@ -91,7 +92,7 @@ struct TorGuest : testing::Test {
 
 void TorGuest::isRoutedWhenAsked() {
     ASSERT_THAT(says(tor().startTorGateway()), HasSubstr("starting on 127.0.0.1"));
-    says(model().startMachine(id));
+    ASSERT_THAT(says(model().startMachine(id)), Not(HasSubstr("failed")));
     ASSERT_TRUE(await(model().guests().answersWithin(id, 300s), 600s));
     inGuest("sudo mkdir -p /etc/ssl/certs; sudo tee /etc/ssl/certs/ca-certificates.crt; mkdir Desktop",
             Platform::Files::read(TorNetwork::file("certificate.pem")));
@@ -157,7 +158,7 @@ void TorGuest::staysRoutedThroughHibernationAndReset() {
     await(model().shutdownAllForTermination(true), 600s);
     studio->studio.reset();
     studio->studio = std::make_unique<VMStudioViewModel>(studio->store, studio->desktop);
-    says(model().startMachine(id));
+    ASSERT_THAT(says(model().startMachine(id)), Not(HasSubstr("failed")));
     ASSERT_TRUE(becomes(Routing::routed)) << qPrintable(studio->error());
     EXPECT_EQ(inGuest("sudo iptables -t nat -S OUTPUT | grep -c VEXOVM"), "1");
 
@@ -174,7 +175,7 @@ void TorGuest::staysRoutedThroughHibernationAndReset() {
 void TorGuest::forgetsTorWhenItShutsDown() {
     says(model().gracefulShutdown(id));
     ASSERT_TRUE(eventually([&] { return model().status(id).state == VMRunState::stopped; }, 400));
-    says(model().startMachine(id));
+    ASSERT_THAT(says(model().startMachine(id)), Not(HasSubstr("failed")));
     ASSERT_TRUE(await(model().guests().answersWithin(id, 300s), 600s));
     EXPECT_EQ(tor().routing(id).state, Routing::direct);
     EXPECT_EQ(waysOut(), direct);
