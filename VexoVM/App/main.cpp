@@ -79,10 +79,10 @@ int main(int argc, char** argv) {
         return 0;
     }
 
-    for (const QString& option : QApplication::arguments().mid(1).filter(QRegularExpression("^--"))) { // Qt took its own
+    // Qt has taken its own.
+    for (const QString& option : QApplication::arguments().mid(1).filter(QRegularExpression("^--"))) {
         if (option == "--headless" || option == "--background") continue;
-        const QString problem =
-            vexoText("VexoVM doesn't understand " + option, "VexoVM şunu anlamıyor: " + option);
+        const QString problem = vexoText("VexoVM doesn't understand " + option, "VexoVM şunu anlamıyor: " + option);
         std::fprintf(stderr, "%s\n\n%s\n", qUtf8Printable(problem), qUtf8Printable(usage()));
         return 1;
     }

@@ -54,7 +54,8 @@ TEST(Drives, OneThatNeverAnswersHoldsUpOnlyItsOwnMachines) {
     EXPECT_FALSE(studio.request(studio->startMachine(studio.id(1))));
     EXPECT_TRUE(studio.error().contains("doesn't answer")) << qPrintable(studio.error());
     EXPECT_TRUE(studio.request(studio->createSnapshot(studio.id(0), "A", ""))) << qPrintable(studio.error());
-    EXPECT_TRUE(eventually([&] { return studio->allocatedDiskBytes(studio.id(0)) > 0; })) << "the other one is measured";
+    EXPECT_TRUE(eventually([&] { return studio->allocatedDiskBytes(studio.id(0)) > 0; }))
+        << "the other one is measured";
 }
 
 TEST(Drives, DeletingSaysWhatItDidNotErase) {
