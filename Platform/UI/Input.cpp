@@ -1,5 +1,6 @@
 #include "Platform/UI/Accessible.h"
 #include "Platform/UI/Controls/FieldGround.h"
+#include "Platform/UI/KeyList.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
@@ -60,7 +61,10 @@ private:
             const QString name = target->accessibleName();
             const bool isNamed = !name.isEmpty() && name != before && name != n.tooltip;
             if (!isNamed) callIt(target, n.tooltip);
-            describeIt(target, isNamed ? n.tooltip : QString()); // Qt would read the markup
+            // Qt would read the markup, and nobody wants to hear the name twice.
+            describeIt(target, !isNamed                     ? QString()
+                               : n.tooltip.startsWith(name) ? n.tooltip.mid(name.size())
+                                                            : n.tooltip);
         }
         if (!n.name.isNull()) callIt(target, n.name);
         if (!n.description.isNull()) describeIt(target, n.description);
@@ -253,12 +257,6 @@ class FocusElement : public WrapperOf<FocusNode> {
     }
     void left() override { QObject::disconnect(m_connection); }
     QWidget* target() const { return firstFocusable(content()); }
-    static QWidget* firstFocusable(const Element& element) {
-        if (auto* widget = element.widget(); widget && widget->focusPolicy() != Qt::NoFocus) return widget;
-        for (auto& child : element.children())
-            if (auto* widget = firstFocusable(*child)) return widget;
-        return nullptr;
-    }
     QMetaObject::Connection m_connection;
 };
 View View::focus(const Binding<bool>& focused) const {

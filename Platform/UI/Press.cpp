@@ -1,4 +1,5 @@
 #include "Platform/UI/Accessible.h"
+#include "Platform/UI/KeyList.h"
 #include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
 #include <QKeyEvent>
@@ -29,6 +30,10 @@ public:
 
 protected:
     bool hitButton(const QPoint& at) const override { return rect().contains(at); }
+    void keyPressEvent(QKeyEvent* event) override {
+        auto* list = KeyListArea::around(this);
+        if (!list || !list->move(event)) QPushButton::keyPressEvent(event);
+    }
     bool event(QEvent* event) override {
         // Return is this button's now, not that of the window's default action.
         if (event->type() == QEvent::ShortcutOverride && isPlainReturn(event)) {

@@ -1,5 +1,6 @@
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Accessible.h"
+#include "Platform/UI/KeyList.h"
 #include "Platform/UI/ScrollElement.h"
 #include <QAbstractButton>
 #include <QApplication>
@@ -273,17 +274,19 @@ bool Root::rememberFocusIn(QWidget* widget) {
 
 bool Root::focusNextPrevChild(bool next) {
     const auto isThere = [](const QPointer<QWidget>& widget) { return widget && widget->isVisible(); };
-    const auto from = std::ranges::find_if(m_beforeFocus, isThere);
-    if (!hasFocus() || from == m_beforeFocus.end()) return QWidget::focusNextPrevChild(next);
-    const auto takesFocus = [](const QWidget* widget) {
-        return (widget->focusPolicy() & Qt::TabFocus) && widget->isVisible() && widget->isEnabled();
-    };
-    QWidget* to = next ? (*from)->nextInFocusChain() : from->data();
-    while (!takesFocus(to)) {
+    const auto before = std::ranges::find_if(m_beforeFocus, isThere);
+    const bool goesOn = hasFocus() && before != m_beforeFocus.end();
+    QWidget* focused = window()->focusWidget() ? window()->focusWidget() : this;
+    QWidget* from = goesOn ? before->data() : focused;
+    const auto* left = goesOn ? nullptr : KeyListArea::around(from);
+    QWidget* to = goesOn && !next ? from : next ? from->nextInFocusChain() : from->previousInFocusChain();
+    while (!isTabStop(to) || (left && KeyListArea::around(to) == left)) {
         to = next ? to->nextInFocusChain() : to->previousInFocusChain();
-        if (to == *from) return false;
+        if (to == from) return false;
     }
-    to->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    auto* list = KeyListArea::around(to);
+    QWidget* chosen = list ? list->chosen() : nullptr;
+    (chosen && isTabStop(chosen) ? chosen : to)->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
     return true;
 }
 

@@ -249,7 +249,7 @@ void ScrollElement::reveal(const QRectF& inWindow, std::optional<Qt::Alignment> 
               shift(row.top(), row.bottom(), room.height(), Top, Bottom)});
 }
 
-static Element* findKey(Element& element, const QString& key) {
+Element* findKey(Element& element, const QString& key) {
     if (element.node().key == key) return &element;
     for (auto& child : element.children())
         if (auto* found = findKey(*child, key)) return found;

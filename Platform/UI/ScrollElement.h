@@ -13,6 +13,9 @@ public:
     rowFrame(const QString& key) = 0; // in the window, also of a row that doesn't exist yet
 };
 
+// The row of that key below `element`, if it has been built.
+Element* findKey(Element& element, const QString& key);
+
 struct ScrollNode : NodeOf<ScrollElement> {
     NodePtr child;
     Scrolling scrolling;

@@ -1,6 +1,7 @@
 #include "VexoVM/Studio/VMSidebarView.h"
 #include "Platform/Foundation/Enum.h"
 #include "Platform/UI/Controls/FieldGround.h"
+#include "Platform/UI/KeyList.h"
 #include "Platform/UI/TextScale.h"
 #include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Look/VexoLook.h"
@@ -60,14 +61,13 @@ static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section, Si
                         .lineLimit(1),
                     Spacer(), when(!badge.isEmpty(), chip)});
         const Shape shape = Rounded(8);
-        const ButtonStyle style{.look =
-                                    [=](const ButtonState& state) {
-                                        const QColor fill = isSelected ? faded(accent(), 0.18)
-                                                                       : faded(Qt::white, state.hovered ? 0.06 : 0);
-                                        return state.label.padding(10, density.rowPadding())
-                                            .background(shape.fill(fill));
-                                    },
-                                .shape = shape};
+        const ButtonStyle style{
+            .look =
+                [=](const ButtonState& state) {
+                    const QColor fill = isSelected ? faded(accent(), 0.18) : faded(Qt::white, state.hovered ? 0.06 : 0);
+                    return state.label.padding(10, density.rowPadding()).background(shape.fill(fill));
+                },
+            .shape = shape};
         const View row = Button(label, [&viewModel, section] { viewModel.showSection(section); }).with(style);
         return heardAsSelected(row, isSelected);
     });
@@ -102,14 +102,15 @@ static View machineList(VMStudioViewModel& viewModel) {
                               .fillWidth());
         // The scroll bar stands beside the rows, in the margin; the focus ring has room around them.
         constexpr double ring = 3, margin = 12;
-        const auto selected = viewModel.selectedMachine();
-        return Scroll({.scroller = &scroller},
-                      LazyColumn(6, machines, &VMMachineSpec::id,
-                                 [&viewModel](const auto& machine) { return VMMachineRow(viewModel, machine); })
-                          .padding({ring, ring, margin, ring}))
+        const auto chosen = [&viewModel] {
+            const auto machine = viewModel.selectedMachine();
+            return machine ? keyText(machine->id) : QString();
+        };
+        const View rows = LazyColumn(6, machines, &VMMachineSpec::id,
+                                     [&viewModel](const auto& machine) { return VMMachineRow(viewModel, machine); });
+        return Scroll({.scroller = &scroller}, KeyList(chosen, rows.padding({ring, ring, margin, ring})))
             .padding({-ring, -ring, -margin, -ring})
-            .onChange(selected ? keyText(selected->id) : QString(),
-                      [&scroller](const QString& id) { scroller.toRow(id, Qt::Alignment()); });
+            .onChange(chosen(), [&scroller](const QString& id) { scroller.toRow(id, Qt::Alignment()); });
     });
 }
 
@@ -129,9 +130,10 @@ static View suiteMiniButton(VMStudioViewModel& viewModel, VexoSuiteApp app, cons
                                         shape.fill(faded(Qt::white, fill)));
                                 },
                             .shape = shape};
-    return Button(Row(4, {Symbol(app.symbolName()).font(10),
-                          Text(label).font(10.5, QFont::DemiBold).lineLimit(1).shrinking(0.75)})
-                      .foreground(faded(Qt::white, 0.85)),
+    const Views words{Symbol(app.symbolName()).font(10),
+                      Text(label).font(10.5, QFont::DemiBold).lineLimit(1).shrinking(0.75)};
+    const bool isLarge = textScale() > 1.1; // a third of the sidebar is too narrow for both
+    return Button((isLarge ? Column(2, words) : Row(4, words)).foreground(faded(Qt::white, 0.85)),
                   [&viewModel, app] { viewModel.request(launchSibling(app)); })
         .with(style)
         .opacity(isInstalled ? 1 : 0.45);
@@ -166,8 +168,9 @@ View VMSidebarView(VMStudioViewModel& viewModel) {
                const SidebarDensity density{.isLow = room.height() < 720 * textScale()};
                const auto row = [&](VMStudioSection section) { return sectionRow(viewModel, section, density); };
                return Column(density.isLow ? 8 : 12, Leading,
-                             {Column(density.sectionSpacing(),
-                                     each(Platform::allCases<VMStudioSection>(), std::identity(), row)),
+                             {KeyList([&viewModel] { return keyText(*viewModel.selectedSection); },
+                                      Column(density.sectionSpacing(),
+                                             each(Platform::allCases<VMStudioSection>(), std::identity(), row))),
                               Divider(borderSubtle), filterField(viewModel), machineList(viewModel).fillHeight(),
                               Divider(borderSubtle), suiteButtons(viewModel)})
                    .padding(12);

@@ -9,6 +9,7 @@
 #include "Platform/UI/Symbols/SymbolPicture.h"
 #include <QApplication>
 #include <QContextMenuEvent>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QScreen>
 
@@ -145,6 +146,11 @@ class ContextMenuElement : public WrapperOf<ContextMenuNode> {
         void contextMenuEvent(QContextMenuEvent* event) override {
             if (const auto run = asked) run(event->globalPos());
             event->accept();
+        }
+        void keyPressEvent(QKeyEvent* event) override {
+            // Many keyboards have no menu key.
+            if (event->keyCombination() != (Qt::SHIFT | Qt::Key_F10)) return Invisible::keyPressEvent(event);
+            if (const auto run = asked) run(mapToGlobal(rect().center()));
         }
     };
 

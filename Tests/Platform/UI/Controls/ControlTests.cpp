@@ -7,6 +7,8 @@
 #include "Platform/UI/Controls/Stepper.h"
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Controls/Toggle.h"
+#include "Platform/UI/KeyList.h"
+#include "Platform/UI/Scroll.h"
 #include "Tests/Platform/UI/Screen.h"
 #include <QAbstractButton>
 #include <QAccessible>
@@ -15,6 +17,7 @@
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QScrollBar>
+#include <numeric>
 
 using namespace UI;
 
@@ -39,6 +42,33 @@ static QAction* line(QMenu* menu, const QString& title) {
     for (auto* action : menu->actions())
         if (action->text() == title) return action;
     return nullptr;
+}
+
+TEST(Controls, TheTabKeyPassesAListInOneStepAndTheArrowKeysGoFromRowToRow) {
+    QList<int> machines(200);
+    std::iota(machines.begin(), machines.end(), 0);
+    Published<int> chosen{3};
+    const auto row = [&](int machine) {
+        return Button(QString::number(machine), [&chosen, machine] { chosen = machine; });
+    };
+    Screen screen(Column(
+        4,
+        {Button("Before", [] {}),
+         Scroll(KeyList([&] { return keyText(*chosen); }, LazyColumn(4, machines, std::identity(), row))).height(200),
+         Button("After", [] {})}));
+    const auto after = [&](std::initializer_list<Qt::Key> keys) {
+        for (const auto key : keys) screen.key(key);
+        return screen.root.focusWidget()->accessibleName();
+    };
+    EXPECT_EQ(after({Qt::Key_Tab, Qt::Key_Tab}), "3");
+    EXPECT_EQ(after({Qt::Key_Tab}), "After");
+    EXPECT_EQ(after({Qt::Key_Backtab}), "3");
+    EXPECT_EQ(after({Qt::Key_Down, Qt::Key_Down, Qt::Key_Up}), "4");
+    EXPECT_EQ(after({Qt::Key_End}), "199") << "also where no row has been built yet";
+    EXPECT_EQ(after({Qt::Key_Down}), "199");
+    EXPECT_EQ(after({Qt::Key_Up, Qt::Key_Return, Qt::Key_Tab, Qt::Key_Backtab}), "198");
+    EXPECT_EQ(*chosen, 198);
+    EXPECT_EQ(after({Qt::Key_Home, Qt::Key_Backtab}), "Before");
 }
 
 TEST(Controls, ShowingAValueNeverWritesIt) {
