@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Popover.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Shape.h"
@@ -33,12 +34,17 @@ public:
         m_anchor = anchor;
         followContent(room().size());
         settle();
+        // Of two sheets beside each other over one window, Qt would give the keyboard to neither.
+        create();
+        if (!m_popover) windowHandle()->setTransientParent(foremostOver(parentWidget()->windowHandle()));
         place(); // a move during show() never reaches the QWindow, and drops would miss their targets
         show();
         if (!m_popover) activateWindow(); // also above another sheet, which the desktop would leave the keyboard
-        // Typing starts in the first field.
+        // Typing starts in the first field, unless the content would have to scroll there.
         for (auto* widget : findChildren<QWidget*>())
-            if ((widget->focusPolicy() & Qt::ClickFocus) && widget->isVisible()) return widget->setFocus();
+            if ((widget->focusPolicy() & Qt::ClickFocus) && widget->isVisible() &&
+                widget->visibleRegion().boundingRect() == widget->rect())
+                return widget->setFocus();
     }
     // Hides it at once; what runs inside may still be on its way out.
     void end() {

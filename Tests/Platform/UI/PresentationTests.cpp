@@ -1,4 +1,5 @@
 #include "Tests/Platform/UI/Screen.h"
+#include <QWindow>
 
 using namespace UI;
 
@@ -38,6 +39,23 @@ TEST(Sheet, EndsWithTheViewItBelongsTo) {
     EXPECT_EQ(ended, 1);
     EXPECT_EQ(screen.text(), "");
     EXPECT_TRUE(shown.get());
+}
+
+// Beside it, both would block each other's keys.
+TEST(Sheet, StandsOverTheOneThatIsOpen) {
+    Published<bool> palette{true}, wizard;
+    Screen screen([&] {
+        return Text("Studio").sheet(palette, [] { return Text("Palette"); }).sheet(wizard, [] {
+            return Text("Wizard");
+        });
+    });
+    const QWidget* below = &screen.front();
+    const auto before = Root::all();
+    wizard = true;
+    screen.settle();
+    for (Root* root : Root::all())
+        if (!before.contains(root)) EXPECT_EQ(root->windowHandle()->transientParent(), below->windowHandle());
+    EXPECT_GT(Root::all().size(), before.size());
 }
 
 } // namespace
