@@ -25,7 +25,7 @@ public:
         : m_owner(owner)
         , m_console(machine, owner.m_viewModel) {
         setWindowTitle(owner.title(machine));
-        setMinimumSize(820, 540);
+        UI::keepWithinScreen(this, {820, 540});
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins({});
         layout->setSpacing(0);

@@ -73,6 +73,9 @@ protected:
         case QEvent::KeyRelease: // before Qt looks for the Tab key
             keyMoved(static_cast<QKeyEvent*>(event));
             return true;
+        case QEvent::ScreenChangeInternal: // its pixels may be finer
+            fillRoom();
+            return QWidget::event(event);
         default: return QWidget::event(event);
         }
     }
@@ -106,11 +109,7 @@ protected:
     void showEvent(QShowEvent*) override {
         if (!window()->focusWidget()) setFocus();
     }
-    void resizeEvent(QResizeEvent*) override {
-        m_overlay->resize(size());
-        arrange();
-        m_size.setRoom(roomForGuest());
-    }
+    void resizeEvent(QResizeEvent*) override { fillRoom(); }
 
     void paintEvent(QPaintEvent* event) override {
         QPainter painter(this);
@@ -139,6 +138,12 @@ private:
 
     // ---- where the picture stands
     QSize room() const { return size() * devicePixelRatioF(); } // in the screen's own pixels
+
+    void fillRoom() {
+        m_overlay->resize(size());
+        arrange();
+        m_size.setRoom(roomForGuest());
+    }
 
     void arrange() {
         const QSize guest = m_bridge.display() ? m_bridge.display()->size() : QSize();

@@ -16,25 +16,16 @@ public:
         auto* layout = new QVBoxLayout(this);
         layout->setContentsMargins({});
         layout->setSpacing(0);
-        layout->setMenuBar(owner.m_menus.makeMenuBar(this));
-        m_content = new UI::Root(UI::Component([&owner] { return MainVMStudioView(owner.m_viewModel); }), this);
-        layout->addWidget(m_content);
-        fitScreen();
+        QMenuBar* menuBar = owner.m_menus.makeMenuBar(this);
+        layout->setMenuBar(menuBar);
+        layout->addWidget(new UI::Root(UI::Component([&owner] { return MainVMStudioView(owner.m_viewModel); }), this));
+        UI::keepWithinScreen(this, {1060, 680 + menuBar->sizeHint().height()});
         const auto saved = Platform::Preferences::get<QByteArray>(frameKey());
         if (!saved || !restoreGeometry(*saved)) UI::placeOnScreen(this, {1320, 820});
     }
     ~Window() override { Platform::Preferences::set(frameKey(), saveGeometry()); }
 
 protected:
-    void showEvent(QShowEvent* event) override {
-        QWidget::showEvent(event);
-        fitScreen();
-        if (std::exchange(m_followsScreen, true)) return;
-        connect(windowHandle(), &QWindow::screenChanged, this, [this] {
-            fitScreen();
-            if (!isMaximized() && !isFullScreen()) resize(size().boundedTo(UI::roomOnScreen(this)));
-        });
-    }
     void closeEvent(QCloseEvent* event) override {
         if (m_owner.hasOtherWayIn && m_owner.hasOtherWayIn()) return QWidget::closeEvent(event);
         event->ignore();
@@ -42,14 +33,6 @@ protected:
     }
 
 private:
-    // Its lower edge, where the banners stand, stays in sight on every screen that it comes to.
-    void fitScreen() {
-        const QSize room = UI::roomOnScreen(this);
-        const int menuBar = layout()->menuBar()->sizeHint().height();
-        m_content->setMinimumSize(QSize(1060, 680).boundedTo(room - QSize(0, menuBar)));
-    }
-    UI::Root* m_content = nullptr;
-    bool m_followsScreen = false;
     static QString frameKey() { return vexoIdentifier("vexovm.studioWindow"); }
     VMStudioWindowController& m_owner;
 };

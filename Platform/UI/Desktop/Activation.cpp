@@ -24,7 +24,38 @@ static QRect roomOn(const QScreen* screen) {
     return screen->availableGeometry() - panel;
 }
 
-QSize roomOnScreen(const QWidget* window) { return roomOn(window->screen()).size().shrunkBy(usualFrame); }
+namespace {
+
+class ScreenFit : public QObject {
+public:
+    ScreenFit(QWidget* window, QSize least) : QObject(window), m_window(*window), m_least(least) {
+        window->installEventFilter(this);
+        follow();
+    }
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Show || event->type() == QEvent::ScreenChangeInternal) follow();
+        return false;
+    }
+    void follow() {
+        disconnect(m_resolution);
+        m_resolution = connect(m_window.screen(), &QScreen::availableGeometryChanged, this, [this] { fit(); });
+        fit();
+    }
+    void fit() {
+        const QSize room = roomOn(m_window.screen()).size().shrunkBy(usualFrame);
+        m_window.setMinimumSize(m_least.boundedTo(room));
+        if (!m_window.isMaximized() && !m_window.isFullScreen()) m_window.resize(m_window.size().boundedTo(room));
+    }
+    QWidget& m_window;
+    const QSize m_least;
+    QMetaObject::Connection m_resolution;
+};
+
+} // namespace
+
+void keepWithinScreen(QWidget* window, QSize least) { new ScreenFit(window, least); }
 
 void placeOnScreen(QWidget* window, QSize wishedSize) {
     const QRect room = roomOn(QGuiApplication::primaryScreen());

@@ -13,8 +13,9 @@ QList<QWidget*> openWindows();
 // In the middle of the screen, and smaller than wished where the screen is.
 void placeOnScreen(QWidget* window, QSize wishedSize);
 
-// The largest content that a window can have on its screen, with its frame in sight.
-QSize roomOnScreen(const QWidget* window);
+// From now on the window is never larger than the screen that it is on or comes to, and its frame stays in sight. Where
+// there's room for it, it has at least that size.
+void keepWithinScreen(QWidget* window, QSize least);
 
 // The window itself, or the question or sheet over it, which takes the keyboard in its place.
 QWindow* foremostOver(QWindow* window);

@@ -29,7 +29,11 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     TestStudio studio({u"Tiny"_s}, useTinyGuest);
     VexoAppMenuController menus{{.appName = u"VexoVM"_s, .onQuit = [] {}}, studio.desktop};
     VMConsoleWindowController consoles{*studio.studio, menus};
-    studio->onOpenConsoleWindow = [&](const QUuid& id) { consoles.showConsole(id); };
+    studio->onOpenConsoleWindow = [&](const QUuid& id) {
+        consoles.showConsole(id);
+        for (auto* window : QApplication::topLevelWidgets())
+            if (window->isVisible()) window->resize(1000, 800); // more than Qt's screen has without a real one
+    };
     studio->onCloseConsoleWindow = [&](const QUuid& id) { consoles.closeConsole(id); };
     const QUuid id = studio.id();
     const auto serial = [&] { return studio->serialBuffers.value(id); };
