@@ -238,7 +238,8 @@ QImage GuestDisplay::copy() const {
     return m->picture;
 }
 
-// QEMU numbers keys as the first PC keyboards did, later keys with the highest bit set.
+// QEMU numbers keys as the first PC keyboards did, later keys with the highest bit set. It knows F13 to F24 from its
+// version 8 on.
 static int qemuKey(int code) {
     if (code <= KEY_KPDOT || (code >= KEY_102ND && code <= KEY_F12)) return code;
     static const std::map<int, int> later{{KEY_RO, 0x73},         {KEY_KATAKANAHIRAGANA, 0x70},
@@ -256,7 +257,18 @@ static int qemuKey(int code) {
                                           {KEY_KPCOMMA, 0x7e},    {KEY_HANGEUL, 0x72},
                                           {KEY_HANJA, 0x71},      {KEY_YEN, 0x7d},
                                           {KEY_LEFTMETA, 0xdb},   {KEY_RIGHTMETA, 0xdc},
-                                          {KEY_COMPOSE, 0xdd}};
+                                          {KEY_COMPOSE, 0xdd},    {KEY_F13, 0x5d},
+                                          {KEY_F14, 0x5e},        {KEY_F15, 0x5f},
+                                          {KEY_F16, 0x55},        {KEY_F17, 0x83},
+                                          {KEY_F18, 0xf7},        {KEY_F19, 0x84},
+                                          {KEY_F20, 0x5a},        {KEY_F21, 0x74},
+                                          {KEY_F22, 0xf9},        {KEY_F23, 0x6d},
+                                          {KEY_F24, 0x6f},        {KEY_PLAYPAUSE, 0xa2},
+                                          {KEY_NEXTSONG, 0x99},   {KEY_PREVIOUSSONG, 0x90},
+                                          {KEY_STOPCD, 0xa4},     {KEY_CALC, 0xa1},
+                                          {KEY_MAIL, 0xec},       {KEY_HOMEPAGE, 0xb2},
+                                          {KEY_BACK, 0xea},       {KEY_FORWARD, 0xe9},
+                                          {KEY_REFRESH, 0xe7}};
     const auto found = later.find(code);
     return found == later.end() ? 0 : found->second;
 }
