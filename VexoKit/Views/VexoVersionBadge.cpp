@@ -1,4 +1,5 @@
 #include "VexoKit/Views/VexoVersionBadge.h"
+#include "Platform/UI/SheetContent.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Views/VexoFeedbackButton.h"
 #include "VexoKit/Views/VexoVersionAndLogsView.h"
@@ -30,14 +31,16 @@ View VexoVersionBadgeButton(const VexoVersionBadgeButtonOptions& options) {
                                        .desktop = options.desktop});
         };
         return Row(5, {badge, when(options.showFeedbackButton, feedback)}).sheet(isPresented, [=, &isPresented] {
-            return VexoVersionAndLogsView({.appName = options.appName,
-                                           .version = options.version,
-                                           .logger = *logger,
-                                           .palette = options.palette,
-                                           .language = options.language,
-                                           .onClose = [&] { isPresented = false; },
-                                           .desktop = options.desktop})
-                .frame({.minWidth = 720, .idealWidth = 800, .minHeight = 560, .idealHeight = 600});
+            const View history = VexoVersionAndLogsView({.appName = options.appName,
+                                                         .version = options.version,
+                                                         .logger = *logger,
+                                                         .palette = options.palette,
+                                                         .language = options.language,
+                                                         .onClose = [&] { isPresented = false; },
+                                                         .desktop = options.desktop});
+            return SheetContent(
+                vexoText("Version & Logs", "Sürüm & Loglar", {}, options.language),
+                history.frame({.minWidth = 720, .idealWidth = 800, .minHeight = 560, .idealHeight = 600}));
         });
     });
 }

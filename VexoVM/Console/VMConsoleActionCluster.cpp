@@ -242,10 +242,11 @@ View VMConsoleActionCluster(VMConsole& console) {
                                     [&console] { togglePin(console); });
                          return heardAsOn(toggle, isPinned);
                      }),
-                button(fits ? "arrow.up.left.and.arrow.down.right" : "lock.display", plain,
-                       vexoText("Toggle Auto-Resize Display with Window",
-                                "Ekranı Pencereyle Otomatik Boyutlandırmayı Aç/Kapat"),
-                       [&console] { toggleAutoResize(console); }),
+                heardAsOn(button(fits ? "arrow.up.left.and.arrow.down.right" : "lock.display", plain,
+                                 vexoText("Toggle Auto-Resize Display with Window",
+                                          "Ekranı Pencereyle Otomatik Boyutlandırmayı Aç/Kapat"),
+                                 [&console] { toggleAutoResize(console); }),
+                          fits),
                 when(guestOS == VMGuestOS::macOS || guestOS == VMGuestOS::linux || guestOS == VMGuestOS::windows,
                      [&] {
                          return button(

@@ -24,7 +24,8 @@ static View header(VMConsole& console) {
                          "terminal.fill")
                        .font(11, QFont::DemiBold)
                        .foreground(VMVisualStyle::accent())
-                       .lineLimit(1),
+                       .lineLimit(1)
+                       .accessible({}, {}, QAccessible::Notification), // that the drawer has opened
                    Spacer(),
                    Button("Ctrl+C", [&console, id] { console.actions.sendSerialCtrlC(id); }),
                    Button(vexoText("Copy", "Kopyala"),

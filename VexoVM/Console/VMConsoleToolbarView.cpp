@@ -16,7 +16,8 @@ static View notice(VMConsole& console) {
                 .foreground(isSuccess ? VexoGlassTokens::success : VexoGlassTokens::textPrimary)
                 .lineLimit(1)
                 .frame({.maxWidth = 480, .align = Trailing})
-                .tooltip(notice->text);
+                .tooltip(notice->text)
+                .accessible({}, {}, QAccessible::Notification);
         });
     });
 }

@@ -52,6 +52,7 @@ View newStackCard(VMStudioViewModel& studio) {
                        memberChoices(studio, builder)),
              Row(24, {VexoStepperRow<qint64>(vexoText("Pause between boots", "Açılışlar arası bekleme"),
                                              builder.staggerSeconds, {0, 30}, vexoText(" s", " sn"))
+                          .accessible({}, vexoText(" s", " sn"))
                           .frame({.maxWidth = 280}),
                       Spacer(),
                       VexoTaskButton(vexoText("Create Stack", "Yığın Oluştur"), "square.stack.3d.up.fill",

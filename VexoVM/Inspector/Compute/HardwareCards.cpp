@@ -51,6 +51,7 @@ View computeDisplayCard(const InspectedMachine& shown) {
         {vexoText("CPU, Memory & Display", "CPU, Bellek & Ekran"), "cpu.fill"},
         {processorRow(shown),
          VexoStepperRow("RAM", shown.field(&VMMachineSpec::memoryGB), {1, host.recommendedMaxMemoryGB()}, " GB")
+             .accessible({}, "GB")
              .disabled(shown.isLocked(&VMMachineSpec::memoryGB)),
          when(shown.abilities().consoleWindow,
               [&] {

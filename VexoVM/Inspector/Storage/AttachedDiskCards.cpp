@@ -57,16 +57,17 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
         return VexoTitledCard(
             {vexoText("Secondary VirtIO Data Disks (" + count + ")", "İkincil VirtIO Veri Diskleri (" + count + ")"),
              "externaldrive.fill.badge.plus"},
-            {Row(8, {TextField("Data Disk", form.newDiskName).frame({.maxWidth = 240}),
-                     Text(QString("%1 GB").arg(*form.newDiskSizeGB))
-                         .font(12.5, QFont::DemiBold)
-                         .monospacedDigits()
-                         .width(56, Trailing),
-                     Stepper(vexoText("Disk size", "Disk boyutu"), form.newDiskSizeGB, {4, 1024, 8}),
-                     VexoPrimaryButton(
-                         vexoText("Add Disk", "Disk Ekle"), "plus.circle.fill",
-                         shown.request(&VMStudioViewModel::addSecondaryDisk, *form.newDiskName, *form.newDiskSizeGB))
-                         .fixedSize()}),
+            {Row(8,
+                 {TextField("Data Disk", form.newDiskName).frame({.maxWidth = 240}),
+                  Text(QString("%1 GB").arg(*form.newDiskSizeGB))
+                      .font(12.5, QFont::DemiBold)
+                      .monospacedDigits()
+                      .width(56, Trailing),
+                  Stepper(vexoText("Disk size", "Disk boyutu"), form.newDiskSizeGB, {4, 1024, 8}).accessible({}, "GB"),
+                  VexoPrimaryButton(
+                      vexoText("Add Disk", "Disk Ekle"), "plus.circle.fill",
+                      shown.request(&VMStudioViewModel::addSecondaryDisk, *form.newDiskName, *form.newDiskSizeGB))
+                      .fixedSize()}),
              each(shown.machine.extraDisks, &VMExtraDisk::id, row)});
     });
 }

@@ -28,7 +28,7 @@ struct Resource {
     Span span;
     QList<qint64> quickPicks;
     std::function<QString(qint64)> pickLabel = gigabytesText;
-    QString amountText;
+    QString amountText, unit = {}; // the unit is said after the slider's number
     View ofHost, note;
 };
 
@@ -45,8 +45,8 @@ View resourceCard(const Resource& resource, const Views& below) {
     return wizardCard(
                {.title = resource.title,
                 .symbol = resource.symbol,
-                .trailing = amount.monospaced().foreground(textMuted)},
-               {Slider(resource.title, resource.amount, resource.span),
+                .trailing = amount.monospaced().foreground(textSecondary)},
+               {Slider(resource.title, resource.amount, resource.span).accessible({}, resource.unit),
                 VexoSpread(Flow(6, 6, each(resource.quickPicks, std::identity(), quickPick)), resource.note.font(11)),
                 Group(below)})
         .tint(resource.color);
@@ -103,6 +103,7 @@ View ramResourceCard(VMCreationWizard& wizard) {
              .span = {1, double(VMResourceLimits::mostMemoryGB(host)), 1},
              .quickPicks = VMResourceLimits::ramQuickOptions(host),
              .amountText = gigabytesText(size),
+             .unit = "GB",
              .ofHost = Text("/ " + gigabytesText(host.hostMemoryGB())),
              .note =
                  isSafe ? VexoCaption(vexoText("Leaves " + left + " for the host", "Ana makineye " + left + " bırakır"))
@@ -114,7 +115,8 @@ View ramResourceCard(VMCreationWizard& wizard) {
 View freeStorageNote(qint64 freeGB) {
     if (freeGB < 1) return {};
     const QString free = gigabytesText(freeGB);
-    return Text(vexoText("(" + free + " free)", "(" + free + " boş)")).foreground(freeGB > 15 ? textMuted : warning);
+    return Text(vexoText("(" + free + " free)", "(" + free + " boş)"))
+        .foreground(freeGB > 15 ? textSecondary : warning);
 }
 
 View autoExpansionRow(VMCreationFormState& form) {
@@ -147,6 +149,7 @@ View diskResourceCard(VMCreationWizard& wizard) {
              .span = {8, 512, 8},
              .quickPicks = {16, 32, 64, 128, 256, 512},
              .amountText = gigabytesText(*form.diskSizeGB),
+             .unit = "GB",
              .ofHost = freeStorageNote(wizard.host().storageFreeBytes >> 30)},
             {Divider(borderSubtle), autoExpansionRow(form),
              VexoCaption(
