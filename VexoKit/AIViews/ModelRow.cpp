@@ -50,7 +50,7 @@ View modelRow(const AICard& card, const VexoUnifiedModelRowItem& row) {
             when(row.isManagedAutoRouter, [&] { return chip(card.t("Recommended", "Önerilen"), accent).fixedSize(); }),
             when(row.isInstalledLocally,
                  [&] { return chip(card.t("Ready Locally", "Yerelde Hazır"), success).fixedSize(); }),
-            Spacer(4), Text(row.vendor).font(10.5, QFont::Medium).foreground(textMuted).lineLimit(1),
+            Spacer(4), Text(row.vendor).font(10.5, QFont::Medium).foreground(textSecondary).lineLimit(1),
             when(selected, [&] { return Symbol("checkmark.circle.fill").font(13).foreground(accent); })});
     const View price = chip(priceTag(card, row), row.isLocal ? success : textSecondary);
     return VexoSelectableCard(

@@ -69,7 +69,7 @@ View quickPickTile(const AICard& card, const QuickPick& pick) {
                {Row(6, {Text(pick.title).font(12.5, QFont::DemiBold).foreground(textPrimary).lineLimit(1), Spacer(4),
                         badge.fixedSize()}),
                 VexoCaption(pick.description).lineLimit(2), Spacer(),
-                Text(pick.row->displayName).font(10.5, QFont::Medium).foreground(textMuted).lineLimit(1)}));
+                Text(pick.row->displayName).font(10.5, QFont::Medium).foreground(textSecondary).lineLimit(1)}));
 }
 
 QString activeLabel(const AICard& card) {

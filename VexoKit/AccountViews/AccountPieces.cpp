@@ -14,7 +14,7 @@ QColor healthColor(VexoCreditsHealthStatus health) {
     case VexoCreditsHealthStatus::critical: return danger;
     case VexoCreditsHealthStatus::disconnected: break;
     }
-    return textMuted;
+    return textSecondary;
 }
 
 View balance(const VexoCreditAccountProfile& profile, double size, VexoLanguage language) {

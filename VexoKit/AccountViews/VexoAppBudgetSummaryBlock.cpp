@@ -62,7 +62,7 @@ View VexoAppBudgetSummaryBlock(const VexoCreditsContext& context) {
         const QString noCap = context.t("No spending cap configured for " + app + " yet.",
                                         app + " için henüz harcama limiti tanımlanmadı.");
         return Column(8, Leading,
-                      {header, budget ? spendRows(context, *budget) : Text(noCap).font(11).foreground(textMuted),
+                      {header, budget ? spendRows(context, *budget) : Text(noCap).font(11).foreground(textSecondary),
                        when(!warnings.isEmpty(),
                             [&] { return Column(5, Leading, each(warnings, &VexoBudgetWarning::id, warningRow)); })});
     });

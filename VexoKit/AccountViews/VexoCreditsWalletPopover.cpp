@@ -25,7 +25,7 @@ static View walletHeader(const VexoCreditsContext& context) {
 static View walletBalance(const VexoCreditsContext& context, const VexoCreditAccountProfile& profile) {
     const QString held = "· " + context.t("Held", "Bloke") + ": " +
                          VexoCreditsUIFormatter::formatCredits(profile.creditsHeld(), context.language());
-    const View onHold = Text(held).font(10.5).monospacedDigits().foreground(textMuted).fixedSize();
+    const View onHold = Text(held).font(10.5).monospacedDigits().foreground(textSecondary).fixedSize();
     const View owner = Row(6, {AccountPieces::email(profile), profile.heldMicros > 0 ? onHold : View()});
     return VexoWell(Column(4, Leading, {AccountPieces::balance(profile, 22, context.language()), owner}),
                     {.padding = 10});

@@ -1,5 +1,6 @@
 #include "VexoKit/Look/VexoBadge.h"
 #include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/InkOnTint.h"
 #include <cmath>
 
 using namespace UI;
@@ -14,7 +15,7 @@ View VexoBadge(const View& content, const QColor& color, const VexoBadgeOptions&
                                when(!options.symbol.isEmpty(), [&] { return Symbol(options.symbol); }), content});
     return (options.plain ? row.font(size, QFont::DemiBold) : row.font(size, QFont::Bold).monospaced())
         .lineLimit(1)
-        .foreground(color)
+        .foreground(inkOnTint(color))
         .padding(std::round(size * 0.75), std::round(size * 0.55) / 2)
         .background(Capsule().fill(faded(color, 0.16)));
 }

@@ -2,6 +2,7 @@
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Progress.h"
 #include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/InkOnTint.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include <QScopeGuard>
 
@@ -59,12 +60,13 @@ View VexoTaskButton(const QString& title, const QString& symbol, std::function<Q
 
 ButtonStyle VexoTintedButtonStyle(const QColor& color) {
     const Shape shape = Rounded(6);
+    const QColor ink = inkOnTint(color);
     return {.look =
-                [color, shape](const ButtonState& state) {
+                [color, ink, shape](const ButtonState& state) {
                     const double fill = state.pressed ? 0.30 : state.hovered ? 0.23 : 0.15;
                     return state.label.lineLimit(1)
                         .font(11, QFont::DemiBold)
-                        .foreground(color)
+                        .foreground(ink)
                         .padding(8, 4)
                         .background(shape.fill(faded(color, fill)));
                 },

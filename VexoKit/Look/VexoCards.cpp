@@ -29,7 +29,7 @@ View selectable(const VexoSelection& selection, const Shape& shape, Action choos
         const QColor color = selection.color.isValid() ? selection.color : state.tint;
         const View back =
             selection.selected
-                ? shape.fill(faded(color, 0.16)).border(faded(color, 0.75), 1.5)
+                ? shape.fill(faded(color, 0.12)).border(faded(color, 0.75), 1.5)
                 : shape.fill(faded(Qt::white, state.hovered ? 0.08 : 0.04)).border(faded(Qt::white, 0.10), 1);
         return state.label.background(back).opacity(state.pressed ? 0.8 : 1);
     };

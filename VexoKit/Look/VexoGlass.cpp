@@ -30,7 +30,7 @@ void installVexoLook(VexoProductPalette palette) {
         colors.setColor(role, Qt::white);
         colors.setColor(QPalette::Disabled, role, faded(Qt::white, 0.4));
     }
-    colors.setColor(QPalette::PlaceholderText, textMuted);
+    colors.setColor(QPalette::PlaceholderText, textSecondary);
     colors.setColor(QPalette::Highlight, stops.topLeft.lighter(130));
     colors.setColor(QPalette::Link, accentColor(palette));
     QApplication::setPalette(colors);

@@ -72,7 +72,7 @@ struct OffloadBanner {
     View stepPill(int index, const QString& title) const {
         const bool isDone = progress.isCompletedSummary || index < progress.stepIndex;
         const bool isActive = progress.isRunning && index == progress.stepIndex;
-        const QColor tint = isDone ? success : isActive ? accentColor() : textMuted;
+        const QColor tint = isDone ? success : isActive ? accentColor() : textSecondary;
         const QString symbol = isDone ? "checkmark.circle.fill" : isActive ? "bolt.circle.fill" : "circle";
         return VexoBadge(Label(title, symbol).fillWidth(), tint, {.plain = true});
     }

@@ -83,7 +83,7 @@ View VexoSuiteQuickActionsStrip(const VexoSuiteQuickActionsOptions& options) {
             Row(5,
                 {Symbol("square.grid.2x2.fill").font(10),
                  Text(vexoText("Suite Actions", "Suite Hızlı İşlemler", {}, options.language)).font(10.5, QFont::Bold)})
-                .foreground(textMuted)
+                .foreground(textSecondary)
                 .padding({0, 0, 2, 0});
         return scrolling(Row(8, {header, Group(buttons)}).padding(14, 7)).background(UI::Rectangle().fill(surface1));
     });

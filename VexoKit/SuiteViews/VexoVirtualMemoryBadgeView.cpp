@@ -28,7 +28,7 @@ View statPill(const QString& label, const QString& value, const QString& detail,
         return Text(detail).font(9).monospaced().foreground(textSecondary).truncation(Qt::ElideMiddle);
     };
     return VexoWell(Column(2, Leading,
-                           {Text(label).font(9.5).foreground(textMuted),
+                           {Text(label).font(9.5).foreground(textSecondary),
                             Text(value).font(10.5, QFont::Bold).monospaced().foreground(tint).shrinking(0.8),
                             when(!detail.isEmpty(), detailLine)})
                         .lineLimit(1));
@@ -124,7 +124,7 @@ struct GaugeCard {
                                                   : QString::number(s.frozenAppCount) + u' ' + say("frozen", "donuk"),
                         s.reclaimedFromFrozenBytes > 0 ? "↓ " + VexoByteFormatter::format(s.reclaimedFromFrozenBytes)
                                                        : s.ramDiskNames.join(", "),
-                        s.mountedRAMDiskCount > 0 || s.frozenAppCount > 0 ? warning : textMuted);
+                        s.mountedRAMDiskCount > 0 || s.frozenAppCount > 0 ? warning : textSecondary);
     }
 
     View stats() const {
@@ -132,7 +132,7 @@ struct GaugeCard {
         const auto disks = [&](const QString& label, qint64 count, const QString& use, const QStringList& names,
                                const QColor& tint) {
             return statPill(label, count > 0 ? use : say("Off", "Kapalı"), names.join(", "),
-                            count > 0 ? tint : textMuted);
+                            count > 0 ? tint : textSecondary);
         };
         return VexoCardGrid(
             {swapPill(),

@@ -98,7 +98,7 @@ View versionSummaryCard(const VexoVersionAndLogsOptions& options, const Texts& s
                               Text(QFileInfo(options.logger.currentFile).fileName())
                                   .font(TextStyle::Caption2)
                                   .monospaced()
-                                  .foreground(textMuted)})});
+                                  .foreground(textSecondary)})});
 }
 
 View releaseBlock(const VexoReleaseLogRecord& record, const VexoVersionAndLogsOptions& options) {
@@ -112,7 +112,7 @@ View releaseBlock(const VexoReleaseLogRecord& record, const VexoVersionAndLogsOp
                          .bold()
                          .foreground(accentColor(options.palette)),
                      Text(step).font(TextStyle::Caption2).monospaced().foreground(textSecondary), Spacer(),
-                     Text(record.shortDate()).font(TextStyle::Caption2).monospaced().foreground(textMuted)})};
+                     Text(record.shortDate()).font(TextStyle::Caption2).monospaced().foreground(textSecondary)})};
     if (!summary.isEmpty())
         lines.push_back(Text(summary).font(TextStyle::Caption, QFont::Medium).foreground(textPrimary));
     for (const auto& detail : record.localizedDetails(options.language))
@@ -136,12 +136,12 @@ View releaseHistoryCard(const QList<VexoReleaseLogRecord>& releases, const VexoV
 
 QColor levelColor(VexoLogLevel level) {
     switch (level) {
-    case VexoLogLevel::debug: return textMuted;
+    case VexoLogLevel::debug: return textSecondary;
     case VexoLogLevel::info: return success;
     case VexoLogLevel::warn: return warning;
     case VexoLogLevel::error: return danger;
     }
-    return textMuted;
+    return textSecondary;
 }
 
 // By the clock on the wall; the log keeps UTC.
@@ -153,7 +153,7 @@ QString localTime(const VexoLogEntry& entry) {
 
 View entryRow(const VexoLogEntry& entry, const QColor& accent) {
     return Row(8, Top,
-               {Text(localTime(entry)).font(10).monospaced().foreground(textMuted).width(70, Leading),
+               {Text(localTime(entry)).font(10).monospaced().foreground(textSecondary).width(70, Leading),
                 Text(label(entry.level))
                     .font(9.5, QFont::Bold)
                     .monospaced()

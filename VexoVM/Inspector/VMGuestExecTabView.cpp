@@ -37,7 +37,9 @@ View sshAliasCard(const InspectedMachine& shown) {
 View sshTargetText(const InspectedMachine& shown) {
     const auto& address = shown.status.guestIPAddress;
     if (address) return VexoCode(shown.machine.sshUsername + u'@' + *address).foreground(success);
-    return VexoCaption(vexoText("Waiting for Guest IP…", "Misafir IP bekleniyor…")).monospaced().foreground(textMuted);
+    return VexoCaption(vexoText("Waiting for Guest IP…", "Misafir IP bekleniyor…"))
+        .monospaced()
+        .foreground(textSecondary);
 }
 
 View recipeGrid(const InspectedMachine& shown, const std::function<void(const QString&)>& run) {
@@ -126,7 +128,7 @@ View commandResult(const VMGuestExecResult& result) {
         {Row(7, {result.succeeded() ? Symbol("checkmark.circle.fill").foreground(success)
                                     : Symbol("xmark.octagon.fill").foreground(danger),
                  Text("$ " + result.command).font(11, QFont::DemiBold).monospaced().lineLimit(1).fillWidth(Leading),
-                 VexoCaption(ending).monospaced().foreground(textMuted).fixedSize()}),
+                 VexoCaption(ending).monospaced().foreground(textSecondary).fixedSize()}),
          when(!streams.isEmpty(), [&] { return commandOutput(streams.join(u'\n')); }),
          when(result.wasStopped, stopped)}));
 }

@@ -39,7 +39,7 @@ SerialLogView::SerialLogView() {
     QPalette colors = palette();
     colors.setColor(QPalette::Base, logGround);
     colors.setColor(QPalette::Text, QColor("#C8F5E0"));
-    colors.setColor(QPalette::PlaceholderText, VexoGlassTokens::textMuted);
+    colors.setColor(QPalette::PlaceholderText, VexoGlassTokens::textSecondary);
     setPalette(colors);
 }
 

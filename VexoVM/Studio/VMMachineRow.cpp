@@ -1,4 +1,5 @@
 #include "VexoVM/Studio/VMMachineRow.h"
+#include "Platform/UI/TextScale.h"
 #include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/VMStateMark.h"
@@ -34,9 +35,12 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     return Component([&viewModel, machine] {
         const auto selected = viewModel.selectedMachine();
         const VMRunState state = viewModel.status(machine.id).state;
-        const View sizes = Row(4, {sizeLine(machine), when(!machine.tags.isEmpty(), [&] {
-                                       return VexoBadge(u'#' + machine.tags.first(), accent(), {.size = 8.5});
-                                   })});
+        View sizes = sizeLine(machine);
+        if (!machine.tags.isEmpty()) { // cut where need be, but not down to nothing
+            const View tag = VexoBadge(u'#' + machine.tags.first(), accent(), {.size = 8.5})
+                                 .frame({.idealWidth = 40 * textScale(), .maxWidth = Infinity, .align = Leading});
+            sizes = FirstThatFits({Row(4, {sizes, tag}), sizes});
+        }
         const View label =
             Row(9, {VexoTile(facts(machine.guestOS).symbolName, VMVisualStyle::color(machine.guestOS), 28),
                     Column(2, Leading,

@@ -93,7 +93,7 @@ static View scoreRing(int score, const QColor& tint) {
         return Arc(0, now * 3.6).stroke(tint, Line{.width = 6, .ends = Qt::RoundCap});
     });
     const View number = Column(
-        0, {Text(QString::number(score)).font(16, QFont::ExtraBold), Text("/100").font(8.5).foreground(textMuted)});
+        0, {Text(QString::number(score)).font(16, QFont::ExtraBold), Text("/100").font(8.5).foreground(textSecondary)});
     return Layers({Circle().stroke(surface2, 6), arc, number.monospaced().fixedSize()}).size(52, 52).padding(3);
 }
 
@@ -191,7 +191,7 @@ static View configurationSummaryCard(const VMCreationWizard& wizard) {
 static View miniMeter(const QString& label, qint64 taken, qint64 all, const QColor& tint) {
     const double share = qMin(1.0, double(taken) / qMax(all, 1));
     return Column(
-        3, {Row(0, {Text(label).foreground(textMuted), Spacer(), Text(QString::number(qRound(share * 100)) + "%")})
+        3, {Row(0, {Text(label).foreground(textSecondary), Spacer(), Text(QString::number(qRound(share * 100)) + "%")})
                 .font(10, QFont::Bold)
                 .monospaced(),
             headroomBar(share, tint)});

@@ -57,7 +57,7 @@ protected:
         QPalette palette = input->palette();
         palette.setColor(QPalette::Base, Qt::transparent);
         palette.setColor(QPalette::Text, ink);
-        palette.setColor(QPalette::PlaceholderText, faded(ink, 0.42));
+        palette.setColor(QPalette::PlaceholderText, faded(ink, 0.62));
         palette.setColor(QPalette::Highlight, faded(environment.tint, 0.45));
         palette.setColor(QPalette::HighlightedText, Qt::white);
         if (palette != input->palette()) input->setPalette(palette);

@@ -73,7 +73,7 @@ struct FeedbackForm {
                                 Row(4, {Text(attachment.screenshot.formattedSize())
                                             .font(TextStyle::Caption2)
                                             .monospaced()
-                                            .foreground(textMuted),
+                                            .foreground(textSecondary),
                                         Spacer(), remove})}),
                         {.padding = 6})
             .width(124);
@@ -111,7 +111,7 @@ struct FeedbackForm {
                         Text(options.appName + u' ' + options.version.tag())
                             .font(TextStyle::Caption2)
                             .monospaced()
-                            .foreground(textMuted),
+                            .foreground(textSecondary),
                         VexoBusyButton(isSending ? say("Sending…", "Gönderiliyor…")
                                                  : say("Send Feedback", "Geri Bildirimi Gönder"),
                                        {}, {.busy = isSending, .primary = true},

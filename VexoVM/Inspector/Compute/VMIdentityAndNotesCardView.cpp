@@ -45,7 +45,7 @@ static View namesPreview(const InspectedMachine& shown, const QString& typed) {
                 "  ·  Web: " + VMManagerService::sanitizeBundleSlug(name) + ".vexovm.localhost")
         .font(TextStyle::Caption2)
         .monospaced()
-        .foreground(textMuted)
+        .foreground(textSecondary)
         .lineLimit(1)
         .truncation(Qt::ElideMiddle);
 }

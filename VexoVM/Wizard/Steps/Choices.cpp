@@ -21,11 +21,9 @@ View choiceCard(const WizardChoice& choice, bool selected, Action choose) {
 }
 
 View choiceTile(const View& title, const View& detail, bool selected, Action choose) {
-    return VexoSelectableCard({.selected = selected, .padding = 8}, std::move(choose),
-                              Column(2, Leading,
-                                     {title.font(11, QFont::DemiBold),
-                                      detail.font(10).foreground(selected ? VMVisualStyle::accent() : textMuted)})
-                                  .lineLimit(1));
+    return VexoSelectableCard(
+        {.selected = selected, .padding = 8}, std::move(choose),
+        Column(2, Leading, {title.font(11, QFont::DemiBold), detail.font(10).foreground(textSecondary)}).lineLimit(1));
 }
 
 View headroomBar(double fraction, const QColor& tint) {

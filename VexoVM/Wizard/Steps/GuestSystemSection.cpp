@@ -40,7 +40,7 @@ View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
     const FamilyWords words = familyWords(os);
     const auto count = std::ranges::count(VMTemplateCatalog::allTemplates(), os, &VMTemplateItem::guestOS);
     const View mark = selected ? Symbol("checkmark.circle.fill").font(15).foreground(tint)
-                               : VexoBadge(QString::number(count), textMuted);
+                               : VexoBadge(QString::number(count), textSecondary);
     const View tags = Row(4, each(words.tags, std::identity(), [&](const QString& tag) {
                               return VexoBadge(tag, selected ? tint : textSecondary, {.size = 8.5});
                           }));

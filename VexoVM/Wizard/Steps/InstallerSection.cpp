@@ -143,7 +143,7 @@ static View libraryChip(VMCreationWizard& wizard, const CachedImageEntry& image)
         Row(6, {selected ? Symbol("checkmark.circle.fill").foreground(success)
                          : Symbol("opticaldisc").foreground(VMVisualStyle::accent()),
                 Text(QFileInfo(image.path).fileName()).weight(QFont::DemiBold),
-                Text(VexoByteFormatter::format(image.sizeBytes)).font(9.5).monospaced().foreground(textMuted)})
+                Text(VexoByteFormatter::format(image.sizeBytes)).font(9.5).monospaced().foreground(textSecondary)})
             .font(11)
             .padding(2, 0));
 }

@@ -102,9 +102,9 @@ View portForwardsAndSSHSection(VMCreationWizard& wizard) {
 
 static View sharedFolderRow(VMCreationWizard& wizard, const VMSharedFolder& folder, const QString& name) {
     auto& form = wizard.form;
-    const View words =
-        Column(1, Leading,
-               {Text(name).font(11.5, QFont::Bold), Text(folder.hostPath).font(10).monospaced().foreground(textMuted)});
+    const View words = Column(
+        1, Leading,
+        {Text(name).font(11.5, QFont::Bold), Text(folder.hostPath).font(10).monospaced().foreground(textSecondary)});
     return VexoWell(Row(8, {Symbol("folder.fill").foreground(VMVisualStyle::accent()),
                             words.lineLimit(1).truncation(Qt::ElideMiddle).fillWidth(Leading),
                             when(wizard.abilities().liveShares,

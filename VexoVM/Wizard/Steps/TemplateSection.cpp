@@ -59,7 +59,7 @@ View templateQuickPickSection(VMCreationWizard& wizard) {
                  vexoText("Click any profile to pre-tune CPU, RAM, disk, firmware, SSH user & ports.",
                           "CPU, RAM, disk, firmware, SSH kullanıcısı ve portları otomatik doldurmak için seçin."),
              .trailing = Group({when(isSearchable, [&] { return templateSearch(form); }),
-                                VexoBadge(QString::number(items.size()), textMuted)})},
+                                VexoBadge(QString::number(items.size()), textSecondary)})},
             VMTemplateGroups(items, wizard.host(), [&](const QList<VMTemplateItem>& some) {
                 return VexoCardGrid(each(some, &VMTemplateItem::id,
                                          [&](const VMTemplateItem& item) { return templateCard(wizard, item); }),
