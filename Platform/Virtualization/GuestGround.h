@@ -16,10 +16,13 @@ Descriptor find(const QString& path);
 // The same for another program to open: while this lives, its path leads to what was found, whatever guests do.
 class Found {
 public:
-    explicit Found(const QString& path) : m_descriptor(find(path)) {}
+    explicit Found(const QString& path) : m_knownPath(path), m_descriptor(find(path)) {}
     QString path() const;
+    // What that program complains about, by the path that a person knows.
+    QString explained(QString complaint) const { return complaint.replace(path(), m_knownPath); }
 
 private:
+    QString m_knownPath;
     Descriptor m_descriptor;
 };
 

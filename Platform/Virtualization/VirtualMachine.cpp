@@ -123,7 +123,13 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
         network->onAddress = [this](const QString& address) {
             if (const auto callback = onAddress) callback(address);
         };
-    co_await process->launch(saved.has_value(), m_hasShare ? m_files : nullptr);
+    if (const Failure failure =
+            co_await Failure::of(process->launch(saved.has_value(), m_hasShare ? m_files : nullptr))) {
+        QString complaint = failure.text();
+        for (const GuestGround::Found& image : images.found) complaint = image.explained(complaint);
+        if (complaint == failure.text()) failure.rethrow();
+        throw VirtualMachineError(complaint);
+    }
     m_description->hardware = process->hardware();
     co_return Losses{.disks = co_await process->addRemoteDisks(configuration.disks, MachineArguments::remoteSlot)};
 }

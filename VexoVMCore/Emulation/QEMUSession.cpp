@@ -82,7 +82,9 @@ QCoro::Task<> QEMUSession::boot() {
         co_await launch(plan.arguments);
     } catch (const Error& error) {
         mustGoOn();
-        throw QEMUEngineError::launchFailed(error.text());
+        QString complaint = error.text();
+        for (const GuestGround::Found& disc : plan.discs) complaint = disc.explained(complaint);
+        throw QEMUEngineError::launchFailed(complaint);
     }
 }
 
