@@ -109,7 +109,7 @@ void MachineArguments::boot(const MachineConfiguration& configuration) {
         back("-kernel", kernel->path);
         if (!kernel->initialRAMDisk.isEmpty()) back("-initrd", kernel->initialRAMDisk);
         back("-append", kernel->commandLine);
-    } else {
+    } else if (!configuration.hasBIOS) {
         const auto flash = [this](const QString& name, const QString& path, bool readOnly) {
             const QJsonObject file{{u"driver"_s, u"file"_s}, {u"filename"_s, path}};
             back("-blockdev",

@@ -92,6 +92,7 @@ struct MachineConfiguration {
 
     std::optional<LinuxKernel> kernel;
     QString firmwareVariables; // the UEFI variable store; made when it doesn't exist. Unused with a kernel
+    bool hasBIOS = false;      // a PC boots its disks by that, in place of UEFI
     bool secureBoot = false;   // what SecureBoot says of that store; a PC has other firmware for it
 
     QList<MachineDisk> disks; // the firmware tries them in this order

@@ -101,7 +101,8 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
                                                            std::optional<SavedState> saved) {
     m_description = std::make_unique<SavedState>(co_await inBackground([configuration, files = m_files] {
         if (configuration.share) files->setFolders(configuration.share->folders);
-        if (!configuration.kernel) Firmware::makeVariables(configuration.firmwareVariables, configuration.architecture);
+        if (!configuration.kernel && !configuration.hasBIOS)
+            Firmware::makeVariables(configuration.firmwareVariables, configuration.architecture);
         return SavedState::describe(configuration);
     }));
     const Images images = co_await inBackground(findImages, configuration);

@@ -36,7 +36,7 @@ QList<HostCapabilityRow> hostCapabilityRows(const HostVirtualizationCapabilities
         either("NVMe 1.1b & Hole Punching", host.storageFreesHoles, "Ready (In-Place SSD Space Reclaim)",
                "The storage folder gives no space back"),
         either("UEFI Secure Boot Enrollment", host.supportsSecureBoot, "Supported (MS + UEFI CA)",
-               "Requires qemu-efi-aarch64"),
+               host.isAppleSilicon ? "Requires qemu-efi-aarch64" : "Requires ovmf"),
         either("Zero-Root *.vexovm.localhost Gateway", gatewayPort.has_value(),
                "Listening on 127.0.0.1:" + QString::number(gatewayPort.value_or(0)), "Disabled"),
         tool("QEMU ARM64 Engine", host.qemuARM64Path, Packages::installARM64),

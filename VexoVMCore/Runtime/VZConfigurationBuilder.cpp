@@ -90,10 +90,14 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.acceleration = MachineLimits::acceleration(configuration.architecture);
     configuration.kernel = linuxKernel(machine, run.resumes);
     configuration.identifier = machineIdentifier(folder.filePath(u"machine-id.bin"_s));
+    // A PC that should start a kernel, but isn't for Linux, never did: its guest was installed under a BIOS.
+    configuration.hasBIOS = configuration.architecture == GuestArchitecture::x86_64 && !configuration.kernel &&
+                            machine.bootMode == VMBootMode::directLinuxKernel;
     configuration.firmwareVariables = folder.filePath(QFileInfo(machine.firmwareVariablesPath()).fileName());
-    if (!configuration.kernel && machine.enableSecureBoot && !QFileInfo::exists(configuration.firmwareVariables))
+    const bool hasUEFI = !configuration.kernel && !configuration.hasBIOS;
+    if (hasUEFI && machine.enableSecureBoot && !QFileInfo::exists(configuration.firmwareVariables))
         SecureBoot::enroll(configuration.firmwareVariables, configuration.architecture);
-    configuration.secureBoot = !configuration.kernel && isEnabled(configuration.firmwareVariables);
+    configuration.secureBoot = hasUEFI && isEnabled(configuration.firmwareVariables);
     configuration.processors =
         int(qMin(qMax(machine.cpuCount, qint64(MachineLimits::minimumProcessors)), MachineLimits::maximumProcessors()));
     configuration.memory =

@@ -47,53 +47,80 @@ ChildProcess::Options theProgram() {
             .signalWhenApplicationEnds = SIGKILL};
 }
 
-// What one would download: a disk that the firmware boots. Its loader starts the light guest.
-bool makeImage(const QString& path) {
-    QTemporaryFile entry;
-    return entry.open() && entry.write("linux /kernel\ninitrd /initrd\noptions console=ttyS0 quiet start=/light\n") &&
-           entry.flush() && runCommand("cp", {"--sparse=always", SshGuest::amd64().file("disk.img"), path}).ok &&
-           runCommand("mcopy", {"-o", "-i", path + "@@1M", entry.fileName(), "::loader/entries/guest.conf"}).ok;
-}
-
 bool repeatedly(auto attempt) {
     return eventually([&] { return attempt() || (QThread::msleep(500), false); }, patience);
 }
 
-TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
-    VMStore::PersistedState fresh;
-    fresh.settings.localDomainGatewayPort = freePort();
-    VMStore().save(fresh);
-    Files::makeFolder(fresh.settings.imagesCacheDirectory);
-    ASSERT_TRUE(makeImage(fresh.settings.imagesCacheDirectory + "/debian-amd64-disk.img"));
+// What one would download for a kind of processor.
+struct Image {
+    const SshGuest& guest;
+    QString architecture, console, network, processor;
+
+    static Image amd64() { return {SshGuest::amd64(), "amd64", "ttyS0", "10.0.2.", "x86_64"}; }
+    static Image arm64() { return {SshGuest::arm64(), "arm64", "hvc0", "192.168.64.", "aarch64"}; }
+    static bool isARMHere() { return QSysInfo::currentCpuArchitecture() == "arm64"; }
+
+    QString name() const { return "debian-" + architecture + "-disk.img"; }
+    // A disk that the firmware boots. Its loader starts the light guest.
+    bool make(const QString& folder) const {
+        const QString path = folder + '/' + name();
+        const QString options = "linux /kernel\ninitrd /initrd\noptions console=" + console + " quiet start=/light\n";
+        QTemporaryFile entry;
+        return entry.open() && entry.write(options.toLatin1()) && entry.flush() &&
+               runCommand("cp", {"--sparse=always", guest.file("disk.img"), path}).ok &&
+               runCommand("mcopy", {"-o", "-i", path + "@@1M", entry.fileName(), "::loader/entries/guest.conf"}).ok;
+    }
+};
+
+// From an empty studio to a guest that a terminal gets into.
+struct MainRoad : testing::Test {
+    const VMStore::PersistedState fresh = [] {
+        VMStore::PersistedState state;
+        state.settings.localDomainGatewayPort = freePort();
+        VMStore().save(state);
+        Files::makeFolder(state.settings.imagesCacheDirectory);
+        return state;
+    }();
     const TestDesktop desktop;
-    std::optional<ChildProcess> program(theProgram());
-    const ScreenReader window([&] { return program->isRunning(); });
+    std::optional<ChildProcess> program;
+    std::optional<ScreenReader> reader;
 
-    ASSERT_TRUE(window.press("New VM") && window.fill("VM Name", "Road") && window.press("Next"));
-    ASSERT_TRUE(window.press("Micro") && window.press("Next"));
-    ASSERT_TRUE(window.press("debian-amd64-disk.img") && window.fill("Default SSH Username", SshGuest::user));
-    ASSERT_TRUE(window.press("SSH 2222")); // off: that port may be somebody else's
-    ASSERT_TRUE(window.press("Boot right after creation") && window.press("Create & Launch VM"));
-
-    // A terminal gets in by the name that the studio has written into the user's configuration.
-    const auto ssh = [](const QString& line) {
+    // By the name that the studio has written into the user's configuration.
+    static CommandResult ssh(const QString& line) {
         return runCommand("ssh", {"-F", Files::home() + "/.ssh/config", "-o", "BatchMode=yes", "-o",
                                   "ConnectTimeout=60", "road.vexovm", line});
-    };
-    ASSERT_TRUE(window.reads("10.0.2.", patience));
-    ASSERT_TRUE(repeatedly([&] { return ssh("true").ok; })) << qPrintable(ssh("true").error);
+    }
+    void makeMachine(const Image& image) {
+        ASSERT_TRUE(image.make(fresh.settings.imagesCacheDirectory));
+        program.emplace(theProgram());
+        const ScreenReader& window = reader.emplace([this] { return program->isRunning(); });
+        ASSERT_TRUE(window.press("New VM") && window.fill("VM Name", "Road") && window.press("Next"));
+        ASSERT_TRUE(window.press("Micro") && window.press("Next"));
+        ASSERT_TRUE(window.press(image.name()) && window.fill("Default SSH Username", SshGuest::user));
+        ASSERT_TRUE(window.press("SSH 2222")); // off: that port may be somebody else's
+        ASSERT_TRUE(window.press("Boot right after creation") && window.press("Create & Launch VM"));
+        ASSERT_TRUE(window.reads(image.network, patience));
+        ASSERT_TRUE(repeatedly([&] { return ssh("true").ok; })) << qPrintable(ssh("true").error);
+    }
+};
+
+TEST_F(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
+    const Image image = Image::isARMHere() ? Image::arm64() : Image::amd64();
+    ASSERT_NO_FATAL_FAILURE(makeMachine(image));
+    const ScreenReader& window = *reader;
     EXPECT_EQ(ssh("nproc; sudo blockdev --getsize64 /dev/vda").output, "2\n" + QString::number(16ll << 30));
 
     // The page and its server exist only in the guest's memory.
+    const QString page = "42 on " + image.processor;
     ASSERT_TRUE(window.press("Guest SSH"));
     ASSERT_TRUE(window.fill("Enter shell command", "sudo mkdir -m 777 /dev/www; cd /dev/www; "
                                                    "setsid -f python3 -m http.server >log 2>&1; "
                                                    "echo $((6 * 7)) on $(uname -m) | tee page"));
-    ASSERT_TRUE(window.press("Execute") && window.reads("42 on x86_64", patience));
+    ASSERT_TRUE(window.press("Execute") && window.reads(page, patience));
     const QString address =
         QString("http://8000.road.vexovm.localhost:%1/page").arg(fresh.settings.localDomainGatewayPort);
     const auto pageIsServed = [&] {
-        return runCommand("curl", {"-s", "--noproxy", "*", "-m", "60", address}).output == "42 on x86_64";
+        return runCommand("curl", {"-s", "--noproxy", "*", "-m", "60", address}).output == page;
     };
     ASSERT_TRUE(repeatedly(pageIsServed));
 
@@ -111,9 +138,18 @@ TEST(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
 
     program.emplace(theProgram());
     ASSERT_TRUE(window.press("Instant Resume") && repeatedly(pageIsServed));
-    EXPECT_TRUE(repeatedly([&] { return ssh("cat /dev/www/page").output == "42 on x86_64"; }));
+    EXPECT_TRUE(repeatedly([&] { return ssh("cat /dev/www/page").output == page; }));
     program->signal(SIGKILL); // quitting would save the guest once more
     EXPECT_TRUE(eventually([&] { return !program->isRunning(); }));
+}
+
+TEST_F(MainRoad, AnImageForTheOtherKindOfProcessorGetsAMachineThatHasIt) {
+    const Image image = Image::isARMHere() ? Image::amd64() : Image::arm64();
+    ASSERT_NO_FATAL_FAILURE(makeMachine(image));
+    EXPECT_EQ(ssh("uname -m").output, image.processor);
+    ASSERT_TRUE(reader->press("Close / Hibernate VM") && reader->isAsked("Hibernate 'Road' before closing?"));
+    ASSERT_TRUE(reader->press("Shut Down VM") && reader->reads("Boot VM", patience));
+    ASSERT_TRUE(reader->press("Quit VexoVM") && eventually([&] { return !program->isRunning(); }, patience));
 }
 
 TEST(CommandPalette, AFilePanelOutlastsIt) {
@@ -202,7 +238,7 @@ TEST_F(WithoutADisplay, OneStudioLooksAfterAnInventoryWhateverItIsStartedFrom) {
 }
 
 // Weston lets no window ask for the keyboard, and has no tray. Keys arrive only at a window that is on its screen.
-TEST(MainRoad, UnderWaylandAnotherStartBringsBackTheStudioOrItsSheet) {
+TEST(UnderWayland, AnotherStartBringsBackTheStudioOrItsSheet) {
     const TestDesktop desktop;
     const ChildProcess compositor({.program = "/usr/bin/weston",
                                    .arguments = {"--backend=x11-backend.so", "--use-pixman", "--width=1366",

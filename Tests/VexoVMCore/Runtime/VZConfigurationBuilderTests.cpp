@@ -129,8 +129,11 @@ TEST(Configuration, GivesAPCWhatItsGuestKnows) {
     EXPECT_EQ(QFileInfo(built.firmwareVariables).fileName(), u"qemu-edk2-vars.fd"_s);
     EXPECT_EQ(built.disks[0].bus, Bus::sata);
     EXPECT_TRUE(built.hasLocalTime);
-    EXPECT_FALSE(built.network->isVirtIO || built.share);
+    EXPECT_FALSE(built.network->isVirtIO || built.share || built.hasBIOS);
     EXPECT_TRUE(VZConfigurationBuilder::canSaveMemory(spec));
+
+    spec.bootMode = VMBootMode::directLinuxKernel; // which Windows has none of
+    EXPECT_TRUE(buildConfiguration(spec, {}).hasBIOS);
 }
 
 TEST(Configuration, IsRefusedWithItsReason) {
