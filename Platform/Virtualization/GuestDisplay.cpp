@@ -143,6 +143,9 @@ bool GuestDisplay::Connection::receive(rfbClient* client) {
         kind = *client->bufoutptr;
     else if (::recv(socket, &kind, 1, MSG_PEEK) <= 0)
         return false;
+    // The library asks for the next picture once it has this one. Asked earlier, QEMU prepares it meanwhile; else it
+    // finds nobody waiting, and looks at the guest's screen ever more rarely.
+    if (kind == rfbFramebufferUpdate && !SendIncrementalFramebufferUpdateRequest(client)) return false;
     return kind == rfbServerCutText ? receiveClipboard(client) : HandleRFBServerMessage(client);
 }
 
