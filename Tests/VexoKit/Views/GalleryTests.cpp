@@ -5,12 +5,12 @@
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoLanguage.h"
 
-// With VEXO_GALLERY=FOLDER the pictures are kept there, to be looked at; with VEXO_GALLERY=window (and a display) it is
+// With PICTURES=FOLDER the pictures are kept there, to be looked at; with PICTURES=window (and a display) it is
 // shown to be used.
 TEST(Gallery, ShowsEveryComponentInBothDirectionsWideAndNarrow) {
     installVexoLook(VexoProductPalette::deepCobalt);
     ScriptedDesktop desktop;
-    const QString target = qEnvironmentVariable("VEXO_GALLERY");
+    const QString target = qEnvironmentVariable("PICTURES");
     if (target == "window") {
         auto& logger = VexoAppLogger::shared("VexoVM");
         for (int i = 1; i <= 200; ++i)
@@ -63,7 +63,7 @@ TEST(Gallery, TheKeyboardReachesEverythingAndEverythingHasAName) {
         if (reached.contains(widget)) continue;
         reached.insert(widget);
         EXPECT_FALSE(widget->accessibleName().isEmpty()) << widget->metaObject()->className();
-        if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
+        if (const QString folder = qEnvironmentVariable("PICTURES"); !folder.isEmpty())
             screen.picture(QString("%1/focus-%2.png").arg(folder).arg(reached.size(), 2, 10, QChar('0')));
     }
     for (auto* widget : reachable - reached)
@@ -74,7 +74,7 @@ TEST(Gallery, TheKeyboardReachesEverythingAndEverythingHasAName) {
 TEST(Gallery, AMenuInBothDirections) {
     installVexoLook(VexoProductPalette::deepCobalt);
     ScriptedDesktop desktop;
-    const QString folder = qEnvironmentVariable("VEXO_GALLERY");
+    const QString folder = qEnvironmentVariable("PICTURES");
     for (const VexoLanguage language : {VexoLanguage::en, VexoLanguage::ar}) {
         VexoLanguage::setCurrent(language);
         QCoreApplication::processEvents();

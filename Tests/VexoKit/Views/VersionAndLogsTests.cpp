@@ -75,7 +75,7 @@ TEST_F(VersionAndLogs, InAWindowOfItsOwnItHasATitleAndClosesWithEscape) {
     EXPECT_TRUE(eventually([&] { return screen.shows("Machine debian-12 started"); }));
     const QRectF title = screen.find("Uygulama Çalışma Logları")->frameInWindow();
     EXPECT_LE(title.bottom(), screen.find("Kopyala")->frameInWindow().top()) << "no room for both in one line";
-    if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
+    if (const QString folder = qEnvironmentVariable("PICTURES"); !folder.isEmpty())
         screen.picture(folder + "/logs-tr.png");
     screen.click("Kapat");
     EXPECT_EQ(closed, 1);
@@ -99,7 +99,7 @@ TEST_F(VersionAndLogs, TheBadgeOpensThem) {
     EXPECT_TRUE(eventually([&] { return UI::textWithin(window()->element()).contains("Machine debian-12 started"); }));
     EXPECT_GE(window()->width(), 720);
     EXPECT_GE(window()->height(), 560);
-    if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
+    if (const QString folder = qEnvironmentVariable("PICTURES"); !folder.isEmpty())
         window()->grab().save(folder + "/logs-sheet.png");
     QKeyEvent escape(QEvent::KeyPress, Qt::Key_Escape, Qt::NoModifier);
     QCoreApplication::sendEvent(window(), &escape);

@@ -28,7 +28,7 @@ static void makeOdd(VMStore::PersistedState& state) {
     state.machines[1].notes = "The old accounting program.\nAsk before deleting.";
 }
 
-// With VEXO_GALLERY=FOLDER the pictures are kept there, to be looked at.
+// With PICTURES=FOLDER the pictures are kept there, to be looked at.
 TEST(Inspector, EveryTabFitsInBothLanguagesAndWritesNothingByBeingShown) {
     Inspector inspector({"Debian 12 build server", "Old PC"}, makeOdd);
     const auto before = *inspector->machines;
@@ -38,7 +38,7 @@ TEST(Inspector, EveryTabFitsInBothLanguagesAndWritesNothingByBeingShown) {
     inspector->guests().guestExecLogs.set(id, {{QUuid::createUuid(), "nproc", 0, "4\n", "", 0.4567},
                                                {QUuid::createUuid(), "nope", 127, "", "sh: nope: not found", 0.2}});
     inspector.screen.click("Edit Name / Notes");
-    const QString folder = qEnvironmentVariable("VEXO_GALLERY");
+    const QString folder = qEnvironmentVariable("PICTURES");
     for (const auto tab : {computeAndBoot, storageAndDisks, serialConsole, guestExec})
         for (const auto& [language, width, machine] : {std::tuple(VexoLanguage::en, 1100, 0),
                                                        {VexoLanguage::tr, 760, 0},

@@ -99,9 +99,9 @@ TEST(StudioWindow, SettingsKeepWhatIsChosenThere) {
 
 } // namespace
 
-// With VEXO_GALLERY=FOLDER the pictures are kept there, to be looked at.
+// With PICTURES=FOLDER the pictures are kept there, to be looked at.
 TEST(StudioWindow, ShowsEveryStateInBothLanguagesWideAndNarrow) {
-    const QString folder = qEnvironmentVariable("VEXO_GALLERY");
+    const QString folder = qEnvironmentVariable("PICTURES");
     StudioWindow window(names, dress);
     ASSERT_TRUE(QFile(window.studio.machine(int(VMRunState::hibernated)).savedStatePath()).open(QFile::WriteOnly));
     for (const auto state : Platform::allCases<VMRunState>())
@@ -346,7 +346,7 @@ TEST(MenuBarPopover, OffersWhatFitsTheFirstSevenMachines) {
     screen.click("New VM");
     EXPECT_EQ(opened, 1);
     EXPECT_TRUE(*studio->isCreationSheetPresented);
-    if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
+    if (const QString folder = qEnvironmentVariable("PICTURES"); !folder.isEmpty())
         screen.picture(folder + "/popover.png");
     screen.root.dismantle();
 }

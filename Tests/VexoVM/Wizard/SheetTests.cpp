@@ -143,9 +143,9 @@ TEST_F(CreationSheet, MakesTheMachineOfTheImageThatIsStillComing) {
     EXPECT_TRUE(studio->machines->value(0).cloudInitSeedISOPath);
 }
 
-// With VEXO_GALLERY=FOLDER the pictures are kept there, to be looked at.
+// With PICTURES=FOLDER the pictures are kept there, to be looked at.
 TEST_F(CreationSheet, EveryStepFitsInBothLanguages) {
-    const QString folder = qEnvironmentVariable("VEXO_GALLERY");
+    const QString folder = qEnvironmentVariable("PICTURES");
     for (const QString item : {"windows-10-amd64", "debian-13-arm64", "freedos-13"})
         for (const auto& [language, width] : {std::pair(VexoLanguage::en, 1060), {VexoLanguage::tr, 820}}) {
             VexoLanguage::setCurrent(language);
@@ -220,7 +220,7 @@ TEST_F(CreationSheet, GivesASecondMachineAPortOfItsOwn) {
     open();
     screen.click(mediaStep);
     EXPECT_TRUE(screen.text().contains("Taken by other machines: 2222.") && screen.shows("2223 → 22"));
-    if (const QString folder = qEnvironmentVariable("VEXO_GALLERY"); !folder.isEmpty())
+    if (const QString folder = qEnvironmentVariable("PICTURES"); !folder.isEmpty())
         screen.picture(folder + "/second.png");
 }
 
