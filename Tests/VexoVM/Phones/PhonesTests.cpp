@@ -123,6 +123,7 @@ TEST(Phones, DriveARealGuest) {
     const auto consoleShows = [&](const char* text) { return studio.ask("GET", "console").body.contains(text); };
     studio->selectedSection = VMStudioSection::dashboard;
     ASSERT_EQ(studio.act("startHeadless"), "200 Booting 'Box' in Headless Serial Mode…");
+    EXPECT_THAT(studio.post("drop?name=early.txt", "sent while it boots"), StartsWith("200 SCP transferred"));
     ASSERT_TRUE(eventually([&] { return studio->status(studio.id()).isLive(); }, 300));
     await(studio->guests().runInGuest(studio.id(), {.text = "true", .patience = 300s}), 400s);
     EXPECT_THAT(studio.act("startHeadless"), StartsWith("400 "));
