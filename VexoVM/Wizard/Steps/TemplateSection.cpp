@@ -7,11 +7,11 @@ using namespace UI;
 using namespace VexoGlassTokens;
 
 static bool matchesQuery(const VMTemplateItem& item, const QString& query) {
-    return std::ranges::any_of(
-        QStringList{item.name, item.badgeText, item.subtitleEN, vexoText(item.subtitleEN, item.subtitleTR)},
-        [words = Platform::folded(query.trimmed())](const QString& text) {
-            return Platform::folded(text).contains(words);
-        });
+    return std::ranges::any_of(QStringList{item.name, item.badgeText, item.subtitleEN, item.subtitleTR,
+                                           vexoText(item.subtitleEN, item.subtitleTR)},
+                               [words = Platform::folded(query.trimmed())](const QString& text) {
+                                   return Platform::folded(text).contains(words);
+                               });
 }
 
 // Green is for what runs at the host's own speed.
