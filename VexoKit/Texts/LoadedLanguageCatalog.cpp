@@ -21,22 +21,23 @@ LoadedLanguageCatalog::LoadedLanguageCatalog(const QMap<QString, QString>& strin
 }
 
 // The same letters may be written as one character or as several.
-QString LoadedLanguageCatalog::composed(const QString& en) {
-    const bool plain = std::all_of(en.begin(), en.end(), [](QChar c) { return c < QChar(0x300); });
-    return plain ? en : en.normalized(QString::NormalizationForm_C);
+static QString composed(const QString& en) {
+    const bool isPlain = std::all_of(en.begin(), en.end(), [](QChar c) { return c < QChar(0x300); });
+    return isPlain ? en : en.normalized(QString::NormalizationForm_C);
 }
 
 std::optional<QString> LoadedLanguageCatalog::lookupWhole(const QString& en) const {
-    const auto it = m_strings.find(composed(en));
+    auto it = m_strings.find(en);
+    if (it == m_strings.end()) it = m_strings.find(composed(en));
     return it == m_strings.end() ? std::nullopt : std::optional(*it);
 }
 
 std::optional<QString> LoadedLanguageCatalog::lookup(const QString& key, const QString& en) const {
     if (!key.isEmpty())
         if (const auto it = m_strings.find(key); it != m_strings.end()) return *it;
-    const QString text = composed(en);
-    if (const auto it = m_strings.find(text); it != m_strings.end()) return *it;
+    if (auto whole = lookupWhole(en)) return whole;
 
+    const QString text = composed(en);
     if (text.size() < 3) return {};
     const QStringView view(text);
     const auto search = [&](const Index& index, QStringView ending) -> std::optional<QString> {

@@ -17,6 +17,4 @@ private:
 
     QHash<QString, QString> m_strings;
     Index m_byPrefix, m_bySuffix;
-
-    static QString composed(const QString& en);
 };

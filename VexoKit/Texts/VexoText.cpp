@@ -25,7 +25,8 @@ QString vexoText(const QString& en, const QString& tr, const QString& key, std::
     // Single words are mere labels, and would be found in names.
     if (text != en && text.contains(u' ')) {
         const QMutexLocker locker(&lately().lock);
-        lately().english.insert(text, new QString(en));
+        const QString* known = lately().english.object(text);
+        if (!known || *known != en) lately().english.insert(text, new QString(en));
     }
     return text;
 }

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoLocalizationStore.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <benchmark/benchmark.h>
 #include <mutex>
@@ -37,3 +38,9 @@ BENCHMARK(English)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(Hit)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(Template)->Threads(1)->Threads(8)->UseRealTime();
 BENCHMARK(Miss)->Threads(1)->Threads(8)->UseRealTime();
+
+// What a person waits for who changes the language, before the windows are drawn anew.
+static void ReadingAPack(benchmark::State& state) {
+    for (auto _ : state) VexoLocalizationStore().preloadIfNeeded(VexoLanguage::fr);
+}
+BENCHMARK(ReadingAPack)->Unit(benchmark::kMillisecond);

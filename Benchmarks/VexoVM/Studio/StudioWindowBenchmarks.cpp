@@ -1,5 +1,6 @@
 #include "Platform/UI/Root.h"
 #include "Tests/Support/ScriptedDesktop.h"
+#include "VexoKit/Texts/VexoLocalizationStore.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
@@ -57,6 +58,22 @@ void StartToFirstPaintedWindow(benchmark::State& state) {
     }
 }
 BENCHMARK(StartToFirstPaintedWindow)->Unit(benchmark::kMillisecond);
+
+// With its pack still to be read.
+void ChangingTheLanguage(benchmark::State& state) {
+    Inventory inventory(200);
+    Window window(inventory);
+    for (auto _ : state) {
+        state.PauseTiming();
+        VexoLocalizationStore::shared().reloadCatalogs();
+        const bool isFrench = VexoLanguage::current() == VexoLanguage::fr;
+        state.ResumeTiming();
+        VexoLanguage::setCurrent(isFrench ? VexoLanguage::de : VexoLanguage::fr);
+        window.paint();
+    }
+    VexoLanguage::setCurrent(VexoLanguage::en);
+}
+BENCHMARK(ChangingTheLanguage)->Unit(benchmark::kMillisecond);
 
 // From the engine's report to the rebuilt views, and a click's way to another machine.
 void AMachineChangesItsState(benchmark::State& state) {

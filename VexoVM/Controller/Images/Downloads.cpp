@@ -33,8 +33,8 @@ Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     if (!source.isValid() || file.isEmpty()) co_return co_await openURLInSuiteDownloadManager(item.officialDownloadURL);
     const QString folder = studio.settings->imagesCacheDirectory, path = Platform::Files::child(folder, file);
     if (co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
-        throw Declined(vexoText(file + " is there already. To download it anew, delete it from " + folder,
-                                file + " zaten var. Yeniden indirmek için şuradan silin: " + folder));
+        throw Declined(vexoText(file + " is there already. Delete it from " + folder + " to download it anew.",
+                                file + " zaten var. Yeniden indirmek için " + folder + " içinden silin."));
     downloader.startDownload(item.name, source, path);
     co_return {downloadingText(file)};
 }
