@@ -36,8 +36,8 @@ static View folderRow(VMStudioViewModel& viewModel, const QString& title, QStrin
 static View travelRow(VMStudioViewModel& viewModel) {
     QList<Choice<qint64>> thresholds;
     for (const qint64 percent : {20, 25, 35, 50}) thresholds.append({percent, QStringLiteral("%1%").arg(percent)});
-    const QString title = vexoText("Auto-enable Travel Mode (Battery Saver) on MacBook battery ≤",
-                                   "MacBook pilinde Seyahat Modunu otomatik aç (pil ≤)");
+    const QString title = vexoText("Auto-enable Travel Mode (Battery Saver) on battery ≤",
+                                   "Pilde Seyahat Modunu otomatik aç (pil ≤)");
     const View threshold =
         PopUp(title, settingsField(viewModel, &VexoVMSettings::autoTravelModeBatteryThreshold), thresholds);
     const View on =
