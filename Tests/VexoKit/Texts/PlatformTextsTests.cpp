@@ -12,7 +12,8 @@ TEST(PlatformTexts, SpeakTurkishEveryOne) {
     int found = 0;
     for (QDirIterator it(inCheckout("Platform"), {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
          it.hasNext();) {
-        const QString source = QString::fromUtf8(Platform::Files::read(it.next()));
+        QString source = QString::fromUtf8(Platform::Files::read(it.next()));
+        source.remove(QRegularExpression(R"("\s+")")); // within a text that goes on in the next line
         for (auto match = text.globalMatch(source); match.hasNext(); ++found) {
             const QByteArray english = match.next().captured(1).replace("\\\"", "\"").toUtf8();
             EXPECT_NE(Platform::translated(english.constData()), QString::fromUtf8(english))
