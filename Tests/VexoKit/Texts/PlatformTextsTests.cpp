@@ -7,7 +7,8 @@
 #include <gtest/gtest.h>
 
 TEST(PlatformTexts, SpeakTurkishEveryOne) {
-    static const QRegularExpression text(R"re((?:translated|wrongType)\(\s*"((?:[^"\\]|\\.)*)")re");
+    static const QRegularExpression text(R"re((?:translated|wrongType)\(\s*"((?:[^"\\]|\\.|"\s+")*)")re"),
+        seam(R"re((?<!\\)"\s+")re"); // between two lines of one text
     VexoLanguage::setCurrent(VexoLanguage::tr);
     int found = 0;
     for (QDirIterator it(inCheckout("Platform"), {"*.cpp", "*.h"}, QDir::Files, QDirIterator::Subdirectories);
@@ -15,7 +16,7 @@ TEST(PlatformTexts, SpeakTurkishEveryOne) {
         QString source = QString::fromUtf8(Platform::Files::read(it.next()));
         source.remove(QRegularExpression(R"("\s+")")); // within a text that goes on in the next line
         for (auto match = text.globalMatch(source); match.hasNext(); ++found) {
-            const QByteArray english = match.next().captured(1).replace("\\\"", "\"").toUtf8();
+            const QByteArray english = match.next().captured(1).remove(seam).replace("\\\"", "\"").toUtf8();
             EXPECT_NE(Platform::translated(english.constData()), QString::fromUtf8(english))
                 << it.fileName().toStdString();
         }

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Enum.h"
+#include "Platform/Foundation/Files.h"
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
@@ -254,16 +255,20 @@ TEST(StudioWindow, AnErrorHidesNoSuccessAndEachIsClosedByItself) {
 
 TEST(StudioWindow, TakesTheFirstFileThatIsDropped) {
     StudioWindow window({"One"});
+    const QTemporaryDir folder;
+    for (const char* name : {"Setup.ISO", "b.iso", "notes.txt", "backup.tar.gz"})
+        Platform::Files::replace(folder.filePath(name), "something");
+    const auto url = [&](const char* name) { return QUrl::fromLocalFile(folder.filePath(name)).toString(); };
     struct {
         QStringList urls;
         bool isTaken;
         QString image, error; // what became of it
     } const cases[] = {
         {{"https://example.org/a.iso"}, false, {}, {}},
-        {{"https://example.org/a.iso", "file:///discs/Setup.ISO", "file:///b.iso"}, true, "/discs/Setup.ISO", {}},
-        {{"file:///notes.txt", "file:///b.iso"}, true, {}, {}},
-        {{"file:///backup.tar.gz"}, true, {}, {}},
-        {{"file:///stack.YAML"}, true, {}, "/stack.YAML: No such file or directory"},
+        {{"https://example.org/a.iso", url("Setup.ISO"), url("b.iso")}, true, folder.filePath("Setup.ISO"), {}},
+        {{url("notes.txt"), url("b.iso")}, true, {}, {}},
+        {{url("backup.tar.gz")}, true, {}, {}},
+        {{url("stack.YAML")}, true, {}, folder.filePath("stack.YAML") + ": No such file or directory"},
     };
     for (const auto& [urls, isTaken, image, error] : cases) {
         QMimeData data;
