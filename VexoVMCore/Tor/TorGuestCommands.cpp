@@ -15,6 +15,9 @@ using Values = QHash<QString, QString>;
 // What redsocks runs with, which is there for as long as a guest's routing is switched on. No boot and no clone keeps
 // it.
 static const QString enabledMark = QStringLiteral("/run/vexovm-tor.conf");
+// Lists the rules. The watch compares them with those that were put in place, which stand beside that file.
+static const QString listRules =
+    QStringLiteral(R"({ iptables-save; ip6tables-save; } 2>/dev/null | grep "^-A .*VEXOVM_TOR")");
 
 static Values valuesOf(const Route& route) {
     return {{"gateway", route.gatewayIP},
@@ -31,6 +34,7 @@ static QString renderCommand(VMGuestOS system, const QString& verb, Values value
     if (system == VMGuestOS::windows) return renderTorFile(verb + "-windows.txt", values);
     if (system == VMGuestOS::macOS) return renderTorFile(verb + "-macos.sh", values);
     values.insert("enabled", enabledMark);
+    values.insert("listRules", listRules);
     values.insert("forgetDesktop", renderTorFile("forget-linux.sh"));
     values.insert("asRoot", shellQuoted(renderTorFile("forget-linux-root.sh") + u'\n' +
                                         renderTorFile(verb + "-linux-root.sh", values)));
@@ -52,6 +56,7 @@ bool isRoutedByRules(VMGuestOS system) { return system != VMGuestOS::windows && 
 
 QString renderWatchCommand() {
     const Values values{{"enabled", enabledMark},
+                        {"listRules", listRules},
                         {"heartbeat", heartbeat},
                         {"disabled", QString::number(disabledInGuest)},
                         {"lost", QString::number(rulesChanged)}};

@@ -101,7 +101,9 @@ QCoro::Task<> VMStudioTor::watchRules(QUuid id, std::stop_token token) {
     if (end.exitCode == TorGuestCommands::rulesChanged) co_return warnOfLostRules(id);
 
     // A guest that shuts down ends the connection too, and that is no news: it gets a moment to be gone.
+    const std::stop_token next = m_work[id].get_token();
     co_await QCoro::sleepFor(std::chrono::seconds(15));
+    if (next.stop_requested()) co_return;
     if (routing(id).state == TorRouting::State::pending && isReachable(id)) warnOfLostRules(id);
 }
 

@@ -1,4 +1,4 @@
-rm -f {{enabled}}
+rm -f {{enabled}} {{enabled}}.rules
 forget_settings
 unchain() {
   $1 -t $2 -S $4 >/dev/null 2>&1 || return 0

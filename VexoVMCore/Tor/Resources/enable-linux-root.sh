@@ -50,6 +50,7 @@ chain iptables nat OUTPUT VEXOVM_TOR "-d 127.0.0.0/8 -j RETURN" \
   "-p udp --dport 53 -j DNAT --to-destination $GW:$DP" "-p tcp --dport 53 -j DNAT --to-destination $GW:$DP" \
   "-d 192.168.0.0/16 -j RETURN" "-d 10.0.0.0/8 -j RETURN" "-d 172.16.0.0/12 -j RETURN" \
   "-p tcp -j REDIRECT --to-ports 12345"
+{{listRules}} > {{enabled}}.rules
 
 # Nothing of this outlasts a boot, as the rules don't either.
 cat > {{enabled}} <<EOF

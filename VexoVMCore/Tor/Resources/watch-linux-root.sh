@@ -1,5 +1,5 @@
-rules() { { iptables-save; ip6tables-save; } 2>/dev/null | grep "^-A .*VEXOVM_TOR"; }
-applied=$(rules)
+rules() { {{listRules}}; }
+applied=$(cat {{enabled}}.rules)
 hooks=$(echo "$applied" | grep -c "j VEXOVM_TOR")
 # IPv4 takes three hooks, and IPv6, which may be switched on later, two.
 needed() { [ -e /proc/net/if_inet6 ] && echo 5 || echo 3; }
