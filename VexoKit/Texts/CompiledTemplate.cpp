@@ -33,7 +33,8 @@ std::optional<CompiledTemplate> CompiledTemplate::compile(const QString& pattern
 static bool canFollow(const QString& literal, QStringView value) {
     const QStringView before = QStringView(literal).trimmed();
     const bool isName = before.isEmpty() || before.last().isLetterOrNumber();
-    return !isName || !value.contains(u' ') || !QStringView(u".!?…").contains(value.last());
+    const bool isSentence = value.contains(u'…') || QStringView(u".!?").contains(value.last());
+    return !isName || !value.contains(u' ') || !isSentence;
 }
 
 std::optional<QString> CompiledTemplate::apply(const QString& en) const {

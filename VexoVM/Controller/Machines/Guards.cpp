@@ -1,6 +1,7 @@
 // What stands between a person and an operation that would hurt a machine.
 #include "Platform/Foundation/DriveAnswers.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Controller/Machines/MemoryLoss.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/HostStorageHealth.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
@@ -88,7 +89,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     alert.style = Platform::Alert::Style::warning;
     alert.message = vexoText("'" + name + "' Has a Saved RAM State", "'" + name + "' Hazırda Bekliyor (RAM Kayıtlı)");
     const SavedMemoryQuestion words = guard.savedMemory.value_or(usualSavedMemoryQuestion(name, detail));
-    alert.information = words.question;
+    alert.information = words.question + "\n\n" + memoryLossWarning();
     alert.buttons = {{.title = words.discard, .destructive = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}};
     studio.desktop.activate();

@@ -1,6 +1,7 @@
 #include "VexoVM/Controller/Machines/VMMachineAction.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Machines/MemoryLoss.h"
 #include "VexoVM/Controller/Shared/OpenFolder.h"
 
 namespace {
@@ -46,9 +47,7 @@ Operation askAndDiscardMemory(Studio& studio, QUuid id) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.confirmLoss(
         vexoText("Discard the saved RAM state of '" + name + "'?", "'" + name + "' kayıtlı RAM durumu silinsin mi?"),
-        vexoText("What wasn't saved inside the guest is lost, as if its power had been cut.",
-                 "Misafir sistemde kaydedilmemiş her şey, elektriği kesilmiş gibi kaybolur."),
-        vexoText("Discard", "Sil"));
+        memoryLossWarning(), vexoText("Discard", "Sil"));
     co_return co_await studio.discardHibernatedState(id);
 }
 
