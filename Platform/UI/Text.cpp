@@ -1,3 +1,4 @@
+#include "Platform/UI/MarkedText.h"
 #include "Platform/UI/View.h"
 #include <QFontMetricsF>
 #include <QTextEdit>
@@ -47,6 +48,7 @@ class TextElement : public ElementOf<TextNode> {
         QFont font;
         Size size;
         bool cut = false;
+        QList<MarkedText::Part> code;
     };
 
     void update(const TextNode* before) override {
@@ -55,6 +57,7 @@ class TextElement : public ElementOf<TextNode> {
             suited(e.font, node().text), e.foreground, e.lineLimit, e.truncation, e.smallestScale, e.textAlign};
         if (before && before->text == node().text && look == m_look && m_mirrored == e.mirrored) return;
         m_look = look;
+        m_marked = e.font.monospaced ? MarkedText{node().text} : MarkedText::read(node().text); // or it is all code
         m_mirrored = e.mirrored;
         m_drawn.reset();
         m_known.clear();
@@ -69,7 +72,7 @@ class TextElement : public ElementOf<TextNode> {
         return m_known.at(offer, [&] { return set(offer).size; });
     }
     double baseline(Size) override { return QFontMetricsF(m_look.font.resolved()).ascent(); }
-    QString reads() const override { return node().text; }
+    QString reads() const override { return m_marked.text; }
 
     void arrange() override {
         if (std::exchange(m_drawnFor, offer()) == offer()) return;
@@ -82,7 +85,7 @@ class TextElement : public ElementOf<TextNode> {
         if (!m_drawn) { // only now: much of a page is never scrolled into sight
             const Setting setting = set(*m_drawnFor);
             m_drawn = std::make_unique<QTextLayout>();
-            lay(*m_drawn, setting.text, setting.font, Infinity);
+            lay(*m_drawn, setting.text, setting.font, Infinity, setting.code);
         }
         painter.setPen(QPen(m_look.foreground.brush(frame()), 1));
         // Lines stand where they were measured, also when letters come from a taller font, as Japanese ones do.
@@ -100,18 +103,33 @@ class TextElement : public ElementOf<TextNode> {
     }
 
     // Lines broken at `width`, each at the origin: paint puts them in their place.
-    void lay(QTextLayout& layout, const QString& text, const QFont& font, double width) const {
+    void lay(QTextLayout& layout, const QString& text, const QFont& font, double width,
+             const QList<MarkedText::Part>& code) const {
         layout.setText(text);
         layout.setFont(font);
         layout.setCacheEnabled(true);
         QTextOption option;
         option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
         layout.setTextOption(option);
-        if (m_look.font.monospacedDigits) layout.setFormats(evenDigits(text, font));
+        QList<QTextLayout::FormatRange> formats;
+        if (m_look.font.monospacedDigits) formats = evenDigits(text, font);
+        for (const auto& [at, length] : code)
+            formats.append({int(at), int(length), codeFormat(text.mid(at, length), font)});
+        if (!formats.isEmpty()) layout.setFormats(formats);
         layout.beginLayout();
         for (auto line = layout.createLine(); line.isValid(); line = layout.createLine())
             line.setLineWidth(std::isinf(width) ? 1e7 : width);
         layout.endLayout();
+    }
+
+    QTextCharFormat codeFormat(const QString& code, const QFont& around) const {
+        Font fixed = m_look.font;
+        fixed.monospaced = true;
+        QFont font = suited(fixed, code).resolved();
+        font.setPointSizeF(around.pointSizeF()); // which may have shrunk to fit
+        QTextCharFormat format;
+        format.setFont(font, QTextCharFormat::FontPropertiesSpecifiedOnly);
+        return format;
     }
 
     // Digits that all take as much room as the widest, each in the middle of it.
@@ -170,11 +188,13 @@ class TextElement : public ElementOf<TextNode> {
         if (offer.height && !std::isinf(*offer.height))
             limit = std::clamp(int((*offer.height + 0.5) / lineHeight), 1, limit);
 
-        QString text = node().text;
+        QString text = m_marked.text;
         text.replace('\n', QChar::LineSeparator);
         QTextLayout layout;
-        lay(layout, text, font, width);
+        lay(layout, text, font, width, m_marked.code);
         QStringList lines;
+        QList<MarkedText::Part> code;
+        qsizetype before = 0; // what stands in the lines above
         double widest = 0;
         bool cut = false;
         for (int i = 0; i < layout.lineCount(); ++i) {
@@ -190,11 +210,17 @@ class TextElement : public ElementOf<TextNode> {
             }
             QString part = text.mid(line.textStart(), line.textLength());
             if (part.endsWith(QChar::LineSeparator)) part.chop(1);
+            for (const auto& [at, length] : m_marked.code) {
+                const qsizetype from = std::max<qsizetype>(at - line.textStart(), 0);
+                const qsizetype to = std::min<qsizetype>(at + length - line.textStart(), part.size());
+                if (from < to) code << MarkedText::Part{before + from, to - from};
+            }
+            before += part.size() + 1;
             lines << part;
             widest = std::max(widest, line.naturalTextWidth() + lead(text, line.textStart(), font));
         }
         const double height = lineHeight * double(lines.size());
-        return {lines.join(QChar::LineSeparator), font, {std::ceil(widest * 2) / 2, height}, cut};
+        return {lines.join(QChar::LineSeparator), font, {std::ceil(widest * 2) / 2, height}, cut, code};
     }
 
     struct Look {
@@ -206,6 +232,7 @@ class TextElement : public ElementOf<TextNode> {
         Qt::Alignment align;
         bool operator==(const Look&) const = default;
     } m_look;
+    MarkedText m_marked;
     bool m_mirrored = false;
     std::unique_ptr<QTextLayout> m_drawn;
     std::optional<Proposal> m_drawnFor;

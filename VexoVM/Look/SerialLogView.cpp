@@ -1,6 +1,7 @@
 #include "VexoVM/Look/SerialLogView.h"
 #include "Platform/UI/Controls/MenuStyle.h"
 #include "Platform/UI/Font.h"
+#include "Platform/UI/MarkedText.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QContextMenuEvent>
@@ -45,7 +46,7 @@ SerialLogView::SerialLogView() {
 
 SerialLogView::SerialLogView(std::function<QString()> log, std::function<QString()> placeholder) : SerialLogView() {
     m_log = std::make_unique<Platform::Observation>([this, log, placeholder] {
-        setPlaceholderText(placeholder());
+        setPlaceholderText(UI::MarkedText::read(placeholder()).text);
         show(log());
     });
 }

@@ -5,6 +5,7 @@
 #include "Platform/UI/Controls/Toggle.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Layout.h"
+#include "Platform/UI/MarkedText.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Scroll.h"
 #include "Platform/UI/Symbols/Symbol.h"
@@ -183,7 +184,7 @@ private:
         });
     }
     void focusDefaultButton() {
-        const QString title = m_alert->buttons.value(defaultButtonOf(*m_alert)).title;
+        const QString title = MarkedText::read(m_alert->buttons.value(defaultButtonOf(*m_alert)).title).text;
         for (auto* button : findChildren<QPushButton*>())
             if (button->isVisible() && button->accessibleName() == title) button->setFocus();
     }
@@ -359,7 +360,7 @@ void WidgetDesktop::notify(const QString& title, const QString& text) {
         QStringLiteral("org.freedesktop.Notifications"), QStringLiteral("Notify"));
     // Servers may read markup in the text: names come from guests and files.
     message << QApplication::applicationName() << uint(0) << QApplication::desktopFileName() << title
-            << text.toHtmlEscaped() << QStringList() << QVariantMap() << -1;
+            << MarkedText::read(text).text.toHtmlEscaped() << QStringList() << QVariantMap() << -1;
     QDBusConnection::sessionBus().asyncCall(message);
 }
 

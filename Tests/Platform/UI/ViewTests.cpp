@@ -324,6 +324,18 @@ TEST(Text, ASelectableWordLongerThanItsLineGoesOnBelow) {
     EXPECT_EQ(shown->toPlainText(), key); // it is copied in one piece
 }
 
+TEST(Text, ShowsWhatIsTypedInTheFixedFontInPlaceOfItsMarks) {
+    const auto shown = [](const View& text) {
+        Screen screen(text, {300, 100});
+        return std::pair(screen.text(), screen.find(screen.text())->frame().width());
+    };
+    EXPECT_EQ(shown(Text("`iiii`")), shown(Text("iiii").monospaced()));
+    EXPECT_EQ(shown(Text("Trim (`fstrim`, `sync`)")).first, "Trim (fstrim, sync)");
+    for (const char* asTyped : {"Use `foo' or `bar'", "It can run:\n\necho `date`"})
+        EXPECT_EQ(shown(Text(asTyped)).first, asTyped);
+    EXPECT_EQ(shown(Text("echo `date`").monospaced()).first, "echo `date`");
+}
+
 // Counters don't tremble: whatever the digits, the text is as wide, and what follows stands where it stood.
 TEST(Text, DigitsOfEqualWidthKeepTheTextInPlace) {
     const auto width = [](const char* text) {

@@ -336,7 +336,7 @@ TEST_F(CreationSheet, ALargeLibraryBuildsOnlyTheChipsInSight) {
     for (int pixels : {10'000'000, 1000}) screen.scroll(library, pixels); // the last chips are wider than was guessed
     screen.click("4999.img");
     EXPECT_TRUE(screen.shows("/images/4999.img") && screen.shows("INSTALLER MEDIA"));
-    press("Import `.img` directly");
+    press("Import .img directly");
     EXPECT_TRUE(screen.shows("BOOT DISK IMPORT"));
     press("Clear image");
     EXPECT_TRUE(screen.shows("None yet"));
