@@ -1,6 +1,7 @@
 #include "Platform/UI/Accessible.h"
 #include "Platform/UI/Controls/FieldGround.h"
 #include "Platform/UI/KeyList.h"
+#include "Platform/UI/MarkedText.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
@@ -66,7 +67,7 @@ private:
                                : n.tooltip.startsWith(name) ? n.tooltip.mid(name.size())
                                                             : n.tooltip);
         }
-        if (!n.name.isNull()) callIt(target, n.name);
+        if (!n.name.isNull()) callIt(target, MarkedText::read(n.name).text);
         if (!n.description.isNull()) describeIt(target, n.description);
     }
     QString m_tooltip;
