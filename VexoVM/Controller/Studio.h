@@ -85,6 +85,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     // Creating.
     bool isUnfinished(const QUuid& id) const;
+    void requireSetUp(const QUuid& id) const; // a copy would lack the same, and pass for whole
     QCoro::Task<bool> completeSetup(QUuid id);                  // whether the machine is to boot then
     QCoro::Task<> confirmReplacingDisk(QUuid id, QString file); // unless nothing was ever written to it
     Declined isSettingUp(const QString& name) const;

@@ -42,6 +42,14 @@ TEST_F(Setup, OutlastsABrokenImageAndTheStudio) {
     ASSERT_TRUE(studio.machine().pendingSetup);
     EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.unattended = true})));
     EXPECT_TRUE(studio.error().contains("isn't set up yet"));
+    for (const auto copy : {&VMStudioViewModel::exportPortableArchive, &VMStudioViewModel::exportEncryptedVaultArchive,
+                            &VMStudioViewModel::cloneMachine}) {
+        studio->errorBanner = std::nullopt;
+        EXPECT_FALSE(studio.request((studio.studio.get()->*copy)(studio.id())));
+        EXPECT_TRUE(studio.error().contains("isn't set up yet")) << qPrintable(studio.error());
+    }
+    EXPECT_FALSE(studio.request(studio->createSnapshot(studio.id(), "Empty", {})));
+    EXPECT_EQ(studio->machines->size(), 1);
     Files::replace(image, "bootable");
     EXPECT_TRUE(studio.request(studio->finishSetup(studio.id()))) << qPrintable(studio.error());
     expectWhole();

@@ -70,6 +70,14 @@ Declined VMStudioViewModel::Private::isSettingUp(const QString& name) const {
     return Declined(vexoText("'" + name + "' is still being set up.", "'" + name + "' hâlâ hazırlanıyor."));
 }
 
+void VMStudioViewModel::Private::requireSetUp(const QUuid& id) const {
+    const QString name = studio.requireMachine(id).name;
+    if (studio.settingUpVMIDs.contains(id)) throw isSettingUp(name);
+    if (isUnfinished(id))
+        throw Platform::Error(vexoText("'" + name + "' isn't set up yet — finish that on the computer.",
+                                       "'" + name + "' henüz hazır değil — kurulumunu bilgisayarda tamamlayın."));
+}
+
 // Each thing is struck off the record when it is there: whatever ends this in between, the rest stays known.
 QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
     if (studio.settingUpVMIDs.contains(id)) throw isSettingUp(studio.requireMachine(id).name);
@@ -158,6 +166,7 @@ Operation VMStudioViewModel::Private::importDisk(QUuid id, QString source) {
 
 Operation VMStudioViewModel::cloneMachine(QUuid id) {
     const QString name = requireMachine(id).name;
+    m->requireSetUp(id);
     co_await guardMutationAllowed(
         id, {.actionTitleEN = "Clone VM",
              .actionTitleTR = "VM Klonlamak",

@@ -129,6 +129,7 @@ QCoro::Task<> VMStudioViewModel::Private::confirmArchiveFits(QUuid id, QString t
 Operation VMStudioViewModel::exportPortableArchive(QUuid id) {
     const VMMachineSpec machine = requireMachine(id);
     const QString name = machine.name;
+    m->requireSetUp(id);
     co_await guardMutationAllowed(
         id, {.actionTitleEN = "Export Portable Archive",
              .actionTitleTR = "Arşiv Dışa Aktarmak",

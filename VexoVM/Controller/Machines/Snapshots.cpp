@@ -12,6 +12,7 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
     if (facts(status(id).state).isActive && !isPartOfStart)
         throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent snapshot.",
                                        "Tutarlı snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
+    m->requireSetUp(id);
     const auto copy = [=](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {
         if (origin == VMSnapshotOrigin::preBoot) work.reserve = AutomaticSnapshots::reserve;
         return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);

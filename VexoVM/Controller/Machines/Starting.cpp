@@ -56,9 +56,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
 
 QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, bool unattended) {
     const QString name = studio.requireMachine(id).name;
-    if (unattended)
-        throw Platform::Error(vexoText("'" + name + "' isn't set up yet — finish that on the computer.",
-                                       "'" + name + "' henüz hazır değil — kurulumunu bilgisayarda tamamlayın."));
+    if (unattended) requireSetUp(id);
     studio.updateMachine(id, [](VMMachineSpec& machine) {
         if (machine.pendingSetup) machine.pendingSetup->boot = true;
     });

@@ -24,6 +24,7 @@ static QCoro::Task<QString> promptVaultPassword(Platform::Desktop& desktop, bool
 
 Operation VMStudioViewModel::exportEncryptedVaultArchive(QUuid id) {
     const QString name = requireMachine(id).name;
+    m->requireSetUp(id);
     co_await guardMutationAllowed(
         id, {.actionTitleEN = "Export Encrypted Vault",
              .actionTitleTR = "Şifreli Kasa Dışa Aktarmak",
