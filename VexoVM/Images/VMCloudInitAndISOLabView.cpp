@@ -41,8 +41,9 @@ static View labForms(VMStudioViewModel& studio) {
 }
 
 static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPasswords& kept) {
+    const bool isUnread = kept.linuxGuests.isEmpty() || kept.windowsGuests.isEmpty();
     const auto draft = [kept] { return std::make_unique<Published<FirstBootPasswords>>(kept); };
-    return Component([&studio, kept, draft](Published<bool>& isShown) {
+    return Component([&studio, kept, isUnread, draft](Published<bool>& isShown) {
         const View reveal = VexoButton(*isShown ? vexoText("Hide", "Gizle") : vexoText("Show", "Göster"),
                                        *isShown ? "lock.fill" : "lock.open.fill", [&] { isShown = !*isShown; });
         const auto fields = [&studio, &isShown, kept](Published<FirstBootPasswords>& passwords) {
@@ -50,13 +51,14 @@ static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPas
                 const Binding<QString> text(passwords, password);
                 return VexoField(caption, TextField({}, text, {.masked = !*isShown, .name = caption}).monospaced());
             };
+            const bool isSaved = kept.areKept && passwords->linuxGuests == kept.linuxGuests &&
+                                 passwords->windowsGuests == kept.windowsGuests;
             const auto save = [&] { return studio.requestAndWait(studio.images().saveFirstBootPasswords(*passwords)); };
             return Row(10, Bottom,
                        {
                            field(vexoText("Linux guests", "Linux misafirleri"), &FirstBootPasswords::linuxGuests),
                            field(vexoText("Windows guests", "Windows misafirleri"), &FirstBootPasswords::windowsGuests),
-                           VexoTaskButton(vexoText("Save", "Kaydet"), "checkmark", save)
-                               .disabled(*passwords == kept && !kept.whyNotKept),
+                           VexoTaskButton(vexoText("Save", "Kaydet"), "checkmark", save).disabled(isSaved),
                        });
         };
         return VexoTitledCard(
@@ -66,8 +68,7 @@ static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPas
                  "New guests get these unless you give another. Changing them leaves existing guests as they are.",
                  "Başkasını vermezseniz yeni misafirler bunları alır. Değiştirmek mevcut misafirleri etkilemez."),
              .trailing = reveal},
-            {Component(draft, fields), when(kept.whyNotKept.has_value(), [&] {
-                 const bool isUnread = kept.linuxGuests.isEmpty() || kept.windowsGuests.isEmpty();
+            {Component(draft, fields).key(keyText(isUnread)), when(kept.whyNotKept.has_value(), [&] {
                  return VexoNotice(
                      *kept.whyNotKept, warning,
                      {.title = isUnread ? vexoText("The saved passwords can't be read", "Kayıtlı parolalar okunamıyor")

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Provisioning/FirstBootPasswords.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
 #include "VexoVMCore/Machines/VMStore.h"
+#include <QMutex>
 #include <QRandomGenerator>
 
 using namespace Qt::StringLiterals;
@@ -19,29 +20,45 @@ QString randomText(const QString& alphabet, int length) {
     return text;
 }
 
-} // namespace
-
-FirstBootPasswords FirstBootPasswords::loadOrMake(const std::optional<FirstBootPasswords>& earlier) {
+FirstBootPasswords makePasswords() {
     const QString plain = QString(smallLetters) + plainDigits;
     // Windows wants three kinds of characters.
-    const FirstBootPasswords made{randomText(plain, 6), randomText(capitalLetters, 1) + randomText(smallLetters, 1) +
-                                                            randomText(plain, 8) + randomText(plainDigits, 1)};
+    return {randomText(plain, 6), randomText(capitalLetters, 1) + randomText(smallLetters, 1) + randomText(plain, 8) +
+                                      randomText(plainDigits, 1)};
+}
+
+FirstBootPasswords lookUp(bool keeps) {
+    static QMutex oneAtATime; // the keyring may be asking the user for its password
+    const QMutexLocker lock(&oneAtATime);
+    static const FirstBootPasswords made = makePasswords();
+    static std::optional<QString> whyGuestsPasswordsAreNotKept;
     FirstBootPasswords passwords;
     const auto settle = [&](QString FirstBootPasswords::*password, const QString& account) {
         try {
-            const auto kept = VexoKeychainStore::read(VMStore::keychainService(), account);
-            QString& chosen = passwords.*password;
-            chosen = kept.value_or(earlier ? (*earlier).*password : QString());
-            if (chosen.isEmpty()) chosen = made.*password;
-            if (!kept) VexoKeychainStore::save(chosen, VMStore::keychainService(), account);
+            const QString kept = VexoKeychainStore::read(VMStore::keychainService(), account).value_or(QString());
+            passwords.*password = kept.isEmpty() ? made.*password : kept;
+            if (!kept.isEmpty()) return;
+            if (keeps)
+                VexoKeychainStore::save(made.*password, VMStore::keychainService(), account);
+            else
+                passwords.areKept = false;
         } catch (const VexoKeychainError& error) {
+            passwords.areKept = false;
             passwords.whyNotKept = error.text();
         }
     };
     settle(&FirstBootPasswords::linuxGuests, linuxAccount);
     settle(&FirstBootPasswords::windowsGuests, windowsAccount);
+    if (keeps) whyGuestsPasswordsAreNotKept = passwords.whyNotKept;
+    if (!passwords.areKept && !passwords.whyNotKept) passwords.whyNotKept = whyGuestsPasswordsAreNotKept;
     return passwords;
 }
+
+} // namespace
+
+FirstBootPasswords FirstBootPasswords::load() { return lookUp(false); }
+
+FirstBootPasswords FirstBootPasswords::loadAndKeep() { return lookUp(true); }
 
 void FirstBootPasswords::save() const {
     VexoKeychainStore::save(linuxGuests, VMStore::keychainService(), linuxAccount);

@@ -85,11 +85,11 @@ TEST(SeedLab, BuildsForTheChosenMachineAndKeepsThePasswords) {
     const auto password = [&] { return screen.widget<QLineEdit>("Linux guests"); };
     EXPECT_EQ(password()->echoMode(), QLineEdit::Password);
     screen.click("Show");
-    EXPECT_EQ(password()->displayText(), FirstBootPasswords::loadOrMake().linuxGuests);
+    EXPECT_EQ(password()->displayText(), FirstBootPasswords::load().linuxGuests);
     screen.type("Linux guests", "chosen");
     screen.click("Save");
     ASSERT_TRUE(screen.waitFor([&] { return studio.status().startsWith("Saved"); }));
-    EXPECT_EQ(FirstBootPasswords::loadOrMake().linuxGuests, "chosen");
+    EXPECT_EQ(FirstBootPasswords::load(), (FirstBootPasswords{"chosen", FirstBootPasswords::load().windowsGuests}));
 
     studio->selectedMachineID = studio.id(1);
     screen.settle();

@@ -168,20 +168,24 @@ TEST(WindowsAnswers, HoldWhatIsSwitchedOnAndNamesThatSetupAccepts) {
 
 TEST(FirstBootPasswords, AreMadeOnceAndKeptInTheKeyring) {
     Keyring keyring;
-    const auto withoutKeyring = FirstBootPasswords::loadOrMake();
+    EXPECT_FALSE(FirstBootPasswords::load().whyNotKept) << "no guest has them";
+    const auto withoutKeyring = FirstBootPasswords::loadAndKeep();
     EXPECT_TRUE(withoutKeyring.whyNotKept);
+    EXPECT_EQ(FirstBootPasswords::load(), withoutKeyring);
 
     keyring.start();
-    const auto made = FirstBootPasswords::loadOrMake(withoutKeyring);
-    EXPECT_FALSE(made.whyNotKept);
+    EXPECT_FALSE(FirstBootPasswords::load().areKept);
+    EXPECT_FALSE(FirstBootPasswords::load().areKept) << "looking has saved them";
+    const auto made = FirstBootPasswords::loadAndKeep();
+    EXPECT_TRUE(made.areKept && !made.whyNotKept);
     EXPECT_EQ(made.windowsGuests, withoutKeyring.windowsGuests) << "guests may have it already";
-    EXPECT_EQ(FirstBootPasswords::loadOrMake(), made);
+    EXPECT_EQ(FirstBootPasswords::load(), made);
     const FirstBootPasswords chosen{"one", "two"};
     chosen.save();
-    EXPECT_EQ(FirstBootPasswords::loadOrMake(), chosen);
+    EXPECT_EQ(FirstBootPasswords::load(), chosen);
 
     QProcess::execute("secret-tool", {"lock", "--collection=login"});
-    const auto locked = FirstBootPasswords::loadOrMake(chosen);
+    const auto locked = FirstBootPasswords::loadAndKeep();
     EXPECT_TRUE(locked.whyNotKept);
     EXPECT_EQ(locked.linuxGuests, "") << "never one that the keyring doesn't have";
 }

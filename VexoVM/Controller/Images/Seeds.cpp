@@ -8,22 +8,19 @@
 
 using Platform::inBackground;
 
-QCoro::Task<VMStudioImages::FirstBootLogin> VMStudioImages::lookUpFirstBootLogin() {
-    const auto known = *firstBootLogin ? std::optional((*firstBootLogin)->passwords) : std::nullopt;
-    // Once, however many ask: two at a time would each make passwords of their own. Again where the keyring had none to
-    // give: it may be unlocked by now.
-    const bool isSettled = known && !known->whyNotKept;
-    if (!isSettled && (!m_loadedPasswords || m_loadedPasswords->isFinished()))
-        m_loadedPasswords = inBackground(FirstBootPasswords::loadOrMake, known);
-    const FirstBootPasswords loaded = isSettled ? *known : co_await *m_loadedPasswords;
+QCoro::Task<VMStudioImages::FirstBootLogin> VMStudioImages::lookUpFirstBootLogin(FirstBootPasswords (*look)()) {
+    // Again where the keyring had none to give: it may be unlocked by now.
+    const auto areKept = [this] { return *firstBootLogin && (*firstBootLogin)->passwords.areKept; };
+    FirstBootPasswords passwords;
+    if (!areKept()) passwords = co_await inBackground(look);
     const QString key = co_await inBackground(CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey);
-    const bool isSavedMeanwhile = *firstBootLogin && !(*firstBootLogin)->passwords.whyNotKept;
-    firstBootLogin = FirstBootLogin{isSavedMeanwhile ? (*firstBootLogin)->passwords : loaded, key};
+    if (areKept()) passwords = (*firstBootLogin)->passwords; // perhaps only since
+    firstBootLogin = FirstBootLogin{passwords, key};
     co_return **firstBootLogin;
 }
 
 QCoro::Task<QString> VMStudioImages::firstBootPassword(QString FirstBootPasswords::*ofGuests) {
-    const FirstBootPasswords passwords = (co_await lookUpFirstBootLogin()).passwords;
+    const FirstBootPasswords passwords = (co_await lookUpFirstBootLogin(FirstBootPasswords::loadAndKeep)).passwords;
     if ((passwords.*ofGuests).isEmpty())
         throw Platform::Error(vexoText("The first-boot password can't be read: " + *passwords.whyNotKept,
                                        "İlk açılış parolası okunamıyor: " + *passwords.whyNotKept));
@@ -48,7 +45,7 @@ VMWindowsUnattendConfig VMStudioImages::windowsPreset() {
 Operation VMStudioImages::buildFirstBootSeed(QUuid id) {
     VMMachineSpec machine = studio.requireMachine(id);
     if (!FirstBoot::readsSeed(machine.guestOS, machine.bootMode)) co_return {};
-    const auto [passwords, key] = co_await lookUpFirstBootLogin();
+    const auto [passwords, key] = co_await lookUpFirstBootLogin(FirstBootPasswords::loadAndKeep);
     machine = studio.requireMachine(id);
     if (machine.guestOS == VMGuestOS::windows)
         co_await buildAndAttachWindowsUnattendISO(

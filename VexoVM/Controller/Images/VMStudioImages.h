@@ -40,7 +40,7 @@ public:
         bool operator==(const FirstBootLogin&) const = default;
     };
     Platform::Published<std::optional<FirstBootLogin>> firstBootLogin;
-    QCoro::Task<FirstBootLogin> lookUpFirstBootLogin();
+    QCoro::Task<FirstBootLogin> lookUpFirstBootLogin(FirstBootPasswords (*look)() = FirstBootPasswords::load);
     Operation saveFirstBootPasswords(FirstBootPasswords passwords);
     static VMWindowsUnattendConfig windowsPreset(); // for the language in force
 
@@ -59,5 +59,4 @@ private:
 
     int m_checksumsAsked = 0, m_inspectionsAsked = 0;
     std::stop_source m_tartPull;
-    std::optional<QFuture<FirstBootPasswords>> m_loadedPasswords;
 };
