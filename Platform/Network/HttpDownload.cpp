@@ -49,17 +49,17 @@ SharedPart openPart(const QString& path, const QString& url) {
     const auto part = std::make_shared<Part>(partPath(path));
     try {
         const auto origin = Json::read<Origin>(Files::read(originPath(path)));
-        if (origin.url == url) part->version = origin.version;
+        if (origin.url == url && part->file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly))
+            part->version = origin.version;
     } catch (const Platform::Error&) {
         // No part, or nothing known about it: it starts anew.
     }
-    if (!part->file.open(QIODevice::ReadWrite) || (part->version.isEmpty() && !part->file.resize(0)) ||
-        !part->file.seek(part->file.size()))
-        part->fail();
+    if (part->file.isOpen() && !part->file.seek(part->file.size())) part->fail();
     return part;
 }
 
 void startAnew(const SharedPart& part, const QString& path, const QString& url, const QString& version) {
+    if (!part->file.isOpen() && !part->file.open(QIODevice::ReadWrite)) part->fail();
     if (!part->file.resize(0) || !part->file.seek(0)) part->fail();
     QFile::remove(originPath(path));
     if (!version.isEmpty()) Files::replace(originPath(path), Json::write(Origin{url, version}));
@@ -74,7 +74,7 @@ void complete(const SharedPart& part, const QString& path) {
 QCoro::Task<> receive(Request request, QString path, Progress progress) {
     const QString url = request.url.toString(QUrl::FullyEncoded);
     const SharedPart part = co_await inBackground(openPart, path, url);
-    qint64 received = part->file.size();
+    qint64 received = part->file.pos(); // there is no file before the server has agreed
     request.headers.insert("Accept-Encoding", "identity"); // a part of something packed is of no use
     Request whole = request;
     if (received > 0) {
@@ -92,12 +92,11 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
     if (head.headers.value("content-type").startsWith("text/html"))
         throw Error(Error::Kind::refused,
                     translated("The server %1 sends a web page in place of the file.").arg(head.url.host()));
-    const bool goesOn = head.status == 206 &&
-                        head.headers.value("content-range").startsWith("bytes " + QByteArray::number(received) + '-');
-    if (!goesOn) {
-        if (head.status == 206)
-            throw Error(Error::Kind::refused,
-                        translated("The server %1 sends another part than was asked for.").arg(head.url.host()));
+    const bool goesOn = head.status == 206;
+    if (goesOn && !head.headers.value("content-range").startsWith("bytes " + QByteArray::number(received) + '-'))
+        throw Error(Error::Kind::refused,
+                    translated("The server %1 sends another part than was asked for.").arg(head.url.host()));
+    if (!goesOn || received == 0) {
         received = 0;
         co_await inBackground(startAnew, part, path, url, versionOf(head));
     }

@@ -189,6 +189,7 @@ TEST(Http, DownloadsGoOnWhereTheyStopped) {
     const Http::Request gone{.url = server.url("/gone")};
     EXPECT_EQ(failure([&] { get(gone); }), Http::Error::Kind::refused);
     EXPECT_EQ(Files::read(path), content);
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList{QStringLiteral("image.iso")});
 }
 
 } // namespace
