@@ -5,6 +5,7 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDir>
+#include <QMutex>
 #include <QRegularExpression>
 #include <QUuid>
 #include <fcntl.h>
@@ -123,8 +124,21 @@ static std::optional<QString> moveToFreeName(const Place& from, int folder, cons
     throw Error(name, qt_error_string(EEXIST));
 }
 
+// A copy that an earlier studio's end has cut off. There is one studio at a time, so what is there before its first copy
+// into a folder is none of its own.
+static void removeUnfinished(int folder) {
+    static const QRegularExpression ours(uR"(\A\.vexodrop-[0-9a-f]{32}\z)"_s);
+    static QMutex oneAtATime;
+    static QHash<QString, bool> tidied;
+    const QMutexLocker lock(&oneAtATime);
+    if (const QString path = pathOf(folder); std::exchange(tidied[path], true)) return;
+    for (const QString& name : QDir(u"/proc/self/fd/%1"_s.arg(folder)).entryList(QDir::AllEntries | QDir::Hidden))
+        if (ours.match(name).hasMatch()) FileTree::remove({folder, QFile::encodeName(name)});
+}
+
 static QString copyInto(const GuestFolder& folder, const QString& name, const QString& from) {
     const Descriptor entered = enter(folder);
+    removeUnfinished(entered.get());
     const Place hidden{entered.get(), ".vexodrop-" + QUuid::createUuid().toByteArray(QUuid::Id128)};
     const auto tidy = qScopeGuard([&] { FileTree::remove(hidden); });
     copy(from, hidden, Content::copied);

@@ -169,13 +169,14 @@ struct Sent {
     int linksLeftOut = 0;
 };
 
-// scp replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places.
+// scp replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places. A copy that
+// the studio's end has cut off is still there: one at a time is under way, so it can go.
 static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, Target target) {
-    const QString hidden = u".vexodrop-"_s + QUuid::createUuid().toString(QUuid::Id128), folder = u"~/"_s + hidden;
+    const QString hidden = u".vexodrop"_s, folder = u"~/"_s + hidden;
     const auto run = [&](const QString& command, const QByteArray& input = {}) {
         return runCommand(target.host, target.user, sshPort, command, {.input = input});
     };
-    const VMGuestExecResult made = co_await run(u"mkdir -p "_s + folder);
+    const VMGuestExecResult made = co_await run(u"rm -rf %1; mkdir %1"_s.arg(folder));
     requireTransferred(made.exitCode, made.standardError);
     Sent sent;
     const auto copy = [&]() -> QCoro::Task<> {

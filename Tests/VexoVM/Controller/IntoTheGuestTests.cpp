@@ -59,6 +59,7 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
 
     EXPECT_EQ(output("cat Downloads/Ödevler/çözüm; mkdir Desktop"), "klasör");
     output("echo -n eski | tee Downloads/Ödevler/çözüm > 'Downloads/ığdır şiiri.txt'");
+    output("mkdir .vexodrop; echo cut off > .vexodrop/old");
     EXPECT_TRUE(studio.request(guests.transferDroppedFilesToGuest(id, {file, folder, folder + "/çözüm", file})));
     EXPECT_EQ(output("cd Downloads; cat Ödevler/çözüm 'ığdır şiiri.txt' Ödevler-1/çözüm çözüm 'ığdır şiiri'-*.txt"),
               "eskieskiklasörklasördosyadosya");

@@ -64,9 +64,12 @@ TEST(SSH, DropsIntoTheFirstSharedFolderThatTheGuestCanWriteTo) {
     const auto drop = [&](const char* name) {
         return await(VMGuestSSHExecEngine::transferFilesToGuest({root.filePath(name), root.filePath(name)}, spec, {}));
     };
-    const QString inbox = root.filePath("Projects/VexoVM-Inbox");
+    const QString inbox = root.filePath("Projects/VexoVM-Inbox"), cutOff = inbox + "/.vexodrop-" + QString(32, 'a');
+    for (const QString& folder : {cutOff, inbox + "/.vexodrop-mine"}) Files::makeFolder(folder + "/a");
     EXPECT_TRUE(drop("notes").startsWith("Dropped 2 item(s) → /mnt/VexoShare/Projects/VexoVM-Inbox/ (if "));
     EXPECT_EQ(Files::read(inbox + "/notes-1/a"), "a");
+    EXPECT_FALSE(QFile::exists(cutOff)) << "of a studio that has ended";
+    EXPECT_TRUE(QFile::exists(inbox + "/.vexodrop-mine"));
     EXPECT_THROW(drop("Projects"), Files::Error); // it would grow for ever
 
     // The guest has made its inbox a link to a folder that it isn't given.

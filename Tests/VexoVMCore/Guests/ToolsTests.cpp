@@ -28,7 +28,9 @@ protected:
 };
 
 TEST_F(Tools, TheAgentCarriesFilesBothWaysAndLosesNone) {
+    shell("mkdir -p home/Desktop/.vexodrop; echo cut off > home/Desktop/.vexodrop/download");
     const auto agent = startAgent();
+    ASSERT_TRUE(eventually([&] { return !QFile::exists(root.filePath("home/Desktop/.vexodrop")); }));
     shell("mkdir -p Şiir/boş home/Desktop/Şiir; echo yeni > ığ.txt; echo eski > home/Desktop/ığ.txt;"
           "echo 'echo hi' > Şiir/run; chmod +x Şiir/run; ln -s run Şiir/link");
     await(bridge.enqueueFiles({root.filePath("ığ.txt"), root.filePath("Şiir")}, vmID, name));

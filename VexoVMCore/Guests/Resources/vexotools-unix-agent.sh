@@ -13,6 +13,7 @@ user_folder() {
 DESKTOP=$(user_folder DESKTOP Desktop)
 [ -d "$DESKTOP" ] || DESKTOP=$(user_folder DOWNLOAD Downloads)
 mkdir -p "$DESKTOP/To Host/Sent" || exit 1
+rm -rf "$DESKTOP/.vexodrop" # what was arriving when the guest or this agent was ended
 OUTBOX=$(cd "$DESKTOP/To Host" && pwd -P)
 SYSTEM=$(uname -s)
 CLIPBOARD_REV=""
@@ -66,7 +67,7 @@ request() {
 
 receive_items() {
     VEXO_TOKEN="$TOKEN" python3 - "$BRIDGE" "$DESKTOP" <<'PYTHON'
-import json, os, shutil, stat, sys, tempfile, urllib.request, zipfile
+import json, os, shutil, stat, sys, urllib.request, zipfile
 
 bridge, desktop = sys.argv[1:]
 direct = urllib.request.build_opener(urllib.request.ProxyHandler({}))
@@ -102,8 +103,11 @@ def unpack(archive, folder):
 
 
 def receive(item):
-    with tempfile.TemporaryDirectory(prefix=".vexodrop-", dir=desktop) as work:
-        download, unpacked = os.path.join(work, "download"), os.path.join(work, "unpacked")
+    work = os.path.join(desktop, ".vexodrop")
+    download, unpacked = os.path.join(work, "download"), os.path.join(work, "unpacked")
+    shutil.rmtree(work, ignore_errors=True)
+    os.mkdir(work, 0o700)
+    try:
         with request("/v1/file/" + item["id"], 120) as source, open(download, "wb") as file:
             shutil.copyfileobj(source, file, 1 << 20)
         if os.path.getsize(download) != item["size"]:
@@ -114,6 +118,8 @@ def receive(item):
                 move_to_desktop(os.path.join(unpacked, name), name)
         else:
             move_to_desktop(download, os.path.basename(item["name"]))
+    finally:
+        shutil.rmtree(work, ignore_errors=True)
     request("/v1/ack/" + item["id"], 5, b"").close()
 
 
