@@ -3,6 +3,7 @@
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include "VexoVM/Studio/MenuBarVMPopoverView.h"
 
@@ -50,6 +51,17 @@ struct StudioWindow {
     TestStudio studio;
     Screen screen;
 };
+
+TEST(StudioWindow, WhatCanBeStoppedOffersThatBeforeItsFirstPercentage) {
+    StudioWindow window({"web"});
+    const auto progress = window->work().showProgress("Importing…");
+    window.screen.settle();
+    EXPECT_FALSE(window.screen.shows("Cancel"));
+    const VMDiskWork work = progress.diskWork();
+    window.screen.settle();
+    window.screen.click("Cancel");
+    EXPECT_TRUE(work.stop.stop_requested());
+}
 
 TEST(StudioWindow, WhatIsTypedAboutAMachineOutlastsALookElsewhere) {
     StudioWindow window({"web", "db"}, {}, {1060, 1400});

@@ -28,7 +28,7 @@ QCoro::Task<> VMStudioWork::finished() {
 std::function<void()> VMStudioWork::cancelShown() const {
     const QString shown = m_studio.statusBanner->value_or(QString());
     for (const Progress* progress : m_inProgress)
-        if (progress->m_canStop && shown.startsWith(progress->m_text))
+        if (*progress->m_canStop && shown.startsWith(progress->m_text))
             return [stop = progress->m_stop]() mutable { stop.request_stop(); };
     return {};
 }

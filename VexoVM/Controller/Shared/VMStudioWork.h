@@ -41,7 +41,7 @@ public:
         Platform::Lifetime m_lifetime;
         std::stop_source m_stop;
         const std::stop_callback<std::function<void()>> m_quits;
-        mutable bool m_canStop = false; // somebody has taken the means to
+        mutable Platform::Published<bool> m_canStop; // somebody has taken the means to
     };
     [[nodiscard]] Progress showProgress(QString text) { return {*this, std::move(text)}; }
 
