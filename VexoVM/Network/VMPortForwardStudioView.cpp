@@ -97,10 +97,10 @@ View machineHeading(VMStudioViewModel& studio, const VMMachineSpec& machine, con
 
 View watchedRule(VMStudioViewModel& studio, const QUuid& id, const VMPortForwardRule& rule, const QString& guest) {
     const QString address = u"localhost:%1 → %2:%3"_s.arg(rule.hostPort).arg(guest).arg(rule.guestPort);
-    return PortForwardRow(studio, id, rule, address, [&studio, port = rule.hostPort](bool isLive) {
-        return when(isLive, [&] {
+    return PortForwardRow(studio, id, rule, address, [&studio, rule](bool isLive) {
+        return when(isLive && studio.gateway().leadsToWebServer(rule), [&] {
             return VexoButton(vexoText("Open HTTP", "Tarayıcıda Aç"), {},
-                              [&studio, port] { studio.request(studio.gateway().openForwardedPort(port)); });
+                              [&studio, rule] { studio.request(studio.gateway().openForwardedPort(rule)); });
         });
     });
 }

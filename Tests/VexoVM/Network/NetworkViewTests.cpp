@@ -2,6 +2,7 @@
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Network/VMNetworkSharesTabView.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
 #include "VexoVM/Network/VMPortForwardsTabView.h"
@@ -120,6 +121,29 @@ TEST_F(NetworkViews, TheSectionLinksToWhatIsLive) {
     screen.click("Edit Rules");
     EXPECT_EQ(*studio->selectedSection, VMStudioSection::machines);
     EXPECT_EQ(*studio->selectedInspectorTab, VMInspectorTab::portForwards);
+}
+
+TEST_F(NetworkViews, OnlyWebServersOpenInTheBrowser) {
+    QStringList opened;
+    const auto open = [&](const QString& label, quint16 guestPort, const QUuid& id = {}) {
+        const VMPortForwardRule rule{.id = id, .label = label, .hostPort = 1, .guestPort = guestPort};
+        if (!studio->gateway().leadsToWebServer(rule)) return;
+        await(studio->gateway().openForwardedPort(rule));
+        opened << label + u' ' + studio.desktop.opened.last().scheme();
+    };
+    for (const auto& preset : VMPortForwardRule::quickPresets()) open(preset.label, preset.guest);
+    open("My web shop", 9999);
+    open("Cobweb", 9999);
+
+    VMInstalledPlugin plugin;
+    plugin.manifest.webUIURL = "https://127.0.0.1:19090";
+    plugin.manifest.portForwards = {{.hostPort = 19090, .guestPort = 9090}, {.hostPort = 18080, .guestPort = 8080}};
+    plugin.state.portForwardRuleIDs = {QUuid::createUuid()};
+    studio->plugins().installedPlugins = QList{plugin};
+    open("Its page", 9090, plugin.state.portForwardRuleIDs[0]);
+    open("Its proxy", 8080, plugin.state.portForwardRuleIDs[0]);
+    EXPECT_EQ(opened, (QStringList{"HTTP Web http", "HTTPS https", "Dev Server http", "Home Assistant http",
+                                   "My web shop http", "Its page https"}));
 }
 
 } // namespace

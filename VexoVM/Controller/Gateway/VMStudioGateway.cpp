@@ -1,5 +1,6 @@
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 
 using namespace Qt::StringLiterals;
 
@@ -100,8 +101,21 @@ Operation VMStudioGateway::openLocalGatewayURL(QUuid id, std::optional<quint16> 
     co_return browse(address(studio.requireMachine(id), guestPort));
 }
 
-Operation VMStudioGateway::openForwardedPort(quint16 hostPort) {
-    co_return browse(u"http://127.0.0.1:%1"_s.arg(hostPort));
+// A plug-in knows what it serves.
+QString VMStudioGateway::webScheme(const VMPortForwardRule& rule) const {
+    for (const VMInstalledPlugin& plugin : *studio.plugins().installedPlugins) {
+        if (!plugin.state.portForwardRuleIDs.contains(rule.id)) continue;
+        const QUrl page(plugin.manifest.webUIURL.value_or(QString()));
+        const auto leadsThere = [&](const VMPluginPortSpec& port) {
+            return port.guestPort == rule.guestPort && port.hostPort == page.port();
+        };
+        return std::ranges::any_of(plugin.manifest.forwardedPorts(), leadsThere) ? page.scheme() : QString();
+    }
+    return rule.webScheme();
+}
+
+Operation VMStudioGateway::openForwardedPort(VMPortForwardRule rule) {
+    co_return browse(u"%1://127.0.0.1:%2"_s.arg(webScheme(rule)).arg(rule.hostPort));
 }
 
 Operation VMStudioGateway::openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort) {

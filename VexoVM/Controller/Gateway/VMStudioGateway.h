@@ -17,9 +17,11 @@ public:
     Operation openIndex(); // switches the gateway on for it
     Operation openLocalGatewayURL(QUuid id, std::optional<quint16> guestPort = {});
     Operation openLocalGatewayOrGuide(QUuid id, std::optional<quint16> guestPort = {}); // offers to boot the machine
-    Operation openForwardedPort(quint16 hostPort);
+    bool leadsToWebServer(const VMPortForwardRule& rule) const { return !webScheme(rule).isEmpty(); }
+    Operation openForwardedPort(VMPortForwardRule rule);
 
 private:
+    QString webScheme(const VMPortForwardRule& rule) const;
     void configureLocalDomainGateway();
     void refreshLocalGatewayRoutes();
     Outcome browse(const QString& address);
