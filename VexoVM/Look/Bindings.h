@@ -5,7 +5,7 @@
 // One field of a machine: shown as it is in `machine`, written into the record as it is by then, so that nothing else
 // that has changed since is undone.
 //
-//   VexoSwitchRow("Sound", machineField(studio, machine, &VMMachineSpec::audioEnabled))
+//   VexoSwitchRow("Sound", machineField(studio, machine, &VMMachineSpec::enableAudio))
 template<class T>
 UI::Binding<T> machineField(VMStudioViewModel& studio, const VMMachineSpec& machine, T VMMachineSpec::*field) {
     return {machine.*field, [&studio, id = machine.id, field](T value) {
