@@ -49,7 +49,11 @@ QFont Font::resolved() const {
         font.setPointSizeF(size * textScale() * 72 / dpi);
         font.setWeight(weight);
         font.setHintingPreference(QFont::PreferNoHinting);
-        if (monospaced) font.setStyleStrategy(QFont::PreferNoShaping); // no ligatures in addresses and commands
+        // No ligatures in addresses and commands.
+        const auto strategy = monospaced ? QFont::PreferNoShaping : QFont::PreferDefault;
+        // What a font leaves open, a painter takes from its widget, whose own font may be of the other kind.
+        font.setStyleHint(font.styleHint(), strategy);
+        font.setFixedPitch(font.fixedPitch());
     }
     return font;
 }

@@ -1,4 +1,5 @@
 #include "Platform/UI/MarkedText.h"
+#include "Platform/UI/SuitedFont.h"
 #include "Platform/UI/View.h"
 #include <QFontMetricsF>
 #include <QTextEdit>
@@ -27,14 +28,19 @@ private:
     std::vector<std::pair<Proposal, Size>> m_sizes;
 };
 
-// The fixed font sets letter after letter. There Arabic falls apart, the brackets of Hebrew face outwards and the marks
-// of Thai collide: such texts get the ordinary font.
-static Font suited(Font font, const QString& text) {
-    const auto needsShaping = [](QChar letter) {
-        return letter.isMark() || letter.direction() == QChar::DirR || letter.direction() == QChar::DirAL;
-    };
-    font.monospaced = font.monospaced && std::ranges::none_of(text, needsShaping);
-    return font;
+// A line may end after a slash, but not after the one that begins a path: "(/" would stand there alone.
+static MarkedText withWholePaths(MarkedText marked) {
+    constexpr QChar wordJoiner(0x2060);
+    const QString& text = marked.text;
+    for (qsizetype i = text.size() - 2; i >= 0; --i) {
+        const bool begins =
+            text[i] == '/' && text[i + 1].isLetterOrNumber() && (i == 0 || !text[i - 1].isLetterOrNumber());
+        const auto holds = [i](const MarkedText::Part& code) { return code.at <= i && i < code.at + code.length; };
+        if (!begins || std::ranges::any_of(marked.code, holds)) continue; // the fixed font may show it
+        marked.text.insert(i + 1, wordJoiner);
+        for (auto& code : marked.code) code.at += code.at > i;
+    }
+    return marked;
 }
 
 struct TextNode : NodeOf<class TextElement> {
@@ -188,10 +194,12 @@ class TextElement : public ElementOf<TextNode> {
         if (offer.height && !std::isinf(*offer.height))
             limit = std::clamp(int((*offer.height + 0.5) / lineHeight), 1, limit);
 
-        QString text = m_marked.text;
+        const bool isCode = font.styleStrategy() & QFont::PreferNoShaping;
+        const MarkedText marked = isCode ? m_marked : withWholePaths(m_marked);
+        QString text = marked.text;
         text.replace('\n', QChar::LineSeparator);
         QTextLayout layout;
-        lay(layout, text, font, width, m_marked.code);
+        lay(layout, text, font, width, marked.code);
         QStringList lines;
         QList<MarkedText::Part> code;
         qsizetype before = 0; // what stands in the lines above
@@ -210,7 +218,10 @@ class TextElement : public ElementOf<TextNode> {
             }
             QString part = text.mid(line.textStart(), line.textLength());
             if (part.endsWith(QChar::LineSeparator)) part.chop(1);
-            for (const auto& [at, length] : m_marked.code) {
+            // The blank where a line breaks would push a line that reads from the right over the edge.
+            if (i + 1 < layout.lineCount())
+                while (part.endsWith(' ')) part.chop(1);
+            for (const auto& [at, length] : marked.code) {
                 const qsizetype from = std::max<qsizetype>(at - line.textStart(), 0);
                 const qsizetype to = std::min<qsizetype>(at + length - line.textStart(), part.size());
                 if (from < to) code << MarkedText::Part{before + from, to - from};

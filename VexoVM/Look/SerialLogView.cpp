@@ -1,24 +1,26 @@
 #include "VexoVM/Look/SerialLogView.h"
 #include "Platform/UI/Controls/MenuStyle.h"
-#include "Platform/UI/Font.h"
 #include "Platform/UI/MarkedText.h"
+#include "Platform/UI/SuitedFont.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QContextMenuEvent>
 #include <QGuiApplication>
 #include <QMenu>
+#include <QPainter>
 #include <QRegularExpression>
 #include <QScrollBar>
 #include <QTextBlock>
 
 static const QColor logGround("#02040A");
+static const UI::Font logFont{.size = 11, .monospaced = true};
 
 SerialLogView::SerialLogView() {
     setReadOnly(true);
     setAccessibleName(vexoText("Serial Log", "Seri Günlük"));
     setUndoRedoEnabled(false);
     setFrameShape(QFrame::NoFrame);
-    setFont(UI::Font{.size = 11, .monospaced = true}.resolved());
+    setFont(logFont.resolved());
     setWordWrapMode(QTextOption::WrapAnywhere);
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
@@ -40,13 +42,13 @@ SerialLogView::SerialLogView() {
     QPalette colors = palette();
     colors.setColor(QPalette::Base, logGround);
     colors.setColor(QPalette::Text, QColor("#C8F5E0"));
-    colors.setColor(QPalette::PlaceholderText, VexoGlassTokens::textSecondary);
     setPalette(colors);
 }
 
 SerialLogView::SerialLogView(std::function<QString()> log, std::function<QString()> placeholder) : SerialLogView() {
     m_log = std::make_unique<Platform::Observation>([this, log, placeholder] {
-        setPlaceholderText(UI::MarkedText::read(placeholder()).text);
+        m_placeholder = UI::MarkedText::read(placeholder()).text;
+        viewport()->update();
         show(log());
     });
 }
@@ -153,6 +155,17 @@ QString SerialLogView::broken(const QString& text, qsizetype from) {
         result += character;
     }
     return result;
+}
+
+void SerialLogView::paintEvent(QPaintEvent* event) {
+    QPlainTextEdit::paintEvent(event);
+    if (!document()->isEmpty()) return;
+    QPainter painter(viewport());
+    painter.setFont(UI::suited(logFont, m_placeholder).resolved());
+    painter.setPen(VexoGlassTokens::textSecondary);
+    painter.setLayoutDirection(m_placeholder.isRightToLeft() ? Qt::RightToLeft : Qt::LeftToRight);
+    const int margin = int(document()->documentMargin());
+    painter.drawText(viewport()->rect().adjusted(margin, margin, -margin, -margin), Qt::TextWordWrap, m_placeholder);
 }
 
 void SerialLogView::contextMenuEvent(QContextMenuEvent* event) {

@@ -17,6 +17,7 @@ public:
 
 protected:
     void contextMenuEvent(QContextMenuEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
 
 private:
     // A line without end would be laid out anew with each character: the new part of `text` with breaks in such lines.
@@ -29,6 +30,7 @@ private:
     std::deque<qsizetype> m_breaks; // where we broke lines, counted in all text
     int m_lineLength = 0;
     bool m_isAtEnd = true;
+    QString m_placeholder; // a sentence, in its own font and direction
     std::unique_ptr<Platform::Observation> m_log;
 };
 

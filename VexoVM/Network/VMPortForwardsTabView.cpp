@@ -30,7 +30,7 @@ View addRuleForm(VMStudioViewModel& studio, const QUuid& id) {
         return Row(8, {
                           TextField("Label", form.newPortLabel, {.onSubmit = add}).width(110),
                           portField("Host Port", form.newHostPort),
-                          Text("→").foreground(VexoGlassTokens::textSecondary),
+                          Text(VexoLanguage::current().isRTL() ? "←" : "→").foreground(VexoGlassTokens::textSecondary),
                           portField("Guest Port", form.newGuestPort),
                           Toggle("LAN 0.0.0.0", form.bindAll).with(ToggleStyle::CheckBox).font(TextStyle::Caption),
                           VexoPrimaryButton(vexoText("Add", "Ekle"), "plus", add),

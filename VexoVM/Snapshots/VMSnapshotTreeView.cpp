@@ -57,6 +57,10 @@ View treeGuides(const VMSnapshotTreeNode& node) {
     const int levels = std::min(node.depth, deepestIndent);
     return Canvas([node, levels](QPainter& painter, QSizeF size) {
                painter.setPen(QPen(borderStrong, 1.5));
+               if (VexoLanguage::current().isRTL()) { // the rows are indented from the right
+                   painter.translate(size.width(), 0);
+                   painter.scale(-1, 1);
+               }
                const double middle = size.height() / 2;
                for (int level = 0; level < levels; ++level) {
                    const double x = (level + 0.5) * guideStep;

@@ -58,7 +58,8 @@ static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section, Si
                     Text(title(section, VexoLanguage::current()))
                         .font(12.5, isSelected ? QFont::DemiBold : QFont::Medium)
                         .foreground(isSelected ? QColor(Qt::white) : textSecondary)
-                        .lineLimit(1),
+                        .lineLimit(1)
+                        .shrinking(0.8),
                     Spacer(), when(!badge.isEmpty(), chip)});
         const Shape shape = Rounded(8);
         const ButtonStyle style{

@@ -4,6 +4,7 @@
 #include "Platform/UI/Root.h"
 #include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
+#include "Platform/UI/SuitedFont.h"
 #include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QMenu>
@@ -83,8 +84,15 @@ protected:
         const bool right = bool(align & Trailing) != this->environment().mirrored;
         return (right ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignAbsolute | Qt::AlignVCenter;
     }
-    QFont font() const { return controlFont(this->environment()).resolved(); }
-    double lineHeight() const { return std::ceil(QFontMetricsF(font()).height()); }
+    QFont font() const {
+        const FieldNode& node = this->node();
+        const QString& shown = node.text.value.isEmpty() ? node.placeholder : node.text.value;
+        return suited(controlFont(this->environment()), shown).resolved();
+    }
+    double lineHeight() const { // as high with a word of another script as without
+        const QFontMetricsF usual(controlFont(this->environment()).resolved());
+        return std::ceil(std::max(usual.height(), QFontMetricsF(font()).height()));
+    }
 
     void paint(QPainter& painter) override {
         const double opacity = painter.opacity();

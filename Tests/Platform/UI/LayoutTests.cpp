@@ -124,6 +124,32 @@ TEST(Layout, MirrorsWherePeopleReadFromTheRight) {
     language() = QLocale(QLocale::English);
 }
 
+// The right edge of what is drawn in these rows.
+int rightEdge(const QImage& picture, int top, int bottom) {
+    for (int x = picture.width() - 1; x > 0; --x)
+        for (int y = top; y < bottom; ++y)
+            if (picture.pixel(x, y) != picture.pixel(0, 0)) return x;
+    return 0;
+}
+
+TEST(Layout, LinesReadFromTheRightBeginAtOneEdge) {
+    const QString word(4, QChar(0x05dd)); // a square letter: its side is straight
+    language() = QLocale(QLocale::Hebrew);
+    Screen screen(Text(word + ' ' + word).font(20).width(90).fillBoth(Top | Trailing), {200, 80});
+    const QImage picture = screen.picture();
+    const int line = int(std::ceil(QFontMetricsF(Font{.size = 20}.resolved()).height()));
+    const int first = rightEdge(picture, 0, line);
+    EXPECT_GT(first, 60);
+    EXPECT_NEAR(first, rightEdge(picture, line, 2 * line), 1);
+    language() = QLocale(QLocale::English);
+}
+
+TEST(Layout, NoLineEndsWithTheSlashThatBeginsAPath) {
+    const double path = QFontMetricsF(Font{}.resolved()).horizontalAdvance("(/developers");
+    Screen screen(Text("allow (/developers").key("text").fillBoth(), {int(path) + 3, 100});
+    EXPECT_NEAR(withKey(screen.root.element(), "text")->frameInWindow().width(), path, 1);
+}
+
 struct CountedNode : NodeOf<class CountedElement> {
     int* fits = nullptr;
 };
