@@ -5,8 +5,12 @@
 #include <fcntl.h>
 #include <memory>
 #include <mutex>
+#include <sched.h>
 #include <sys/mman.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace Platform {
@@ -100,9 +104,55 @@ void copy(Place from, Place to, qint64 size, GuestMemory::Saved& saved, const st
     if (failure) std::rethrow_exception(failure);
 }
 
+// Memory that processes share gets huge pages only in a file system that allows them, and without them an emulated
+// guest takes a fifth longer. Anybody may mount one in a namespace of his own.
+struct Room {
+    const QByteArray user = identity(::geteuid()), group = identity(::getegid());
+    Descriptor mount;
+
+    static QByteArray identity(uint number) {
+        return QByteArray::number(number) + ' ' + QByteArray::number(number) + " 1";
+    }
+};
+
+// Runs as a process that shares our memory and descriptors.
+int mountRoom(void* argument) {
+    Room& room = *static_cast<Room*>(argument);
+    const auto write = [](const char* path, const QByteArray& text) {
+        const Descriptor file(::open(path, O_WRONLY | O_CLOEXEC));
+        return file && ::write(file.get(), text.constData(), size_t(text.size())) == text.size();
+    };
+    if (!write("/proc/self/uid_map", room.user) || !write("/proc/self/setgroups", "deny") ||
+        !write("/proc/self/gid_map", room.group))
+        return 0;
+    const Descriptor system(::fsopen("tmpfs", FSOPEN_CLOEXEC));
+    const auto set = [&](const char* option, const char* value) {
+        return ::fsconfig(system.get(), FSCONFIG_SET_STRING, option, value, 0) == 0;
+    };
+    if (system && set("huge", "advise") && set("size", "0") && // without a limit
+        ::fsconfig(system.get(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) == 0)
+        room.mount = Descriptor(::fsmount(system.get(), FSMOUNT_CLOEXEC, 0));
+    return 0;
+}
+
+Descriptor makeRoom() {
+    Room room;
+    std::vector<char> stack(256 << 10);
+    const int flags = CLONE_VM | CLONE_VFORK | CLONE_FILES | CLONE_NEWUSER | CLONE_NEWNS;
+    const pid_t process = ::clone(mountRoom, stack.data() + stack.size(), flags, &room);
+    if (process > 0) ::waitpid(process, nullptr, __WALL);
+    return std::move(room.mount);
+}
+
+Descriptor makeMemory() {
+    static const Descriptor room = makeRoom();
+    Descriptor memory(room ? ::openat(room.get(), ".", O_TMPFILE | O_RDWR | O_CLOEXEC, 0600) : -1);
+    return memory ? std::move(memory) : Descriptor(::memfd_create("guest memory", MFD_CLOEXEC));
+}
+
 } // namespace
 
-GuestMemory::GuestMemory(qint64 size) : m_memory(::memfd_create("guest memory", MFD_CLOEXEC)), m_size(size) {
+GuestMemory::GuestMemory(qint64 size) : m_memory(makeMemory()), m_size(size) {
     if (!m_memory || ::ftruncate(m_memory.get(), size) != 0) fail(errno);
 }
 

@@ -16,7 +16,7 @@ using namespace Qt::StringLiterals;
 namespace Slot {
 enum { display = 1, network, usb, entropy, balloon, ports, audio, sockets, share, sata, firstDisk = 0x10, disks = 15 };
 constexpr int usbOfPC = 2, networkOfPC = 3;
-}
+} // namespace Slot
 
 void MachineArguments::back(const char* option, const QJsonObject& value) {
     back(option, QString::fromUtf8(QJsonDocument(value).toJson(QJsonDocument::Compact)));
@@ -98,9 +98,10 @@ void MachineArguments::processor(const MachineConfiguration& configuration, cons
 
     m_hardware << u"-cpu"_s << model << u"-smp"_s << QString::number(configuration.processors) << u"-m"_s
                << u"%1M"_s.arg(configuration.memory >> 20);
-    back("-object",
-         u"memory-backend-file,id=memory,share=on,size=%1M,mem-path=/dev/fd/%2"_s.arg(configuration.memory >> 20)
-             .arg(surroundings.memory));
+    // Huge pages need the alignment.
+    back("-object", u"memory-backend-file,id=memory,share=on,align=2M,size=%1M,mem-path=/dev/fd/%2"_s
+                        .arg(configuration.memory >> 20)
+                        .arg(surroundings.memory));
     m_machine += u",memory-backend=memory"_s;
 }
 
