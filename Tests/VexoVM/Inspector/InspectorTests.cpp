@@ -125,6 +125,19 @@ TEST(Inspector, APCChoosesItsFirmwareAndADiskThatItsGuestKnows) {
                  screen.shows("UEFI Secure Boot"));
 }
 
+TEST(Inspector, APCWithAKernelForAnotherSystemThanLinuxShowsTheBIOSThatStartsIt) {
+    Inspector inspector({"pc"}, [](auto& state) {
+        state.machines[0].architecture = VMArchitecture::x86_64QEMU;
+        state.machines[0].guestOS = VMGuestOS::windows;
+        state.machines[0].bootMode = VMBootMode::directLinuxKernel;
+    });
+    EXPECT_TRUE(inspector.screen.shows("BIOS"));
+    EXPECT_FALSE(inspector.screen.shows("UEFI Secure Boot"));
+    inspector.choose("x86_64 Firmware", "UEFI (Standard ISO / OS)");
+    EXPECT_EQ(inspector.machine().bootMode, VMBootMode::efi);
+    EXPECT_FALSE(inspector.screen.shows("BIOS"));
+}
+
 TEST(Inspector, ADataDiskDoesNotFillThePrimaryOne) {
     Inspector inspector({"web"});
     inspector.open(storageAndDisks);

@@ -1,5 +1,6 @@
 #include "VexoVM/Inspector/Compute/HardwareCards.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -85,12 +86,15 @@ static View deviceSwitches(const InspectedMachine& shown) {
 
 static View firmwareRow(const InspectedMachine& shown) {
     auto mode = shown.field(&VMMachineSpec::bootMode);
-    if (mode.value != VMBootMode::legacyBIOS) mode.value = VMBootMode::efi;
-    return VexoPickerRow<VMBootMode>(
-               vexoText("x86_64 Firmware", "x86_64 Önyükleyici"), mode,
-               {{VMBootMode::efi, vexoText("UEFI (Standard ISO / OS)", "UEFI (Standart ISO / OS)")},
-                {VMBootMode::legacyBIOS,
-                 vexoText("Legacy BIOS (QEMU SeaBIOS · DOS / Win7)", "Eski BIOS (QEMU SeaBIOS · DOS / Win7)")}})
+    QList<Choice<VMBootMode>> choices{
+        {VMBootMode::efi, vexoText("UEFI (Standard ISO / OS)", "UEFI (Standart ISO / OS)")},
+        {VMBootMode::legacyBIOS,
+         vexoText("Legacy BIOS (QEMU SeaBIOS · DOS / Win7)", "Eski BIOS (QEMU SeaBIOS · DOS / Win7)")}};
+    if (VZConfigurationBuilder::startsByBIOS(shown.machine))
+        choices.prepend({mode.value, "BIOS"}); // in the studio's own window
+    else if (mode.value != VMBootMode::legacyBIOS)
+        mode.value = VMBootMode::efi;
+    return VexoPickerRow<VMBootMode>(vexoText("x86_64 Firmware", "x86_64 Önyükleyici"), mode, choices)
         .disabled(shown.isLocked(&VMMachineSpec::bootMode));
 }
 
@@ -144,7 +148,8 @@ static View secureBootRow(const InspectedMachine& shown) {
 }
 
 View hypervisorHardwareCard(const InspectedMachine& shown) {
-    const bool hasSecureBoot = !shown.machine.hasLegacyBIOS() && shown.studio.hostCapabilities->supportsSecureBoot;
+    const bool hasBIOS = shown.machine.hasLegacyBIOS() || VZConfigurationBuilder::startsByBIOS(shown.machine);
+    const bool hasSecureBoot = !hasBIOS && shown.studio.hostCapabilities->supportsSecureBoot;
     return VexoTitledCard({vexoText("Hypervisor & Hardware", "Hypervisor & Donanım"), "bolt.shield.fill"},
                           {deviceSwitches(shown), Divider(borderSubtle),
                            when(shown.isPC(), [&] { return firmwareRow(shown); }),
