@@ -5,11 +5,6 @@ double HostVirtualizationCapabilities::hostMemoryUsedFraction() const {
     return qMin(double(hostMemoryUsedBytes) / double(hostPhysicalMemoryBytes), 1.0);
 }
 
-qint64 HostVirtualizationCapabilities::maxCPUCount(VMArchitecture architecture) const {
-    return architecture == VMArchitecture::x86_64QEMU ? qMin(maxAllowedCPUCount, mostLegacyProcessors)
-                                                      : maxAllowedCPUCount;
-}
-
 QString HostVirtualizationCapabilities::coreTopologyLabel() const {
     if (performanceCoreCount < 1 || efficiencyCoreCount < 1) return QStringLiteral("%1c").arg(hostCPUCount);
     return QStringLiteral("%1c (%2P+%3E)").arg(hostCPUCount).arg(performanceCoreCount).arg(efficiencyCoreCount);

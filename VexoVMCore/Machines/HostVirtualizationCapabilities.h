@@ -35,7 +35,6 @@ struct HostVirtualizationCapabilities {
 
     qint64 hostMemoryGB() const { return qint64(hostPhysicalMemoryBytes >> 30); }
     double hostMemoryUsedFraction() const;
-    qint64 maxCPUCount(VMArchitecture architecture) const; // that a machine of this kind really gets
     qint64 recommendedMaxCPUCount() const { return qMax(hostCPUCount - 2, 1); }
     qint64 recommendedMaxMemoryGB() const { return qMax(hostMemoryGB() * 3 / 4, 2); }
     QString coreTopologyLabel() const;                    // "10c (4P+6E)"
