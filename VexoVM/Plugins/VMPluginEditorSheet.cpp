@@ -171,7 +171,8 @@ View daemonCard(const PluginForm& form) {
          .symbol = "desktopcomputer",
          .subtitle = vexoText("Started without a shell. Placeholders: ", "Kabuk olmadan başlatılır. Yer tutucular: ") +
                      "{{" + VMPluginPlaceholders::ofMachines.join("}} {{") + "}} {{config.key}}"},
-        {VexoField("Program", vexoText("Optional", "Opsiyonel"), form.field(&PluginDraft::program)),
+        {VexoField(vexoText("Program", "Program"), vexoText("Optional", "Opsiyonel"),
+                   form.field(&PluginDraft::program)),
          linesField(vexoText("Arguments, one on each line", "Argümanlar, her satırda bir tane"), {},
                     form.field(&PluginDraft::arguments)),
          linesField(vexoText("Environment", "Ortam"), "TOKEN={{config.token}}",
