@@ -1,16 +1,20 @@
 #include "VexoVM/Controller/Assistant/VMStudioAssistant.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 
 struct VMStudioViewModel::Capabilities {
     VMStudioViewModel& studio;
+    VMStudioDisks disks{studio};
+    VMStudioSnapshots snapshots{studio};
     VMStudioImages images{studio};
     VMStudioGateway gateway{studio};
     VMStudioGuests guests{studio};
@@ -24,6 +28,8 @@ struct VMStudioViewModel::Capabilities {
 
 void VMStudioViewModel::Private::createCapabilities() { capabilities.reset(new Capabilities{studio}); }
 
+VMStudioDisks& VMStudioViewModel::disks() const { return m->capabilities->disks; }
+VMStudioSnapshots& VMStudioViewModel::snapshots() const { return m->capabilities->snapshots; }
 VMStudioImages& VMStudioViewModel::images() const { return m->capabilities->images; }
 VMStudioGateway& VMStudioViewModel::gateway() const { return m->capabilities->gateway; }
 VMStudioGuests& VMStudioViewModel::guests() const { return m->capabilities->guests; }

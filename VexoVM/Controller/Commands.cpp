@@ -1,9 +1,11 @@
 // Links, files and the suite's commands, which become operations here.
 #include "Platform/Foundation/Files.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/FindNamed.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
@@ -118,14 +120,15 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case launchBurner: co_return co_await selectAndRun(VMMachineAction::startBurner);
     case hibernate: co_return co_await selectAndRun(VMMachineAction::hibernate);
     case stop: co_return co_await gracefulShutdown(id);
-    case createSnapshot: co_return co_await this->createSnapshot(id, command.label.value_or("Quick Snapshot"), {});
-    case compactDisk: inspect(); co_return co_await compactPrimaryDisk(id);
+    case createSnapshot:
+        co_return co_await snapshots().createSnapshot(id, command.label.value_or("Quick Snapshot"), {});
+    case compactDisk: inspect(); co_return co_await disks().compactPrimaryDisk(id);
     case renameMachine: inspect(); co_return co_await this->renameMachine(id, command.newName.value_or(QString()));
 
     case branchSnapshot: {
         const auto point = findNamed(machine->snapshots, command.snapshot);
         if (!point) throw Declined();
-        co_return co_await branchNewVMFromSnapshot(point->id, id, command.newName.value_or(QString()));
+        co_return co_await snapshots().branchNewVMFromSnapshot(point->id, id, command.newName.value_or(QString()));
     }
 
     case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id);
@@ -158,7 +161,7 @@ Operation VMStudioViewModel::handleSuiteCommand(VexoSuiteCommandEnvelope command
     case vmStartMachine: co_return co_await startMachine(machine->id);
     case vmStopMachine: co_return co_await gracefulShutdown(machine->id);
     case vmCreateSnapshot:
-        co_return co_await createSnapshot(machine->id, command.payload.value_or("Suite Snapshot"), {});
+        co_return co_await snapshots().createSnapshot(machine->id, command.payload.value_or("Suite Snapshot"), {});
     default: throw Declined();
     }
 }
@@ -191,8 +194,8 @@ Operation VMStudioViewModel::openFromOutside(QString path, bool byLink) {
 Operation VMStudioViewModel::openFile(QString path, bool byLink) {
     switch (kindOf(path)) {
     case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path);
-    case OpenedFile::vault: co_return co_await importEncryptedVaultArchive(path, byLink);
-    case OpenedFile::archive: co_return co_await importPortableArchive(path, byLink);
+    case OpenedFile::vault: co_return co_await disks().importEncryptedVaultArchive(path, byLink);
+    case OpenedFile::archive: co_return co_await disks().importPortableArchive(path, byLink);
     case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, byLink);
     case OpenedFile::image:
     case OpenedFile::none: break; // a link says that it is an image, whatever its name

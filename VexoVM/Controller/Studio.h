@@ -60,14 +60,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     int diskCacheRequests = 0;
     bool isADiskAway = false; // its drive may come back, with a saved memory on it
     QCoro::Task<> measureDisks();
-    void disksChanged();
 
     QCoro::Task<> findMovedMachines();
     QCoro::Task<> followIfMoved(QUuid id);
-
-    // Disks of machines at rest.
-    QCoro::Task<DiskAndAPFSSnapshotEngine::DiskCompactionResult> compact(VMMachineSpec machine);
-    QCoro::Task<> compactAfterShutdown(QUuid id);
 
     // Starting.
     Platform::PublishedSet<QUuid> startingVMIDs; // from the request until their engine has started them
@@ -84,26 +79,12 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<QString> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied
 
     // Creating.
-    bool isUnfinished(const QUuid& id) const;
-    void requireSetUp(const QUuid& id) const; // a copy would lack the same, and pass for whole
-    QCoro::Task<bool> completeSetup(QUuid id);                  // whether the machine is to boot then
-    QCoro::Task<> confirmReplacingDisk(QUuid id, QString file); // unless nothing was ever written to it
-    Declined isSettingUp(const QString& name) const;
-    Operation importDisk(QUuid id, QString source);
+    QCoro::Task<bool> completeSetup(QUuid id);                    // whether the machine is to boot then
     QCoro::Task<bool> importPendingDisk(QUuid id, QString image); // false: it is to be downloaded again
 
-    QCoro::Task<> confirmArchiveFits(QUuid id, QString target); // on a drive that takes no large files
-
-    // Ahead of a question to the user: a running machine is refused, and saved memory is left for the guard itself,
-    // which asks to discard it once everything else is settled.
-    QCoro::Task<> ensureStopped(QUuid id, MutationGuard guard);
     QCoro::Task<> ensureAtRest(QUuid id, MutationGuard guard);
     // The user's own password, for what is locked. True as well where there is none to ask for.
     QCoro::Task<bool> authenticateDeviceOwner(QString reason);
-
-    // Offers the command that installs what is missing. What needed it is declined.
-    QCoro::Task<Declined> presentMissingQEMUAlert(bool forDiskConversion, QString vmName,
-                                                  VMArchitecture architecture = VMArchitecture::x86_64QEMU);
 
     std::shared_ptr<Capabilities> capabilities; // they end first
 };

@@ -23,12 +23,14 @@
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 
 class VMStudioAssistant;
+class VMStudioDisks;
 class VMStudioGateway;
 class VMStudioGuests;
 class VMStudioImages;
 class VMStudioPhones;
 class VMStudioPlugins;
 class VMStudioSmartGuard;
+class VMStudioSnapshots;
 class VMStudioStacks;
 class VMStudioTor;
 class VMStudioWork;
@@ -50,6 +52,8 @@ public:
     VMStudioEvents events;
 
     // The further capabilities, each in its folder.
+    VMStudioDisks& disks() const;
+    VMStudioSnapshots& snapshots() const;
     VMStudioImages& images() const;
     VMStudioGateway& gateway() const;
     VMStudioGuests& guests() const;
@@ -179,33 +183,15 @@ public:
     Operation createMachine(VMManagerService::CreationRequest request, CreationOptions options);
     Operation finishSetup(QUuid id); // gives it what its record says is missing, and boots it where that was wanted
     void skipSetup(const QUuid& id); // it stays as it is
+    bool isUnfinished(const QUuid& id) const; // lacks something still, or is getting it
+    void requireSetUp(const QUuid& id) const; // a copy of an unfinished one would lack the same, and pass for whole
     Operation cloneMachine(QUuid id);
     Operation deleteMachine(QUuid id); // at once: a front end asks before
 
-    // Snapshots.
-    Operation createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin = VMSnapshotOrigin::person);
-    Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
-    Operation restoreSnapshot(QUuid snapshotID, QUuid id);
-    QCoro::Task<QString> whyMemoryStaysAway(QUuid snapshotID, QUuid id); // empty when it would come back
-    Operation branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName);
-    Operation deleteSnapshot(QUuid snapshotID, QUuid id);
-    Operation discardHibernatedState(QUuid id);
-
-    // Disks, images, archives, port forwards.
-    Operation expandPrimaryDisk(QUuid id, qint64 addGB);
-    Operation addSecondaryDisk(QUuid id, QString name, qint64 sizeGB);
-    Operation removeSecondaryDisk(QUuid diskID, QUuid id);
-    Operation promptRemoveSecondaryDisk(QUuid diskID, QUuid id);
-    Operation importAndConvertExternalDisk(QUuid id);
-    Operation addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly);
-    Operation removeNBDDisk(QUuid diskID, QUuid id);
-    Operation exportPortableArchive(QUuid id);
-    Operation exportEncryptedVaultArchive(QUuid id);              // asks for the password
+    // Port forwards.
     void addPortForward(VMPortForwardRule rule, const QUuid& id); // with an identifier of its own
     void togglePortForward(const QUuid& ruleID, const QUuid& id);
     void removePortForward(const QUuid& ruleID, const QUuid& id);
-    Operation compactPrimaryDisk(QUuid id);
-    Operation compactAllStoppedMachines();
 
     // What a machine boots from and shares, chosen in file panels.
     Operation pickISOForMachine(QUuid id);
@@ -228,6 +214,9 @@ public:
         std::optional<SavedMemoryQuestion> savedMemory = {};
     };
     QCoro::Task<> guardMutationAllowed(QUuid id, MutationGuard guard);
+    // Ahead of a question to the user: a running machine is refused, and saved memory is left for the guard itself,
+    // which asks to discard it once everything else is settled.
+    QCoro::Task<> ensureStopped(QUuid id, MutationGuard guard);
     QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id, bool unattended = false);
     QCoro::Task<> confirmFirstStart(QUuid id, bool unattended);
     QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR);
@@ -257,11 +246,6 @@ public:
     Operation openFile(QString path, bool byLink = false);
     // For a file that another program names, or a link: asks before anything is made of it.
     Operation openFromOutside(QString path, bool byLink);
-    Operation pickAndImportPortableArchive();
-    Operation pickAndImportEncryptedVaultArchive();
-    // What came by a link asks again at its first start.
-    Operation importPortableArchive(QString path, bool byLink = false);
-    Operation importEncryptedVaultArchive(QString path, bool byLink = false); // asks for the password
 
     // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
     // While somebody attends, a guest that takes long to shut down is waited for, and they are asked about it.

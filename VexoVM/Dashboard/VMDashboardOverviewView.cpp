@@ -1,6 +1,7 @@
 #include "VexoVM/Dashboard/VMDashboardOverviewView.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVM/Dashboard/VMFleetCard.h"
@@ -97,10 +98,10 @@ static View quickActionCard(VMStudioViewModel& viewModel) {
             Flow(10, 8,
                  {travelModeButton(viewModel),
                   VexoButton(vexoText("Reclaim All SSD Space", "Tüm Diskleri Sıkıştır"), "sparkles.rectangle.stack",
-                             [&viewModel] { viewModel.request(viewModel.compactAllStoppedMachines()); })
+                             [&viewModel] { viewModel.request(viewModel.disks().compactAllStoppedMachines()); })
                       .disabled(*viewModel.isBusy),
                   VexoButton(importVault, "lock.doc.fill", [&viewModel] {
-                      viewModel.request(viewModel.pickAndImportEncryptedVaultArchive());
+                      viewModel.request(viewModel.disks().pickAndImportEncryptedVaultArchive());
                   }).disabled(*viewModel.isBusy)});
         return VexoGlassCard(12, 14, VexoSpread(actions, pluginsButton(viewModel)));
     });

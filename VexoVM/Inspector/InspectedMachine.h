@@ -25,10 +25,15 @@ struct InspectedMachine {
     }
 
     VMMachineAction action(VMMachineAction::Kind kind) const { return studio.action(kind, machine.id); }
-    // Asks the studio for an operation whose first argument is the machine.
+    // Asks a capability, or the studio itself, for an operation whose first argument is the machine.
+    template<class Asked, class... Args>
+    UI::Action request(Asked& asked, Operation (Asked::*operation)(QUuid, Args...),
+                       std::type_identity_t<Args>... arguments) const {
+        return [=, &studio = studio, &asked, id = machine.id] { studio.request((asked.*operation)(id, arguments...)); };
+    }
     template<class... Args>
     UI::Action request(Operation (VMStudioViewModel::*operation)(QUuid, Args...),
                        std::type_identity_t<Args>... arguments) const {
-        return [=, &studio = studio, id = machine.id] { studio.request((studio.*operation)(id, arguments...)); };
+        return request(studio, operation, arguments...);
     }
 };

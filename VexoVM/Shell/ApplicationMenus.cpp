@@ -1,5 +1,6 @@
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
@@ -32,13 +33,13 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, MeantMachine meant
                 return vexoText("Import Portable Archive (.vexovm.tar.gz)…",
                                 "Taşınabilir Arşivi İçe Aktar (.vexovm.tar.gz)…");
             },
-            [&viewModel] { return viewModel.pickAndImportPortableArchive(); }),
+            [&viewModel] { return viewModel.disks().pickAndImportPortableArchive(); }),
         import(
             [] {
                 return vexoText("Import Encrypted VM Vault (.vexovm.enc)…",
                                 "Şifreli VM Kasasını İçe Aktar (.vexovm.enc)…");
             },
-            [&viewModel] { return viewModel.pickAndImportEncryptedVaultArchive(); }),
+            [&viewModel] { return viewModel.disks().pickAndImportEncryptedVaultArchive(); }),
         import(
             [] {
                 return vexoText("Import Plugin (.vexovmplugin / plugin.json)…",

@@ -1,6 +1,7 @@
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
 
@@ -11,7 +12,7 @@ namespace {
 
 Operation askAndRestore(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
     const QString name = studio.requireMachine(id).name;
-    const QString loss = co_await studio.whyMemoryStaysAway(snapshot.id, id);
+    const QString loss = co_await studio.snapshots().whyMemoryStaysAway(snapshot.id, id);
     if (!facts(studio.status(id).state).isActive) // else the studio says why not
         co_await studio.confirmLoss(
             vexoText("Roll '" + name + "' back to '" + snapshot.name + "'?",
@@ -22,7 +23,7 @@ Operation askAndRestore(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id
                      "geri alınamaz.") +
                 (loss.isEmpty() ? loss : "\n\n" + loss),
             vexoText("Roll Back", "Geri Dön"));
-    co_return co_await studio.restoreSnapshot(snapshot.id, id);
+    co_return co_await studio.snapshots().restoreSnapshot(snapshot.id, id);
 }
 
 Operation askAndDeleteSnapshot(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
@@ -31,11 +32,11 @@ Operation askAndDeleteSnapshot(VMStudioViewModel& studio, VMSnapshot snapshot, Q
         vexoText("The machine can't go back to it any more. Its other snapshots stay.",
                  "Makine artık bu noktaya dönemez. Diğer snapshot'ları kalır."),
         vexoText("Delete Snapshot", "Snapshot'ı Sil"));
-    co_return co_await studio.deleteSnapshot(snapshot.id, id);
+    co_return co_await studio.snapshots().deleteSnapshot(snapshot.id, id);
 }
 
 Operation askAndBranch(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
-    const QString loss = co_await studio.whyMemoryStaysAway(snapshot.id, id);
+    const QString loss = co_await studio.snapshots().whyMemoryStaysAway(snapshot.id, id);
     const Platform::AlertAnswer answer = co_await studio.desktop.ask(
         {.message = vexoText("Branch a New VM from '" + snapshot.name + "'",
                              "'" + snapshot.name + "' snapshot'ından yeni VM dallandır"),
@@ -46,7 +47,7 @@ Operation askAndBranch(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id)
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
          .field = Platform::Alert::Field{.placeholder = studio.requireMachine(id).name + " [" + snapshot.name + "]"}});
     if (answer.button != 0) throw Declined();
-    co_return co_await studio.branchNewVMFromSnapshot(snapshot.id, id, answer.text);
+    co_return co_await studio.snapshots().branchNewVMFromSnapshot(snapshot.id, id, answer.text);
 }
 
 constexpr double guideStep = 16, rowGap = 6;

@@ -1,5 +1,6 @@
 #include "VexoVM/Snapshots/VMSnapshotsAndBurnerView.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/Bindings.h"
 #include "VexoVM/Look/CopyCost.h"
 #include "VexoVM/Look/VMVisualStyle.h"
@@ -33,10 +34,10 @@ View newSnapshotCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
                    return form.name->trimmed().isEmpty() ? usual : form.name->trimmed();
                };
                const auto ofDisk = [&, id, name] {
-                   return form.take(studio, studio.createSnapshot(id, name(), form.notes->trimmed()));
+                   return form.take(studio, studio.snapshots().createSnapshot(id, name(), form.notes->trimmed()));
                };
                const auto withMemory = [&, id, name] {
-                   return form.take(studio, studio.captureLiveRAMAndDiskSnapshot(id, name()));
+                   return form.take(studio, studio.snapshots().captureLiveRAMAndDiskSnapshot(id, name()));
                };
                const bool isAtRest = studio.action(VMMachineAction::quickSnapshot, id).isAvailable();
                const bool canSaveMemory = studio.action(VMMachineAction::hibernate, id).isAvailable();

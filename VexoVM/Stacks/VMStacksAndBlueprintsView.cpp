@@ -1,5 +1,6 @@
 #include "VexoVM/Stacks/VMStacksAndBlueprintsView.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
@@ -166,7 +167,7 @@ View filesCard(VMStudioViewModel& studio) {
                    VexoButton(vexoText("Export All VMs…", "Tüm VM'leri Dışa Aktar…"), "doc.text", exportAll)
                        .disabled(studio.machines->isEmpty()),
                    VexoButton(vexoText("Import Portable Archive…", "Taşınabilir Arşivi İçe Aktar…"), "archivebox.fill",
-                              [&studio] { studio.request(studio.pickAndImportPortableArchive()); })})});
+                              [&studio] { studio.request(studio.disks().pickAndImportPortableArchive()); })})});
     });
 }
 

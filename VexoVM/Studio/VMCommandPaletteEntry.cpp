@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Folded.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
@@ -122,7 +123,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .symbolName = "sparkles.rectangle.stack",
          .tint = cyan,
          .keywords = "compact disk ssd reclaim space",
-         .run = [&viewModel] { viewModel.request(viewModel.compactAllStoppedMachines()); }},
+         .run = [&viewModel] { viewModel.request(viewModel.disks().compactAllStoppedMachines()); }},
         {.id = "act-import-vault",
          .title = vexoText("Import Encrypted VM Vault (.vexovm.enc)…", "Şifreli VM Kasası İçe Aktar (.vexovm.enc)…"),
          .subtitle = vexoText("Decrypt and restore an AES-256-GCM VM backup",
@@ -131,7 +132,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .symbolName = "lock.doc.fill",
          .tint = amber,
          .keywords = "import vault encrypted aes backup restore",
-         .run = [&viewModel] { viewModel.request(viewModel.pickAndImportEncryptedVaultArchive()); }},
+         .run = [&viewModel] { viewModel.request(viewModel.disks().pickAndImportEncryptedVaultArchive()); }},
         {.id = "act-ssh-sync",
          .title = vexoText("Sync ~/.ssh/config VM Aliases", "~/.ssh/config VM Takma Adlarını Senkronla"),
          .subtitle = vexoText("Update zero-IP *.vexovm SSH host entries",

@@ -2,9 +2,11 @@
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/Support/TinyGuest.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include <benchmark/benchmark.h>
 #include <future>
 #include <sys/resource.h>
@@ -112,10 +114,10 @@ void LongestStall(benchmark::State& state) {
             model.refreshHostCapabilities();
             model.images().refreshCachedImages();
         });
-        measure("compact_ms", [&] { await(model.compactAllStoppedMachines()); });
+        measure("compact_ms", [&] { await(model.disks().compactAllStoppedMachines()); });
         measure("start_ms", [&] { await(model.startMachine(id)); });
         measure("hibernate_ms", [&] { await(model.hibernateMachine(id)); });
-        measure("snapshot_ms", [&] { await(model.createSnapshot(id, QStringLiteral("one"), {})); });
+        measure("snapshot_ms", [&] { await(model.snapshots().createSnapshot(id, QStringLiteral("one"), {})); });
         measure("resume_ms", [&] { await(model.startMachine(id)); });
         measure("stop_ms", [&] { await(model.forceStop(id)); });
 
@@ -124,14 +126,17 @@ void LongestStall(benchmark::State& state) {
         measure("create_ms", [&] { await(model.createMachine(request, {})); });
         measure("clone_ms", [&] { await(model.cloneMachine(id)); });
         measure("delete_ms", [&] { await(model.deleteMachine(model.machines->first().id)); });
-        measure("expand_ms", [&] { await(model.expandPrimaryDisk(id, 8)); });
-        measure("add_disk_ms", [&] { await(model.addSecondaryDisk(id, {}, 64)); });
-        measure("remove_disk_ms", [&] { await(model.removeSecondaryDisk(model.machine(id)->extraDisks[0].id, id)); });
-        measure("rollback_ms", [&] { await(model.restoreSnapshot(model.machine(id)->snapshots[0].id, id)); });
-        measure("delete_snapshot_ms", [&] { await(model.deleteSnapshot(model.machine(id)->snapshots[0].id, id)); });
+        measure("expand_ms", [&] { await(model.disks().expandPrimaryDisk(id, 8)); });
+        measure("add_disk_ms", [&] { await(model.disks().addSecondaryDisk(id, {}, 64)); });
+        measure("remove_disk_ms",
+                [&] { await(model.disks().removeSecondaryDisk(model.machine(id)->extraDisks[0].id, id)); });
+        measure("rollback_ms",
+                [&] { await(model.snapshots().restoreSnapshot(model.machine(id)->snapshots[0].id, id)); });
+        measure("delete_snapshot_ms",
+                [&] { await(model.snapshots().deleteSnapshot(model.machine(id)->snapshots[0].id, id)); });
         fill(model.machine(id)->diskImagePath(), 1 << 30);
         studio.desktop.targets = {studio.folder.filePath("machine.vexovm.tar.gz")};
-        measure("export_ms", [&] { await(model.exportPortableArchive(id)); });
+        measure("export_ms", [&] { await(model.disks().exportPortableArchive(id)); });
         if (*model.errorBanner) state.SkipWithError(qPrintable(**model.errorBanner));
     }
 }

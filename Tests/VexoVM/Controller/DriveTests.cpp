@@ -8,17 +8,17 @@ namespace {
 TEST(Drives, AMachineThatIsAwayComesBackAsItWas) {
     TestStudio studio({"web"});
     const QUuid id = studio.id();
-    studio.request(studio->addSecondaryDisk(id, "Data", 8));
-    studio.request(studio->createSnapshot(id, "A", ""));
+    studio.request(studio->disks().addSecondaryDisk(id, "Data", 8));
+    studio.request(studio->snapshots().createSnapshot(id, "A", ""));
     const VMMachineSpec before = studio.machine();
     const QString away = studio.folder.filePath("away");
     ASSERT_TRUE(QDir().rename(before.bundlePath, away));
     Platform::Files::replace(away + '/' + QFileInfo(before.savedStatePath()).fileName(), "memory");
 
-    EXPECT_FALSE(studio.request(studio->deleteSnapshot(before.snapshots[0].id, id)));
-    EXPECT_FALSE(studio.request(studio->removeSecondaryDisk(before.extraDisks[0].id, id)));
-    EXPECT_FALSE(studio.request(studio->addSecondaryDisk(id, "More", 8)));
-    EXPECT_FALSE(studio.request(studio->discardHibernatedState(id)));
+    EXPECT_FALSE(studio.request(studio->snapshots().deleteSnapshot(before.snapshots[0].id, id)));
+    EXPECT_FALSE(studio.request(studio->disks().removeSecondaryDisk(before.extraDisks[0].id, id)));
+    EXPECT_FALSE(studio.request(studio->disks().addSecondaryDisk(id, "More", 8)));
+    EXPECT_FALSE(studio.request(studio->snapshots().discardHibernatedState(id)));
     EXPECT_EQ(studio.machine(), before);
     ASSERT_TRUE(eventually([&] { return studio->allocatedDiskBytes(id) == 0; }));
     Platform::blockingPool().waitForDone();
@@ -37,7 +37,7 @@ TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
     studio->updateSettings([&](auto& settings) { settings.vmStorageRootPath = larger; });
     for (int i : {0, 1})
         EXPECT_TRUE(eventually([&] { return QFileInfo(studio.machine(i).diskImagePath()).path().startsWith(larger); }));
-    EXPECT_TRUE(studio.request(studio->createSnapshot(studio.id(), "A", ""))) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.request(studio->snapshots().createSnapshot(studio.id(), "A", ""))) << qPrintable(studio.error());
 }
 
 TEST(Drives, OneThatNeverAnswersHoldsUpOnlyItsOwnMachines) {
@@ -53,7 +53,8 @@ TEST(Drives, OneThatNeverAnswersHoldsUpOnlyItsOwnMachines) {
     EXPECT_GT(studio->hostCapabilities->hostCPUCount, 0);
     EXPECT_FALSE(studio.request(studio->startMachine(studio.id(1))));
     EXPECT_TRUE(studio.error().contains("doesn't answer")) << qPrintable(studio.error());
-    EXPECT_TRUE(studio.request(studio->createSnapshot(studio.id(0), "A", ""))) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.request(studio->snapshots().createSnapshot(studio.id(0), "A", "")))
+        << qPrintable(studio.error());
     EXPECT_TRUE(eventually([&] { return studio->allocatedDiskBytes(studio.id(0)) > 0; }))
         << "the other one is measured";
 }

@@ -59,12 +59,12 @@ TEST(Commands, ABackupComesBackUnderWhateverNameItWasSaved) {
     studio.desktop.choices = {{vault}, {archive}, {vault}};
     studio.desktop.buttons = {"Encrypt & Export", "Decrypt & Import"};
     studio.desktop.fieldText = "open sesame";
-    await(studio->exportEncryptedVaultArchive(studio.id()));
-    await(studio->exportPortableArchive(studio.id()));
-    await(studio->pickAndImportEncryptedVaultArchive());
-    await(studio->pickAndImportPortableArchive());
+    await(studio->disks().exportEncryptedVaultArchive(studio.id()));
+    await(studio->disks().exportPortableArchive(studio.id()));
+    await(studio->disks().pickAndImportEncryptedVaultArchive());
+    await(studio->disks().pickAndImportPortableArchive());
     EXPECT_EQ(studio->machines->size(), 3);
-    EXPECT_FALSE(studio.request(studio->pickAndImportPortableArchive()));
+    EXPECT_FALSE(studio.request(studio->disks().pickAndImportPortableArchive()));
     EXPECT_TRUE(studio.error().contains("Invalid tar.gz archive")) << qPrintable(studio.error());
 }
 

@@ -54,7 +54,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
         return says(answer);
     };
 
-    studio.request(studio->addSecondaryDisk(id, "Photos", 8));
+    studio.request(studio->disks().addSecondaryDisk(id, "Photos", 8));
     QFile::remove(studio.machine().extraDiskPath(studio.machine().extraDisks.at(0)));
     studio.request(studio->startMachine(id));
     EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
@@ -79,13 +79,13 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     studio.request(studio->togglePause(id));
 
     ASSERT_TRUE(run("point=first; echo at $point", "at first"));
-    studio.request(studio->captureLiveRAMAndDiskSnapshot(id, "first"));
+    studio.request(studio->snapshots().captureLiveRAMAndDiskSnapshot(id, "first"));
     EXPECT_TRUE(studio.status().endsWith(" + RAM State).")) << qPrintable(studio.status() + studio.error());
     EXPECT_EQ(state(), VMRunState::hibernated);
 
     studio.request(studio->startMachine(id));
     ASSERT_TRUE(run("echo still $point; point=later", "still first"));
-    studio.request(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
+    studio.request(studio->snapshots().restoreSnapshot(studio.machine().snapshots[0].id, id));
     EXPECT_TRUE(studio.error().contains("stop the VM first before rolling back to 'first'"));
     studio.request(studio->forceStop(id));
     const QString disk = studio.machine().diskImagePath(); // which the tiny guest has no driver for
@@ -96,7 +96,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
         machine.enableAudio = !machine.enableAudio;
     });
 
-    studio.request(studio->restoreSnapshot(studio.machine().snapshots[0].id, id));
+    studio.request(studio->snapshots().restoreSnapshot(studio.machine().snapshots[0].id, id));
     EXPECT_EQ(studio.machine().cpuCount, cores);
     EXPECT_EQ(start(disk, 5), "first");
     EXPECT_EQ(state(), VMRunState::hibernated);
@@ -108,7 +108,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
 
     studio.request(studio->hibernateMachine(id));
     EXPECT_EQ(state(), VMRunState::hibernated) << qPrintable(studio.error());
-    studio.request(studio->discardHibernatedState(id));
+    studio.request(studio->snapshots().discardHibernatedState(id));
     EXPECT_EQ(state(), VMRunState::stopped);
     EXPECT_FALSE(studio.machine().hasHibernatedState());
     studio.request(studio->hibernateMachine(id));
@@ -206,7 +206,7 @@ TEST(Lifecycle, SnapshotsFormATree) {
     const auto disk = studio.machine().diskImagePath();
     for (const char* name : {"A", "B", "C"}) {
         write(disk, name);
-        studio.request(studio->createSnapshot(id, name, ""));
+        studio.request(studio->snapshots().createSnapshot(id, name, ""));
     }
     const auto snapshot = [&](const QString& name) {
         const auto all = studio.machine().snapshots;
@@ -216,20 +216,20 @@ TEST(Lifecycle, SnapshotsFormATree) {
     EXPECT_EQ(snapshot("C").parentSnapshotID, snapshot("B").id);
     EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("C").id);
 
-    studio.request(studio->expandPrimaryDisk(id, 8));
-    studio.request(studio->restoreSnapshot(snapshot("B").id, id));
+    studio.request(studio->disks().expandPrimaryDisk(id, 8));
+    studio.request(studio->snapshots().restoreSnapshot(snapshot("B").id, id));
     EXPECT_EQ(start(disk, 1), "B");
     EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("B").id);
     EXPECT_EQ(studio.machine().diskSizeGB, QFileInfo(disk).size() >> 30);
 
     const QString files = studio.machine().snapshotFilePath(snapshot("B").diskCloneFilename);
-    studio.request(studio->deleteSnapshot(snapshot("B").id, id));
+    studio.request(studio->snapshots().deleteSnapshot(snapshot("B").id, id));
     EXPECT_EQ(snapshot("C").parentSnapshotID, snapshot("A").id);
     EXPECT_EQ(studio.machine().activeSnapshotID, snapshot("A").id);
     EXPECT_FALSE(QFileInfo::exists(files));
 
     studio.report(VMRunState::running);
-    studio.request(studio->createSnapshot(id, "D", ""));
+    studio.request(studio->snapshots().createSnapshot(id, "D", ""));
     EXPECT_TRUE(studio.error().startsWith("Stop or Hibernate"));
     EXPECT_EQ(studio.machine().snapshots.size(), 2);
 }
@@ -237,17 +237,17 @@ TEST(Lifecycle, SnapshotsFormATree) {
 TEST(Lifecycle, WhereTheInventoryCantBeWrittenNothingIsAnnouncedAndDeletingStillMakesRoom) {
     TestStudio studio({"web", "db"});
     const auto web = studio.machine(0), db = studio.machine(1);
-    studio.request(studio->createSnapshot(db.id, "A", ""));
+    studio.request(studio->snapshots().createSnapshot(db.id, "A", ""));
     const VMSnapshot snapshot = studio.machine(1).snapshots[0];
     const QString inventory = studio.folder.filePath("App/vm-inventory.json");
     ASSERT_TRUE(QFile::remove(inventory) && QDir().mkpath(inventory + "/in the way"));
     studio->statusBanner = std::nullopt;
-    studio.request(studio->createSnapshot(db.id, "B", ""));
+    studio.request(studio->snapshots().createSnapshot(db.id, "B", ""));
     studio.request(studio->cloneMachine(db.id));
     EXPECT_TRUE(studio.error().startsWith("The list of machines can't be saved"));
     EXPECT_FALSE(studio.status().contains("captured") || studio.status().contains("ready"))
         << qPrintable(studio.status());
-    studio.request(studio->deleteSnapshot(snapshot.id, db.id));
+    studio.request(studio->snapshots().deleteSnapshot(snapshot.id, db.id));
     EXPECT_FALSE(QFileInfo::exists(db.snapshotFilePath(snapshot.diskCloneFilename)));
     studio.request(studio->deleteMachine(web.id));
     EXPECT_FALSE(QFileInfo::exists(web.bundlePath));
@@ -260,9 +260,9 @@ TEST(Lifecycle, WhereTheInventoryCantBeWrittenNothingIsAnnouncedAndDeletingStill
 
 TEST(Lifecycle, AnArchiveInTheMakingKeepsItsSnapshots) {
     TestStudio studio({"web"});
-    studio.request(studio->createSnapshot(studio.id(), "A", ""));
+    studio.request(studio->snapshots().createSnapshot(studio.id(), "A", ""));
     const auto claim = VMMachineClaim::take(studio.machine().bundlePath, VMMachineClaim::Use::exporting);
-    studio.request(studio->deleteSnapshot(studio.machine().snapshots[0].id, studio.id()));
+    studio.request(studio->snapshots().deleteSnapshot(studio.machine().snapshots[0].id, studio.id()));
     studio.request(studio->deleteMachine(studio.id()));
     EXPECT_EQ(studio.error(), "This machine is busy: it is being exported.");
     EXPECT_EQ(studio.machine().snapshots.size(), 1);
@@ -270,7 +270,7 @@ TEST(Lifecycle, AnArchiveInTheMakingKeepsItsSnapshots) {
 
 TEST(Lifecycle, QuittingSaysWhatItCutsOff) {
     TestStudio studio({"web"});
-    studio.request(studio->createSnapshot(studio.id(), "A", ""));
+    studio.request(studio->snapshots().createSnapshot(studio.id(), "A", ""));
     auto cloning = studio->cloneMachine(studio.id());
     for (int i = 0; i < 2; ++i) studio->cleanupBackgroundServicesBeforeExit();
     EXPECT_EQ(studio.desktop.notifications, QStringList{"VexoVM\nQuit before this was finished: Cloning 'web'…"});
@@ -285,7 +285,7 @@ TEST(Lifecycle, DisksArchivesAndPortsChange) {
     const QUuid id = studio.id();
     const qint64 size = studio.machine().diskSizeGB;
     // While the disk grows, somebody renames the machine.
-    auto growing = studio->expandPrimaryDisk(id, 3);
+    auto growing = studio->disks().expandPrimaryDisk(id, 3);
     studio.request(studio->renameMachine(id, "Dev Box"));
     studio.request(std::move(growing));
     EXPECT_EQ(studio.machine().name, "Dev Box");
@@ -293,24 +293,24 @@ TEST(Lifecycle, DisksArchivesAndPortsChange) {
     EXPECT_EQ(studio.machine().maxAutoExpandDiskGB, size + 8);
     EXPECT_TRUE(VMStore(studio.folder.filePath("App")).load().machines[0].pendingAutoGrowPartition)
         << "the next launch knows of it";
-    studio.request(studio->expandPrimaryDisk(id, 5000));
+    studio.request(studio->disks().expandPrimaryDisk(id, 5000));
     EXPECT_FALSE(studio.error().isEmpty());
     EXPECT_EQ(studio.machine().diskSizeGB, size + 8);
 
-    studio.request(studio->addSecondaryDisk(id, "", 2));
+    studio.request(studio->disks().addSecondaryDisk(id, "", 2));
     EXPECT_EQ(studio.status(), "Attached secondary disk 'Data Disk' (2 GB).");
     const VMExtraDisk disk = studio.machine().extraDisks.value(0);
     const QString path = studio.machine().extraDiskPath(disk);
     EXPECT_EQ(QFileInfo(path).size(), qint64(2) << 30);
-    studio.request(studio->removeSecondaryDisk(disk.id, id));
+    studio.request(studio->disks().removeSecondaryDisk(disk.id, id));
     EXPECT_FALSE(QFileInfo::exists(path));
     EXPECT_TRUE(studio.machine().extraDisks.isEmpty());
 
     const QString archive = studio.folder.filePath("box.vexovm.tar.gz");
     studio.desktop.targets = {archive};
-    studio.request(studio->exportPortableArchive(id));
+    studio.request(studio->disks().exportPortableArchive(id));
     EXPECT_EQ(studio.status(), "Exported portable archive: box.vexovm.tar.gz") << qPrintable(studio.error());
-    studio.request(studio->importPortableArchive(archive));
+    studio.request(studio->disks().importPortableArchive(archive));
     EXPECT_EQ(studio->machines->size(), 2) << qPrintable(studio.error());
 
     const QUuid rule = studio->machine(id)->portForwards[0].id;

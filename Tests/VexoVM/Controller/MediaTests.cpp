@@ -20,7 +20,7 @@ TEST(Media, SavedMemoryGoesOnlyForAnImageThatWasChosen) {
     studio.desktop.buttons = {"Discard Saved RAM & Continue"};
     EXPECT_THROW(await(studio->pickISOForMachine(studio.id())), Declined); // the panel is dismissed
     await(studio->hostIsKnown());
-    EXPECT_THROW(await(studio->importAndConvertExternalDisk(studio.id())), Declined);
+    EXPECT_THROW(await(studio->disks().importAndConvertExternalDisk(studio.id())), Declined);
     EXPECT_TRUE(studio.desktop.alerts.isEmpty());
     EXPECT_TRUE(studio.machine().hasHibernatedState());
 

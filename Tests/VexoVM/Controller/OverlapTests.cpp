@@ -15,22 +15,23 @@ struct Request {
 
 QUuid firstSnapshot(Studio& studio, QUuid id) { return studio.requireMachine(id).snapshots.last().id; }
 
-const Request snapshot{"snapshot", [](Studio& s, QUuid id) { return s.createSnapshot(id, "S", {}); }};
+const Request snapshot{"snapshot", [](Studio& s, QUuid id) { return s.snapshots().createSnapshot(id, "S", {}); }};
 const Request resume{"resume", [](Studio& s, QUuid id) { return s.startMachine(id, {.headless = true}); }};
 const Request shutDown{"shut down", [](Studio& s, QUuid id) { return s.gracefulShutdown(id); }};
-const Request grow{"grow the disk", [](Studio& s, QUuid id) { return s.expandPrimaryDisk(id, 8); }};
+const Request grow{"grow the disk", [](Studio& s, QUuid id) { return s.disks().expandPrimaryDisk(id, 8); }};
 
 const Request others[] = {
     snapshot,
     resume,
     shutDown,
     grow,
-    {"snapshot with memory", [](Studio& s, QUuid id) { return s.captureLiveRAMAndDiskSnapshot(id, "R"); }},
-    {"roll back", [](Studio& s, QUuid id) { return s.restoreSnapshot(firstSnapshot(s, id), id); }},
-    {"branch", [](Studio& s, QUuid id) { return s.branchNewVMFromSnapshot(firstSnapshot(s, id), id, "B"); }},
+    {"snapshot with memory", [](Studio& s, QUuid id) { return s.snapshots().captureLiveRAMAndDiskSnapshot(id, "R"); }},
+    {"roll back", [](Studio& s, QUuid id) { return s.snapshots().restoreSnapshot(firstSnapshot(s, id), id); }},
+    {"branch",
+     [](Studio& s, QUuid id) { return s.snapshots().branchNewVMFromSnapshot(firstSnapshot(s, id), id, "B"); }},
     {"hibernate", [](Studio& s, QUuid id) { return s.hibernateMachine(id); }},
     {"force off", [](Studio& s, QUuid id) { return s.forceStop(id); }},
-    {"discard memory", [](Studio& s, QUuid id) { return s.discardHibernatedState(id); }},
+    {"discard memory", [](Studio& s, QUuid id) { return s.snapshots().discardHibernatedState(id); }},
 };
 
 struct OverlappingRequests : testing::Test {
@@ -59,15 +60,15 @@ struct OverlappingRequests : testing::Test {
         ASSERT_TRUE(says("Ready at"));
         studio->sendSerialLine(id, "kept=$((6 * 7)); echo st''ored");
         ASSERT_TRUE(says("stored"));
-        studio.request(studio->captureLiveRAMAndDiskSnapshot(id, "first"));
+        studio.request(studio->snapshots().captureLiveRAMAndDiskSnapshot(id, "first"));
         ASSERT_EQ(state(), VMRunState::hibernated) << qPrintable(studio.error());
     }
     void bringTo(VMRunState wanted) {
         if (facts(state()).isActive) studio.request(studio->forceStop(id));
-        studio.request(studio->restoreSnapshot(firstSnapshot(*studio.studio, id), id));
+        studio.request(studio->snapshots().restoreSnapshot(firstSnapshot(*studio.studio, id), id));
         ASSERT_EQ(state(), VMRunState::hibernated) << qPrintable(studio.error());
         if (wanted == VMRunState::running) studio.request(studio->startMachine(id, {.headless = true}));
-        if (wanted == VMRunState::stopped) studio.request(studio->discardHibernatedState(id));
+        if (wanted == VMRunState::stopped) studio.request(studio->snapshots().discardHibernatedState(id));
         ASSERT_EQ(state(), wanted) << qPrintable(studio.error());
     }
 

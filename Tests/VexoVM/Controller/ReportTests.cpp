@@ -83,7 +83,7 @@ TEST(Reports, ADiskIsCompactedAfterShutdown) {
     EXPECT_GE(allocated(1), 300 * MiB); // a burner run leaves the machine's own disk alone
     EXPECT_TRUE(eventually([&] { return studio->autoCompactingVMIDs.all().isEmpty(); }));
 
-    studio.request(studio->compactAllStoppedMachines());
+    studio.request(studio->disks().compactAllStoppedMachines());
     ASSERT_TRUE(eventually([&] { return studio.status().startsWith("Compacted 3 VM disk(s)"); }));
     EXPECT_LT(allocated(1), 16 * MiB);
     EXPECT_FALSE(*studio->isBusy);

@@ -87,7 +87,8 @@ TEST_F(Setup, TakesAnotherImageInPlaceOfTheOneThatNeverCame) {
     const QString other = studio.folder.filePath("other.img");
     Files::replace(other, "bootable");
     studio.desktop.choices = {{other}};
-    EXPECT_TRUE(studio.request(studio->importAndConvertExternalDisk(studio.id()))) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.request(studio->disks().importAndConvertExternalDisk(studio.id())))
+        << qPrintable(studio.error());
     expectWhole();
 
     create({.importBootDiskPath = "/nowhere.raw"});

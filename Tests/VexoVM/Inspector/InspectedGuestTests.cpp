@@ -19,7 +19,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     ASSERT_TRUE(inspector.answers("Encrypted Vault (.enc)", "Exported encrypted VM vault: web.vexovm.enc"));
     screen.click("Delete VM");
     ASSERT_TRUE(screen.waitFor([&] { return !QFileInfo::exists(original.bundlePath); }));
-    ASSERT_TRUE(inspector.studio.request(inspector->importEncryptedVaultArchive(vault)));
+    ASSERT_TRUE(inspector.studio.request(inspector->disks().importEncryptedVaultArchive(vault)));
     screen.settle();
     const QUuid id = inspector.studio.id();
 

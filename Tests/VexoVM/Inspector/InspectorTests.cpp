@@ -278,7 +278,7 @@ TEST(Inspector, AnImportedDiskReplacesTheOldOneAfterAQuestionAndBringsItsSize) {
     Platform::Files::replace(inspector.machine().savedStatePath(), "memory");
     ScriptedDesktop& desktop = inspector.studio.desktop;
     desktop.choices = {{image}, {image}};
-    EXPECT_FALSE(inspector.studio.request(inspector->importAndConvertExternalDisk(inspector.studio.id())));
+    EXPECT_FALSE(inspector.studio.request(inspector->disks().importAndConvertExternalDisk(inspector.studio.id())));
     EXPECT_EQ(Platform::Files::read(disk), "what the guest wrote");
     EXPECT_TRUE(inspector.studio.desktop.alerts.last().message.startsWith("Replace")); // before memory is at stake
 
@@ -307,7 +307,8 @@ TEST(Inspector, DisksAreAddedAndRemoved) {
     inspector.step("Disk size", Qt::Key_Up);
     ASSERT_TRUE(inspector.answers("Add Disk", "'Data Disk' (40 GB)"));
     const VMExtraDisk disk = inspector.machine().extraDisks.at(0);
-    EXPECT_FALSE(inspector.studio.request(inspector->promptRemoveSecondaryDisk(disk.id, inspector.studio.id())));
+    EXPECT_FALSE(
+        inspector.studio.request(inspector->disks().promptRemoveSecondaryDisk(disk.id, inspector.studio.id())));
     EXPECT_TRUE(QFileInfo::exists(inspector.machine().extraDiskPath(disk)));
     inspector.studio.desktop.buttons = {"Remove Disk"};
     inspector.screen.click("Remove 'Data Disk'");

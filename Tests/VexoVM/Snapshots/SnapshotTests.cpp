@@ -103,7 +103,7 @@ for n in range(1, 10**9):
     EXPECT_THAT(counter(512 << 10) - counter(qint64(3) << 30), testing::AnyOf(0, 1));
 
     run(id, "sudo pkill python3; rm file; sync");
-    const auto branch = studio.request(studio->branchNewVMFromSnapshot(snapshot.id, id, {}));
+    const auto branch = studio.request(studio->snapshots().branchNewVMFromSnapshot(snapshot.id, id, {}));
     ASSERT_TRUE(branch) << qPrintable(studio.error());
     if (studio->action(VMMachineAction::hibernate, id).isAvailable()) { // in the middle of another one
         auto interrupted = guardAfter(3);

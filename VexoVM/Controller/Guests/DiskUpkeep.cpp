@@ -1,5 +1,6 @@
 // What a guest does to its own disk at the studio's request.
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
@@ -46,7 +47,7 @@ QCoro::Task<> VMStudioGuests::growPartitionOnceReachable(QUuid id) {
 Operation VMStudioGuests::trimGuestDiskNow(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const VMRuntimeStatus status = studio.status(id);
-    if (!facts(status.state).isActive) co_return co_await studio.compactPrimaryDisk(id);
+    if (!facts(status.state).isActive) co_return co_await studio.disks().compactPrimaryDisk(id);
     const QString command = DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine.guestOS);
     if (status.guestIPAddress) {
         co_await runToSuccess(

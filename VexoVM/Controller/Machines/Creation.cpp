@@ -1,4 +1,5 @@
 // Machines are made, multiplied and deleted.
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
@@ -61,18 +62,13 @@ void VMStudioViewModel::skipSetup(const QUuid& id) {
     updateMachine(id, [](VMMachineSpec& machine) { machine.pendingSetup.reset(); });
 }
 
-bool VMStudioViewModel::Private::isUnfinished(const QUuid& id) const {
-    return studio.settingUpVMIDs.contains(id) ||
-           !studio.requireMachine(id).pendingSetup.value_or(VMPendingSetup()).isOver();
+bool VMStudioViewModel::isUnfinished(const QUuid& id) const {
+    return settingUpVMIDs.contains(id) || !requireMachine(id).pendingSetup.value_or(VMPendingSetup()).isOver();
 }
 
-Declined VMStudioViewModel::Private::isSettingUp(const QString& name) const {
-    return Declined(vexoText("'" + name + "' is still being set up.", "'" + name + "' hâlâ hazırlanıyor."));
-}
-
-void VMStudioViewModel::Private::requireSetUp(const QUuid& id) const {
-    const QString name = studio.requireMachine(id).name;
-    if (studio.settingUpVMIDs.contains(id)) throw isSettingUp(name);
+void VMStudioViewModel::requireSetUp(const QUuid& id) const {
+    const QString name = requireMachine(id).name;
+    if (settingUpVMIDs.contains(id)) throw stillSettingUp(name);
     if (isUnfinished(id))
         throw Platform::Error(vexoText("'" + name + "' isn't set up yet — finish that on the computer.",
                                        "'" + name + "' henüz hazır değil — kurulumunu bilgisayarda tamamlayın."));
@@ -80,7 +76,7 @@ void VMStudioViewModel::Private::requireSetUp(const QUuid& id) const {
 
 // Each thing is struck off the record when it is there: whatever ends this in between, the rest stays known.
 QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
-    if (studio.settingUpVMIDs.contains(id)) throw isSettingUp(studio.requireMachine(id).name);
+    if (studio.settingUpVMIDs.contains(id)) throw stillSettingUp(studio.requireMachine(id).name);
     studio.settingUpVMIDs.insert(id);
     const auto over = atExit([this, id] { studio.settingUpVMIDs.remove(id); });
     const auto setup = [&] { return studio.requireMachine(id).pendingSetup.value_or(VMPendingSetup()); };
@@ -109,11 +105,11 @@ QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
 
 QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QString image) {
     const QString file = QFileInfo(image).fileName();
-    co_await confirmReplacingDisk(id, file); // the inventory may be older than the disk
+    co_await studio.disks().confirmReplacingDisk(id, file); // the inventory may be older than the disk
     std::optional<VMDiskError> damage;
     const auto source = studio.images().sourceOf(image);
     try {
-        studio.tell((co_await importDisk(id, image)).text);
+        studio.tell((co_await studio.disks().importDisk(id, image)).text);
         co_return true;
     } catch (const VMDiskError& error) {
         if (error.kind != VMDiskError::Kind::conversionFailed || !source) throw;
@@ -133,40 +129,9 @@ QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QStrin
     co_return false;
 }
 
-Operation VMStudioViewModel::Private::importDisk(QUuid id, QString source) {
-    const QString file = QFileInfo(source).fileName(), name = studio.requireMachine(id).name;
-    const auto import = [source, qemuImg = studio.hostCapabilities->qemuImgPath](
-                            const VMMachineClaim& claim, const VMMachineSpec& machine,
-                            const VMDiskWork& work) -> std::optional<qint64> {
-        try {
-            return DiskAndAPFSSnapshotEngine::importPrimaryDiskImage(claim, source, machine.diskImagePath(),
-                                                                     machine.diskSizeGB, qemuImg, work);
-        } catch (const VMDiskError& error) {
-            if (error.kind != VMDiskError::Kind::qemuImgNotInstalled) throw;
-            return std::nullopt;
-        }
-    };
-    const auto imported =
-        co_await work.workOnFiles(id, Use::importing, import,
-                                  vexoText("Importing bootable disk '" + file + "' into '" + name + "'…",
-                                           "'" + file + "' önyüklenebilir diski '" + name + "' içine aktarılıyor…"));
-    if (!imported.result) throw co_await presentMissingQEMUAlert(true, name);
-    const qint64 sizeGB = *imported.result;
-    studio.updateMachine(id, [&](VMMachineSpec& machine) {
-        setDiskSize(machine, sizeGB);
-        machine.isoInstallerPath = std::nullopt;
-        if (machine.pendingSetup) machine.pendingSetup->diskImage.clear();
-    });
-    studio.refreshDiskAndHibernationCache();
-    co_await work.stored();
-    const QString size = QString::number(sizeGB);
-    co_return {vexoText("Imported bootable disk '" + file + "' (" + size + " GB) into '" + name + "'.",
-                        "'" + file + "' diski (" + size + " GB) '" + name + "' makinesine başarıyla aktarıldı.")};
-}
-
 Operation VMStudioViewModel::cloneMachine(QUuid id) {
     const QString name = requireMachine(id).name;
-    m->requireSetUp(id);
+    requireSetUp(id);
     co_await guardMutationAllowed(
         id, {.actionTitleEN = "Clone VM",
              .actionTitleTR = "VM Klonlamak",

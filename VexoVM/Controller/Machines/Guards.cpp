@@ -1,7 +1,9 @@
 // What stands between a person and an operation that would hurt a machine.
 #include "Platform/Foundation/DriveAnswers.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Machines/MemoryLoss.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/HostStorageHealth.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
@@ -52,9 +54,9 @@ static VMStudioViewModel::SavedMemoryQuestion usualSavedMemoryQuestion(const QSt
                                      "' makinesini açıp kapatabilir veya kayıtlı RAM'i temizleyebilirsiniz.")};
 }
 
-QCoro::Task<> VMStudioViewModel::Private::ensureStopped(QUuid id, MutationGuard guard) {
+QCoro::Task<> VMStudioViewModel::ensureStopped(QUuid id, MutationGuard guard) {
     guard.blockHibernated = false;
-    co_await ensureAtRest(id, guard);
+    co_await m->ensureAtRest(id, guard);
 }
 
 QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard guard) {
@@ -97,7 +99,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     if (answer.button != 0) throw Declined(words.declined);
     // The question may have stood for long: only a machine that is at rest without a saved state may be changed.
     if (hasSavedMemory() && !facts(studio.status(id).state).isActive)
-        studio.tell((co_await studio.discardHibernatedState(id)).text);
+        studio.tell((co_await studio.snapshots().discardHibernatedState(id)).text);
     if (facts(studio.status(id).state).isActive || hasSavedMemory()) throw Platform::Error(detail);
 }
 
@@ -160,6 +162,6 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool una
                                 "Başlatma duraklatıldı — ana makinenin SSD'sinde yer açıp (şu an " + left +
                                     " boş) yeniden deneyin."));
     if (answer.button == 1) co_return;
-    Platform::spawn(announced(compactAllStoppedMachines()));
+    Platform::spawn(announced(disks().compactAllStoppedMachines()));
     throw Declined();
 }

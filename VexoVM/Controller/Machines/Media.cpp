@@ -9,7 +9,7 @@ Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
         .actionTitleTR = "Boot ISO Bağlamak",
         .detailEN = QStringLiteral("'%1' must be shut down before changing its boot ISO media.").arg(current.name),
         .detailTR = QStringLiteral("Boot ISO medyasını değiştirmeden önce '%1' kapatılmalıdır.").arg(current.name)};
-    co_await m->ensureStopped(id, guard);
+    co_await ensureStopped(id, guard);
     const QString path = co_await work().chooseFile({.extensions = {"iso", "img", "dmg"}});
     co_await guardMutationAllowed(id, guard);
     updateMachine(id, [&](VMMachineSpec& machine) {

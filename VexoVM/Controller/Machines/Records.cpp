@@ -109,3 +109,35 @@ Operation VMStudioViewModel::saveIdentity(QUuid id, QString name, QString rawTag
     if (!name.trimmed().isEmpty()) co_await renameMachine(id, name);
     co_return co_await updateMachineTagsAndNotes(id, rawTags, notes);
 }
+
+Operation VMStudioViewModel::setTimeMachineExcluded(bool excluded, QUuid id) {
+    const VMMachineSpec machine = requireMachine(id);
+    const bool holds =
+        co_await Platform::inBackground(VMSecurityVaultEngine::applyTimeMachineExclusion, machine.bundlePath, excluded);
+    updateMachine(id, [&](VMMachineSpec& record) { record.excludeFromTimeMachine = holds; });
+    const QString name = machine.name;
+    if (!holds)
+        co_return {
+            vexoText("Included '" + name + "' back in backups.", "'" + name + "' tekrar yedeklere dahil edildi.")};
+    co_return {vexoText(
+        "Excluded '" + name + "' from backups that skip cache folders (saves backup drive space).",
+        "'" + name + "' önbellek klasörlerini atlayan yedeklerden hariç tutuldu (yedek diskinden tasarruf sağlar).")};
+}
+
+void VMStudioViewModel::addPortForward(VMPortForwardRule rule, const QUuid& id) {
+    rule.id = QUuid::createUuid();
+    updateMachine(id, [&](VMMachineSpec& machine) { machine.portForwards.append(rule); });
+}
+
+void VMStudioViewModel::togglePortForward(const QUuid& ruleID, const QUuid& id) {
+    updateMachine(id, [&](VMMachineSpec& machine) {
+        const auto rule = std::ranges::find(machine.portForwards, ruleID, &VMPortForwardRule::id);
+        if (rule != machine.portForwards.end()) rule->enabled = !rule->enabled;
+    });
+}
+
+void VMStudioViewModel::removePortForward(const QUuid& ruleID, const QUuid& id) {
+    updateMachine(id, [&](VMMachineSpec& machine) {
+        machine.portForwards.removeIf([&](const VMPortForwardRule& rule) { return rule.id == ruleID; });
+    });
+}

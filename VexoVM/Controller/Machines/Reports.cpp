@@ -59,7 +59,4 @@ void VMStudioViewModel::Private::machineCameToRest(const QUuid& id, const VMRunt
     studio.portForwardMetrics.remove(id);
     studio.events.machineCameToRest.post(id, before);
     studio.refreshDiskAndHibernationCache();
-    const bool wasShutDown = studio.runtimeStatuses.value(id).state == VMRunState::stopped;
-    if (wasShutDown && facts(before.state).isActive && !before.isBurnerSession)
-        Platform::spawn(compactAfterShutdown(id));
 }

@@ -1,6 +1,8 @@
 // What lies between "Start" and a running machine.
 #include "Platform/Desktop/Display.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/MissingQEMU.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
@@ -34,7 +36,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     if (options.unattended && requireMachine(id).isLocked)
         throw Platform::Error(vexoText("'" + name + "' is locked — start it on the computer, with your login password.",
                                        "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."));
-    if (m->isUnfinished(id)) co_await m->setUpBeforeStart(id, options.unattended);
+    if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.unattended);
     m->startingVMIDs.insert(id);
     const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
@@ -51,12 +53,12 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
         if (options.unattended || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
     }
-    throw co_await m->presentMissingQEMUAlert(false, name, requireMachine(id).architecture);
+    throw co_await presentMissingQEMUAlert(desktop, false, name, requireMachine(id).architecture);
 }
 
 QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, bool unattended) {
     const QString name = studio.requireMachine(id).name;
-    if (unattended) requireSetUp(id);
+    if (unattended) studio.requireSetUp(id);
     studio.updateMachine(id, [](VMMachineSpec& machine) {
         if (machine.pendingSetup) machine.pendingSetup->boot = true;
     });
@@ -103,8 +105,9 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     }
     if (mayChange && studio.settings->autoSnapshotBeforeBoot) {
         const QString time = QDateTime::currentDateTimeUtc().toString("yyyy-MM-dd'T'HH:mm");
-        co_await studio.announced(studio.createSnapshot(id, "Auto Pre-Boot " + time, "Auto snapshot before boot",
-                                                        VMSnapshotOrigin::preBoot)); // it starts without one too
+        co_await studio.announced(
+            studio.snapshots().createSnapshot(id, "Auto Pre-Boot " + time, "Auto snapshot before boot",
+                                              VMSnapshotOrigin::preBoot)); // it starts without one too
     }
 }
 

@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Machines/MemoryLoss.h"
 #include "VexoVM/Controller/Shared/OpenFolder.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 
 namespace {
 
@@ -37,10 +38,10 @@ QString nextSnapshotName(const Studio& studio, QUuid id, const QString& stem) {
     return stem + u' ' + QString::number(studio.requireMachine(id).snapshots.size() + 1);
 }
 Operation takeQuickSnapshot(Studio& studio, QUuid id) {
-    co_return co_await studio.createSnapshot(id, nextSnapshotName(studio, id, "Quick Snapshot"), {});
+    co_return co_await studio.snapshots().createSnapshot(id, nextSnapshotName(studio, id, "Quick Snapshot"), {});
 }
 Operation takeLiveSnapshot(Studio& studio, QUuid id) {
-    co_return co_await studio.captureLiveRAMAndDiskSnapshot(id, nextSnapshotName(studio, id, "Snapshot"));
+    co_return co_await studio.snapshots().captureLiveRAMAndDiskSnapshot(id, nextSnapshotName(studio, id, "Snapshot"));
 }
 
 Operation askAndDiscardMemory(Studio& studio, QUuid id) {
@@ -48,7 +49,7 @@ Operation askAndDiscardMemory(Studio& studio, QUuid id) {
     co_await studio.confirmLoss(
         vexoText("Discard the saved RAM state of '" + name + "'?", "'" + name + "' kayıtlı RAM durumu silinsin mi?"),
         memoryLossWarning(), vexoText("Discard", "Sil"));
-    co_return co_await studio.discardHibernatedState(id);
+    co_return co_await studio.snapshots().discardHibernatedState(id);
 }
 
 Operation askAndDelete(Studio& studio, QUuid id) {

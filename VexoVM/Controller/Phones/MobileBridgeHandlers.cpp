@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Phones/MobileSummaries.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVMCore/Mobile/MobileWire.h"
 
 namespace MobileCommands {
@@ -39,7 +40,7 @@ Answer accepted(Studio& studio, Operation operation, QString message) {
 
 Operation takeSnapshot(Studio& studio, VMMachineSpec machine, QString name) {
     if (name.isEmpty()) name = "Mobile Snapshot " + QTime::currentTime().toString("HH:mm:ss");
-    const Outcome taken = co_await studio.createSnapshot(machine.id, name, "Created via VexoVM Mobile");
+    const Outcome taken = co_await studio.snapshots().createSnapshot(machine.id, name, "Created via VexoVM Mobile");
     const bool isClone =
         std::ranges::any_of(studio.requireMachine(machine.id).snapshots, [&](const VMSnapshot& snapshot) {
             return snapshot.id == taken.created && snapshot.usedAPFSClone;

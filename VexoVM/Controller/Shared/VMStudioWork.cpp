@@ -149,6 +149,10 @@ QString inventoryIsUnsaved() {
                     "Makine listesi kaydedilemiyor: VexoVM kapanınca son değişiklikler kaybolur.");
 }
 
+Declined stillSettingUp(const QString& name) {
+    return Declined(vexoText("'" + name + "' is still being set up.", "'" + name + "' hâlâ hazırlanıyor."));
+}
+
 QString forwardsRemark(const QList<VMPortForwardRule>& imported) {
     if (std::ranges::none_of(imported, &VMPortForwardRule::enabled)) return {};
     return vexoText(" Its port forwards listen on this computer only.",

@@ -98,7 +98,8 @@ private:
     QList<Progress*> m_inProgress;
 };
 
-QString inventoryIsUnsaved();             // what the person is told
+QString inventoryIsUnsaved(); // what the person is told
+Declined stillSettingUp(const QString& name);
 QString forwardsRemark(const QList<VMPortForwardRule>& imported); // what follows the news of an import; may be empty
-qint64 diskSizeInGB(const QString& disk); // 0 when there is none
+qint64 diskSizeInGB(const QString& disk);                         // 0 when there is none
 void setDiskSize(VMMachineSpec& machine, qint64 sizeGB);

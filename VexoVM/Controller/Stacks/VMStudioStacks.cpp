@@ -2,6 +2,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/FindNamed.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 
 QList<VMMachineSpec> VMStudioStacks::machines(const VMStackSpec& stack) const {
     QList<VMMachineSpec> members;
@@ -105,8 +106,8 @@ Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
     const QString name = label.trimmed().isEmpty() ? "Stack " + stack.name : label;
     const QString count =
         co_await forEachMember(stack, [this, name, notes = "Stack snapshot: " + stack.name](QUuid member) {
-            return studio.status(member).isLive() ? studio.captureLiveRAMAndDiskSnapshot(member, name)
-                                                  : studio.createSnapshot(member, name, notes);
+            return studio.status(member).isLive() ? studio.snapshots().captureLiveRAMAndDiskSnapshot(member, name)
+                                                  : studio.snapshots().createSnapshot(member, name, notes);
         });
     co_return {vexoText("Captured snapshots across '" + stack.name + "' (" + count + " VMs).",
                         "'" + stack.name + "' yığını için toplu snapshot alındı (" + count + " VM).")};

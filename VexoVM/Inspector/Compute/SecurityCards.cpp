@@ -1,4 +1,5 @@
 #include "VexoVM/Inspector/Compute/SecurityCards.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 
 using namespace UI;
 
@@ -11,7 +12,7 @@ static View ownerLockButton(const InspectedMachine& shown) {
 
 static View vaultButton(const InspectedMachine& shown) {
     return VexoButton(vexoText("Encrypted Vault (.enc)", "Şifreli Kasa (.enc)"), "key.fill",
-                      shown.request(&VMStudioViewModel::exportEncryptedVaultArchive))
+                      shown.request(shown.studio.disks(), &VMStudioDisks::exportEncryptedVaultArchive))
         .tooltip(facts(shown.status.state).isActive
                      ? vexoText("Stop VM first — click for guidance", "Önce VM'i kapatın — rehberlik için tıklayın")
                      : vexoText("Export password-protected AES-256-GCM archive",
@@ -49,7 +50,7 @@ View actionsFooterCard(const InspectedMachine& shown) {
                          shown.action(VMMachineAction::revealBundle)),
               VexoButton(vexoText("Clone", "Klonla"), "doc.on.doc.fill", shown.action(VMMachineAction::clone)),
               VexoButton(vexoText("Export .vexovm.tar.gz", "Arşiv Dışa Aktar"), "archivebox.fill",
-                         shown.request(&VMStudioViewModel::exportPortableArchive))}),
+                         shown.request(shown.studio.disks(), &VMStudioDisks::exportPortableArchive))}),
         Button(remove, shown.action(VMMachineAction::remove), {.role = Role::Destructive})
             .with(VexoGlassButtonStyle()))});
 }

@@ -1,4 +1,5 @@
 #include "VexoVM/Inspector/Storage/AttachedDiskCards.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include <QFileInfo>
 
@@ -50,9 +51,11 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
         const QUuid id = shown.machine.id;
         const QString count = QString::number(shown.machine.extraDisks.size());
         const auto row = [&](const VMExtraDisk& disk) {
-            return attachedDiskRow(
-                "externaldrive.fill", disk.name, QString::number(disk.sizeGB) + " GB · " + disk.filename, disk.readOnly,
-                [&studio, id, diskID = disk.id] { studio.request(studio.promptRemoveSecondaryDisk(diskID, id)); });
+            return attachedDiskRow("externaldrive.fill", disk.name,
+                                   QString::number(disk.sizeGB) + " GB · " + disk.filename, disk.readOnly,
+                                   [&studio, id, diskID = disk.id] {
+                                       studio.request(studio.disks().promptRemoveSecondaryDisk(diskID, id));
+                                   });
         };
         return VexoTitledCard(
             {vexoText("Secondary VirtIO Data Disks (" + count + ")", "İkincil VirtIO Veri Diskleri (" + count + ")"),
@@ -64,9 +67,9 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
                       .monospacedDigits()
                       .width(56, Trailing),
                   Stepper(vexoText("Disk size", "Disk boyutu"), form.newDiskSizeGB, {4, 1024, 8}).accessible({}, "GB"),
-                  VexoPrimaryButton(
-                      vexoText("Add Disk", "Disk Ekle"), "plus.circle.fill",
-                      shown.request(&VMStudioViewModel::addSecondaryDisk, *form.newDiskName, *form.newDiskSizeGB))
+                  VexoPrimaryButton(vexoText("Add Disk", "Disk Ekle"), "plus.circle.fill",
+                                    shown.request(shown.studio.disks(), &VMStudioDisks::addSecondaryDisk,
+                                                  *form.newDiskName, *form.newDiskSizeGB))
                       .fixedSize()}),
              each(shown.machine.extraDisks, &VMExtraDisk::id, row)});
     });
@@ -93,7 +96,7 @@ View networkDisksCard(const InspectedMachine& shown, VMStorageFormState& form) {
         const auto row = [&](const VMNetworkBlockDisk& disk) {
             return attachedDiskRow("server.rack", disk.name, disk.nbdURL, disk.readOnly,
                                    [&studio, id = shown.machine.id, diskID = disk.id] {
-                                       studio.request(studio.removeNBDDisk(diskID, id));
+                                       studio.request(studio.disks().removeNBDDisk(diskID, id));
                                    });
         };
         return VexoTitledCard(
@@ -102,8 +105,8 @@ View networkDisksCard(const InspectedMachine& shown, VMStorageFormState& form) {
                      TextField("nbd://host:10809/export", form.newNBDURL).font(12.5).monospaced(),
                      Toggle("RO", form.newNBDReadOnly).with(ToggleStyle::CheckBox).fixedSize(),
                      VexoPrimaryButton(vexoText("Attach", "Bağla"), "plus",
-                                       shown.request(&VMStudioViewModel::addNBDDisk, *form.newNBDName, *form.newNBDURL,
-                                                     *form.newNBDReadOnly))
+                                       shown.request(shown.studio.disks(), &VMStudioDisks::addNBDDisk, *form.newNBDName,
+                                                     *form.newNBDURL, *form.newNBDReadOnly))
                          .fixedSize()}),
              each(shown.machine.nbdDisks, &VMNetworkBlockDisk::id, row)});
     });

@@ -1,5 +1,6 @@
 #include "VexoVM/Inspector/Storage/PrimaryDiskCard.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include <set>
 
@@ -74,7 +75,7 @@ static View primaryDiskActions(const InspectedMachine& shown) {
     const QUuid id = shown.machine.id;
     const auto expand = [&](qint64 addGB) {
         return VexoButton(QString("+%1 GB").arg(addGB), {},
-                          shown.request(&VMStudioViewModel::expandPrimaryDisk, addGB));
+                          shown.request(shown.studio.disks(), &VMStudioDisks::expandPrimaryDisk, addGB));
     };
     return Flow(
         8, 6,
@@ -93,12 +94,12 @@ static View primaryDiskActions(const InspectedMachine& shown) {
                  "geri "
                  "kazanımını hazırlar")),
          VexoPrimaryButton(vexoText("Reclaim SSD Space", "SSD Alanı Geri Kazan"), "arrow.down.right.and.arrow.up.left",
-                           shown.request(&VMStudioViewModel::compactPrimaryDisk))
+                           shown.request(shown.studio.disks(), &VMStudioDisks::compactPrimaryDisk))
              .tooltip(vexoText("Punch zeroed blocks back into sparse holes to reclaim host SSD space",
                                "Sıfırlanmış blokları seyrek boşluklara çevirip ana makinenin SSD alanını geri kazan"))
              .disabled(*studio.isBusy),
          VexoButton(vexoText("Import QCOW2/VHDX…", "QCOW2/VHDX İçe Aktar…"), "square.and.arrow.down",
-                    shown.request(&VMStudioViewModel::importAndConvertExternalDisk))
+                    shown.request(shown.studio.disks(), &VMStudioDisks::importAndConvertExternalDisk))
              .tooltip(studio.hostCapabilities->qemuImgPath
                           ? vexoText("Convert & import .qcow2, .vhdx, .vmdk or .vdi image",
                                      ".qcow2, .vhdx, .vmdk veya .vdi disk imajını dönüştürüp içe aktar")

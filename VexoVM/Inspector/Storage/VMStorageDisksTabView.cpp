@@ -1,5 +1,6 @@
 #include "VexoVM/Inspector/Storage/VMStorageDisksTabView.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Inspector/Storage/AttachedDiskCards.h"
 #include "VexoVM/Inspector/Storage/PrimaryDiskCard.h"
 #include "VexoVM/Look/VMHardwareLockedBanner.h"
@@ -20,7 +21,7 @@ static View hostFreeSpaceWarning(VMStudioViewModel& studio) {
         bytes < HostStorageHealth::criticalThresholdBytes ? danger : warning,
         {.symbol = "externaldrive.badge.exclamationmark",
          .trailing = VexoButton(vexoText("Reclaim Fleet SSD", "SSD Alanı Geri Kazan"), "sparkles",
-                                [&studio] { studio.request(studio.compactAllStoppedMachines()); })});
+                                [&studio] { studio.request(studio.disks().compactAllStoppedMachines()); })});
 }
 
 View VMStorageDisksTabView(const InspectedMachine& shown) {

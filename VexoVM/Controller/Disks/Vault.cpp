@@ -1,5 +1,8 @@
-// Machines in password-protected files, and out of the host's backups.
-#include "VexoVM/Controller/Studio.h"
+// Machines in password-protected files.
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 
 // Returns what the person typed; asks for it twice where a slip would lock them out for good.
 static QCoro::Task<QString> promptVaultPassword(Platform::Desktop& desktop, bool confirm, QString title,
@@ -22,10 +25,10 @@ static QCoro::Task<QString> promptVaultPassword(Platform::Desktop& desktop, bool
     co_return answer.text;
 }
 
-Operation VMStudioViewModel::exportEncryptedVaultArchive(QUuid id) {
-    const QString name = requireMachine(id).name;
-    m->requireSetUp(id);
-    co_await guardMutationAllowed(
+Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
+    const QString name = studio.requireMachine(id).name;
+    studio.requireSetUp(id);
+    co_await studio.guardMutationAllowed(
         id, {.actionTitleEN = "Export Encrypted Vault",
              .actionTitleTR = "Şifreli Kasa Dışa Aktarmak",
              .detailEN = "'" + name +
@@ -35,38 +38,39 @@ Operation VMStudioViewModel::exportEncryptedVaultArchive(QUuid id) {
              .lockedActionEN = "Export",
              .lockedActionTR = "Dışa Aktar"});
     const QString password = co_await promptVaultPassword(
-        desktop, true, vexoText("Encrypt VM Backup (AES-256-GCM)", "VM Yedeğini Şifrele (AES-256-GCM)"),
+        studio.desktop, true, vexoText("Encrypt VM Backup (AES-256-GCM)", "VM Yedeğini Şifrele (AES-256-GCM)"),
         vexoText("Choose a strong password for '" + name +
                      ".vexovm.enc'. Protected with PBKDF2-HMAC-SHA256 (200k rounds) + AES-256-GCM.",
                  "'" + name +
                      ".vexovm.enc' için güçlü bir parola belirleyin. PBKDF2-HMAC-SHA256 (200 bin tur) + AES-256-GCM "
                      "ile korunur."));
     const QString proposed = QString(name).replace(u' ', u'-').replace(u'/', u'-') + ".vexovm.enc";
-    const std::optional<QString> target = co_await desktop.chooseTarget({.name = proposed, .extensions = {"enc"}});
+    const std::optional<QString> target =
+        co_await studio.desktop.chooseTarget({.name = proposed, .extensions = {"enc"}});
     if (!target) throw Declined();
-    co_await m->confirmArchiveFits(id, *target);
+    co_await confirmArchiveFits(id, *target);
 
     const auto encrypt = [target = *target, password](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                                       const VMDiskWork& work) {
         VMSecurityVaultEngine::exportEncryptedBundle(claim, machine, target, password, work);
     };
-    co_await work().workOnFiles(
+    co_await studio.work().workOnFiles(
         id, VMMachineClaim::Use::exporting, encrypt,
         vexoText("Encrypting '" + name + "' with AES-256-GCM…", "'" + name + "' AES-256-GCM ile şifreleniyor…"));
     const QString file = QFileInfo(*target).fileName();
     co_return {vexoText("Exported encrypted VM vault: " + file, "Şifreli VM kasası kaydedildi: " + file)};
 }
 
-Operation VMStudioViewModel::pickAndImportEncryptedVaultArchive() {
-    const QString path = co_await work().chooseFile(
+Operation VMStudioDisks::pickAndImportEncryptedVaultArchive() {
+    const QString path = co_await studio.work().chooseFile(
         {.title = vexoText("Import Encrypted Vault (.enc)", "Şifreli Kasa İçe Aktar (.enc)"), .extensions = {"enc"}});
     co_return co_await importEncryptedVaultArchive(path);
 }
 
-Operation VMStudioViewModel::importEncryptedVaultArchive(QString path, bool byLink) {
+Operation VMStudioDisks::importEncryptedVaultArchive(QString path, bool byLink) {
     const QString file = QFileInfo(path).fileName();
     const QString password = co_await promptVaultPassword(
-        desktop, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
+        studio.desktop, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
         vexoText("Enter the AES-256-GCM password for '" + file + "'.",
                  "'" + file + "' için AES-256-GCM şifresini girin."));
     const auto decrypt = [=](const QString& root, const VMDiskWork& work) {
@@ -74,24 +78,10 @@ Operation VMStudioViewModel::importEncryptedVaultArchive(QString path, bool byLi
         machine.cameByLink = byLink;
         return machine;
     };
-    const VMMachineSpec machine = co_await work().importMachine(
+    const VMMachineSpec machine = co_await studio.work().importMachine(
         decrypt, vexoText("Decrypting & importing '" + file + "'…", "'" + file + "' şifresi çözülüp içe aktarılıyor…"));
     co_return {vexoText("Decrypted & imported VM '" + machine.name + "' cleanly!",
                         "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!") +
                    forwardsRemark(machine.portForwards),
                machine.id};
-}
-
-Operation VMStudioViewModel::setTimeMachineExcluded(bool excluded, QUuid id) {
-    const VMMachineSpec machine = requireMachine(id);
-    const bool holds =
-        co_await Platform::inBackground(VMSecurityVaultEngine::applyTimeMachineExclusion, machine.bundlePath, excluded);
-    updateMachine(id, [&](VMMachineSpec& record) { record.excludeFromTimeMachine = holds; });
-    const QString name = machine.name;
-    if (!holds)
-        co_return {
-            vexoText("Included '" + name + "' back in backups.", "'" + name + "' tekrar yedeklere dahil edildi.")};
-    co_return {vexoText(
-        "Excluded '" + name + "' from backups that skip cache folders (saves backup drive space).",
-        "'" + name + "' önbellek klasörlerini atlayan yedeklerden hariç tutuldu (yedek diskinden tasarruf sağlar).")};
 }

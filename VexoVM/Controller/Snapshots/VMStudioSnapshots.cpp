@@ -1,29 +1,32 @@
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
-#include "VexoVM/Controller/Studio.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 
 using Use = VMMachineClaim::Use;
 
-Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin) {
-    const VMMachineSpec machine = requireMachine(id);
+Operation VMStudioSnapshots::createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin) {
+    const VMMachineSpec machine = studio.requireMachine(id);
     const bool isPartOfStart = origin == VMSnapshotOrigin::preBoot;
-    if (facts(status(id).state).isActive && !isPartOfStart)
+    if (facts(studio.status(id).state).isActive && !isPartOfStart)
         throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent snapshot.",
                                        "Tutarlı snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
-    m->requireSetUp(id);
+    studio.requireSetUp(id);
     const auto copy = [=](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {
         if (origin == VMSnapshotOrigin::preBoot) work.reserve = AutomaticSnapshots::reserve;
         return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
     };
-    auto copied = co_await work().workOnFiles(
+    auto copied = co_await studio.work().workOnFiles(
         id, Use::snapshot, copy,
         vexoText("Taking a snapshot of '" + machine.name + "'…", "'" + machine.name + "' snapshot'ı alınıyor…"));
 
     VMSnapshot& snapshot = copied.result;
     snapshot.origin = origin;
-    co_await work().addSnapshot(id, snapshot, [&](VMMachineSpec& record) {
+    co_await studio.work().addSnapshot(id, snapshot, [&](VMMachineSpec& record) {
         record.activeSnapshotID = snapshot.id;
         return DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(record);
     });
@@ -35,9 +38,9 @@ Operation VMStudioViewModel::createSnapshot(QUuid id, QString name, QString note
                snapshot.id};
 }
 
-Operation VMStudioViewModel::captureLiveRAMAndDiskSnapshot(QUuid id, QString name) {
-    if (status(id).isLive()) co_await hibernateMachine(id);
-    const bool hasMemory = hibernatedVMIDs.contains(id); // one that is shut down has none to include
+Operation VMStudioSnapshots::captureLiveRAMAndDiskSnapshot(QUuid id, QString name) {
+    if (studio.status(id).isLive()) co_await studio.hibernateMachine(id);
+    const bool hasMemory = studio.hibernatedVMIDs.contains(id); // one that is shut down has none to include
     co_return co_await createSnapshot(id, name, hasMemory ? "Includes saved RAM hibernation state" : "");
 }
 
@@ -67,20 +70,20 @@ static QString explanation(VMMemoryLoss loss) {
     Q_UNREACHABLE();
 }
 
-QCoro::Task<QString> VMStudioViewModel::whyMemoryStaysAway(QUuid snapshotID, QUuid id) {
-    const VMMachineSpec machine = requireMachine(id);
+QCoro::Task<QString> VMStudioSnapshots::whyMemoryStaysAway(QUuid snapshotID, QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
     const auto snapshot = find(machine, snapshotID);
     if (!snapshot) co_return {};
     const auto loss = co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::memoryLoss, *snapshot, machine);
     co_return loss ? explanation(*loss) : QString();
 }
 
-Operation VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
-    const VMMachineSpec machine = requireMachine(id);
+Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
     const auto snapshot = find(machine, snapshotID);
     if (!snapshot) throw Declined();
     const QString name = machine.name, point = snapshot->name;
-    co_await guardMutationAllowed(
+    co_await studio.guardMutationAllowed(
         id,
         {.actionTitleEN = "Roll Back Snapshot",
          .actionTitleTR = "Snapshot'a Dönmek",
@@ -99,42 +102,42 @@ Operation VMStudioViewModel::restoreSnapshot(QUuid snapshotID, QUuid id) {
         const bool isHibernated = DiskAndAPFSSnapshotEngine::restoreSnapshot(claim, snapshot, machine, work);
         return Restored{isHibernated, loss, diskSizeInGB(machine.diskImagePath())};
     };
-    const auto restored = co_await work().workOnFiles(
+    const auto restored = co_await studio.work().workOnFiles(
         id, Use::snapshot, copy,
         vexoText("Rolling back '" + name + "' to '" + point + "'…", "'" + name + "' → '" + point + "' dönülüyor…"));
 
     const auto [isHibernated, loss, diskSizeGB] = restored.result;
-    updateMachine(id, [&](VMMachineSpec& machine) {
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
         if (find(machine, snapshotID)) machine.activeSnapshotID = snapshotID;
         setDiskSize(machine, diskSizeGB);
         if (isHibernated && snapshot->hardware) machine.setHardware(*snapshot->hardware);
     });
     if (isHibernated)
-        hibernatedVMIDs.insert(id);
+        studio.hibernatedVMIDs.insert(id);
     else
-        hibernatedVMIDs.remove(id);
-    runtimeStatuses.set(id, {.state = isHibernated ? VMRunState::hibernated : VMRunState::stopped});
-    refreshDiskAndHibernationCache();
-    co_await work().stored();
+        studio.hibernatedVMIDs.remove(id);
+    studio.runtimeStatuses.set(id, {.state = isHibernated ? VMRunState::hibernated : VMRunState::stopped});
+    studio.refreshDiskAndHibernationCache();
+    co_await studio.work().stored();
     co_return {vexoText("Rolled back '" + name + "' to '" + point + "'" +
                             (isHibernated ? " (RAM State ready for instant resume)." : "."),
                         "'" + name + "' makinesi '" + point + "' snapshot'ına döndürüldü.") +
                (loss ? u' ' + explanation(*loss) : QString())};
 }
 
-Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName) {
-    co_await authorizeLockedVMIfNeeded(id, "Clone", "Klonla"); // a branch has no lock
+Operation VMStudioSnapshots::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName) {
+    co_await studio.authorizeLockedVMIfNeeded(id, "Clone", "Klonla"); // a branch has no lock
     // A guest writes to none of its snapshots, but to its data disks, which the branch gets as they are now.
-    auto claim = engine(id).claim(id);
-    if (claim && !std::ranges::all_of(requireMachine(id).extraDisks, &VMExtraDisk::readOnly))
+    auto claim = studio.engine(id).claim(id);
+    if (claim && !std::ranges::all_of(studio.requireMachine(id).extraDisks, &VMExtraDisk::readOnly))
         throw Platform::Error(
             vexoText("Stop or Hibernate the VM first: its data disks are copied into the branch.",
                      "Önce VM'i durdurun veya Hazırda Beklet'e alın: veri diskleri yeni dala kopyalanır."));
     if (!claim)
-        claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction, requireMachine(id).bundlePath,
-                                                Use::cloning);
+        claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction,
+                                                studio.requireMachine(id).bundlePath, Use::cloning);
 
-    const VMMachineSpec source = requireMachine(id);
+    const VMMachineSpec source = studio.requireMachine(id);
     const auto snapshot = find(source, snapshotID);
     if (!snapshot) throw Declined();
     const QString name =
@@ -152,8 +155,8 @@ Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
         copied->sharesBlocks = made.sharesBlocks;
         return made.machine;
     };
-    const VMMachineSpec branch =
-        co_await work().importMachine(copy, vexoText("Branching '" + name + "'…", "'" + name + "' dallandırılıyor…"));
+    const VMMachineSpec branch = co_await studio.work().importMachine(
+        copy, vexoText("Branching '" + name + "'…", "'" + name + "' dallandırılıyor…"));
     co_return {(copied->sharesBlocks
                     ? vexoText("Branched new VM '" + name + "' instantly via zero-copy CoW!",
                                "'" + name + "' sıfır-kopya CoW ile anında yeni VM olarak dallandırıldı!")
@@ -162,8 +165,8 @@ Operation VMStudioViewModel::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
                branch.id};
 }
 
-Operation VMStudioViewModel::deleteSnapshot(QUuid snapshotID, QUuid id) {
-    const VMMachineSpec machine = requireMachine(id);
+Operation VMStudioSnapshots::deleteSnapshot(QUuid snapshotID, QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
     const auto snapshot = find(machine, snapshotID);
     if (!snapshot) throw Declined();
     if (VMMachineClaim::holder(machine.bundlePath) == Use::exporting) // its archive shall be whole
@@ -174,14 +177,14 @@ Operation VMStudioViewModel::deleteSnapshot(QUuid snapshotID, QUuid id) {
         Unrecorded::mark(files);
     };
     co_await Platform::inBackground(giveUp);
-    updateMachine(
+    studio.updateMachine(
         id, [&](VMMachineSpec& machine) { DiskAndAPFSSnapshotEngine::removeSnapshotRecord(machine, snapshotID); });
-    co_await work().discard([files] { Unrecorded::remove(files); });
+    co_await studio.work().discard([files] { Unrecorded::remove(files); });
     co_return {};
 }
 
-Operation VMStudioViewModel::discardHibernatedState(QUuid id) {
-    const VMMachineSpec machine = requireMachine(id);
+Operation VMStudioSnapshots::discardHibernatedState(QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
     // The next start would go on from a memory that comes back, over a disk that has changed since.
     const auto remove = [](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
         VMManagerService::requireChangeableBundle(machine);
@@ -189,9 +192,9 @@ Operation VMStudioViewModel::discardHibernatedState(QUuid id) {
         if (memory.exists() && !memory.remove()) throw Platform::Files::Error(memory.fileName(), memory.errorString());
         Platform::syncFolder(machine.bundlePath);
     };
-    const auto removed = co_await work().workOnFiles(id, Use::growing, remove);
-    hibernatedVMIDs.remove(id);
-    runtimeStatuses.set(id, {.state = VMRunState::stopped});
+    const auto removed = co_await studio.work().workOnFiles(id, Use::growing, remove);
+    studio.hibernatedVMIDs.remove(id);
+    studio.runtimeStatuses.set(id, {.state = VMRunState::stopped});
     co_return {vexoText("Discarded saved RAM state for '" + machine.name + "'.",
                         "'" + machine.name + "' kayıtlı RAM durumu temizlendi.")};
 }

@@ -1,8 +1,9 @@
+#include "VexoVM/Controller/Shared/MissingQEMU.h"
 #include "Platform/Virtualization/QEMUPackages.h"
-#include "VexoVM/Controller/Studio.h"
+#include "VexoKit/Texts/VexoText.h"
 
-QCoro::Task<Declined> VMStudioViewModel::Private::presentMissingQEMUAlert(bool forDiskConversion, QString vmName,
-                                                                          VMArchitecture architecture) {
+QCoro::Task<Declined> presentMissingQEMUAlert(Platform::Desktop& desktop, bool forDiskConversion, QString vmName,
+                                              VMArchitecture architecture) {
     const bool isPC = architecture == VMArchitecture::x86_64QEMU;
     const QString command = forDiskConversion ? Platform::QEMUPackages::installDiskTool
                             : isPC            ? Platform::QEMUPackages::installX86
@@ -28,9 +29,9 @@ QCoro::Task<Declined> VMStudioViewModel::Private::presentMissingQEMUAlert(bool f
         "\n\n" + command;
     alert.buttons = {{.title = vexoText("Copy `" + command + "`", "`" + command + "` Kopyala")},
                      {.title = vexoText("Close", "Kapat"), .cancels = true}};
-    const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
     if (answer.button != 0) co_return Declined(alert.message);
-    studio.desktop.setClipboardText(command);
+    desktop.setClipboardText(command);
     co_return Declined(vexoText("Copied `" + command + "` — paste in Terminal, then click Start again.",
                                 "`" + command +
                                     "` panoya kopyalandı — Terminal'de çalıştırıp ardından VM'i yeniden "

@@ -1,30 +1,32 @@
 // Gives the host back what the disks of machines at rest no longer use.
 #include "VexoKit/Host/VexoByteFormatter.h"
-#include "VexoVM/Controller/Studio.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 
 using Result = DiskAndAPFSSnapshotEngine::DiskCompactionResult;
 
-QCoro::Task<Result> VMStudioViewModel::Private::compact(VMMachineSpec machine) {
+QCoro::Task<Result> VMStudioDisks::compact(VMMachineSpec machine) {
     const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
-    co_return co_await Platform::inBackground([claim, machine, stop = work.quitting()] {
+    co_return co_await Platform::inBackground([claim, machine, stop = studio.work().quitting()] {
         SavedMemory(machine).mustNotExist();
         return DiskAndAPFSSnapshotEngine::compactSparseRawDisk(claim, machine.diskImagePath(), {.stop = stop});
     });
 }
 
-Operation VMStudioViewModel::compactPrimaryDisk(QUuid id) {
-    const QString name = requireMachine(id).name;
-    co_await guardMutationAllowed(
+Operation VMStudioDisks::compactPrimaryDisk(QUuid id) {
+    const QString name = studio.requireMachine(id).name;
+    co_await studio.guardMutationAllowed(
         id, {.actionTitleEN = "Reclaim SSD Space",
              .actionTitleTR = "SSD Alanı Geri Kazanmak",
              .detailEN =
                  "'" + name + "' must be shut down before punching zeroed blocks back to free space on the host's SSD.",
              .detailTR = "Seyrek blok sıkıştırması yapmadan önce '" + name + "' kapatılmalıdır."});
 
-    const auto busy = work().beBusy();
-    const Result result = co_await m->compact(requireMachine(id));
-    m->disksChanged();
+    const auto busy = studio.work().beBusy();
+    const Result result = co_await compact(studio.requireMachine(id));
+    disksChanged();
     const QString reclaimed = VexoByteFormatter::format(result.reclaimedBytes());
     if (result.endedEarly)
         throw Declined(vexoText("Compacting '" + name + "' was interrupted after reclaiming " + reclaimed + ".",
@@ -35,38 +37,44 @@ Operation VMStudioViewModel::compactPrimaryDisk(QUuid id) {
                             " SSD alanı geri kazanıldı (şu an " + left + ").")};
 }
 
-Operation VMStudioViewModel::compactAllStoppedMachines() {
+Operation VMStudioDisks::compactAllStoppedMachines() {
     const auto isAtRest = [this](const QUuid& id) {
-        return !facts(status(id).state).isActive && !hibernatedVMIDs.contains(id);
+        return !facts(studio.status(id).state).isActive && !studio.hibernatedVMIDs.contains(id);
     };
     QList<QUuid> candidates;
-    for (const auto& machine : *machines)
+    for (const auto& machine : *studio.machines)
         if (isAtRest(machine.id)) candidates.append(machine.id);
     if (candidates.isEmpty())
         throw Declined(vexoText("No stopped VMs available to compact right now (stop running/hibernated VMs first).",
                                 "Şu an sıkıştırılabilecek durmuş VM yok (önce çalışan veya hazırda bekleyen "
                                 "VM'leri kapatın)."));
 
-    const auto busy = work().beBusy();
+    const auto busy = studio.work().beBusy();
     int count = 0;
     qint64 reclaimed = 0;
     for (const QUuid& id : candidates) {
-        const auto machine = this->machine(id);
+        const auto machine = studio.machine(id);
         if (!machine || !isAtRest(id)) continue; // things have changed meanwhile
-        const auto progress = work().showProgress(
+        const auto progress = studio.work().showProgress(
             vexoText("Compacting disk for '" + machine->name + "'…", "'" + machine->name + "' diski sıkıştırılıyor…"));
         try {
-            const Result result = co_await m->compact(*machine);
+            const Result result = co_await compact(*machine);
             reclaimed += result.reclaimedBytes();
             if (!result.endedEarly) ++count;
         } catch (const std::exception& error) { // the others go on
-            warn(machine->name + ": " + Platform::errorText(error));
+            studio.warn(machine->name + ": " + Platform::errorText(error));
         }
     }
-    m->disksChanged();
+    disksChanged();
     const QString total = VexoByteFormatter::format(reclaimed), number = QString::number(count);
     co_return {vexoText("Compacted " + number + " VM disk(s) — reclaimed " + total + " back to the host's SSD!",
                         number + " VM diski sıkıştırıldı — ana makinenin SSD'sine " + total + " alan geri kazanıldı!")};
+}
+
+void VMStudioDisks::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
+    const bool wasShutDown = studio.runtimeStatuses.value(id).state == VMRunState::stopped;
+    if (wasShutDown && facts(before.state).isActive && !before.isBurnerSession)
+        Platform::spawn(compactAfterShutdown(id));
 }
 
 static bool isWorthCompacting(const VMMachineSpec& machine) {
@@ -74,7 +82,7 @@ static bool isWorthCompacting(const VMMachineSpec& machine) {
            DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath()) >= qint64(256) << 20;
 }
 
-QCoro::Task<> VMStudioViewModel::Private::compactAfterShutdown(QUuid id) {
+QCoro::Task<> VMStudioDisks::compactAfterShutdown(QUuid id) {
     const auto stopped = studio.machine(id);
     if (!stopped || !stopped->autoReclaimSSDOnShutdown) co_return;
     const bool isWorthIt = co_await Platform::inBackground(isWorthCompacting, *stopped);
@@ -83,7 +91,7 @@ QCoro::Task<> VMStudioViewModel::Private::compactAfterShutdown(QUuid id) {
     studio.autoCompactingVMIDs.insert(id);
     co_await QCoro::sleepFor(std::chrono::milliseconds(700));
     const auto machine = studio.machine(id); // may have been started again, changed or deleted
-    if (machine && !isQuitting() && studio.status(id).state == VMRunState::stopped) {
+    if (machine && !studio.work().quitting().stop_requested() && studio.status(id).state == VMRunState::stopped) {
         try {
             const Result result = co_await compact(*machine);
             disksChanged();
@@ -104,7 +112,7 @@ QCoro::Task<> VMStudioViewModel::Private::compactAfterShutdown(QUuid id) {
     studio.autoCompactingVMIDs.remove(id);
 }
 
-void VMStudioViewModel::Private::disksChanged() {
+void VMStudioDisks::disksChanged() {
     studio.refreshDiskAndHibernationCache();
     studio.refreshHostCapabilities();
 }

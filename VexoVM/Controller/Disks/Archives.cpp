@@ -1,0 +1,73 @@
+// Machines in portable files.
+#include "VexoKit/Host/VexoByteFormatter.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+
+Operation VMStudioDisks::pickAndImportPortableArchive() {
+    const QString path = co_await studio.work().chooseFile(
+        {.title = vexoText("Import Portable Archive…", "Taşınabilir Arşivi İçe Aktar…"), .extensions = {"gz", "tgz"}});
+    co_return co_await importPortableArchive(path);
+}
+
+Operation VMStudioDisks::importPortableArchive(QString path, bool byLink) {
+    const auto unpack = [=](const QString& root, const VMDiskWork& work) {
+        VMMachineSpec machine = DiskAndAPFSSnapshotEngine::importBundleArchive(path, root, work);
+        machine.cameByLink = byLink;
+        return machine;
+    };
+    const QString file = QFileInfo(path).fileName();
+    const VMMachineSpec machine = co_await studio.work().importMachine(
+        unpack, vexoText("Importing '" + file + "'…", "'" + file + "' içe aktarılıyor…"));
+    co_return {vexoText("Imported portable VM '" + machine.name + "' with fresh MAC & UUID!",
+                        "Taşınabilir VM '" + machine.name + "' yeni MAC ve UUID ile içe aktarıldı!") +
+                   forwardsRemark(machine.portForwards),
+               machine.id};
+}
+
+// Compressed, it may fit all the same: the person decides.
+QCoro::Task<> VMStudioDisks::confirmArchiveFits(QUuid id, QString target) {
+    const auto measure = [machine = studio.requireMachine(id), target] {
+        return DiskAndAPFSSnapshotEngine::mayOutgrowDrive(machine, target);
+    };
+    const auto size = co_await Platform::inBackground(measure);
+    if (!size) co_return;
+    const QString packed = VexoByteFormatter::format(*size);
+    co_await studio.confirmLoss(
+        vexoText("The archive may not fit on this drive", "Arşiv bu sürücüye sığmayabilir"),
+        vexoText(
+            "The drive is formatted with FAT and takes no file over 4 GB. The archive packs " + packed +
+                ", and the export fails if more than 4 GB are left of that. Choose another drive, or format this "
+                "one with exFAT, which erases everything on it.",
+            "Sürücü FAT ile biçimlendirilmiş ve 4 GB'tan büyük dosya kabul etmiyor. Arşiv " + packed +
+                " veriyi sıkıştırır; geriye 4 GB'tan fazlası kalırsa dışa aktarma başarısız olur. Başka bir sürücü "
+                "seçin ya da bunu exFAT ile biçimlendirin; bu, üzerindeki her şeyi siler."),
+        vexoText("Export Anyway", "Yine de Dışa Aktar"));
+}
+
+Operation VMStudioDisks::exportPortableArchive(QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    const QString name = machine.name;
+    studio.requireSetUp(id);
+    co_await studio.guardMutationAllowed(
+        id, {.actionTitleEN = "Export Portable Archive",
+             .actionTitleTR = "Arşiv Dışa Aktarmak",
+             .detailEN = "'" + name + "' is currently running — stop the VM first before exporting a portable archive.",
+             .detailTR = "'" + name + "' şu an çalışıyor — taşınabilir arşiv çıkarmadan önce VM'i kapatın.",
+             .blockHibernated = false,
+             .lockedActionEN = "Export",
+             .lockedActionTR = "Dışa Aktar"});
+    const std::optional<QString> target = co_await studio.desktop.chooseTarget(
+        {.name = VMManagerService::sanitizeBundleSlug(name) + ".vexovm.tar.gz", .extensions = {"tar.gz", "tgz"}});
+    if (!target) throw Declined();
+    co_await confirmArchiveFits(id, *target);
+
+    const auto write = [target = *target](const VMMachineClaim& claim, const VMMachineSpec& machine,
+                                          const VMDiskWork& work) {
+        DiskAndAPFSSnapshotEngine::exportBundleArchive(claim, machine, target, work);
+    };
+    co_await studio.work().workOnFiles(id, VMMachineClaim::Use::exporting, write,
+                                       vexoText("Exporting '" + name + "'…", "'" + name + "' dışa aktarılıyor…"));
+    const QString file = QFileInfo(*target).fileName();
+    co_return {vexoText("Exported portable archive: " + file, "Taşınabilir VM arşivi kaydedildi: " + file)};
+}

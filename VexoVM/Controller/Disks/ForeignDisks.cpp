@@ -1,0 +1,123 @@
+// Disks that come from elsewhere: another product's image, or an export in the network.
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Controller/Shared/MissingQEMU.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
+
+QCoro::Task<> VMStudioDisks::confirmReplacingDisk(QUuid id, QString file) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::actualAllocatedBytes, machine.diskImagePath()) == 0)
+        co_return;
+    co_await studio.confirmLoss(vexoText("Replace the disk of '" + machine.name + "' with " + file + "?",
+                                         "'" + machine.name + "' diski " + file + " ile değiştirilsin mi?"),
+                                vexoText("Everything on its primary disk is erased. This can't be undone.",
+                                         "Birincil diskindeki her şey silinir. Bu işlem geri alınamaz."),
+                                vexoText("Replace Disk", "Diski Değiştir"));
+}
+
+Operation VMStudioDisks::importDisk(QUuid id, QString source) {
+    const QString file = QFileInfo(source).fileName(), name = studio.requireMachine(id).name;
+    const auto import = [source, qemuImg = studio.hostCapabilities->qemuImgPath](
+                            const VMMachineClaim& claim, const VMMachineSpec& machine,
+                            const VMDiskWork& work) -> std::optional<qint64> {
+        try {
+            return DiskAndAPFSSnapshotEngine::importPrimaryDiskImage(claim, source, machine.diskImagePath(),
+                                                                     machine.diskSizeGB, qemuImg, work);
+        } catch (const VMDiskError& error) {
+            if (error.kind != VMDiskError::Kind::qemuImgNotInstalled) throw;
+            return std::nullopt;
+        }
+    };
+    const auto imported = co_await studio.work().workOnFiles(
+        id, VMMachineClaim::Use::importing, import,
+        vexoText("Importing bootable disk '" + file + "' into '" + name + "'…",
+                 "'" + file + "' önyüklenebilir diski '" + name + "' içine aktarılıyor…"));
+    if (!imported.result) throw co_await presentMissingQEMUAlert(studio.desktop, true, name);
+    const qint64 sizeGB = *imported.result;
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        setDiskSize(machine, sizeGB);
+        machine.isoInstallerPath = std::nullopt;
+        if (machine.pendingSetup) machine.pendingSetup->diskImage.clear();
+    });
+    studio.refreshDiskAndHibernationCache();
+    co_await studio.work().stored();
+    const QString size = QString::number(sizeGB);
+    co_return {vexoText("Imported bootable disk '" + file + "' (" + size + " GB) into '" + name + "'.",
+                        "'" + file + "' diski (" + size + " GB) '" + name + "' makinesine başarıyla aktarıldı.")};
+}
+
+Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
+    const QString name = studio.requireMachine(id).name;
+    if (studio.settingUpVMIDs.contains(id)) throw stillSettingUp(name);
+    if (!studio.hostCapabilities->qemuImgPath) throw co_await presentMissingQEMUAlert(studio.desktop, true, name);
+    const VMStudioViewModel::MutationGuard guard{
+        .actionTitleEN = "Import Disk Image",
+        .actionTitleTR = "Disk İmajı İçe Aktarmak",
+        .detailEN = "'" + name +
+                    "' must be shut down before replacing its primary disk with a converted QCOW2/VHDX/VMDK/VDI image.",
+        .detailTR = "Birincil diski dönüştürülmüş QCOW2/VHDX/VMDK/VDI imajıyla değiştirmeden önce '" + name +
+                    "' kapatılmalıdır."};
+    co_await studio.ensureStopped(id, guard);
+    QStringList kinds{"qcow2", "vhdx", "vmdk", "vdi"};
+    if (studio.isUnfinished(id)) kinds += {"img", "raw"}; // which a creation takes as well
+    const QString source = co_await studio.work().chooseFile({.extensions = kinds});
+    if (studio.isUnfinished(id)) { // then it is the one that the machine lacks
+        studio.updateMachine(id, [&](VMMachineSpec& machine) {
+            machine.pendingSetup->diskImage = source;
+            machine.pendingSetup->downloadURL.clear();
+        });
+        co_return co_await studio.finishSetup(id);
+    }
+    const QString file = QFileInfo(source).fileName();
+    co_await confirmReplacingDisk(id, file);
+    co_await studio.authorizeLockedVMIfNeeded(id, "Replace the disk of", "Diski Değiştir");
+    co_await studio.guardMutationAllowed(id, guard); // it may have run while the questions stood
+
+    const auto convert = [source, tool = studio.hostCapabilities->qemuImgPath](
+                             const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
+        SavedMemory(machine).mustNotExist();
+        VMManagerService::requireChangeableBundle(machine);
+        DiskAndAPFSSnapshotEngine::convertExternalDiskToRaw(claim, source, machine.diskImagePath(), tool, work);
+        return diskSizeInGB(machine.diskImagePath());
+    };
+    const auto converted = co_await studio.work().workOnFiles(
+        id, VMMachineClaim::Use::importing, convert, vexoText("Converting " + file + "…", file + " dönüştürülüyor…"));
+    studio.updateMachine(id, [&](VMMachineSpec& machine) { setDiskSize(machine, converted.result); });
+    disksChanged();
+    co_await studio.work().stored();
+    co_return {vexoText("Converted " + file + " to raw disk.", file + " ham diske dönüştürüldü.")};
+}
+
+Operation VMStudioDisks::addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly) {
+    const QString machineName = studio.requireMachine(id).name, address = urlString.trimmed();
+    // Before the guard, which may discard saved memory.
+    if (!address.startsWith("nbd://", Qt::CaseInsensitive) && !address.startsWith("nbds://", Qt::CaseInsensitive))
+        throw Platform::Error(
+            vexoText("NBD URL must start with nbd:// or nbds://", "NBD adresi nbd:// veya nbds:// ile başlamalıdır."));
+    if (const QUrl url(address); !url.isValid() || url.host().isEmpty())
+        throw Platform::Error(vexoText("NBD URL must name a host, as in nbd://host:10809/export",
+                                       "NBD adresi bir sunucu içermelidir, örneğin nbd://host:10809/export"));
+    co_await studio.guardMutationAllowed(
+        id, {.actionTitleEN = "Attach NBD Disk",
+             .actionTitleTR = "NBD Diski Bağlamak",
+             .detailEN = "'" + machineName + "' must be shut down before attaching a remote NBD block device.",
+             .detailTR = "Uzak NBD ağ diski bağlamadan önce '" + machineName + "' kapatılmalıdır."});
+    const VMNetworkBlockDisk disk{
+        .id = QUuid::createUuid(), .name = name.isEmpty() ? "NBD Disk" : name, .nbdURL = address, .readOnly = readOnly};
+    studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.nbdDisks.append(disk); });
+    co_return {vexoText("Attached remote NBD disk: " + address, "Uzak NBD diski bağlandı: " + address), disk.id};
+}
+
+Operation VMStudioDisks::removeNBDDisk(QUuid diskID, QUuid id) {
+    const QString name = studio.requireMachine(id).name;
+    co_await studio.guardMutationAllowed(
+        id, {.actionTitleEN = "Remove NBD Disk",
+             .actionTitleTR = "NBD Diskini Kaldırmak",
+             .detailEN = "'" + name + "' must be shut down before detaching a remote NBD disk.",
+             .detailTR = "Uzak NBD diskini ayırmadan önce '" + name + "' kapatılmalıdır."});
+    studio.updateMachine(id, [&](VMMachineSpec& machine) {
+        machine.nbdDisks.removeIf([&](const VMNetworkBlockDisk& disk) { return disk.id == diskID; });
+    });
+    co_return {};
+}

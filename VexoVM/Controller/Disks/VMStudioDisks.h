@@ -1,0 +1,40 @@
+#pragma once
+#include "VexoVM/Controller/Shared/VMStudioCapability.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+
+// The disks of machines at rest, and whole machines in files.
+class VMStudioDisks : public VMStudioCapability {
+public:
+    explicit VMStudioDisks(VMStudioViewModel& studio);
+
+    Operation expandPrimaryDisk(QUuid id, qint64 addGB);
+    Operation addSecondaryDisk(QUuid id, QString name, qint64 sizeGB);
+    Operation removeSecondaryDisk(QUuid diskID, QUuid id);
+    Operation promptRemoveSecondaryDisk(QUuid diskID, QUuid id);
+
+    // ForeignDisks.cpp
+    Operation importAndConvertExternalDisk(QUuid id);
+    Operation importDisk(QUuid id, QString source);             // the one that a new machine lacks
+    QCoro::Task<> confirmReplacingDisk(QUuid id, QString file); // unless nothing was ever written to it
+    Operation addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly);
+    Operation removeNBDDisk(QUuid diskID, QUuid id);
+
+    // Compaction.cpp: the host gets back what they no longer use.
+    Operation compactPrimaryDisk(QUuid id);
+    Operation compactAllStoppedMachines();
+
+    // Archives.cpp, Vault.cpp. A vault asks for its password. What came by a link asks again at its first start.
+    Operation exportPortableArchive(QUuid id);
+    Operation pickAndImportPortableArchive();
+    Operation importPortableArchive(QString path, bool byLink = false);
+    Operation exportEncryptedVaultArchive(QUuid id);
+    Operation pickAndImportEncryptedVaultArchive();
+    Operation importEncryptedVaultArchive(QString path, bool byLink = false);
+
+private:
+    QCoro::Task<DiskAndAPFSSnapshotEngine::DiskCompactionResult> compact(VMMachineSpec machine);
+    void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
+    QCoro::Task<> compactAfterShutdown(QUuid id);
+    void disksChanged();
+    QCoro::Task<> confirmArchiveFits(QUuid id, QString target); // on a drive that takes no large files
+};

@@ -1,0 +1,16 @@
+#pragma once
+#include "VexoVM/Controller/Shared/VMStudioCapability.h"
+
+// Earlier states of machines, and the memory of hibernated ones.
+class VMStudioSnapshots : public VMStudioCapability {
+public:
+    explicit VMStudioSnapshots(VMStudioViewModel& studio) : VMStudioCapability(studio) {}
+
+    Operation createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin = VMSnapshotOrigin::person);
+    Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
+    Operation restoreSnapshot(QUuid snapshotID, QUuid id);
+    QCoro::Task<QString> whyMemoryStaysAway(QUuid snapshotID, QUuid id); // empty when it would come back
+    Operation branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName);
+    Operation deleteSnapshot(QUuid snapshotID, QUuid id);
+    Operation discardHibernatedState(QUuid id);
+};
