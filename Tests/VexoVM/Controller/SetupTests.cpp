@@ -1,6 +1,8 @@
 // What a new machine still lacks after its creation was cut short.
 #include "Tests/Support/WebServers.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 
 namespace Files = Platform::Files;
 
@@ -42,13 +44,17 @@ TEST_F(Setup, OutlastsABrokenImageAndTheStudio) {
     ASSERT_TRUE(studio.machine().pendingSetup);
     EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.unattended = true})));
     EXPECT_TRUE(studio.error().contains("isn't set up yet"));
-    for (const auto copy : {&VMStudioViewModel::exportPortableArchive, &VMStudioViewModel::exportEncryptedVaultArchive,
-                            &VMStudioViewModel::cloneMachine}) {
+    const std::function<Operation()> copies[] = {
+        [&] { return studio->disks().exportPortableArchive(studio.id()); },
+        [&] { return studio->disks().exportEncryptedVaultArchive(studio.id()); },
+        [&] { return studio->cloneMachine(studio.id()); },
+        [&] { return studio->snapshots().createSnapshot(studio.id(), "Empty", {}); },
+    };
+    for (const auto& copy : copies) {
         studio->errorBanner = std::nullopt;
-        EXPECT_FALSE(studio.request((studio.studio.get()->*copy)(studio.id())));
+        EXPECT_FALSE(studio.request(copy()));
         EXPECT_TRUE(studio.error().contains("isn't set up yet")) << qPrintable(studio.error());
     }
-    EXPECT_FALSE(studio.request(studio->createSnapshot(studio.id(), "Empty", {})));
     EXPECT_EQ(studio->machines->size(), 1);
     Files::replace(image, "bootable");
     EXPECT_TRUE(studio.request(studio->finishSetup(studio.id()))) << qPrintable(studio.error());
