@@ -38,7 +38,7 @@ struct TcpListener::Socket : TcpRelayLoop::Watcher, std::enable_shared_from_this
 // Nothing, and errno, where the port can't be had.
 static Descriptor listenOn(const QHostAddress& address, quint16 port) {
     const SocketAddress bound(address, port);
-    Descriptor socket = relaySocket(bound.family());
+    Descriptor socket = relaySocket(bound);
     const int on = 1, off = 0;
     ::setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     if (bound.family() == AF_INET6) ::setsockopt(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off);

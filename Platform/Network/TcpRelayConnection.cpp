@@ -1,6 +1,7 @@
 #include "Platform/Network/TcpRelayConnection.h"
 #include "Platform/Network/TcpPeer.h"
 #include "Platform/Network/TcpRelaySocket.h"
+#include <fcntl.h>
 #include <linux/sockios.h>
 #include <sys/epoll.h>
 #include <sys/ioctl.h>
@@ -33,7 +34,7 @@ void TcpRelayConnection::beginWith(const QByteArray& alreadyRead, const QByteArr
 void TcpRelayConnection::connect(const TcpRelay::Target& target) {
     if (!m_client.socket) return;
     const SocketAddress address(target.address, target.port);
-    m_target.socket = relaySocket(address.family());
+    m_target.socket = relaySocket(address);
     if (!m_target.socket ||
         (::connect(m_target.socket.get(), address.get(), address.size()) != 0 && errno != EINPROGRESS))
         return refuse();
@@ -60,6 +61,7 @@ void TcpRelayConnection::finish() {
         if (side->socket) loop.unwatch(side->socket.get());
         side->socket.close();
     }
+    for (Direction* direction : {&m_up, &m_down}) loop.returnPipe(std::move(direction->pipe));
     m_admission.reset();
     const std::lock_guard lock(m_state->lock);
     if (auto mine = m_state->connections.extract(shared_from_this())) loop.retire(std::move(mine.value()));
@@ -90,7 +92,6 @@ void TcpRelayConnection::relay(Direction& d) {
         if (d.allRead || (flushed == Outcome::blocked && link.bytesPerSecond == 0)) return;
         const Outcome outcome = flushed == Outcome::failed ? flushed : read(d, link);
         if (outcome == Outcome::blocked) return;
-        if (outcome == Outcome::muchDone) break;
         if (outcome == Outcome::failed) {
             d.held.clear();
             d.ended = true; // nobody takes it; the other direction may still hold something
@@ -114,8 +115,9 @@ void TcpRelayConnection::end(Direction& d) {
         cut();
 }
 
-// Writes what is due of the bytes that are held.
+// Writes what is left in the pipe, and then what is due of the bytes that are held.
 TcpRelayConnection::Outcome TcpRelayConnection::flush(Direction& d) {
+    if (const Outcome outcome = drain(d); outcome != Outcome::done) return outcome;
     while (!d.held.empty()) {
         Held& first = d.held.front();
         if (first.due > Clock::now()) {
@@ -132,9 +134,24 @@ TcpRelayConnection::Outcome TcpRelayConnection::flush(Direction& d) {
 }
 
 TcpRelayConnection::Outcome TcpRelayConnection::write(Side& to, const char* bytes, size_t& begin, size_t end) {
+    return write(to, begin, end, [&] { return ::send(to.socket.get(), bytes + begin, end - begin, MSG_NOSIGNAL); });
+}
+
+// A loop's thread blocks the signal that a closed socket sends here.
+TcpRelayConnection::Outcome TcpRelayConnection::drain(Direction& d) {
+    if (!d.pipe) return Outcome::done;
+    const Outcome outcome = write(d.to, d.pipe->begin, d.pipe->end, [&] {
+        return ::splice(d.pipe->out.get(), nullptr, d.to.socket.get(), nullptr, d.pipe->end - d.pipe->begin,
+                        SPLICE_F_MOVE | SPLICE_F_NONBLOCK);
+    });
+    if (outcome == Outcome::done) loop.returnPipe(std::exchange(d.pipe, {}));
+    return outcome;
+}
+
+TcpRelayConnection::Outcome TcpRelayConnection::write(Side& to, size_t& begin, size_t end, const auto& send) {
     while (begin < end) {
         if (!to.writable) return Outcome::blocked;
-        const ssize_t count = ::send(to.socket.get(), bytes + begin, end - begin, MSG_NOSIGNAL);
+        const ssize_t count = send();
         if (count > 0)
             begin += size_t(count);
         else if (errno == EAGAIN)
@@ -153,6 +170,8 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
     if (!d.from.readable) return Outcome::blocked;
     size_t limit = TcpRelayLoop::bufferSize;
     const bool isSlow = link.bytesPerSecond > 0;
+    if (d.isLarge && !isSlow)
+        if (auto pipe = loop.takePipe()) return readPages(d, std::move(pipe));
     const auto now = isSlow ? Clock::now() : Clock::time_point();
     if (isSlow) {
         limit = std::clamp<size_t>(link.bytesPerSecond / 4, 1, 256 << 10);
@@ -166,11 +185,9 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
 
     auto buffer = loop.takeBuffer();
     const ssize_t received = ::recv(d.from.socket.get(), buffer.get(), limit, 0);
-    Outcome outcome = Outcome::done;
+    Outcome outcome = hasRead(d, received);
     if (received > 0) {
         const size_t count = size_t(received);
-        m_state->bytes.fetch_add(received, std::memory_order_relaxed);
-        if (&d == &m_down) m_replyIfRefused.clear();
         if (count < limit && !d.from.closing) d.from.readable = false; // that was all: more of it is told anew
         size_t begin = 0;
         if (isSlow) {
@@ -180,15 +197,35 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
             hold(d, buffer, 0, count, d.linkFree + std::chrono::milliseconds(link.oneWayLatencyMs));
         } else if (outcome = write(d.to, buffer.get(), begin, count); outcome == Outcome::blocked)
             hold(d, buffer, begin, count, {});
+    }
+    if (buffer) loop.returnBuffer(std::move(buffer));
+    return outcome;
+}
+
+TcpRelayConnection::Outcome TcpRelayConnection::readPages(Direction& d, std::unique_ptr<TcpRelayLoop::Pipe> pipe) {
+    const ssize_t received = ::splice(d.from.socket.get(), nullptr, pipe->in.get(), nullptr, TcpRelayLoop::pipeSize,
+                                      SPLICE_F_MOVE | SPLICE_F_NONBLOCK);
+    const Outcome outcome = hasRead(d, received);
+    pipe->end = size_t(std::max<ssize_t>(received, 0));
+    pipe->begin = 0;
+    d.pipe = std::move(pipe);
+    const Outcome drained = drain(d);
+    return outcome == Outcome::done ? drained : outcome;
+}
+
+TcpRelayConnection::Outcome TcpRelayConnection::hasRead(Direction& d, ssize_t received) {
+    d.isLarge = received >= 64 << 10;
+    if (received > 0) {
+        m_state->bytes.fetch_add(received, std::memory_order_relaxed);
+        if (&d == &m_down) m_replyIfRefused.clear();
     } else if (received < 0 && errno == EAGAIN) {
         d.from.readable = false;
-        outcome = Outcome::blocked;
+        return Outcome::blocked;
     } else {
         if (received < 0) d.from.breaks();
         d.allRead = true;
     }
-    if (buffer) loop.returnBuffer(std::move(buffer));
-    return outcome == Outcome::done && size_t(received) == TcpRelayLoop::bufferSize ? Outcome::muchDone : outcome;
+    return Outcome::done;
 }
 
 // Small pieces are copied, so that many of them don't each hold a large buffer.

@@ -56,18 +56,24 @@ private:
         Side &from, &to;
         std::deque<Held> held;
         size_t heldBytes = 0;
+        bool isLarge = false; // the last piece was: the next one moves without being copied
+        std::unique_ptr<TcpRelayLoop::Pipe> pipe; // while it holds something
         TcpRelayLoop::Clock::time_point linkFree; // when the imitated link can take more
         bool allRead = false;
         bool ended = false;
     };
-    enum class Outcome { done, muchDone, blocked, failed };
+    enum class Outcome { done, blocked, failed };
 
     void relay();
     void relay(Direction& direction);
     void end(Direction& direction);
     Outcome flush(Direction& direction);
+    Outcome drain(Direction& direction);
     Outcome read(Direction& direction, TcpRelay::Link link);
+    Outcome readPages(Direction& direction, std::unique_ptr<TcpRelayLoop::Pipe> pipe);
+    Outcome hasRead(Direction& direction, ssize_t received);
     Outcome write(Side& to, const char* bytes, size_t& begin, size_t end);
+    Outcome write(Side& to, size_t& begin, size_t end, const auto& send);
     void hold(Direction& direction, TcpRelayLoop::Buffer& buffer, size_t begin, size_t end,
               TcpRelayLoop::Clock::time_point due);
     void holdCopy(Direction& direction, QByteArrayView bytes, TcpRelayLoop::Clock::time_point due);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <atomic>
 #include <csignal>
+#include <fcntl.h>
 #include <sys/eventfd.h>
 #include <sys/resource.h>
 #include <thread>
@@ -119,6 +120,29 @@ TcpRelayLoop::Buffer TcpRelayLoop::takeBuffer() {
 
 void TcpRelayLoop::returnBuffer(Buffer buffer) {
     if (m_buffers.size() < 4) m_buffers.push_back(std::move(buffer));
+}
+
+// The system gives a user's programs little room in pipes, so that stalled connections must not have it all.
+std::unique_ptr<TcpRelayLoop::Pipe> TcpRelayLoop::takePipe() {
+    if (m_pipes.empty() && m_pipeCount < 8) {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return {};
+        ::fcntl(ends[1], F_SETPIPE_SZ, pipeSize);
+        m_pipes.push_back(std::make_unique<Pipe>(Descriptor(ends[0]), Descriptor(ends[1])));
+        ++m_pipeCount;
+    }
+    if (m_pipes.empty()) return {};
+    auto pipe = std::move(m_pipes.back());
+    m_pipes.pop_back();
+    return pipe;
+}
+
+void TcpRelayLoop::returnPipe(std::unique_ptr<Pipe> pipe) {
+    if (!pipe) return;
+    if (pipe->begin == pipe->end)
+        m_pipes.push_back(std::move(pipe));
+    else
+        --m_pipeCount; // nobody else may get what is left in it
 }
 
 } // namespace Platform

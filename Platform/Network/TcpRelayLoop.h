@@ -35,10 +35,19 @@ public:
     // Keeps an object until no event of this round can still mean it.
     void retire(std::shared_ptr<void> object) { m_retired.push_back(std::move(object)); }
 
-    static constexpr size_t bufferSize = 1 << 20; // with a quarter of that, one stream is a third slower
+    static constexpr size_t bufferSize = 256 << 10;
     using Buffer = std::unique_ptr<char[]>;
     Buffer takeBuffer();
     void returnBuffer(Buffer buffer);
+
+    // Takes a socket's pages, which another socket can have without a copy: that is twice as fast.
+    struct Pipe {
+        Descriptor out, in;
+        size_t begin = 0, end = 0; // what it holds, of the piece that came in
+    };
+    static constexpr size_t pipeSize = 512 << 10;
+    std::unique_ptr<Pipe> takePipe(); // none where all are in use
+    void returnPipe(std::unique_ptr<Pipe> pipe);
 
 private:
     TcpRelayLoop();
@@ -51,6 +60,8 @@ private:
     std::multimap<Clock::time_point, std::function<void()>> m_timers;
     std::vector<std::shared_ptr<void>> m_retired;
     std::vector<Buffer> m_buffers;
+    std::vector<std::unique_ptr<Pipe>> m_pipes;
+    int m_pipeCount = 0; // with those in use
     bool m_isLively = false; // the last event came soon
 };
 

@@ -10,7 +10,7 @@ namespace Platform {
 
 class SocketAddress {
 public:
-    SocketAddress(const QHostAddress& address, quint16 port) {
+    SocketAddress(const QHostAddress& address, quint16 port) : m_isLoopback(address.isLoopback()) {
         if (address.protocol() == QAbstractSocket::IPv4Protocol) {
             auto& v4 = reinterpret_cast<sockaddr_in&>(m_storage);
             v4.sin_family = AF_INET;
@@ -26,24 +26,25 @@ public:
         }
     }
     int family() const { return m_storage.ss_family; }
+    bool isLoopback() const { return m_isLoopback; }
     const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&m_storage); }
     socklen_t size() const { return family() == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6); }
 
 private:
     sockaddr_storage m_storage{};
+    bool m_isLoopback;
 };
 
-// Small pieces leave at once, and a peer that is gone without a word is noticed.
-inline void tuneRelaySocket(int socket) {
+// For connections with this address, or from it. Small pieces leave at once, and a peer that is gone without a word is
+// noticed.
+inline Descriptor relaySocket(const SocketAddress& address) {
+    Descriptor socket(::socket(address.family(), SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
     const int on = 1, idleSeconds = 30;
-    ::setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    ::setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-    ::setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
-}
-
-inline Descriptor relaySocket(int family) {
-    Descriptor socket(::socket(family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-    if (socket) tuneRelaySocket(socket.get());
+    ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    ::setsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    ::setsockopt(socket.get(), IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
+    // Where this host is set to an algorithm that sends at a measured pace, that halves the speed within the host.
+    if (address.isLoopback()) ::setsockopt(socket.get(), IPPROTO_TCP, TCP_CONGESTION, "reno", 4);
     return socket;
 }
 
