@@ -1,14 +1,8 @@
 #include "Platform/Network/ConnectionQuota.h"
-#include <sys/socket.h>
 
 namespace Platform {
 
-std::shared_ptr<void> ConnectionQuota::admit(const Descriptor& client) {
-    sockaddr_storage peer{};
-    socklen_t size = sizeof peer;
-    ::getpeername(client.get(), reinterpret_cast<sockaddr*>(&peer), &size);
-    const QHostAddress address(reinterpret_cast<const sockaddr*>(&peer));
-
+std::shared_ptr<void> ConnectionQuota::admit(const QHostAddress& address) {
     const std::lock_guard guard(m_lock);
     const int free = m_limits.inAll - m_inAll, mine = m_byAddress.value(address);
     if (mine >= std::min(free, m_limits.ofOneAddress)) return {};

@@ -1,5 +1,4 @@
 #pragma once
-#include "Platform/Foundation/Descriptor.h"
 #include <QHash>
 #include <QHostAddress>
 #include <memory>
@@ -18,7 +17,7 @@ public:
     explicit ConnectionQuota(Limits limits) : m_limits(limits) {}
 
     // The client counts for as long as this is held. Null where there is no room for it.
-    std::shared_ptr<void> admit(const Descriptor& client);
+    std::shared_ptr<void> admit(const QHostAddress& address);
 
 private:
     const Limits m_limits;

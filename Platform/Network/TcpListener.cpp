@@ -22,7 +22,7 @@ struct TcpListener::Socket : TcpRelayLoop::Watcher, std::enable_shared_from_this
             auto* const address = reinterpret_cast<sockaddr*>(&peer);
             Descriptor client(::accept4(descriptor.get(), address, &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
             if (client) {
-                if (admitsGuests || !GuestOrigin::includes(address)) welcome(std::move(client));
+                if (admitsGuests || !GuestOrigin::includes(address)) welcome(std::move(client), QHostAddress(address));
             } else if (errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM) {
                 loop.at(TcpRelayLoop::Clock::now() + 100ms, [weak = weak_from_this()] {
                     if (const auto self = weak.lock()) self->ready(0);

@@ -1,6 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Descriptor.h"
-#include <QtGlobal>
+#include <QHostAddress>
 #include <functional>
 #include <memory>
 
@@ -13,7 +13,7 @@ enum class Accept { thisHost, everyone, everyoneAndGuests };
 class TcpListener {
 public:
     // Called on a thread of the relay, perhaps once more after the listener has gone; released on the main thread.
-    using Welcome = std::function<void(Descriptor client)>;
+    using Welcome = std::function<void(Descriptor client, const QHostAddress& peer)>;
 
     // Throws Error when the port can't be had; port 0 takes a free one.
     TcpListener(quint16 port, Accept accept, Welcome welcome);

@@ -10,7 +10,7 @@ namespace Platform {
 namespace {
 
 // At two descriptors a connection, all relays together may have half of the program's.
-std::shared_ptr<void> admitToRelays(const Descriptor& client) {
+std::shared_ptr<void> admitToRelays(const QHostAddress& client) {
     static const auto* quota = [] {
         rlimit limit{};
         ::getrlimit(RLIMIT_NOFILE, &limit);
@@ -36,8 +36,8 @@ void askForTarget(const std::shared_ptr<TcpRelayConnection>& connection, std::sh
 }
 
 TcpListener::Welcome relayingTo(std::shared_ptr<TcpRelayState> state, TcpRelay::Reach reach) {
-    return [state, reach = std::make_shared<TcpRelay::Reach>(std::move(reach))](Descriptor client) {
-        auto admission = admitToRelays(client);
+    return [state, reach = std::make_shared<TcpRelay::Reach>(std::move(reach))](Descriptor client, const QHostAddress& address) {
+        auto admission = admitToRelays(address);
         if (!admission) return;
         const auto connection =
             std::make_shared<TcpRelayConnection>(state, TcpRelayLoop::next(), std::move(client), std::move(admission));
@@ -56,8 +56,8 @@ void followRoute(const std::shared_ptr<TcpRelayState>& state, TcpPeer& client, T
 }
 
 TcpListener::Welcome routingBy(std::shared_ptr<TcpRelayState> state, TcpRelay::Router router) {
-    return [state, router = std::make_shared<TcpRelay::Router>(std::move(router))](Descriptor socket) {
-        auto admission = admitToRelays(socket);
+    return [state, router = std::make_shared<TcpRelay::Router>(std::move(router))](Descriptor socket, const QHostAddress& address) {
+        auto admission = admitToRelays(address);
         if (!admission) return;
         const auto client = std::make_shared<TcpPeer>(TcpRelayLoop::next(), std::move(socket), TcpRelayState::patience,
                                                       std::move(admission));

@@ -61,6 +61,7 @@ void TcpRelayConnection::finish() {
         if (side->socket) loop.unwatch(side->socket.get());
         side->socket.close();
     }
+    loop.expect(nullptr);
     for (Direction* direction : {&m_up, &m_down}) loop.returnPipe(std::move(direction->pipe));
     m_admission.reset();
     const std::lock_guard lock(m_state->lock);
@@ -197,6 +198,8 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
             hold(d, buffer, 0, count, d.linkFree + std::chrono::milliseconds(link.oneWayLatencyMs));
         } else if (outcome = write(d.to, buffer.get(), begin, count); outcome == Outcome::blocked)
             hold(d, buffer, begin, count, {});
+        else
+            loop.expect(&d.to); // its answer
     }
     if (buffer) loop.returnBuffer(std::move(buffer));
     return outcome;

@@ -42,11 +42,13 @@ TcpRelayLoop::TcpRelayLoop()
 }
 
 void TcpRelayLoop::post(std::function<void()> work) {
+    bool isFirst;
     {
         const std::lock_guard lock(m_lock);
+        isFirst = m_posted.empty();
         m_posted.push_back(std::move(work));
     }
-    ::eventfd_write(m_wakeUp.get(), 1);
+    if (isFirst) ::eventfd_write(m_wakeUp.get(), 1);
 }
 
 bool TcpRelayLoop::watch(int socket, Watcher& watcher) {
@@ -68,13 +70,13 @@ int TcpRelayLoop::wait(std::span<epoll_event> events) {
     };
     constexpr auto soon = std::chrono::microseconds(50);
     const auto start = Clock::now();
-    const auto due = m_timers.empty() ? Clock::time_point::max() : m_timers.begin()->first;
+    const auto due = [this] { return m_timers.empty() ? Clock::time_point::max() : m_timers.begin()->first; };
     int count = 0;
     if (m_isLively)
-        while ((count = poll(0)) == 0 && Clock::now() < std::min(due, start + soon)) {
-        }
+        while ((count = poll(0)) == 0 && Clock::now() < std::min(due(), start + soon))
+            if (m_expected) m_expected->ready(EPOLLIN);
     if (count == 0) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(due - Clock::now());
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(due() - Clock::now());
         count = poll(m_timers.empty() ? -1 : int(std::clamp<qint64>(left.count(), 0, 60'000)));
         m_isLively = Clock::now() - start < 2 * soon;
     }

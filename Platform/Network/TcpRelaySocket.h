@@ -35,16 +35,18 @@ private:
     bool m_isLoopback;
 };
 
-// For connections with this address, or from it. Small pieces leave at once, and a peer that is gone without a word is
-// noticed.
+// For connections with this address, or from it. Small pieces leave at once.
 inline Descriptor relaySocket(const SocketAddress& address) {
     Descriptor socket(::socket(address.family(), SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
     const int on = 1, idleSeconds = 30;
     ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-    ::setsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-    ::setsockopt(socket.get(), IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
-    // Where this host is set to an algorithm that sends at a measured pace, that halves the speed within the host.
-    if (address.isLoopback()) ::setsockopt(socket.get(), IPPROTO_TCP, TCP_CONGESTION, "reno", 4);
+    if (address.isLoopback()) {
+        // Within this host, an algorithm that sends at a measured pace is half as fast.
+        ::setsockopt(socket.get(), IPPROTO_TCP, TCP_CONGESTION, "reno", 4);
+    } else { // elsewhere a peer can be gone without a word
+        ::setsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+        ::setsockopt(socket.get(), IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
+    }
     return socket;
 }
 
