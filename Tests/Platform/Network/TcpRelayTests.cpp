@@ -127,6 +127,37 @@ TEST(TcpRelay, AReaderThatStallsStopsItsSender) {
     }
 }
 
+// More of them than the relay has room for without copying; some break off with something on its way.
+TEST(TcpRelay, StalledStreamsAreKeptApart) {
+    const Guest guest;
+    TcpRelay relay(0, Accept::thisHost, guest.reach(), {});
+    const QByteArray bytes = noise(8'000'000);
+    std::vector<QFuture<bool>> sent;
+    std::vector<Descriptor> readers;
+    for (int i = 0; i < 60; ++i) {
+        sent.push_back(inBackground([port = relay.port(), piece = bytes.mid(i * 1000)] {
+            const Descriptor socket = connectTo(port);
+            return sendAll(socket, piece) && ::shutdown(socket.get(), SHUT_WR) == 0 && receive(socket, 1) == "!";
+        }));
+        auto accepted = inBackground([&] { return std::make_shared<Descriptor>(guest.accept()); });
+        readers.push_back(std::move(*result(accepted)));
+        if (i % 3 == 2) readers[size_t(i - 1)].close();
+    }
+    for (int i = 0; i < 60; ++i) {
+        if (i % 3 == 1) {
+            EXPECT_FALSE(result(sent[size_t(i)]));
+            continue;
+        }
+        auto heard = inBackground([&reader = readers[size_t(i)]] {
+            Received all = receiveAll(reader);
+            sendAll(reader, "!");
+            return all.bytes;
+        });
+        EXPECT_TRUE(result(heard) == bytes.mid(i * 1000)) << i;
+        EXPECT_TRUE(result(sent[size_t(i)])) << i;
+    }
+}
+
 TEST(TcpRelay, ItsEndClosesThePortAndCutsConnections) {
     const Guest guest;
     auto relay = std::make_unique<TcpRelay>(0, Accept::thisHost, guest.reach(), TcpRelay::Link{});
