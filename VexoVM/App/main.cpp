@@ -5,6 +5,7 @@
 #include "Platform/Desktop/HostPower.h"
 #include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
+#include "Platform/Desktop/XServerEnd.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/UnseenDesktop.h"
@@ -136,11 +137,13 @@ int main(int argc, char** argv) {
     const auto hostEnd = Platform::HostPower::observe(
         Platform::HostPower::Event::shutdown,
         vexoText("Saving the memory of virtual machines", "Sanal makinelerin belleği kaydediliyor"), quitAtOnce);
-    compositor.watch([quitAtOnce] {
+    const auto displayHasGone = [quitAtOnce] {
         // Painting would wait for answers that never come.
         for (QWidget* window : QApplication::topLevelWidgets()) window->setUpdatesEnabled(false);
         Platform::spawn(quitAtOnce());
-    });
+    };
+    compositor.watch(displayHasGone);
+    Platform::outliveXServer(displayHasGone);
     // The desktop's session ends after this returns, so it waits for the machines.
     QObject::connect(
         &application, &QGuiApplication::commitDataRequest, &application,

@@ -4,6 +4,7 @@
 #include "Tests/Support/Keyring.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/App/ScreenReader.h"
+#include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <csignal>
 #include <unistd.h>
@@ -35,6 +36,8 @@ public:
                                                       .arguments = {"--launch-immediately"},
                                                       .signalWhenApplicationEnds = SIGTERM});
     }
+
+    void crash() { m_screen->signal(SIGKILL); }
 
 private:
     Keyring m_keyring;
@@ -150,6 +153,24 @@ TEST_F(MainRoad, AnImageForTheOtherKindOfProcessorGetsAMachineThatHasIt) {
     ASSERT_TRUE(reader->press("Close / Hibernate VM") && reader->isAsked("Hibernate 'Road' before closing?"));
     ASSERT_TRUE(reader->press("Shut Down VM") && reader->reads("Boot VM", patience));
     ASSERT_TRUE(reader->press("Quit VexoVM") && eventually([&] { return !program->isRunning(); }, patience));
+}
+
+// As when the desktop crashes, or ends without asking its programs.
+TEST(TheEndOfAnXServer, HibernatesWhatRuns) {
+    const Machine machine;
+    VMStore::PersistedState state;
+    state.settings.localDomainGatewayPort = freePort();
+    state.machines = {machine.spec};
+    VMStore().save(state);
+    TestDesktop desktop;
+    ChildProcess::Options options = theProgram();
+    options.arguments = {"vexovm://start/Tiny"};
+    const ChildProcess program(options);
+    const ScreenReader window([&] { return program.isRunning(); });
+    ASSERT_TRUE(window.reads("192.168.64.", patience));
+    desktop.crash();
+    EXPECT_TRUE(eventually([&] { return !program.isRunning(); }, patience));
+    EXPECT_TRUE(QFile::exists(machine.spec.savedStatePath()));
 }
 
 TEST(CommandPalette, AFilePanelOutlastsIt) {
