@@ -4,6 +4,7 @@
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include <QAbstractButton>
 #include <QMenuBar>
+#include <QPushButton>
 
 using namespace Qt::StringLiterals;
 
@@ -19,6 +20,7 @@ struct Consoles : testing::Test {
         studio.report(VMRunState::running);
         consoles.showConsole(studio.id());
     }
+    void TearDown() override { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); } // closed ones
     static QList<QWidget*> windows() {
         QList<QWidget*> found;
         for (auto* window : QApplication::topLevelWidgets())
@@ -113,6 +115,31 @@ TEST_F(Consoles, keepEachButtonInItsPlaceWhileTheMemoryIsSaved) {
     ASSERT_TRUE(eventually([&] { return !button(hibernate) || !button(hibernate)->isEnabled(); }));
     ASSERT_TRUE(button(hibernate));
     EXPECT_EQ(button(hibernate)->mapToGlobal(QPoint()), place);
+}
+
+// The second click on "Force Power Off" would reach the next console's.
+TEST_F(Consoles, keepLateClicksFromWhatStandsBehindThem) {
+    QPushButton behind;
+    int clicks = 0;
+    QObject::connect(&behind, &QPushButton::clicked, [&] { ++clicks; });
+    behind.setGeometry(windows().first()->geometry());
+    behind.show();
+    const auto click = [&] {
+        const QPointF place = behind.rect().center(), onScreen = behind.mapToGlobal(place);
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            QMouseEvent event(type, place, onScreen, Qt::LeftButton, Qt::LeftButton, {});
+            QCoreApplication::sendEvent(behind.windowHandle(), &event);
+        }
+    };
+    consoles.showConsole(studio.id());
+    QCursor::setPos(windows().first()->geometry().center());
+    ASSERT_TRUE(eventually([] { return windows().first()->underMouse(); }));
+
+    studio.report(VMRunState::stopped);
+    ASSERT_TRUE(windows().isEmpty());
+    click();
+    EXPECT_EQ(clicks, 0);
+    EXPECT_TRUE(eventually([&] { return click(), clicks > 0; }));
 }
 
 TEST_F(Consoles, giveTheGuestTheWholeScreen) {
