@@ -48,14 +48,15 @@ private:
 
     QJsonObject load() const {
         if (!QFileInfo::exists(m_path)) return {};
-        try {
-            return Json::read<QJsonObject>(Files::read(m_path));
-        } catch (const Json::Error& error) {
-            qWarning("The preferences start anew; the damaged file is kept beside them: %s", error.what());
-            QFile::remove(m_path + QStringLiteral(".damaged"));
-            QFile::rename(m_path, m_path + QStringLiteral(".damaged"));
-            return {};
-        }
+        // Not by Json: it tells of a fault in the user's language, which stands in this very file.
+        QJsonParseError problem;
+        const QJsonDocument stored = QJsonDocument::fromJson(Files::read(m_path), &problem);
+        if (stored.isObject()) return stored.object();
+        qWarning("The preferences start anew; the damaged file is kept beside them: %s",
+                 qUtf8Printable(problem.errorString()));
+        QFile::remove(m_path + QStringLiteral(".damaged"));
+        QFile::rename(m_path, m_path + QStringLiteral(".damaged"));
+        return {};
     }
 
     // Writes only what was changed here: another process of the user may have changed other keys.

@@ -1,6 +1,8 @@
+#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Error.h"
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Checkout.h"
+#include "Tests/Support/Eventually.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDirIterator>
 #include <QRegularExpression>
@@ -24,4 +26,24 @@ TEST(PlatformTexts, SpeakTurkishEveryOne) {
     EXPECT_GT(found, 40);
     VexoLanguage::setCurrent(VexoLanguage::en);
     EXPECT_EQ(Platform::translated("is missing"), "is missing");
+}
+
+// They are read once a process, so another one meets the damaged file. What is wrong with it is told in the language
+// that it holds.
+TEST(PlatformTexts, DamagedPreferencesKeepNothingFromStarting) {
+    const char* const isOther = "VEXO_TEST_DAMAGED_PREFERENCES";
+    if (qEnvironmentVariableIsSet(isOther)) {
+        const QString file = qEnvironmentVariable("XDG_CONFIG_HOME") + "/VexoVM/preferences.json";
+        Platform::Files::makeFolder(QFileInfo(file).path());
+        Platform::Files::replace(file, "{\"language\": ");
+        EXPECT_EQ(VexoLanguage::current(), VexoLanguage::en);
+        EXPECT_TRUE(QFileInfo::exists(file + ".damaged"));
+        return;
+    }
+    const Platform::ChildProcess other({.program = QCoreApplication::applicationFilePath(),
+                                        .arguments = {"--gtest_filter=PlatformTexts.DamagedPreferences*"},
+                                        .environment = {{isOther, "1"}}});
+    const auto exit = other.exit();
+    ASSERT_TRUE(eventually([&] { return exit.isFinished(); }));
+    EXPECT_EQ(exit.result().code, 0);
 }
