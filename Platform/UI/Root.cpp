@@ -181,7 +181,10 @@ void Root::settle() {
             if (m_dirty.erase(component)) component->run();
         // Fixed, or a tiling desktop would give it a tile.
         if (m_needsLayout && m_largest) setFixedSize(sizeHint().boundedTo(*m_largest));
-        if (std::exchange(m_needsLayout, false)) layOut();
+        if (std::exchange(m_needsLayout, false)) {
+            layOut();
+            update(std::exchange(m_paintedTooEarly, {}));
+        }
         if (std::exchange(m_orderChanged, false)) order();
         // Only now: hiding one moves the focus, and the sender of the event that led here may be among them.
         for (const auto& widget : std::exchange(m_buried, {}))
@@ -323,6 +326,7 @@ void Root::render(QPainter& painter, QWidget& widget) {
 }
 
 void Root::paintEvent(QPaintEvent* event) {
+    if (m_needsLayout) m_paintedTooEarly += event->region(); // a new text in the old one's room may stand out of it
     QPainter painter(this);
     // At a scale like 150% its edge runs through pixels, which must be covered wholly or would stay as a line.
     const QRect area = event->rect().adjusted(-1, -1, 1, 1);

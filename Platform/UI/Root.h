@@ -67,6 +67,7 @@ private:
     std::set<ComponentElement*> m_dirty;
     std::vector<std::function<void()>> m_after;
     bool m_queued = false, m_needsLayout = false, m_orderChanged = false, m_rendering = false;
+    QRegion m_paintedTooEarly;      // before everything had found its place
     std::optional<QSize> m_largest; // where it follows its content
     bool m_wasShown = false;
     int m_shades = 0;

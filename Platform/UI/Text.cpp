@@ -43,6 +43,26 @@ static MarkedText withWholePaths(MarkedText marked) {
     return marked;
 }
 
+// Each line reads in its own direction. Else the full stop of an Arabic one would stand at its start, below a path.
+static MarkedText withOwnDirections(MarkedText marked) {
+    if (!marked.text.contains('\n')) return marked;
+    constexpr QChar isolate(0x2068), end(0x2069);
+    const QStringList lines = marked.text.split('\n');
+    const auto fromRight = std::ranges::count_if(lines, [](const QString& line) { return line.isRightToLeft(); });
+    if (fromRight == 0 || fromRight == lines.size()) return marked;
+    marked.text = isolate + lines.join(QString(end) + '\n' + isolate) + end;
+    for (auto& code : marked.code) {
+        qsizetype added = 1, next = 0;
+        for (const QString& line : lines) {
+            next += line.size() + 1;
+            if (code.at < next) break;
+            added += 2;
+        }
+        code.at += added;
+    }
+    return marked;
+}
+
 struct TextNode : NodeOf<class TextElement> {
     QString text;
 };
@@ -195,7 +215,7 @@ class TextElement : public ElementOf<TextNode> {
             limit = std::clamp(int((*offer.height + 0.5) / lineHeight), 1, limit);
 
         const bool isCode = font.styleStrategy() & QFont::PreferNoShaping;
-        const MarkedText marked = isCode ? m_marked : withWholePaths(m_marked);
+        const MarkedText marked = isCode ? m_marked : withOwnDirections(withWholePaths(m_marked));
         QString text = marked.text;
         text.replace('\n', QChar::LineSeparator);
         QTextLayout layout;

@@ -337,6 +337,14 @@ TEST(Text, ShowsWhatIsTypedInTheFixedFontInPlaceOfItsMarks) {
 }
 
 // Counters don't tremble: whatever the digits, the text is as wide, and what follows stands where it stood.
+TEST(Text, EachLineReadsInItsOwnDirection) {
+    const auto picture = [](const View& view) { return Screen(view.mirrored(true), {300, 100}).root.grab().toImage(); };
+    const QString path = "/etc/passwd", arabic = QString::fromUtf8("ألغِه إن لم تكن أنت من طلبه."), code = "`ls` ";
+    EXPECT_TRUE(picture(Text(path + '\n' + arabic)) == picture(Column(0, Leading, {Text(path), Text(arabic)})));
+    EXPECT_TRUE(picture(Text(arabic + '\n' + code + path)) ==
+                picture(Column(0, Leading, {Text(arabic), Text(code + path)})));
+}
+
 TEST(Text, DigitsOfEqualWidthKeepTheTextInPlace) {
     const auto width = [](const char* text) {
         Screen screen(Text(text).monospacedDigits(), {300, 100});
@@ -359,6 +367,18 @@ TEST(Painting, APartThatIsPaintedAgainLeavesNoEdgesAtFractionalScales) {
         window.render(&again, part.topLeft(), part, QWidget::DrawChildren);
         EXPECT_TRUE(again == whole) << ratio;
     }
+}
+
+// The window may have to show itself again before the new text has its place, as when a menu closes above it.
+TEST(Painting, ALongerTextLeavesNothingBesideItsNewPlace) {
+    const auto atEnd = [](const QString& text) { return Row(0, {Spacer(), Text(text).padding(100, 0)}); };
+    Screen screen(atEnd("All"), {300, 40});
+    screen.root.setView(atEnd("All of them"));
+    screen.root.repaint();
+    screen.settle();
+    const QPixmap seen = screen.root.screen()->grabWindow(screen.root.winId());
+    EXPECT_TRUE(seen.toImage().convertToFormat(QImage::Format_RGB32) ==
+                screen.root.grab().toImage().convertToFormat(QImage::Format_RGB32));
 }
 
 } // namespace
