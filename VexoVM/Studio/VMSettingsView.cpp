@@ -75,7 +75,8 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
         const auto toggle = [&](const QString& en, const QString& tr, bool S::*member, const QString& detail = {}) {
             return VexoSwitchRow(vexoText(en, tr), settingsField(viewModel, member), detail);
         };
-        const QString onlyARM = vexoText("For ARM64 machines only.", "Yalnızca ARM64 makineler için.");
+        const QString notLegacy =
+            vexoText("Not for VMs with a legacy BIOS.", "Eski BIOS'lu VM'ler için geçerli değil.");
         const QString noTray = QSystemTrayIcon::isSystemTrayAvailable()
                                    ? QString()
                                    : vexoText("No effect here: this desktop has no tray.",
@@ -95,10 +96,10 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                        &S::imagesCacheDirectory),
              Divider(VexoGlassTokens::borderSubtle),
              toggle("Auto-pause running VMs before this computer sleeps",
-                    "Bilgisayar uykuya geçmeden çalışan VM'leri otomatik duraklat", &S::autoPauseOnHostSleep, onlyARM),
+                    "Bilgisayar uykuya geçmeden çalışan VM'leri otomatik duraklat", &S::autoPauseOnHostSleep, notLegacy),
              toggle("Auto-reclaim 25% idle guest RAM under host memory pressure (≥88% Auto-Balloon)",
                     "Ana makinede bellek basıncı ≥%88 olunca VM'lerden %25 boşta RAM'i otomatik geri al (Auto-Balloon)",
-                    &S::autoReclaimRAMUnderPressure, onlyARM),
+                    &S::autoReclaimRAMUnderPressure, notLegacy),
              travelRow(viewModel), closingPickers(viewModel),
              toggle("Capture system keys inside VM display by default",
                     "VM ekranında sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault, noCapture),
