@@ -32,17 +32,19 @@ static QStringList addressed(QStringList arguments) {
 
 static QString usage() {
     return vexoText(
-        "VexoVM [--background | --headless] [FILE or LINK]…\n\n"
+        "VexoVM [--background | --headless] [--yes] [FILE or LINK]…\n\n"
         "  --background  starts without showing the window\n"
         "  --headless    the same, also without a display\n"
+        "  --yes         does what files and links ask for without asking you first\n"
         "  FILE          an archive, vault, blueprint, plug-in, installer or disk image to open\n"
         "  LINK          such as vexovm://start/NAME, vexovm://stop/NAME, vexovm://hibernate/NAME,\n"
         "                vexovm://snapshot/NAME?label=TEXT or vexovm://stack/NAME\n\n"
         "A studio that runs already gets the files and links. What became of them is printed, and the exit\n"
         "status is 1 if something failed.",
-        "VexoVM [--background | --headless] [DOSYA veya BAĞLANTI]…\n\n"
+        "VexoVM [--background | --headless] [--yes] [DOSYA veya BAĞLANTI]…\n\n"
         "  --background  pencereyi göstermeden başlatır\n"
         "  --headless    aynısı, ekran olmadan da\n"
+        "  --yes         dosya ve bağlantıların istediğini size sormadan yapar\n"
         "  DOSYA         açılacak arşiv, kasa, blueprint, eklenti, kurulum veya disk imajı\n"
         "  BAĞLANTI      örneğin vexovm://start/AD, vexovm://stop/AD, vexovm://hibernate/AD,\n"
         "                vexovm://snapshot/AD?label=METİN veya vexovm://stack/AD\n\n"
@@ -82,7 +84,7 @@ int main(int argc, char** argv) {
 
     // Qt has taken its own.
     for (const QString& option : QApplication::arguments().mid(1).filter(QRegularExpression("^--"))) {
-        if (option == "--headless" || option == "--background") continue;
+        if (QStringList{"--headless", "--background", "--yes"}.contains(option)) continue;
         const QString problem = vexoText("VexoVM doesn't understand " + option, "VexoVM şunu anlamıyor: " + option);
         std::fprintf(stderr, "%s\n\n%s\n", qUtf8Printable(problem), qUtf8Printable(usage()));
         return 1;

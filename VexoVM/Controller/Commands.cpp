@@ -24,6 +24,9 @@ void VMStudioViewModel::showSection(VMStudioSection section) {
 }
 
 QCoro::Task<> VMStudioViewModel::Private::confirmLink(QString question, QString subject, QString action) {
+    if (!studio.desktop.isSeen())
+        throw Declined(vexoText("Without a display nobody can be asked whether to do this. Add --yes to do it.",
+                                "Ekran olmadan bunun yapılıp yapılmayacağı sorulamaz. Yapmak için --yes ekleyin."));
     // Invisible signs could make it look like something else.
     subject.removeIf([](QChar c) {
         return c.category() == QChar::Other_Control || c.category() == QChar::Other_Format ||
@@ -60,7 +63,8 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case openTemplates: co_return show(VMStudioSection::templates);
     case openHostInspector: co_return show(VMStudioSection::hostHardware);
     case openPlugins: co_return show(VMStudioSection::plugins);
-    case importImage: co_return co_await openFromOutside(command.path, true);
+    case importImage:
+        co_return co_await (command.isConfirmed ? openFile(command.path) : openFromOutside(command.path, true));
 
     case installPlugin:
         show(VMStudioSection::plugins);
@@ -86,14 +90,15 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case pullOCI:
         show(VMStudioSection::templates);
-        co_await m->confirmLink(
-            vexoText("Download this image and make a machine of it?", "Bu imaj indirilip bir makine oluşturulsun mu?"),
-            command.reference, vexoText("Download", "İndir"));
-        co_return co_await images().pullTartOCIImage(command.reference, command.newName, true);
+        if (!command.isConfirmed)
+            co_await m->confirmLink(vexoText("Download this image and make a machine of it?",
+                                             "Bu imaj indirilip bir makine oluşturulsun mu?"),
+                                    command.reference, vexoText("Download", "İndir"));
+        co_return co_await images().pullTartOCIImage(command.reference, command.newName, !command.isConfirmed);
 
     case torAction:
         if (const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
-            machine && VMStudioTor::endsRouting(command.torAction))
+            machine && VMStudioTor::endsRouting(command.torAction) && !command.isConfirmed)
             co_await m->confirmLink(
                 vexoText("Let '" + machine->name + "' go online without Tor?",
                          "'" + machine->name + "' Tor olmadan internete çıksın mı?"),
@@ -123,7 +128,16 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case createSnapshot:
         co_return co_await snapshots().createSnapshot(id, command.label.value_or("Quick Snapshot"), {});
     case compactDisk: inspect(); co_return co_await disks().compactPrimaryDisk(id);
-    case renameMachine: inspect(); co_return co_await this->renameMachine(id, command.newName.value_or(QString()));
+
+    case renameMachine: {
+        inspect();
+        const QString name = command.newName.value_or(QString());
+        if (!command.isConfirmed) // two names swapped would lead its owner, and ssh, into another machine
+            co_await m->confirmLink(vexoText("Rename '" + machine->name + "' to this?",
+                                             "'" + machine->name + "' bu adla yeniden adlandırılsın mı?"),
+                                    name, vexoText("Rename", "Yeniden Adlandır"));
+        co_return co_await this->renameMachine(id, name);
+    }
 
     case branchSnapshot: {
         const auto point = findNamed(machine->snapshots, command.snapshot);
@@ -136,12 +150,21 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case dropFile: {
         selectedMachineID = id;
         const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
-        co_await m->confirmLink(
-            vexoText("Send this to '" + machine->name + "'?", "Bu, '" + machine->name + "' makinesine gönderilsin mi?"),
-            path, vexoText("Send", "Gönder"));
+        if (!command.isConfirmed)
+            co_await m->confirmLink(vexoText("Send this to '" + machine->name + "'?",
+                                             "Bu, '" + machine->name + "' makinesine gönderilsin mi?"),
+                                    path, vexoText("Send", "Gönder"));
         co_return co_await guests().transferDroppedFilesToGuest(id, {path});
     }
-    case installGuestTools: co_return co_await selectAndRun(VMMachineAction::installGuestTools);
+    case installGuestTools:
+        if (!command.isConfirmed) // they open the clipboard and a folder to the guest
+            co_await m->confirmLink(
+                vexoText("Install VexoTools in '" + machine->name + "'?",
+                         "VexoTools '" + machine->name + "' içine kurulsun mu?"),
+                vexoText("The guest can then exchange files and clipboard text with this computer.",
+                         "Misafir böylece bu bilgisayarla dosya ve pano metni alışverişi yapabilir."),
+                vexoText("Install", "Kur"));
+        co_return co_await selectAndRun(VMMachineAction::installGuestTools);
     default: Q_UNREACHABLE();
     }
 }

@@ -15,11 +15,12 @@
 struct Start {
     explicit Start(const QStringList& arguments)
         : isHeadless(arguments.contains("--headless"))
-        , inBackground(isHeadless || arguments.contains("--background")) {
+        , inBackground(isHeadless || arguments.contains("--background"))
+        , isConfirmed(arguments.contains("--yes")) {
         for (const QString& argument : arguments)
             if (!argument.startsWith("--")) addresses.append(QUrl(argument));
     }
-    const bool isHeadless, inBackground;
+    const bool isHeadless, inBackground, isConfirmed;
     bool onlyLinks() const { return !addresses.isEmpty() && std::ranges::none_of(addresses, &QUrl::isLocalFile); }
     QList<QUrl> addresses;
 };
@@ -84,15 +85,15 @@ void VexoVMAppDelegate::launch(const QStringList& arguments) {
     // A link opens the studio if it needs it. Without a tray nothing else would lead to the application.
     const Start start(arguments);
     if (!start.inBackground && !(start.onlyLinks() && m_trayItem.isInSight())) openStudio();
-    for (const QUrl& address : start.addresses) Platform::spawn(openAtLaunch(address));
+    for (const QUrl& address : start.addresses) Platform::spawn(openAtLaunch(address, start.isConfirmed));
     if (!start.isHeadless || !::isatty(STDOUT_FILENO)) return; // a PIN is for eyes, not for a journal
     if (const QString invitation = m_viewModel.phones().pairingInvitation(); !invitation.isEmpty())
         std::puts(qUtf8Printable(invitation));
 }
 
-QCoro::Task<> VexoVMAppDelegate::openAtLaunch(QUrl address) {
+QCoro::Task<> VexoVMAppDelegate::openAtLaunch(QUrl address, bool isConfirmed) {
     try {
-        co_await open(address);
+        co_await open(address, isConfirmed);
     } catch (const Declined& declined) {
         m_viewModel.logger.info(declined.text(), "links");
     } catch (const std::exception&) { // the banners have told it
@@ -112,7 +113,7 @@ QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments
         co_return start.isHeadless ? m_viewModel.phones().pairingInvitation() : QString();
     }
     std::vector<Operation> opened; // side by side
-    for (const QUrl& address : start.addresses) opened.push_back(open(address));
+    for (const QUrl& address : start.addresses) opened.push_back(open(address, start.isConfirmed));
     QStringList answers;
     bool isFailure = false;
     for (Operation& operation : opened) {
@@ -140,15 +141,18 @@ static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address,
                    : vexoText("There is no machine '" + name + "'.", "'" + name + "' adında bir makine yok.");
 }
 
-Operation VexoVMAppDelegate::open(QUrl address) {
+Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed) {
     const QString shown = address.toDisplayString(QUrl::PreferLocalFile);
     if (address.isLocalFile()) {
         if (!VMStudioViewModel::canOpen(address.toLocalFile()))
             throw Declined(vexoText("VexoVM can't open " + shown, "VexoVM şunu açamaz: " + shown));
         openStudio();
-        co_return co_await m_viewModel.requested(m_viewModel.openFromOutside(address.toLocalFile(), false));
+        const QString path = address.toLocalFile();
+        co_return co_await m_viewModel.requested(isConfirmed ? m_viewModel.openFile(path)
+                                                             : m_viewModel.openFromOutside(path, false));
     }
-    const auto command = VMURLCommand::parse(address);
+    auto command = VMURLCommand::parse(address);
+    if (command) command->isConfirmed = isConfirmed;
     if (command && command->requiresStudioWindow()) openStudio();
     if (!VMURLCommand::isUnderstood(address)) {
         if (command) m_viewModel.request(m_viewModel.handleURLCommand(*command));
@@ -157,8 +161,8 @@ Operation VexoVMAppDelegate::open(QUrl address) {
     try {
         Outcome outcome = co_await m_viewModel.requested(m_viewModel.handleURLCommand(*command));
         if (outcome.text.isEmpty())
-            outcome.text = command->requiresStudioWindow() && !m_desktop.isSeen() ? isUnseen()
-                                                                                  : vexoText("Done.", "Tamam.");
+            outcome.text =
+                command->requiresStudioWindow() && !m_desktop.isSeen() ? isUnseen() : vexoText("Done.", "Tamam.");
         co_return outcome;
     } catch (const Declined& declined) {
         if (!declined.text().isEmpty()) throw;

@@ -30,9 +30,9 @@ private:
     void installHooks();
     std::optional<QUuid> meantMachine() const;
     void openStudio();
-    QCoro::Task<> openAtLaunch(QUrl address);
-    Operation open(QUrl address);
-    QCoro::Task<bool> mayCutOffWork(); // or has waited for it
+    QCoro::Task<> openAtLaunch(QUrl address, bool isConfirmed);
+    Operation open(QUrl address, bool isConfirmed); // by who asks for it: else they are asked where it matters
+    QCoro::Task<bool> mayCutOffWork();              // or has waited for it
     QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running, QString whyNot);
     QCoro::Task<QString> whyNotHibernate(QList<VMMachineSpec> running); // empty when nothing speaks against it
 

@@ -39,6 +39,7 @@ struct VMURLCommand {
     QString torAction;              // torAction, in lower case
     std::optional<QString> label;   // createSnapshot
     std::optional<QString> newName; // branchSnapshot, pullOCI, renameMachine (always there)
+    bool isConfirmed = false;       // by who gave it at a terminal; no link can say so itself
     bool operator==(const VMURLCommand&) const = default;
 
     bool requiresStudioWindow() const;

@@ -73,6 +73,7 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     const auto follow = [&](const char* link) {
         studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(QString::fromLatin1(link)))));
     };
+    studio.desktop.buttons = QStringList(4, "Rename");
     follow("vexovm://rename/db?to=store");
     EXPECT_EQ(studio.machine(1).name, "store");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
@@ -120,6 +121,8 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
         {"vexovm://import?path=/tmp/trap.tar.gz", "/tmp/trap.tar.gz"},
         {"vexovm://import?path=/tmp/trap.iso", "/tmp/trap.iso"},
         {"vexovm://tor/direct?vm=web", "'web'"},
+        {"vexovm://rename/web?to=bank", "bank"},
+        {"vexovm://tools/web", "'web'"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(qPrintable(c.link));
@@ -138,6 +141,7 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
     };
     follow(cases[2].link);
     EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
+    EXPECT_EQ(studio.machine().name, "web");
 }
 
 TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {

@@ -42,6 +42,23 @@ TEST(Opening, AnImageKeepsItsNameAndSeveralFilesAreAllOpened) {
     EXPECT_EQ(*application.model().selectedSection, VMStudioSection::hostHardware);
 }
 
+TEST(Opening, WhoSaysYesIsNotAsked) {
+    TestApplication application({"web"});
+    application.desktop.seen = false; // as on a server, where nobody could answer
+    const QString file = application.folder.filePath("lab.yaml"), link = "vexovm://rename/web?to=db";
+    Platform::Files::replace(file, "vms:\n  - name: new");
+    for (const QString& address : {link, QUrl::fromLocalFile(file).toString()}) {
+        const auto refused = await(Platform::Failure::of(application.app->openFromOtherStart({address})));
+        EXPECT_TRUE(refused.text().contains("--yes")) << qPrintable(refused.text());
+        await(application.app->openFromOtherStart({"--yes", address}));
+    }
+    ASSERT_EQ(application.model().machines->size(), 2);
+    EXPECT_EQ(application.model().machines->first().name, "new");
+    EXPECT_FALSE(application.model().machines->first().cameByLink);
+    EXPECT_EQ(application.model().machines->last().name, "db");
+    EXPECT_TRUE(application.desktop.alerts.isEmpty());
+}
+
 TEST(Opening, AStartShowsTheStudioUnlessItIsInTheBackground) {
     const struct {
         QStringList arguments;
