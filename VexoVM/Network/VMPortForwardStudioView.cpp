@@ -76,7 +76,7 @@ View guestAddress(VMStudioViewModel& studio, const VMMachineSpec& machine, const
     return Group(
         {VexoCode(address).foreground(success).fixedSize(), when(*studio.gateway().isLocalGatewayListening, [&] {
              return VexoTintedButton(
-                 LocalDomainGatewayEngine::hostName(machine.name), "globe", VMVisualStyle::accent(),
+                 studio.gateway().hostName(machine.id), "globe", VMVisualStyle::accent(),
                  [&studio, id = machine.id] { studio.request(studio.gateway().openLocalGatewayURL(id)); });
          })});
 }

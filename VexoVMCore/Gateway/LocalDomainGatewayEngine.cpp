@@ -1,7 +1,6 @@
 #include "VexoVMCore/Gateway/LocalDomainGatewayEngine.h"
 #include "Platform/Foundation/Folded.h"
 #include "Platform/Network/Http.h"
-#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Gateway/GatewayPages.h"
 #include <QDeadlineTimer>
 #include <QUrl>
@@ -85,16 +84,12 @@ void LocalDomainGatewayEngine::updateRoutes(const QList<VMGatewayRoute>& routes)
     m_router->knownTargets.clear();
 }
 
-QString LocalDomainGatewayEngine::slug(const QString& machineName) {
-    return VMManagerService::sanitizeBundleSlug(machineName);
-}
+QString LocalDomainGatewayEngine::hostName(const QString& slug) { return QString(slug).append(hostSuffix); }
 
-QString LocalDomainGatewayEngine::hostName(const QString& machineName) { return slug(machineName).append(hostSuffix); }
-
-QString LocalDomainGatewayEngine::gatewayURL(const QString& machineName, quint16 gatewayPort,
+QString LocalDomainGatewayEngine::gatewayURL(const QString& slug, quint16 gatewayPort,
                                              std::optional<quint16> guestPort) {
     const QString prefix = guestPort.value_or(80) == 80 ? QString() : QString::number(*guestPort) + u'.';
-    return u"http://%1%2:%3"_s.arg(prefix, hostName(machineName), QString::number(gatewayPort));
+    return u"http://%1%2:%3"_s.arg(prefix, hostName(slug), QString::number(gatewayPort));
 }
 
 std::optional<QString> LocalDomainGatewayEngine::extractHostHeader(QByteArrayView request) {

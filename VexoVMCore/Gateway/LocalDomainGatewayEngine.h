@@ -18,9 +18,8 @@ public:
 
     void updateRoutes(const QList<VMGatewayRoute>& routes); // of two with one slug the later
 
-    static QString slug(const QString& machineName);
-    static QString hostName(const QString& machineName);
-    static QString gatewayURL(const QString& machineName, quint16 gatewayPort, std::optional<quint16> guestPort = {});
+    static QString hostName(const QString& slug);
+    static QString gatewayURL(const QString& slug, quint16 gatewayPort, std::optional<quint16> guestPort = {});
 
     using Routes = QMap<QString, VMGatewayRoute>; // by their slugs in lower case
     struct ResolvedTarget {

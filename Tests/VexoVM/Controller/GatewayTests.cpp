@@ -46,6 +46,17 @@ TEST(StudioGateway, OpensOnlyAMachineThatHasAnAddress) {
               QList{QUrl("http://3000.web-box.vexovm.localhost:" + QString::number(gateway.port()))});
 }
 
+TEST(StudioGateway, TellsLongNamesApart) {
+    const QString name = "Ubuntu 24.04 LTS Server ARM64 Clone ";
+    TestStudio studio({name + "2", name + "3"});
+    for (const int i : {0, 1}) {
+        studio.report(VMRunState::running, i);
+        studio->runtimeController.onGuestAddress(studio.id(i), "127.0.0.1");
+    }
+    for (const int i : {0, 1})
+        EXPECT_TRUE(fetch(studio->gateway().address(studio.machine(i), 1)).contains(studio.machine(i).name));
+}
+
 TEST(StudioGateway, LeadsToRealGuestsByNameAndPort) {
     TestStudio studio({"arm", "intel"}, [](auto& state) {
         SshGuest::arm64().installLight(state.machines[0]);

@@ -12,7 +12,10 @@ using Engine = LocalDomainGatewayEngine;
 namespace {
 
 VMGatewayRoute routeTo(const QString& name, quint16 port = 80) {
-    return {.name = name, .slug = Engine::slug(name), .guestIP = u"192.168.64.20"_s, .defaultWebPort = port};
+    return {.name = name,
+            .slug = name.toLower().replace(u' ', u'-'),
+            .guestIP = u"192.168.64.20"_s,
+            .defaultWebPort = port};
 }
 
 TEST(GatewayNames, PickAMachineAndAPort) {
@@ -36,8 +39,8 @@ TEST(GatewayNames, PickAMachineAndAPort) {
         const auto target = Engine::resolveTarget(QString::fromUtf8(host), routes);
         EXPECT_EQ(target ? target->port : 0, port) << host;
     }
-    EXPECT_EQ(Engine::gatewayURL(u"Dev Box"_s, 8880, 80), u"http://dev-box.vexovm.localhost:8880");
-    EXPECT_EQ(Engine::gatewayURL(u"Dev Box"_s, 8880, 3000), u"http://3000.dev-box.vexovm.localhost:8880");
+    EXPECT_EQ(Engine::gatewayURL(u"dev-box"_s, 8880, 80), u"http://dev-box.vexovm.localhost:8880");
+    EXPECT_EQ(Engine::gatewayURL(u"dev-box"_s, 8880, 3000), u"http://3000.dev-box.vexovm.localhost:8880");
 }
 
 // A guest's port is the port of the same number here; port 1 has no way to it.

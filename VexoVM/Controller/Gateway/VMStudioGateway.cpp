@@ -1,5 +1,6 @@
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 
 using namespace Qt::StringLiterals;
@@ -60,11 +61,15 @@ void VMStudioGateway::refreshLocalGatewayRoutes() {
     for (const VMMachineSpec& machine : *studio.machines) {
         const QString guestIP = statuses.value(machine.id).guestIPAddress.value_or(QString());
         if (!guestIP.isEmpty())
-            routes.append({machine.id, machine.name, LocalDomainGatewayEngine::slug(machine.name), guestIP,
-                           defaultWebPort(machine)});
+            routes.append({machine.id, machine.name, slug(machine.id), guestIP, defaultWebPort(machine)});
     }
     m_localGateway.updateRoutes(routes);
 }
+
+// As in its SSH alias, which no other machine has.
+QString VMStudioGateway::slug(const QUuid& id) const { return studio.guests().sshAlias(id).section(u'.', 0, 0); }
+
+QString VMStudioGateway::hostName(const QUuid& id) const { return LocalDomainGatewayEngine::hostName(slug(id)); }
 
 quint16 VMStudioGateway::port() const {
     const quint16 wanted = studio.settings->localDomainGatewayPort;
@@ -72,7 +77,7 @@ quint16 VMStudioGateway::port() const {
 }
 
 QString VMStudioGateway::address(const VMMachineSpec& machine, std::optional<quint16> guestPort) const {
-    return LocalDomainGatewayEngine::gatewayURL(machine.name, port(), guestPort);
+    return LocalDomainGatewayEngine::gatewayURL(slug(machine.id), port(), guestPort);
 }
 
 Outcome VMStudioGateway::browse(const QString& address) {

@@ -11,6 +11,7 @@ public:
     std::optional<QString> problem() const; // why it doesn't listen, though it is switched on
 
     quint16 port() const;
+    QString hostName(const QUuid& id) const;
     QString address(const VMMachineSpec& machine, std::optional<quint16> guestPort = {}) const;
 
     Operation setPort(QString typed);
@@ -21,6 +22,7 @@ public:
     Operation openForwardedPort(VMPortForwardRule rule);
 
 private:
+    QString slug(const QUuid& id) const;
     QString webScheme(const VMPortForwardRule& rule) const;
     void configureLocalDomainGateway();
     void refreshLocalGatewayRoutes();

@@ -41,8 +41,8 @@ static View namesPreview(const InspectedMachine& shown, const QString& typed) {
     QList<VMMachineSpec> machines = *shown.studio.machines;
     for (VMMachineSpec& machine : machines)
         if (machine.id == shown.machine.id) machine.name = name;
-    return Text("SSH: ssh " + VMSSHConfigSyncEngine::sshAlias(shown.machine.id, machines) +
-                "  ·  Web: " + VMManagerService::sanitizeBundleSlug(name) + ".vexovm.localhost")
+    const QString alias = VMSSHConfigSyncEngine::sshAlias(shown.machine.id, machines);
+    return Text("SSH: ssh " + alias + "  ·  Web: " + alias + ".localhost")
         .font(TextStyle::Caption2)
         .monospaced()
         .foreground(textSecondary)
