@@ -19,9 +19,14 @@ struct StackBuilder : Platform::TaskOwner {
             if (!list.removeOne(id)) list << id;
         });
     }
+    QList<QUuid> chosen(const VMStudioViewModel& studio) const { // one may have been deleted since
+        QList<QUuid> there = *members;
+        there.removeIf([&](const QUuid& id) { return !studio.machine(id); });
+        return there;
+    }
     QCoro::Task<> create(VMStudioViewModel& studio) {
         if (co_await Platform::Failure::of(
-                studio.requested(studio.stackManager().createStack(*name, *notes, *members, *staggerSeconds))))
+                studio.requested(studio.stackManager().createStack(*name, *notes, chosen(studio), *staggerSeconds))))
             co_return;
         name = QString();
         notes = QString();
@@ -33,8 +38,9 @@ View memberChoices(VMStudioViewModel& studio, StackBuilder& builder) {
     return Component([&studio, &builder] {
         if (studio.machines->isEmpty())
             return VexoCaption(vexoText("No virtual machines yet.", "Henüz sanal makine yok."));
+        const QList<QUuid> chosen = builder.chosen(studio);
         return Flow(6, 6, each(*studio.machines, &VMMachineSpec::id, [&](const VMMachineSpec& machine) {
-                        const qsizetype place = builder.members->indexOf(machine.id);
+                        const qsizetype place = chosen.indexOf(machine.id);
                         return VexoSelectablePill(
                             {.selected = place >= 0}, [&builder, id = machine.id] { builder.toggle(id); },
                             place >= 0 ? QString::number(place + 1) + ". " + machine.name : machine.name,

@@ -21,7 +21,7 @@ void PortForwardProxyEngine::syncRules(const QUuid& vmID, const QString& guestIP
     for (const VMPortForwardRule& rule : rules) {
         const bool isServed = std::any_of(forwards.begin(), forwards.end(),
                                           [&](const Forward& forward) { return forward.serves(rule, guestIP); });
-        if (rule.enabled && rule.hostPort != 0 && !isServed) forwards.push_back(open(rule, guestIP, link));
+        if (rule.enabled && !isServed) forwards.push_back(open(rule, guestIP, link));
     }
     if (forwards.empty()) m_forwards.erase(vmID);
 }
@@ -30,6 +30,7 @@ PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const VMPortForward
                                                              TcpRelay::Link link) const {
     Forward forward{.rule = rule, .guestIP = guestIP};
     try {
+        if (rule.hostPort == 0) throw Error(QStringLiteral("Invalid port 0")); // else any free one would be taken
         forward.relay = std::make_unique<TcpRelay>(
             rule.hostPort, rule.bindAllInterfaces ? Accept::everyone : Accept::thisHost,
             [reach = m_reach, guestIP, port = rule.guestPort] { return findGuestTarget(reach, guestIP, port); }, link);

@@ -68,12 +68,14 @@ TEST_F(PortForward, FollowsTheRules) {
     EXPECT_EQ(engine.totalActiveForwardCount(), 0);
 }
 
-TEST_F(PortForward, ABusyPortIsReported) {
+TEST_F(PortForward, APortThatCantBeHadIsReported) {
     auto web = rule();
-    web.hostPort = guest.serverPort();
-    engine.syncRules(vm, u"192.168.64.7"_s, {web}, unlimited);
-    EXPECT_FALSE(metric(web).isListening);
-    EXPECT_TRUE(metric(web).lastError);
+    for (const quint16 port : {quint16(0), guest.serverPort()}) {
+        web.hostPort = port;
+        engine.syncRules(vm, u"192.168.64.7"_s, {web}, unlimited);
+        EXPECT_FALSE(metric(web).isListening);
+        EXPECT_TRUE(metric(web).lastError);
+    }
     EXPECT_EQ(engine.totalActiveForwardCount(), 1);
 
     web.hostPort = rule().hostPort;

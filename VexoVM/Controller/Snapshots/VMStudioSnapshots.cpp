@@ -158,9 +158,10 @@ Operation VMStudioSnapshots::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
     const VMMachineSpec branch = co_await studio.work().importMachine(
         copy, vexoText("Branching '" + name + "'…", "'" + name + "' dallandırılıyor…"));
     co_return {(copied->sharesBlocks
-                    ? vexoText("Branched new VM '" + name + "' instantly via zero-copy CoW!",
-                               "'" + name + "' sıfır-kopya CoW ile anında yeni VM olarak dallandırıldı!")
-                    : vexoText("Branched new VM '" + name + "'!", "'" + name + "' yeni VM olarak dallandırıldı!")) +
+                    ? vexoText("Branched new VM '" + branch.name + "' instantly via zero-copy CoW!",
+                               "'" + branch.name + "' sıfır-kopya CoW ile anında yeni VM olarak dallandırıldı!")
+                    : vexoText("Branched new VM '" + branch.name + "'!",
+                               "'" + branch.name + "' yeni VM olarak dallandırıldı!")) +
                    (copied->loss ? u' ' + explanation(*copied->loss) : QString()),
                branch.id};
 }
