@@ -102,6 +102,14 @@ TEST_F(SignIn, ATokenThatCannotBeSavedIsNoSuccess) {
     EXPECT_FALSE(*store.isSignedIn);
 }
 
+TEST_F(SignIn, WithoutABrowserItsAddressCanBeCopied) {
+    desktop.unhandledSchemes = {"https"};
+    desktop.buttons = {"Copy Address"};
+    store.startOneClickSignIn(desktop);
+    EXPECT_TRUE(eventually([&] { return !desktop.clipboard.isEmpty(); }));
+    EXPECT_EQ(QUrl(desktop.clipboard), *store.pendingConnectURL);
+}
+
 TEST_F(SignIn, EndsWhenNobodyComes) {
     EXPECT_EQ(failureOf(manager.startOneClickSignIn({.timeout = {}, .browser = &desktop})),
               "Browser sign-in timed out. Please try connecting again.");

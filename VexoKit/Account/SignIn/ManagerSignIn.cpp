@@ -3,6 +3,7 @@
 #include "VexoKit/Account/SignIn/LoopbackRedirect.h"
 #include "VexoKit/Account/SignIn/VexoPKCECrypto.h"
 #include "VexoKit/Account/VexoCreditsAccountStore.h"
+#include "VexoKit/Browser/OpenInBrowser.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QUrlQuery>
 
@@ -41,7 +42,7 @@ QCoro::Task<QString> VexoCreditsAccountManager::startOneClickSignIn(VexoOneClick
                               [&](QString code) { return redeemConnectCode(code, verifier, options.cancellation); });
     const QUrl page = connectURL(options.portalBase, redirect.address(), verifier, state);
     if (options.onConnectURLReady) options.onConnectURLReady(page);
-    if (options.browser) options.browser->open(page);
+    if (options.browser) openInBrowser(*options.browser, page);
 
     const QString token =
         co_await redirect.token(std::max<std::chrono::milliseconds>(options.timeout, 1s), options.cancellation);

@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Desktop.h"
 #include "VexoKit/Account/SignIn/DevicePollSchedule.h"
 #include "VexoKit/Account/VexoCreditsAccountStore.h"
+#include "VexoKit/Browser/OpenInBrowser.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QCoroTimer>
 #include <QDeadlineTimer>
@@ -46,7 +47,7 @@ QCoro::Task<> VexoCreditsAccountStore::signInByDeviceCode(Desktop* desktop, std:
     const auto codes = co_await m_manager.startDeviceSignIn(GatewayAddress::appName(), stop);
     if (stop.stop_requested()) co_return;
     pendingDeviceSignIn = codes;
-    if (const auto page = codes.verificationPage()) desktop->open(*page);
+    if (const auto page = codes.verificationPage()) openInBrowser(*desktop, *page);
     co_await awaitApproval(codes, stop);
     if (!stop.stop_requested()) pendingDeviceSignIn = std::nullopt;
     co_await tokenDidChange();
