@@ -15,11 +15,10 @@ static View updateStatus(const AICard& card) {
     const QString when = checked ? card.t("Last updated: " + time, "Son güncelleme: " + time)
                                  : card.t("Never updated", "Hiç güncellenmedi");
     if (*store.isSyncing || *store.lastUpdate == notAsked) return VexoCaption(when);
-    if (*store.lastUpdate == done)
-        return VexoCaption(card.t("The model list is up to date.", "Model listesi güncel.") + u' ' + when)
-            .foreground(success);
-    return VexoCaption(card.t("The model list could not be updated.", "Model listesi güncellenemedi.") + u' ' + when)
-        .foreground(danger);
+    const bool isDone = *store.lastUpdate == done;
+    const QString outcome = isDone ? card.t("The model list is up to date.", "Model listesi güncel.")
+                                   : card.t("The model list could not be updated.", "Model listesi güncellenemedi.");
+    return Text(outcome + u' ' + when).font(11).foreground(isDone ? success : danger);
 }
 
 static View catalogStatus(const AICard& card) {

@@ -16,12 +16,13 @@ View AISettingsSections::disclosureCard(const AICard& card, const QString& title
     });
 }
 
-// Whoever is signed in needs no key of their own, unless that is what they have chosen and saved.
+// Whoever is signed in needs no key of their own, unless that is what they have chosen: it is saved, or its field is
+// in sight.
 void AICard::applyModelSelection(const VexoUnifiedModelRowItem& row) const {
     using enum VexoAIProvider;
     onChangeConfig([this, &row](VexoAIConfig& config) {
-        const bool hasOwnKey = config.provider == openAI && hasSavedAPIKey;
-        const VexoAIProvider way = *credits.store.isSignedIn && !hasOwnKey ? pellandOnCredits : config.provider;
+        const bool usesOwnKey = config.provider == openAI && (hasSavedAPIKey || *state.showOwnKeySection);
+        const VexoAIProvider way = *credits.store.isSignedIn && !usesOwnKey ? pellandOnCredits : config.provider;
         config = row.configuration(way, *catalogStore.document);
     });
 }

@@ -103,6 +103,10 @@ TEST_F(AISettingsCard, AQuickPickLeadsToWhatAnswers) {
     EXPECT_EQ(config->model, "llama3.2:latest");
     screen.click("Fast & Economical");
     EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::pellandOnCredits, {}, "openai/gpt-5-mini"));
+    screen.click("Use my own API key / provider (Optional)");
+    screen.click("Own API Key");
+    screen.click("Fast & Economical");
+    EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::openAI, {}, "gpt-5-mini")); // before the key is typed
     screen.click("Advanced settings (Catalog sync & manual endpoint)");
     screen.click("Update Model List");
     ASSERT_TRUE(screen.waitFor([&] { return !*catalog.isSyncing; }));

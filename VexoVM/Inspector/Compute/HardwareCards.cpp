@@ -12,8 +12,9 @@ static View processorRow(const InspectedMachine& shown) {
     const qint64 most = VMHostFit::maxCPUCount(shown.machine, host);
     const QString count = QString::number(most);
     const auto excess = [&] {
-        return VexoCaption(vexoText("It starts with at most " + count + " cores here.",
-                                    "Burada en fazla " + count + " çekirdekle başlar."))
+        return Text(vexoText("It starts with at most " + count + " cores here.",
+                             "Burada en fazla " + count + " çekirdekle başlar."))
+            .font(11)
             .foreground(warning);
     };
     return Group({VexoStepperRow("vCPU Cores", shown.field(&VMMachineSpec::cpuCount), {host.minAllowedCPUCount, most}),
