@@ -24,8 +24,14 @@ QString formatBytes(qint64 bytes) {
     return megabytes >= 1024 ? QString::asprintf("%.1f GB", megabytes / 1024) : QString::asprintf("%.0f MB", megabytes);
 }
 
+// People type the digits and the gaps that they are shown, which differ between languages.
 LimitInput parseLimitInput(const QString& text) {
-    const QString number = text.trimmed().remove(u' ').replace(u',', u'.');
+    QString number;
+    for (const QChar character : text) {
+        if (character.isSpace() || character == u'٬') continue;
+        const bool isPoint = character == u',' || character == u'٫';
+        number += isPoint ? QChar(u'.') : character.isDigit() ? QChar(u'0' + character.digitValue()) : character;
+    }
     if (number.isEmpty()) return {.valid = true};
     bool isNumber = false;
     const double value = number.toDouble(&isNumber);

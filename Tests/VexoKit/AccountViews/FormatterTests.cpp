@@ -26,7 +26,7 @@ TEST(CreditsFormatter, ReadsAndWritesCaps) {
     for (const char* none : {"", "  ", "0"}) EXPECT_EQ(parseLimitInput(none), LimitInput{.valid = true}) << none;
     for (const char* bad : {"-5", "abc", "1.000.5", "1e999", "inf", "nan"})
         EXPECT_FALSE(parseLimitInput(bad).valid) << bad;
-    for (const auto& [text, value] : {std::pair{"12,5", 12.5}, {" 1 000,5 ", 1000.5}, {"1,000", 1}})
+    for (const auto& [text, value] : {std::pair{"12,5", 12.5}, {" 1 000,5 ", 1000.5}, {"1,000", 1}, {"٦٠٫٥", 60.5}})
         EXPECT_EQ(parseLimitInput(text).value, value) << text;
     for (const auto& [value, text] :
          {std::pair{0.0, ""}, {25.004, "25"}, {12.5, "12.50"}, {1e19, "10000000000000000000"}})
