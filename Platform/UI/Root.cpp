@@ -72,14 +72,18 @@ Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
         m_top->updated(nullptr);
         m_top->invalidate();
     });
-    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+    const auto followFocus = [this, last = QPointer<QWidget>()](QWidget* before, QWidget* now) mutable {
+        if (!now || !isAncestorOf(now)) return;
+        const bool hasReturned = !before && now == last; // with its window, after a question or another program
+        last = now;
         // What the keyboard reaches comes into sight.
-        if (!now || !isAncestorOf(now) || QGuiApplication::mouseButtons() != Qt::NoButton) return;
+        if (hasReturned || QGuiApplication::mouseButtons() != Qt::NoButton) return;
         afterLayout([this, now = QPointer(now)] {
             const auto reveal = [](ScrollElement& scroll, Element& found) { scroll.reveal(found.frameInWindow()); };
             if (now) elementOf(*m_top, now, reveal);
         });
-    });
+    };
+    connect(qApp, &QApplication::focusChanged, this, followFocus);
     m_fade.setEasingCurve(QEasingCurve::OutCubic);
     connect(&m_fade, &QVariantAnimation::valueChanged, this, qOverload<>(&QWidget::update));
     connect(&m_fade, &QVariantAnimation::finished, this, [this] {

@@ -1,3 +1,4 @@
+#include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Scroll.h"
 #include "Tests/Platform/UI/Screen.h"
 #include <QScrollBar>
@@ -76,6 +77,31 @@ TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
     screen.root.resize(screen.root.width(), 2000);
     screen.settle();
     EXPECT_TRUE(screen.shows("Row 60"));
+}
+
+TEST(Scroll, StaysWhereItIsWhenItsWindowComesBackToTheFront) {
+    Published<QString> name, notes;
+    Screen screen(Scroll(Column(0, {TextField("Name", name), Text("Below").height(900), TextField("Notes", notes)})),
+                  {300, 200});
+    screen.widget("Name")->setFocus();
+    screen.settle();
+    const double top = screen.find("Below")->frameInWindow().top();
+    screen.scroll({100, 100}, 400);
+    const QRectF place = screen.find("Below")->frameInWindow();
+    ASSERT_EQ(place.top(), top - 400);
+    {
+        QWidget question;
+        question.show();
+        question.activateWindow();
+        screen.settle();
+        ASSERT_FALSE(screen.root.isActiveWindow());
+    }
+    screen.root.activateWindow();
+    screen.settle();
+    EXPECT_TRUE(screen.widget("Name")->hasFocus());
+    EXPECT_EQ(screen.find("Below")->frameInWindow(), place);
+    screen.key(Qt::Key_Tab);
+    EXPECT_LT(screen.find("Below")->frameInWindow().top(), place.top()) << "what the keyboard reaches is shown";
 }
 
 TEST(Scroll, GivesTheWheelToTheOneAroundItAtItsEnd) {
