@@ -225,6 +225,16 @@ TEST(Inspector, OptimizingWaitsForAMachineWithoutSavedMemory) {
     EXPECT_FALSE(inspector.screen.shows("Auto-Optimize"));
 }
 
+TEST(Inspector, AHibernatedMachineKeepsTheKernelThatItResumesBeside) {
+    Inspector inspector({"web"}, [](auto& state) { state.machines[0].bootMode = VMBootMode::directLinuxKernel; });
+    const auto isOffered = [&] { return inspector.screen.widget("Select vmlinuz…")->isEnabled(); };
+    EXPECT_TRUE(isOffered());
+    Platform::Files::replace(inspector.machine().savedStatePath(), "memory");
+    inspector.studio.report(VMRunState::hibernated);
+    inspector.screen.settle();
+    EXPECT_FALSE(isOffered());
+}
+
 TEST(Inspector, SecureBootChangesOnlyWhenTheFirmwareDid) {
     Inspector inspector({"web"});
     const QString enroll = "Enroll MS + UEFI CA";

@@ -187,7 +187,8 @@ View linuxBootloaderCard(const InspectedMachine& shown) {
                              {{isLegacy ? VMBootMode::legacyBIOS : VMBootMode::efi, isLegacy ? "BIOS" : "UEFI"},
                               {VMBootMode::directLinuxKernel, "Direct Linux Kernel"}})
             .disabled(shown.isLocked(&VMMachineSpec::bootMode));
-    const auto files = [&] { return directBootRows(shown).disabled(shown.isLocked(&VMMachineSpec::linuxKernelPath)); };
+    // Its saved memory doesn't come back beside a kernel that QEMU refuses.
+    const auto files = [&] { return directBootRows(shown).disabled(shown.isHardwareLocked()); };
     return VexoTitledCard({.title = title, .symbol = "power.circle.fill", .trailing = mode.width(280)},
                           {when(shown.machine.bootMode == VMBootMode::directLinuxKernel, files)});
 }
