@@ -1,5 +1,6 @@
 // The edge: where a person's request enters, and where they learn what became of it.
 #include "VexoVM/Controller/Studio.h"
+#include <QCoroTimer>
 
 static Operation withBanners(VMStudioViewModel& studio, Operation operation) {
     try {
@@ -38,23 +39,25 @@ QCoro::Task<> VMStudioViewModel::announced(Operation operation) {
 
 void VMStudioViewModel::tell(const QString& news) {
     note(news);
-    if (news.isEmpty()) return;
-    isStatusASuccess = !trailsOff(news);
-    if (*isStatusASuccess) m->successFades.start(successStays);
+    if (!news.isEmpty()) isStatusASuccess = !trailsOff(news);
 }
 
-void VMStudioViewModel::Private::successHasStayed() {
-    if (!*studio.isStatusASuccess) return; // something else stands there by now
+void VMStudioViewModel::Private::newsHasStayed() {
     if (studio.isStudioWindowInFront && studio.isStudioWindowInFront())
         studio.statusBanner = std::nullopt;
     else
-        successFades.start(studio.successStays); // nobody has seen it
+        newsFades.start(studio.successStays); // nobody has seen it
 }
 
 void VMStudioViewModel::note(const QString& news) {
     if (news.isEmpty()) return;
     isStatusASuccess = false;
     statusBanner = news;
+    const auto tells = [&](const QString& work) { return news.startsWith(work); };
+    if (trailsOff(news) || std::ranges::any_of(m->work.inProgress(), tells))
+        m->newsFades.stop(); // it goes when the work is done
+    else
+        m->newsFades.start(successStays);
 }
 
 void VMStudioViewModel::warn(const QString& problem) {
@@ -62,5 +65,11 @@ void VMStudioViewModel::warn(const QString& problem) {
     if (*errorBanner && (*errorBanner)->endsWith(problem)) return;
     errorBanner = problem;
     logger.warn(problem, "studio");
-    if (isStudioWindowInFront && !isStudioWindowInFront()) desktop.notify("VexoVM", problem);
+    if (isStudioWindowInFront && !isStudioWindowInFront()) Platform::spawn(m->notifyIfUnseen(problem));
+}
+
+// Right after a question was answered, no window is in front for a moment.
+QCoro::Task<> VMStudioViewModel::Private::notifyIfUnseen(QString problem) {
+    if (!isQuitting()) co_await QCoro::sleepFor(std::chrono::milliseconds(500));
+    if (!studio.isStudioWindowInFront()) studio.desktop.notify("VexoVM", problem);
 }

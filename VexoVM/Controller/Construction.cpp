@@ -35,8 +35,8 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     refreshDiskAndHibernationCache();
     refreshConnectedUSBDevices();
     Platform::spawn(m->sweepLeftovers());
-    m->successFades.setSingleShot(true);
-    m->successFades.callOnTimeout([this] { m->successHasStayed(); });
+    m->newsFades.setSingleShot(true);
+    m->newsFades.callOnTimeout([this] { m->newsHasStayed(); });
     m->pollTimer.setSingleShot(true);
     m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
     m->waitForNextPoll();

@@ -53,8 +53,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void publishPortForwards();
     QCoro::Task<> probeHost();
 
-    QTimer successFades;
-    void successHasStayed();
+    QTimer newsFades;
+    void newsHasStayed();
+    QCoro::Task<> notifyIfUnseen(QString problem);
 
     // Caches of what lies on the disk.
     int diskCacheRequests = 0;

@@ -53,10 +53,23 @@ TEST(Reports, ASuccessGoesOnceItWasSeenAndAProblemStaysAndIsLogged) {
     EXPECT_FALSE(eventually(isGone, 1));
     isLookedAt = true;
     EXPECT_TRUE(eventually(isGone));
+    studio->note("Not now.");
+    EXPECT_TRUE(eventually(isGone));
     EXPECT_EQ(studio.error(), "It broke.");
     EXPECT_EQ(studio->logger.recentEntries(1, VexoLogLevel::warn).value(0).message, "It broke.");
     await(studio->requestAndWait(studio->setTravelMode(true)));
     EXPECT_EQ(studio.error(), "") << "what a person asks for next goes well";
+}
+
+TEST(Reports, AProblemIsANotificationOnlyWhereNobodyLooks) {
+    TestStudio studio;
+    bool isLookedAt = false;
+    studio->isStudioWindowInFront = [&] { return isLookedAt; };
+    studio->warn("It broke.");
+    EXPECT_TRUE(eventually([&] { return studio.desktop.notifications == QStringList{"VexoVM\nIt broke."}; }));
+    studio->warn("It runs."); // a question has just gone, and the window behind it comes to the front
+    isLookedAt = true;
+    EXPECT_FALSE(eventually([&] { return studio.desktop.notifications.size() > 1; }, 1));
 }
 
 TEST(Reports, ADiskIsCompactedAfterShutdown) {
