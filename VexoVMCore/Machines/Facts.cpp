@@ -70,7 +70,7 @@ const VMHardwareFacts& facts(VMNetworkMode mode) {
 
 const VMHardwareFacts& facts(VMStorageBusType bus) {
     static const VMHardwareFacts rows[] = {
-        {u"VirtIO Block (Recommended for Linux/macOS)"_s, u"VirtIO Block (Linux/macOS İçin Önerilen)"_s},
+        {u"VirtIO Block (Recommended for Linux)"_s, u"VirtIO Block (Linux İçin Önerilen)"_s},
         {u"NVMe Express 1.1b (Windows Inbox)"_s, u"NVMe Express 1.1b (Windows Yerleşik)"_s},
         {u"SATA (Windows Inbox)"_s, u"SATA (Windows Yerleşik)"_s},
     };
@@ -89,12 +89,12 @@ const VMHardwareFacts& facts(VMDiskIOProfile profile) {
 const QList<VMDisplayPreset>& VMDisplayPreset::allPresets() {
     static const QList<VMDisplayPreset> presets{
         {u"hd1610"_s, u"1280 × 800 (Compact)"_s, 1280, 800},
-        {u"wxga"_s, u"1440 × 900 (MacBook Air)"_s, 1440, 900},
+        {u"wxga"_s, u"1440 × 900 (WXGA+)"_s, 1440, 900},
         {u"fhd"_s, u"1920 × 1080 (Full HD 16:9)"_s, 1920, 1080},
         {u"wuxga"_s, u"1920 × 1200 (16:10 Pro)"_s, 1920, 1200},
         {u"qhd"_s, u"2560 × 1440 (2K QHD)"_s, 2560, 1440},
         {u"wqxga"_s, u"2560 × 1600 (Retina 16:10)"_s, 2560, 1600},
-        {u"mbp14"_s, u"3024 × 1964 (MacBook Pro 14\")"_s, 3024, 1964},
+        {u"mbp14"_s, u"3024 × 1964 (3K)"_s, 3024, 1964},
         {u"uhd4k"_s, u"3840 × 2160 (4K UHD)"_s, 3840, 2160},
     };
     return presets;

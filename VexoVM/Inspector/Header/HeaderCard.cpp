@@ -36,7 +36,7 @@ static View identity(const InspectedMachine& shown) {
     const View name = Text(machine.name).font(TextStyle::Title3, QFont::Bold).foreground(Qt::white).lineLimit(1);
     const Views badges = identityBadges(shown);
     const QString stats =
-        QString("%1  ·  %2c / %3 GB / %4 GB  ·  MAC %5")
+        QString("%1  ·  %2c / %3 GB / %4 GB  ·  MAC\u00a0%5")
             .arg(machine.distroLabel, QString::number(machine.cpuCount), QString::number(machine.memoryGB),
                  QString::number(machine.diskSizeGB), machine.macAddress);
     return Row(14,
