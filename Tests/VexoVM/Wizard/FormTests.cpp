@@ -158,12 +158,17 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
     }
 }
 
-TEST_F(CreationForm, AnImageGoesByItsOwnDistributionUnlessAPersonTypedOtherwise) {
+TEST_F(CreationForm, AnImageGoesByItsOwnSystemUnlessAPersonTypedOtherwise) {
     const std::pair<const char*, QStringList> inTurn[] = {
         {"ubuntu-24.04-server-cloudimg-arm64.img", {"Ubuntu 24.04 LTS Server ARM64", "ubuntu"}},
         {"debian-12-genericcloud-amd64.qcow2", {"Debian", "debian"}},
         {"Arch-Linux-x86_64-cloudimg.qcow2", {"Arch Linux", "arch"}},
-        {"Fedora-Cloud-Base-41.aarch64.qcow2", {"Fedora", "fedora"}}};
+        {"Fedora-Cloud-Base-41.aarch64.qcow2", {"Fedora", "fedora"}},
+        {"ubuntu-22.04.5-live-server-amd64.iso", {"Ubuntu", "ubuntu"}},
+        {"FreeBSD-14.2-RELEASE-amd64-disc1.iso", {"FreeBSD 14 (x86_64)", "freebsd"}},
+        {"OPNsense-25.1-dvd-amd64.iso", {"OPNsense", "root"}},
+        {"Win11_24H2_English_x64.iso", {"Windows 11", "Administrator"}},
+        {"FD13LIVE.iso", {"FreeDOS", "root"}}};
     for (const auto& [image, nameAndLogin] : inTurn) {
         form.attachInstallerPath(image, host);
         EXPECT_EQ((QStringList{form.effectiveName(), *form.sshUser}), nameAndLogin) << image;

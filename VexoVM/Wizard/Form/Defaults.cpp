@@ -3,6 +3,7 @@
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include <QFileInfo>
 
 void VMCreationFormState::setRosetta(bool on) {
     enableRosetta = on;
@@ -67,22 +68,32 @@ void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& 
     if (const auto item = VMTemplateCatalog::first(*guestOS, wanted)) applyTemplate(*item, host, !hasOwnName());
 }
 
-// One distribution's image doesn't go by the name of another's template. What a person typed stays.
-void VMCreationFormState::nameAfter(const LinuxDistribution& distribution) {
+// Whether a template's name is that of the system, and of the version that the image's name tells.
+static bool suits(const QString& label, const KnownSystem& system, const QString& image) {
+    if (!label.startsWith(system.name)) return false;
+    const QString version = label.sliced(system.name.size()).trimmed().section(u' ', 0, 0);
+    return version.isEmpty() || !version[0].isDigit() || image.contains(version);
+}
+
+// One system's image doesn't go by the name of another's template. What a person typed stays.
+void VMCreationFormState::nameAfterImage() {
+    const QString image = QFileInfo(*isoPath).fileName();
+    const auto system = ImageNameHints::of(image).system;
+    if (!system || system->guestOS != *guestOS) return;
     const auto& templates = VMTemplateCatalog::allTemplates();
-    const auto& distributions = LinuxDistribution::all();
+    const auto& systems = KnownSystem::all();
     const auto holds = [](const auto& rows, auto field, const QString& value) {
         return std::ranges::find(rows, value, field) != rows.end();
     };
-    const bool isTyped = !holds(templates, &VMTemplateItem::name, *distroLabel) &&
-                         !holds(distributions, &LinuxDistribution::name, *distroLabel);
-    if (isTyped || distroLabel->startsWith(distribution.name)) return;
+    const bool isTyped =
+        !holds(templates, &VMTemplateItem::name, *distroLabel) && !holds(systems, &KnownSystem::name, *distroLabel);
+    if (isTyped || suits(*distroLabel, *system, image)) return;
     selectedTemplateID = std::nullopt;
-    distroLabel = distribution.name;
+    distroLabel = system->name;
     if (!hasOwnName()) name = QString();
-    if (!holds(distributions, &LinuxDistribution::usualLogin, *sshUser)) return;
-    sshUser = distribution.usualLogin;
-    m_given.sshUser = distribution.usualLogin;
+    if (!holds(systems, &KnownSystem::usualLogin, *sshUser)) return;
+    sshUser = system->usualLogin;
+    m_given.sshUser = system->usualLogin;
 }
 
 void VMCreationFormState::attachInstallerPath(const QString& path, const Host& host) {
@@ -95,7 +106,7 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
         if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture, host);
     });
     if (*guestOS == VMGuestOS::macOS) return;
-    if (hints.distribution && *guestOS == VMGuestOS::linux) nameAfter(*hints.distribution);
+    nameAfterImage();
     if (hints.needsLegacyBIOS) {
         architecture = VMArchitecture::x86_64QEMU;
         bootMode = VMBootMode::legacyBIOS;
@@ -104,8 +115,7 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
 
 void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host) {
     if (processor != *architecture) keepingTuning([&] { selectArchitecture(processor, host); });
-    const auto distribution = ImageNameHints::of(*isoPath).distribution;
-    if (distribution && *guestOS == VMGuestOS::linux) nameAfter(*distribution);
+    nameAfterImage();
     bootMode = mode;
 }
 

@@ -2,16 +2,33 @@
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include <QFileInfo>
 
-const QList<LinuxDistribution>& LinuxDistribution::all() {
-    static const QList<LinuxDistribution> rows{{"Ubuntu", "ubuntu", {"ubuntu"}},
-                                               {"Debian", "debian", {"debian"}},
-                                               {"Fedora", "fedora", {"fedora"}},
-                                               {"Kali Linux", "kali", {"kali"}},
-                                               {"Alpine Linux", "root", {"alpine"}},
-                                               {"Rocky Linux", "rocky", {"rocky"}},
-                                               {"openSUSE", "opensuse", {"suse"}},
-                                               {"NixOS", "nixos", {"nixos"}},
-                                               {"Arch Linux", "arch", {"archlinux", "arch-linux"}}};
+// The first row whose word a name holds decides.
+const QList<KnownSystem>& KnownSystem::all() {
+    using enum VMGuestOS;
+    static const QList<KnownSystem> rows{{bsd, "FreeBSD", "freebsd", {"freebsd"}},
+                                         {bsd, "OpenBSD", "root", {"openbsd"}},
+                                         {bsd, "NetBSD", "root", {"netbsd"}},
+                                         {bsd, "OPNsense", "root", {"opnsense"}},
+                                         {bsd, "pfSense", "admin", {"pfsense"}},
+                                         {android, "Bliss OS", "root", {"bliss"}},
+                                         {android, "LineageOS", "root", {"lineage"}},
+                                         {android, "Android", "root", {"android"}},
+                                         {other, "Home Assistant OS", "root", {"haos", "home-assistant"}},
+                                         {other, "Haiku", "user", {"haiku"}},
+                                         {other, "FreeDOS", "root", {"freedos", "fd13"}},
+                                         {windows, "Windows 11", "Administrator", {"win11", "windows11", "windows_11"}},
+                                         {windows, "Windows 10", "Administrator", {"win10", "windows10", "windows_10"}},
+                                         {windows, "Windows 7", "Administrator", {"win7", "windows7", "windows_7"}},
+                                         {windows, "Windows", "Administrator", {"windows"}},
+                                         {linux, "Ubuntu", "ubuntu", {"ubuntu", "jammy", "noble"}},
+                                         {linux, "Debian", "debian", {"debian"}},
+                                         {linux, "Fedora", "fedora", {"fedora"}},
+                                         {linux, "Kali Linux", "kali", {"kali"}},
+                                         {linux, "Alpine Linux", "root", {"alpine"}},
+                                         {linux, "Rocky Linux", "rocky", {"rocky"}},
+                                         {linux, "openSUSE", "opensuse", {"suse"}},
+                                         {linux, "NixOS", "nixos", {"nixos"}},
+                                         {linux, "Arch Linux", "arch", {"archlinux", "arch-linux"}}};
     return rows;
 }
 
@@ -25,25 +42,18 @@ ImageNameHints ImageNameHints::of(const QString& path) {
     hints.isBootDisk = DiskAndAPFSSnapshotEngine::isExternalVirtualDiskFormat(path) ||
                        (name.endsWith(".img") && mentions({"cloudimg", "haos", "disk", "raw"}));
     hints.isCloudImage = hints.isBootDisk && mentions({"cloud", "-generic-"}) && !mentions({"nocloud", "nextcloud"});
-    hints.needsLegacyBIOS = mentions({"freedos", "fd13", "win7"});
+    hints.needsLegacyBIOS = mentions({"freedos", "fd13", "win7", "windows7", "windows_7"});
 
-    const auto& distributions = LinuxDistribution::all();
-    const auto distribution = std::ranges::find_if(distributions, mentions, &LinuxDistribution::words);
-    if (distribution != distributions.end()) hints.distribution = *distribution;
-
-    // Linux comes last: "arch" stands in every "aarch64".
-    if (name.endsWith(".ipsw") || mentions({"macos"}))
+    const auto& systems = KnownSystem::all();
+    const auto system = std::ranges::find_if(systems, mentions, &KnownSystem::words);
+    if (name.endsWith(".ipsw") || mentions({"macos"})) {
         hints.guestOS = VMGuestOS::macOS;
-    else if (mentions({"freebsd", "openbsd", "netbsd", "opnsense", "pfsense"}))
-        hints.guestOS = VMGuestOS::bsd;
-    else if (mentions({"android", "bliss", "lineage"}))
-        hints.guestOS = VMGuestOS::android;
-    else if (mentions({"haos", "home-assistant", "haiku", "freedos", "fd13"}))
-        hints.guestOS = VMGuestOS::other;
-    else if (mentions({"win11", "win10", "win7", "windows"}))
-        hints.guestOS = VMGuestOS::windows;
-    else if (hints.distribution || mentions({"arch"}))
+    } else if (system != systems.end()) {
+        hints.guestOS = system->guestOS;
+        hints.system = *system;
+    } else if (mentions({"arch"})) { // which also stands in every "aarch64"
         hints.guestOS = VMGuestOS::linux;
+    }
 
     if (mentions({"x86_64", "amd64", "x64", "i386", "i686"}))
         hints.architecture = VMArchitecture::x86_64QEMU;

@@ -3,18 +3,20 @@
 #include <QStringList>
 #include <optional>
 
-struct LinuxDistribution {
+// A system that images are named after.
+struct KnownSystem {
+    VMGuestOS guestOS;
     QString name, usualLogin;
     QStringList words; // in the names of its images
 
-    static const QList<LinuxDistribution>& all();
+    static const QList<KnownSystem>& all();
 };
 
 // What the name of an installer or disk image tells about the machine that it is for. The file is never opened.
 struct ImageNameHints {
     std::optional<VMGuestOS> guestOS;
     std::optional<VMArchitecture> architecture;
-    std::optional<LinuxDistribution> distribution;
+    std::optional<KnownSystem> system;
     bool isBootDisk = false;
     bool isCloudImage = false; // which has no login without a seed
     bool needsLegacyBIOS = false;

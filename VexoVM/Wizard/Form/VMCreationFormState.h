@@ -5,8 +5,6 @@
 #include "VexoVMCore/Machines/VMDisplayPreset.h"
 #include "VexoVMCore/Machines/VMTemplateItem.h"
 
-struct LinuxDistribution;
-
 enum class VMCreationStep { systemAndTemplate, computeAndStorage, mediaNetworkAndFeatures };
 
 // Every choice of the new-machine wizard. Writing a field never changes another: the operations keep them consistent.
@@ -56,7 +54,7 @@ public:
     std::optional<QString> effectiveInstallerISOPath() const;
     VMMachineSpec hardware() const; // as far as what the machine can do hangs on it
     bool isLinuxInStudio() const;   // and not in a window of QEMU's own
-    bool canProvision() const; // whether such a guest reads a seed image at its first boot
+    bool canProvision() const;      // whether such a guest reads a seed image at its first boot
 
     // Single choices.
     void togglePortPreset(const QString& label);
@@ -101,7 +99,7 @@ private:
 
     void setSizes(const VMMachineSizes& sizes);
     void setRosetta(bool on);
-    void nameAfter(const LinuxDistribution& distribution);
+    void nameAfterImage();
     bool hasOwnName() const; // one that a person typed
 
     Tuning m_given = tuning(); // by the last template
