@@ -113,9 +113,11 @@ std::optional<VMDownloadJob> VMCreationWizard::downloadOf(const VMTemplateItem& 
 
 std::optional<VMDownloadJob> VMCreationWizard::unfinishedDownload() const {
     const auto item = form.selectedTemplate();
+    const auto isWanted = [&](const VMDownloadJob& job) { // one that failed before this sheet was opened isn't
+        return item && job.sourceURL.toString() == item->directISOURL && (!job.errorMessage || m_awaitedDownload);
+    };
     for (const VMDownloadJob& job : *studio.images().downloadJobs) {
-        const bool isChosen = form.isoPath->isEmpty() ? item && job.sourceURL.toString() == item->directISOURL
-                                                      : job.destinationPath == *form.isoPath;
+        const bool isChosen = form.isoPath->isEmpty() ? isWanted(job) : job.destinationPath == *form.isoPath;
         if (isChosen && !job.isCompleted && !job.isCancelled) return job;
     }
     return {};

@@ -143,6 +143,17 @@ TEST_F(CreationSheet, MakesTheMachineOfTheImageThatIsStillComing) {
     EXPECT_TRUE(studio->machines->value(0).cloudInitSeedISOPath);
 }
 
+TEST_F(CreationSheet, DoesNotWaitForADownloadThatFailedLongAgo) {
+    const VMTemplateItem item = *VMTemplateCatalog::find(u"debian-13-arm64");
+    studio->images().downloadJobs =
+        QList<VMDownloadJob>{{.sourceURL = QUrl(*item.directISOURL), .errorMessage = "no network"}};
+    open(item);
+    EXPECT_TRUE(screen.text().contains("nothing to boot"));
+    screen.click("Create Virtual Machine");
+    created();
+    EXPECT_FALSE(studio->machines->value(0).pendingSetup);
+}
+
 // With PICTURES=FOLDER the pictures are kept there, to be looked at.
 TEST_F(CreationSheet, EveryStepFitsInBothLanguages) {
     const QString folder = qEnvironmentVariable("PICTURES");
