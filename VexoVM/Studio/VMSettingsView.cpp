@@ -23,6 +23,7 @@ static QCoro::Task<> chooseFolder(VMStudioViewModel& viewModel, QString VexoVMSe
     if (chosen.isEmpty()) co_return;
     viewModel.updateSettings([&](VexoVMSettings& settings) { settings.*member = chosen.first(); });
     viewModel.images().refreshCachedImages();
+    viewModel.refreshHostCapabilities(); // another drive has other room, and may copy in another way
 }
 
 static View folderRow(VMStudioViewModel& viewModel, const QString& title, QString VexoVMSettings::*member) {
