@@ -79,6 +79,9 @@ qint64 VMStudioViewModel::totalActualAPFSDiskBytes() const {
 
 qint64 VMStudioViewModel::totalLogicalSparseDiskGB() const {
     qint64 sum = 0;
-    for (const auto& machine : *machines) sum += machine.diskSizeGB;
+    for (const auto& machine : *machines) {
+        sum += machine.diskSizeGB;
+        for (const VMExtraDisk& disk : machine.extraDisks) sum += disk.sizeGB; // what they take is counted too
+    }
     return sum;
 }

@@ -109,12 +109,15 @@ TEST(State, KnowsWhatLiesOnTheDisk) {
         write(state.machines[1].savedStatePath(), 10);
         for (const char* name : {"b.iso", "A.ISO", "C.qcow2", ".hidden.iso", "x.vmdk"})
             write(state.settings.imagesCacheDirectory + '/' + name, 10);
+        state.machines[0].diskSizeGB = state.machines[1].diskSizeGB = 32;
+        state.machines[1].extraDisks = {{.filename = "data.img", .sizeGB = 100}};
     });
     ASSERT_TRUE(eventually([&] { return studio->hibernatedVMIDs.contains(studio.id(1)); }));
     EXPECT_EQ(studio->status(studio.id(1)).state, VMRunState::hibernated);
     EXPECT_GE(studio->allocatedDiskBytes(studio.id(0)), 1 << 20);
     EXPECT_EQ(studio->totalActualAPFSDiskBytes(),
               studio->allocatedDiskBytes(studio.id(0)) + studio->allocatedDiskBytes(studio.id(1)));
+    EXPECT_EQ(studio->totalLogicalSparseDiskGB(), 164);
     ASSERT_TRUE(eventually([&] { return studio->images().cachedImages->size() == 3; }));
     EXPECT_TRUE((*studio->images().cachedImages)[0].path.endsWith("A.ISO"));
     EXPECT_TRUE((*studio->images().cachedImages)[2].path.endsWith("b.iso"));
