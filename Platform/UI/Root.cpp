@@ -79,7 +79,10 @@ Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
         // What the keyboard reaches comes into sight.
         if (hasReturned || QGuiApplication::mouseButtons() != Qt::NoButton) return;
         afterLayout([this, now = QPointer(now)] {
-            const auto reveal = [](ScrollElement& scroll, Element& found) { scroll.reveal(found.frameInWindow()); };
+            const auto reveal = [](ScrollElement& scroll, Element& found) {
+                constexpr double ring = 4; // around what has the focus
+                scroll.reveal(found.frameInWindow().adjusted(-ring, -ring, ring, ring));
+            };
             if (now) elementOf(*m_top, now, reveal);
         });
     };

@@ -2,6 +2,7 @@
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Layout.h"
 #include "Platform/UI/Symbols/Symbol.h"
+#include "VexoKit/Look/InkOnTint.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Look/VexoPage.h"
@@ -29,7 +30,7 @@ View selectable(const VexoSelection& selection, const Shape& shape, Action choos
         const QColor color = selection.color.isValid() ? selection.color : state.tint;
         const View back =
             selection.selected
-                ? shape.fill(faded(color, 0.12)).border(faded(color, 0.75), 1.5)
+                ? shape.fill(tintOfChosen(color)).border(faded(color, 0.75), 1.5)
                 : shape.fill(faded(Qt::white, state.hovered ? 0.08 : 0.04)).border(faded(Qt::white, 0.10), 1);
         return state.label.background(back).opacity(state.pressed ? 0.8 : 1);
     };

@@ -50,7 +50,10 @@ View row(VMStudioViewModel& viewModel, const Entry& entry, bool isSelected) {
     const View texts =
         Column(2, Leading,
                {Text(entry.title).font(13, QFont::DemiBold).foreground(Qt::white).lineLimit(1).shrinking(0.85),
-                Text(entry.subtitle).font(TextStyle::Caption2).foreground(textSecondary).lineLimit(1)});
+                Text(entry.subtitle)
+                    .font(TextStyle::Caption2)
+                    .foreground(isSelected ? textPrimary : textSecondary)
+                    .lineLimit(1)});
     const Shape shape = Rounded(9);
     const View back = shape.fill(isSelected ? faded(accent(), 0.18) : faded(Qt::white, 0.03))
                           .border(isSelected ? faded(accent(), 0.55) : Qt::transparent, 1);

@@ -24,7 +24,7 @@ static ButtonStyle rowStyle(bool isSelected) {
     const Shape shape = Rounded(9);
     return {.look =
                 [=](const ButtonState& state) {
-                    const double fill = isSelected ? 0.14 : state.pressed ? 0.11 : state.hovered ? 0.08 : 0.04;
+                    const double fill = isSelected ? 0.12 : state.pressed ? 0.11 : state.hovered ? 0.08 : 0.04;
                     const QColor border = isSelected ? faded(accent(), 0.6) : Qt::transparent;
                     return state.label.padding(9, 8).background(shape.fill(faded(Qt::white, fill)).border(border, 1));
                 },

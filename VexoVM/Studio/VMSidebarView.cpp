@@ -49,9 +49,9 @@ static View sectionRow(VMStudioViewModel& viewModel, VMStudioSection section, Si
         const bool isSelected = *viewModel.selectedSection == section;
         const QString badge = sidebarBadge(viewModel, section);
         const auto chip = [&] {
-            return VexoBadge(badge, isSelected ? accent() : textSecondary, {.size = 10})
-                .fixedSize()
-                .height(16); // rows are as high with one as without
+            const QColor& color = isSelected ? accent() : textSecondary;
+            const View count = isSelected ? Text(badge).foreground(textPrimary) : Text(badge); // on a lighter ground
+            return VexoBadge(count, color, {.size = 10}).fixedSize().height(16); // rows are as high with one as without
         };
         const View label =
             Row(9, {Symbol(symbolName(section)).font(13).foreground(isSelected ? accent() : textSecondary).width(18),
@@ -127,7 +127,7 @@ static View suiteMiniButton(VMStudioViewModel& viewModel, VexoSuiteApp app, cons
     const ButtonStyle style{.look =
                                 [=](const ButtonState& state) {
                                     const double fill = state.pressed ? 0.16 : state.hovered ? 0.12 : 0.08;
-                                    return state.label.padding(5, 6).fillWidth().background(
+                                    return state.label.padding(3, 6).fillWidth().background(
                                         shape.fill(faded(Qt::white, fill)));
                                 },
                             .shape = shape};

@@ -52,11 +52,16 @@ TEST(VexoGlassTokens, SmallPrintIsReadableOnACard) {
     };
     const QColor card = over(mixed(ground.topLeft, ground.middle, 0.5), VexoGlassTokens::surface1);
     EXPECT_GE(lightOf(over(card, VexoGlassTokens::textSecondary)) / lightOf(card), 4.5);
-    for (const QColor& color : {VexoGlassTokens::danger, VexoGlassTokens::warning, VexoGlassTokens::success,
-                                accentColor(VexoProductPalette::deepCobalt)}) {
+
+    const QList<QColor> signalColors{VexoGlassTokens::danger, VexoGlassTokens::warning, VexoGlassTokens::success,
+                                     accentColor(VexoProductPalette::deepCobalt)};
+    QList<QColor> cards{card};
+    for (const QColor& color : signalColors) cards += over(card, tintOfChosen(color));
+    for (const QColor& color : signalColors + QList{VexoGlassTokens::textSecondary}) {
         QColor tint = color;
         tint.setAlphaF(0.16f);
-        const QColor ground = over(card, tint);
-        EXPECT_GE(lightOf(inkOnTint(color)) / lightOf(ground), 4.5) << qPrintable(color.name());
+        for (const QColor& below : cards)
+            EXPECT_GE(lightOf(inkOnTint(color)) / lightOf(over(below, tint)), 4.5)
+                << qPrintable(color.name() + " on " + below.name());
     }
 }

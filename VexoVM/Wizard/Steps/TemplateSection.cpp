@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Folded.h"
+#include "VexoKit/Look/InkOnTint.h"
 #include "VexoVM/Look/VMTemplateGroups.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
@@ -16,11 +17,12 @@ static bool matchesQuery(const VMTemplateItem& item, const QString& query) {
 
 // Green is for what runs at the host's own speed.
 static View engineTag(const VMTemplateItem& item, const HostVirtualizationCapabilities& host) {
-    const View tag = item.defaultBootMode == VMBootMode::legacyBIOS
-                         ? Text("BIOS").foreground(warning)
-                         : Text(architectureTag(item.architecture))
-                               .foreground(host.runsNatively(item.architecture) ? success : wizardLavender);
-    return tag.font(9, QFont::ExtraBold).monospaced();
+    const bool isLegacy = item.defaultBootMode == VMBootMode::legacyBIOS;
+    const QColor& color = isLegacy ? warning : host.runsNatively(item.architecture) ? success : wizardLavender;
+    return Text(isLegacy ? "BIOS" : architectureTag(item.architecture))
+        .font(9, QFont::ExtraBold)
+        .monospaced()
+        .foreground(inkOnTint(color));
 }
 
 static View templateCard(VMCreationWizard& wizard, const VMTemplateItem& item) {
