@@ -156,4 +156,6 @@ void VMStore::deleteAIAPIKey(VexoAIProvider provider) {
                                          "Masaüstü anahtarlığı AI API anahtarını silmedi."));
 }
 
-bool VMStore::hasSavedAIAPIKey(VexoAIProvider provider) { return loadAIAPIKey(provider).has_value(); }
+bool VMStore::hasSavedAIAPIKey(VexoAIProvider provider) {
+    return VexoKeychainStore::exists(keychainService(), account(provider));
+}

@@ -61,7 +61,7 @@ public:
     static void saveAIAPIKey(const QString& key, VexoAIProvider provider);
     static std::optional<QString> loadAIAPIKey(VexoAIProvider provider);
     static void deleteAIAPIKey(VexoAIProvider provider);
-    static bool hasSavedAIAPIKey(VexoAIProvider provider);
+    static bool hasSavedAIAPIKey(VexoAIProvider provider); // never asks the user anything
 
 private:
     bool isFileUnread() const;

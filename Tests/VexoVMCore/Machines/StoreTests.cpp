@@ -4,6 +4,7 @@
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/Keyring.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
+#include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <QDirIterator>
 #include <QTemporaryDir>
@@ -216,6 +217,12 @@ TEST_F(Store, KeepsAPIKeysInTheKeyring) {
     EXPECT_TRUE(VMStore::hasSavedAIAPIKey(ollamaLocal));
     VMStore::deleteAIAPIKey(ollamaLocal);
     EXPECT_FALSE(VMStore::hasSavedAIAPIKey(ollamaLocal));
+
+    // Whoever only looks at the settings isn't asked for the keyring's password.
+    VMStore::saveAIAPIKey(u"sk-2"_s, openAI);
+    VexoProcessRunner::run(u"/usr/bin/secret-tool"_s, {u"lock"_s, u"--collection=login"_s});
+    EXPECT_TRUE(VMStore::hasSavedAIAPIKey(openAI));
+    EXPECT_FALSE(VMStore::loadAIAPIKey(openAI));
 }
 
 TEST_F(Store, AKilledProcessLeavesAWholeFile) {

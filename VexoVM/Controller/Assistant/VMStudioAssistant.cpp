@@ -13,7 +13,7 @@ QCoro::Task<bool> VMStudioAssistant::findsKey(VexoAIProvider provider) {
     co_return found;
 }
 
-// Asking can make the keyring ask for its password, so it is left alone where no key is shown.
+// Asking can start the desktop's keyring, so it is left alone where no key is shown.
 QCoro::Task<> VMStudioAssistant::lookForAPIKey() {
     if (provider() == VexoAIProvider::openAI) co_await findsKey(provider());
 }
