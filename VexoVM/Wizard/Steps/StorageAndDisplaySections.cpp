@@ -56,9 +56,9 @@ View storageTuningSection(VMCreationFormState& form) {
 }
 
 static QString shortPresetLabel(const VMDisplayPreset& preset) {
-    static const QHash<QString, QString> labels{
-        {"hd1610", "Compact"}, {"wxga", "WXGA+"},         {"fhd", "Full HD"}, {"wuxga", "16:10 Pro"},
-        {"qhd", "2K QHD"},     {"wqxga", "Retina 16:10"}, {"mbp14", "3K"},    {"uhd4k", "4K UHD"}};
+    static const QHash<QString, QString> labels{{"hd1610", "Compact"},  {"wxga", "WXGA+"},  {"fhd", "Full HD"},
+                                                {"wuxga", "16:10 Pro"}, {"qhd", "2K QHD"},  {"wqxga", "Retina 16:10"},
+                                                {"mbp14", "3K"},        {"uhd4k", "4K UHD"}};
     return labels.value(preset.id, preset.label);
 }
 
