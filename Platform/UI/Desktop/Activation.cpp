@@ -36,12 +36,25 @@ public:
 private:
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() == QEvent::Show || event->type() == QEvent::ScreenChangeInternal) follow();
+        if (event->type() == QEvent::Show && !event->spontaneous()) comeIntoSight();
         return false;
     }
     void follow() {
         disconnect(m_resolution);
-        m_resolution = connect(m_window.screen(), &QScreen::availableGeometryChanged, this, [this] { fit(); });
+        m_resolution = connect(m_window.screen(), &QScreen::availableGeometryChanged, this, [this] {
+            fit();
+            comeIntoSight();
+        });
         fit();
+    }
+    // It may have been left at the far end of a larger screen.
+    void comeIntoSight() {
+        if (m_window.isMaximized() || m_window.isFullScreen()) return;
+        const QRect room = roomOn(m_window.screen());
+        const QSize left = room.size() - m_window.size().grownBy(usualFrame);
+        const QPoint place = m_window.pos() - room.topLeft();
+        m_window.move(room.topLeft() + QPoint(qBound(0, place.x(), qMax(0, left.width())),
+                                              qBound(0, place.y(), qMax(0, left.height()))));
     }
     void fit() {
         const QSize room = roomOn(m_window.screen()).size().shrunkBy(usualFrame);

@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Openers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/WidgetDesktop.h"
 #include "Platform/UI/Root.h"
 #include "Tests/Support/Await.h"
@@ -178,6 +179,21 @@ TEST(WidgetDesktop, OpensOnlyWhatAProgramIsRegisteredFor) {
     EXPECT_TRUE(hasOpener(QUrl("known://host")));
     EXPECT_FALSE(desktop.open(QUrl("unknown://host")));
     EXPECT_FALSE(hasOpener(QUrl("unknown://host")));
+}
+
+TEST(WidgetDesktop, AWindowThatWasLeftAtTheEndOfALargerScreenComesIntoSight) {
+    const QRect screen = QGuiApplication::primaryScreen()->availableGeometry();
+    QWidget window;
+    UI::keepWithinScreen(&window, {200, 100});
+    window.resize(400, 300);
+    window.move(screen.right() - 50, screen.bottom() - 50);
+    window.show();
+    EXPECT_TRUE(screen.contains(window.frameGeometry()));
+    const QPoint place = window.pos() - QPoint(30, 20);
+    window.move(place);
+    window.hide();
+    window.show();
+    EXPECT_EQ(window.pos(), place);
 }
 
 } // namespace
