@@ -51,6 +51,17 @@ TEST_F(Tools, TheAgentCarriesFilesBothWaysAndLosesNone) {
     slow.close();
     ASSERT_TRUE(eventually([&] { return QFile::exists(outbox + "/Sent/a [1]&.log"); }));
     EXPECT_EQ(Platform::Files::read(inbox + "/a [1]&.log"), "first second");
+
+    // What can't be moved away goes once, and again when it has changed.
+    const auto send = [&](const QString& line, const QStringList& names) {
+        received.clear();
+        shell("cd '" + outbox + "'; " + line);
+        ASSERT_TRUE(eventually([&] { return received.size() >= names.size(); }));
+        for (int i = 0; i < names.size(); ++i) EXPECT_EQ(received[i], inbox + u'/' + names[i]);
+    };
+    send("mkdir Sent/stuck; echo 1 > stuck", {"stuck"});
+    send("echo 2 > then", {"then"});
+    send("echo 3 > stuck", {"stuck-1"});
 }
 
 TEST_F(Tools, FoldersWithOddNamesInThemArriveOnADesktopOfAnyLanguage) {

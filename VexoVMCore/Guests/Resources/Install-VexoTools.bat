@@ -9,6 +9,8 @@ echo.
 set "AGENT=%LOCALAPPDATA%\VexoVM\VexoTools-Agent.ps1"
 set "RUN=powershell.exe -NoProfile -WindowStyle Hidden -ExecutionPolicy Bypass -File"
 if not exist "%LOCALAPPDATA%\VexoVM" mkdir "%LOCALAPPDATA%\VexoVM"
+rem One that runs already would fetch each file a second time.
+powershell.exe -NoProfile -Command "Get-CimInstance Win32_Process | Where-Object { $_.ProcessId -ne $PID -and $_.Name -eq 'powershell.exe' -and $_.CommandLine -like '*VexoTools-Agent.ps1*' } | ForEach-Object { Stop-Process -Id $_.ProcessId -Force }"
 rem A copy from a disc is read-only.
 if exist "%AGENT%" attrib -R "%AGENT%"
 copy /Y "%~dp0VexoTools-Agent.ps1" "%AGENT%" >nul || goto failed

@@ -13,10 +13,9 @@ Add-Type -AssemblyName System.IO.Compression.FileSystem
 $Desktop = [Environment]::GetFolderPath('Desktop')
 $Outbox = Join-Path $Desktop 'To Host'
 $Sent = Join-Path $Outbox 'Sent'
-New-Item -ItemType Directory -Force -Path $Sent | Out-Null
 $Headers = @{ 'X-VexoVM-Token' = $Token }
 $UploadLimit = {{uploadLimit}}
-$TooLarge = @{} # folders that were packed in vain, and what they held then
+$Done = @{} # what was sent or refused and is still there, and its state then
 $LastClipRev = ''
 $FoundPort = $Port
 
@@ -136,20 +135,32 @@ function Deny-Large([string]$Name, [long]$Size) {
     Invoke-RestMethod ("$Bridge/v1/upload?size=$Size&name=" + [Uri]::EscapeDataString($Name)) -Method Post -Headers $Headers -TimeoutSec 5 | Out-Null
 }
 
-function Send-Folder($Folder) {
-    [long]$bytes = (Get-ChildItem -LiteralPath $Folder.FullName -Recurse -Force -File | Measure-Object -Property Length -Sum).Sum
-    if ($TooLarge[$Folder.FullName] -eq $bytes) { return }
+# Another one as soon as anything in it has changed.
+function Get-State($Item) {
+    $all = @($Item) + @(Get-ChildItem -LiteralPath $Item.FullName -Recurse -Force)
+    $states = $all | ForEach-Object { '{0}|{1}|{2}|{3}' -f $_.FullName, $_.Length, $_.CreationTimeUtc.Ticks, $_.LastWriteTimeUtc.Ticks }
+    return Get-Digest ([Text.Encoding]::UTF8.GetBytes($states -join '|'))
+}
+
+# It stays where it is while a program uses it, and doesn't go a second time for that.
+function Move-ToSent($Item, [string]$State, [string]$Name) {
+    $Done[$Item.FullName] = $State
+    Move-Item -LiteralPath $Item.FullName -Destination (Join-Path $Sent $Name) -Force
+    $Done.Remove($Item.FullName)
+}
+
+function Send-Folder($Folder, [string]$State) {
     $archive = New-TemporaryPath '.zip'
     try {
         [IO.Compression.ZipFile]::CreateFromDirectory($Folder.FullName, $archive)
         $size = (Get-Item -LiteralPath $archive).Length
         if ($size -gt $UploadLimit) {
-            $TooLarge[$Folder.FullName] = $bytes
+            $Done[$Folder.FullName] = $State
             Deny-Large $Folder.Name $size
             return
         }
         Send-File $archive ($Folder.Name + '.zip') '&extract=1'
-        Move-Item -LiteralPath $Folder.FullName -Destination (Join-Path $Sent ($Folder.Name + '-' + (Get-Date -Format 'HHmmss')))
+        Move-ToSent $Folder $State ($Folder.Name + '-' + (Get-Date -Format 'HHmmss'))
     } finally {
         Remove-Temporary @($archive)
     }
@@ -157,14 +168,18 @@ function Send-Folder($Folder) {
 
 function Send-Items {
     foreach ($item in Get-ChildItem -LiteralPath $Outbox) {
+        if ($item.Name -eq 'Sent') { continue }
         try {
+            $state = Get-State $item
+            if ($Done[$item.FullName] -eq $state) { continue }
             if ($item.PSIsContainer) {
-                if ($item.Name -ne 'Sent') { Send-Folder $item }
+                Send-Folder $item $state
             } elseif ($item.Length -gt $UploadLimit) {
+                $Done[$item.FullName] = $state
                 Deny-Large $item.Name $item.Length
             } elseif ($item.Length -gt 0) {
                 Send-File $item.FullName $item.Name ''
-                Move-Item -LiteralPath $item.FullName -Destination (Join-Path $Sent $item.Name) -Force
+                Move-ToSent $item $state $item.Name
             }
         } catch { Write-Verbose $_ } # it is tried again in the next cycle
     }
@@ -192,6 +207,7 @@ function Sync-Clipboard {
 $ErrorActionPreference = 'Stop'
 while ($true) {
     try {
+        New-Item -ItemType Directory -Force -Path $Sent | Out-Null # people tidy up
         $Bridge = Find-Bridge
         Receive-Items
         Send-Items

@@ -175,23 +175,23 @@ PYTHON
 }
 
 send_items() {
-    local item name refused
+    local item name handled
     touch "$WORK/this-cycle"
     for item in "$OUTBOX"/*; do
         name=${item##*/}
         if [ "$name" = Sent ] || is_being_written "$item"; then continue; fi
+        # What was too large, or can't be moved away as it is another user's, goes again only once it has changed.
+        handled=$WORK/handled-$(printf %s "$name" | digest)
+        if [ -e "$handled" ] && [ -z "$(find "$item" -cnewer "$handled")" ]; then continue; fi
+        STATUS=
         if [ -f "$item" ]; then
             upload "$item" "$name" && mv -f "$item" "$OUTBOX/Sent/"
         elif [ -d "$item" ]; then
-            # One that was too large is packed again only when something in it has changed.
-            refused=$WORK/too-large-$(printf %s "$name" | digest)
-            [ ! -e "$refused" ] || [ -n "$(find "$item" -cnewer "$refused")" ] || continue
-            STATUS=
             pack "$item" "$WORK/folder.zip" && upload "$WORK/folder.zip" "$name.zip" '&extract=1' &&
                 mv "$item" "$OUTBOX/Sent/$name-$(date +%H%M%S)"
-            [ "$STATUS" != 413 ] || touch "$refused"
             rm -f "$WORK/folder.zip"
         fi
+        if [ -e "$item" ] && [[ $STATUS = 200 || $STATUS = 413 ]]; then touch -r "$WORK/this-cycle" "$handled"; fi
     done
     mv -f "$WORK/this-cycle" "$WORK/last-cycle"
 }
