@@ -1,6 +1,7 @@
 #include "VexoVM/Plugins/VMPluginEditorSheet.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Controller/Shared/TypedPort.h"
 #include "VexoVM/Plugins/PluginCards.h"
 
 using namespace UI;
@@ -76,13 +77,9 @@ struct PluginDraft {
             if (openedCommand && environment == environmentLines(*openedCommand))
                 m.hostCommand->environment = openedCommand->environment;
         }
-        const auto number = [](const QString& typed) {
-            if (const auto port = VMPortForwardRule::parsePort(typed.trimmed())) return *port;
-            throw Platform::Error(vexoText("'" + typed + "' is no port.", "'" + typed + "' bir port değil."));
-        };
         for (const Port& port : ports)
             m.portForwards.append(
-                {port.label, number(port.host), port.guest.isEmpty() ? quint16(0) : number(port.guest)});
+                {port.label, typedPort(port.host), port.guest.isEmpty() ? quint16(0) : typedPort(port.guest)});
         for (const GuestAction& action : actions)
             m.guestActions.append({action.titleEN, action.titleTR, action.asRoot,
                                    action.packages.split(u' ', Qt::SkipEmptyParts),

@@ -48,13 +48,17 @@ TEST(Phones, TheSectionPairsRevokesAndTellsTheTruth) {
     screen.type("Optional Tailscale / Custom Host", " studio.example ");
     screen.type("Port", "80");
     screen.click("Apply");
-    EXPECT_TRUE(says("online on studio.example:") && says("not announced"));
+    EXPECT_TRUE(says("Port 80 can't be opened: Permission denied"));
+    screen.type("Port", "http");
+    screen.click("Apply");
+    EXPECT_TRUE(says("'http' is no port."));
     EXPECT_EQ(studio->settings->mobileBridgePort, 0);
     const QString picture = studio.folder.filePath("section.png");
     screen.picture().save(picture);
     const QString link = runCommand("zbarimg", {"-q", "--raw", "--nodbus", picture}).output;
     const auto scanned = MobilePairingPayload::parse(link);
     ASSERT_TRUE(scanned);
+    EXPECT_EQ(scanned->hostAddress, "studio.example");
     screen.click("Copy Pairing Link");
     EXPECT_EQ(studio.desktop.clipboardText(), link);
     EXPECT_TRUE(studio.desktop.clipboardIsConcealed());

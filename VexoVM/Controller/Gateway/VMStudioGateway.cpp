@@ -2,6 +2,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Controller/Shared/TypedPort.h"
 
 using namespace Qt::StringLiterals;
 
@@ -86,9 +87,8 @@ Outcome VMStudioGateway::browse(const QString& address) {
 }
 
 Operation VMStudioGateway::setPort(QString typed) {
-    const auto port = VMPortForwardRule::parsePort(typed.trimmed());
-    if (!port) throw Platform::Error(vexoText("'" + typed + "' is no port.", "'" + typed + "' bir port değil."));
-    studio.updateSettings([&](VexoVMSettings& settings) { settings.localDomainGatewayPort = *port; });
+    const quint16 port = typedPort(typed);
+    studio.updateSettings([&](VexoVMSettings& settings) { settings.localDomainGatewayPort = port; });
     if (problem()) throw Platform::Error(*problem());
     co_return {};
 }

@@ -3,6 +3,7 @@
 #include "VexoKit/Log/VexoAppVersion.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Phones/MobileBridgeHandlers.h"
+#include "VexoVM/Controller/Shared/TypedPort.h"
 #include <QCoroTimer>
 
 using namespace Qt::StringLiterals;
@@ -74,11 +75,15 @@ Operation VMStudioPhones::startBridge() {
 
 Operation VMStudioPhones::applyAddress(QString host, QString port) {
     constexpr quint16 firstUnprivileged = 1024;
-    studio.updateSettings([&](VexoVMSettings& settings) {
-        settings.mobileBridgeExternalHost = host.trimmed();
-        const quint16 typed = VMPortForwardRule::parsePort(port.trimmed()).value_or(0);
-        if (typed >= firstUnprivileged) settings.mobileBridgePort = typed;
-    });
+    studio.updateSettings(
+        [&](VexoVMSettings& settings) { settings.mobileBridgeExternalHost = host.trimmed(); }); // whatever the port is
+    const quint16 wanted = typedPort(port);
+    if (wanted < firstUnprivileged) {
+        const QString number = QString::number(wanted), reason = qt_error_string(EACCES);
+        throw Platform::Error(
+            vexoText("Port " + number + " can't be opened: " + reason, "Port " + number + " açılamıyor: " + reason));
+    }
+    studio.updateSettings([&](VexoVMSettings& settings) { settings.mobileBridgePort = wanted; });
     if (!mobileBridgeStatus->isListening)
         co_return {vexoText("Saved Mobile Bridge address settings.", "Mobil Köprü adres ayarları kaydedildi.")};
     mobileBridge.stop();
