@@ -156,6 +156,7 @@ void TorGuest::isCutOffWithoutTor() {
 void TorGuest::staysRoutedThroughHibernationAndReset() {
     says(tor().stopTorGateway());
     await(model().shutdownAllForTermination(true), 600s);
+    EXPECT_THAT(qPrintable(studio->error()), Not(HasSubstr("NOT routed"))) << "It sleeps behind its rules.";
     studio->studio.reset();
     studio->studio = std::make_unique<VMStudioViewModel>(studio->store, studio->desktop);
     ASSERT_THAT(says(model().startMachine(id)), Not(HasSubstr("failed")));

@@ -83,7 +83,7 @@ void VMStudioTor::warnOfLostRules(const QUuid& id) {
 QCoro::Task<> VMStudioTor::watchRules(QUuid id, std::stop_token token) {
     const QDeadlineTimer steady(std::chrono::seconds(30));
     const VMGuestExecResult end = co_await listenToWatch(id, token);
-    if (token.stop_requested()) co_return;
+    if (isObsolete(token)) co_return;
     const auto giveUp = [&](const QString& reason) {
         m_quickLosses.remove(id);
         studio.warn(fail(id, reason).text());

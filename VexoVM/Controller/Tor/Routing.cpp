@@ -25,6 +25,11 @@ std::stop_token VMStudioTor::beginAnew(const QUuid& id) {
     return m_work[id].get_token();
 }
 
+// Quitting ends every command, and hibernates guests, which ends their connections: that is no news of theirs.
+bool VMStudioTor::isObsolete(const std::stop_token& token) const {
+    return token.stop_requested() || studio.work().quitting().stop_requested();
+}
+
 void VMStudioTor::forget(const QUuid& id) {
     m_work.take(id).request_stop();
     m_routings.remove(id);
@@ -73,7 +78,7 @@ Operation VMStudioTor::applyRouting(QUuid id, std::chrono::seconds patience) {
         route = routeOf(studio.requireMachine(id));
         result = co_await runEnableCommand(id, route, patience, token);
     } catch (const std::exception& error) {
-        if (token.stop_requested()) throw Declined();
+        if (isObsolete(token)) throw Declined();
         throw fail(id, Platform::errorText(error));
     }
     if (token.stop_requested()) throw Declined();

@@ -68,6 +68,7 @@ private:
 
     // Routing.cpp. A token ends when the machine comes to rest, or something newer is asked for it.
     std::stop_token beginAnew(const QUuid& id);
+    bool isObsolete(const std::stop_token& token) const;
     void forget(const QUuid& id);
     Operation applyRouting(QUuid id, std::chrono::seconds patience);
     QCoro::Task<VMGuestExecResult> runEnableCommand(QUuid id, TorGuestCommands::Route route,
