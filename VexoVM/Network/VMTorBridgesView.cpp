@@ -30,9 +30,10 @@ View bridgesHeader(VMTorBridgeMode saved) {
 
 View transportBadge(VMTorBridgeMode mode) {
     if (!TorPrograms::needsTransport(mode)) return {};
-    return TorPrograms::locatePluggableTransport(mode)
-               ? VexoBadge(vexoText("TRANSPORT READY", "EKLENTİ HAZIR"), success)
-               : VexoBadge(TorPrograms::installHint(mode), warning);
+    const bool isReady = TorPrograms::locatePluggableTransport(mode).has_value();
+    return VexoBadge(isReady ? vexoText("TRANSPORT READY", "EKLENTİ HAZIR") : TorPrograms::installHint(mode),
+                     isReady ? success : warning)
+        .padding(0, 4); // beside the taller picker
 }
 
 View bridgeModeRow(VMStudioViewModel& studio, BridgeDraft& draft) {

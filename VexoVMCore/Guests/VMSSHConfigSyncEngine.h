@@ -11,8 +11,8 @@ inline constexpr char endMarker[] = "# <<< VEXOVM MANAGED HOSTS <<<";
 
 QString defaultSSHConfigURL();
 
-// The name by which ssh knows a machine, running or not. Of several with one slug the first in `machines` has the plain
-// name, and the others carry the start of their identifiers.
+// The name by which ssh knows a machine, running or not. Of several with one slug the oldest has the plain name, and
+// the others carry the start of their identifiers.
 QString sshAlias(const QUuid& vmID, const QList<VMMachineSpec>& machines);
 
 struct SyncSummary {

@@ -40,11 +40,12 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     const Platform::Failure failure = co_await Platform::Failure::of(send());
     if (!failure) co_return sent;
     const QString reason =
-        isWindows ? vexoText("Click 'VexoTools' to install Windows Guest Tools (1 double-click) for direct "
-                             "Host ↔ Windows drag & drop.",
-                             "Doğrudan Ana Makine ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
-                             "Windows içine tek tıkla Guest Tools kurun.")
-                  : failure.text();
+        isWindows && studio.status(id).isLive()
+            ? vexoText("Click 'VexoTools' to install Windows Guest Tools (1 double-click) for direct "
+                       "Host ↔ Windows drag & drop.",
+                       "Doğrudan Ana Makine ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
+                       "Windows içine tek tıkla Guest Tools kurun.")
+            : failure.text();
     // A browser in the guest can still fetch them.
     if (!studio.status(id).isLive() || !MachineNetwork::hostAddress(machine)) throw Platform::Error(reason);
     const auto items = co_await guestDropBridge.enqueueFiles(paths, id, agentFor(machine).vmName);
