@@ -2,10 +2,13 @@
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
 #include "VexoVMCore/Tor/TorExitCheck.h"
+#include <QRegularExpression>
 
+// Without comments: people paste it into shells that don't know any, such as the usual one of macOS.
 static QString renderTorFile(const QString& name, const QHash<QString, QString>& values = {}) {
+    static const QRegularExpression comment("^ *#.*\\n", QRegularExpression::MultilineOption);
     Q_INIT_RESOURCE(TorFiles);
-    return renderGuestFile("tor/" + name, values).trimmed();
+    return renderGuestFile("tor/" + name, values).remove(comment).trimmed();
 }
 
 namespace TorGuestCommands {

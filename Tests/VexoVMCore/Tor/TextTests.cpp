@@ -96,6 +96,11 @@ TEST_F(TorGuestShell, NetworkServicesKeepTheBlanksInTheirNames) {
     EXPECT_EQ(run("sort -u services").output, "USB 10/100 LAN");
 }
 
+TEST_F(TorGuestShell, WhatIsPastedNeedsNoShellThatKnowsComments) {
+    for (const VMGuestOS system : {VMGuestOS::linux, VMGuestOS::macOS})
+        EXPECT_FALSE(TorGuestCommands::renderEnableCommand(system, route).contains(QRegularExpression("(^|\\s)#")));
+}
+
 TEST_F(TorGuestShell, BatchLinesCloseTheirQuotesBeforeTheyContinue) {
     for (const auto& script : TorGuestCommands::renderScripts(VMGuestOS::windows, route))
         for (const QString& line : QString::fromUtf8(script.contents).split("\r\n"))

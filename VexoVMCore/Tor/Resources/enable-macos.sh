@@ -1,5 +1,6 @@
 networksetup -listallnetworkservices | tail -n +2 | grep -v '^\*' | (
-  applied= login=vm-$(uuidgen) # by which Tor keeps the guests' circuits apart
+  # By the login, Tor keeps the guests' circuits apart.
+  applied= login=vm-$(uuidgen)
   while IFS= read -r svc; do
     networksetup -setsocksfirewallproxy "$svc" {{gateway}} {{socks}} on "$login" vexovm &&
     networksetup -setsocksfirewallproxystate "$svc" on &&
