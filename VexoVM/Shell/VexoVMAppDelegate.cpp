@@ -130,13 +130,15 @@ QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments
 }
 
 // What the interface passes over in silence, a terminal is told.
+static QString nothingDone(const QString& shown) {
+    return vexoText("Nothing was done for " + shown, shown + " için bir şey yapılmadı");
+}
 static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address, const VMURLCommand& command) {
     const bool isStack = command.action == VMURLCommand::Action::bootStack;
     const QString& name = command.nameOrID;
     const bool isThere =
         isStack ? studio.stackManager().findStack(name).has_value() : studio.findMachine(name).has_value();
-    if (name.isEmpty() || isThere)
-        return vexoText("Nothing was done for " + address.toString(), address.toString() + " için bir şey yapılmadı");
+    if (name.isEmpty() || isThere) return nothingDone(address.toString());
     return isStack ? vexoText("There is no stack '" + name + "'.", "'" + name + "' adında bir yığın yok.")
                    : vexoText("There is no machine '" + name + "'.", "'" + name + "' adında bir makine yok.");
 }
@@ -148,8 +150,13 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed) {
             throw Declined(vexoText("VexoVM can't open " + shown, "VexoVM şunu açamaz: " + shown));
         openStudio();
         const QString path = address.toLocalFile();
-        co_return co_await m_viewModel.requested(isConfirmed ? m_viewModel.openFile(path)
-                                                             : m_viewModel.openFromOutside(path, false));
+        try {
+            co_return co_await m_viewModel.requested(isConfirmed ? m_viewModel.openFile(path)
+                                                                 : m_viewModel.openFromOutside(path, false));
+        } catch (const Declined& declined) {
+            if (!declined.text().isEmpty()) throw;
+            throw Declined(nothingDone(shown));
+        }
     }
     auto command = VMURLCommand::parse(address);
     if (command) command->isConfirmed = isConfirmed;

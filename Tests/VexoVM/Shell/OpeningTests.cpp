@@ -11,6 +11,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
     } cases[] = {
         {"file:///tmp/Debian%2012.QCOW2", true, "/tmp/Debian 12.QCOW2: No such file or directory"},
         {"file:///tmp/notes.txt", false, "", "VexoVM can't open /tmp/notes.txt"},
+        {"file:///tmp/lab.yaml", true, "", "Nothing was done for /tmp/lab.yaml"}, // the question is cancelled
         {"file:///tmp/plugin.json", true, "/tmp/plugin.json: No plugin.json was found."},
         {"file:///tmp/stack.YML", true, "/tmp/stack.YML: No such file or directory"},
         {"vexovm://open", true},
