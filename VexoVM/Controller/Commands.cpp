@@ -131,7 +131,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
 
     case renameMachine: {
         inspect();
-        const QString name = command.newName.value_or(QString());
+        const QString name = plainName(command.newName.value_or(QString()));
         if (!command.isConfirmed) // two names swapped would lead its owner, and ssh, into another machine
             co_await m->confirmLink(vexoText("Rename '" + machine->name + "' to this?",
                                              "'" + machine->name + "' bu adla yeniden adlandırılsın mı?"),

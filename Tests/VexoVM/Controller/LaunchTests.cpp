@@ -81,6 +81,10 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     follow("vexovm://rename/izmir?to=I%C5%9F%C4%B1k"); // as a keyboard without these letters types them
     follow("vexovm://rename/isik?to=store");
     EXPECT_EQ(studio.machine(1).name, "store");
+    studio.desktop.buttons = {"Rename", "Rename"};
+    follow("vexovm://rename/store?to=my%0Aold%E2%80%AEstore%1B");
+    EXPECT_EQ(studio.machine(1).name, "my oldstore");
+    follow("vexovm://rename/my?to=store");
     follow("vexovm://start/nobody");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
     follow("vexovm://snapshot/web?label=Point%201");

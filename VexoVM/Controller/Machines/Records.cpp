@@ -66,7 +66,7 @@ QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
 void VMStudioViewModel::persist() { store.persist({*machines, *stacks, *settings}); }
 
 Operation VMStudioViewModel::renameMachine(QUuid id, QString name) {
-    const QString wanted = name.trimmed();
+    const QString wanted = plainName(name);
     if (wanted.isEmpty()) throw Platform::Error(vexoText("VM name cannot be empty.", "VM adı boş bırakılamaz."));
     if (requireMachine(id).name == wanted) co_return {};
     updateMachine(id, [&](VMMachineSpec& machine) { machine.name = wanted; });

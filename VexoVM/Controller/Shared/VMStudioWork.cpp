@@ -6,6 +6,7 @@
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <QCoroTimer>
 #include <QDir>
+#include <QRegularExpression>
 
 // Who quits over an export may count on a backup that was never made. No banner would be seen any more.
 void VMStudioWork::beginQuitting() {
@@ -116,7 +117,7 @@ QString VMStudioWork::freeName(const QString& wanted) const {
 }
 
 QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
-    machine.name = freeName(machine.name);
+    machine.name = freeName(plainName(machine.name));
     m_studio.machines = QList{machine} + *m_studio.machines;
     m_studio.selectedMachineID = machine.id;
     m_studio.persist();
@@ -142,6 +143,12 @@ QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSp
     co_await addMachine(machine);
     m_studio.selectedSection = VMStudioSection::machines;
     co_return m_studio.requireMachine(machine.id);
+}
+
+QString plainName(QString name) {
+    static const QRegularExpression breaks(R"([\p{Cc}\p{Zl}\p{Zp}]+)"),
+        turns(R"([\x{202A}-\x{202E}\x{2066}-\x{2069}])");
+    return name.left(200).replace(breaks, " ").remove(turns).trimmed();
 }
 
 QString inventoryIsUnsaved() {

@@ -98,6 +98,8 @@ private:
     QList<Progress*> m_inProgress;
 };
 
+// A name may come from a stranger's archive or link: on one line, and without signs that turn what follows it around.
+QString plainName(QString name);
 QString inventoryIsUnsaved(); // what the person is told
 Declined stillSettingUp(const QString& name);
 QString forwardsRemark(const QList<VMPortForwardRule>& imported); // what follows the news of an import; may be empty
