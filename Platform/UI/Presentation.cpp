@@ -7,6 +7,7 @@
 #include "Platform/UI/Wrap.h"
 #include <QKeyEvent>
 #include <QScreen>
+#include <cmath>
 
 namespace UI {
 
@@ -58,6 +59,12 @@ public:
     void setClosed(std::function<void()> closed) { m_closed = std::move(closed); }
 
 protected:
+    // At a scale like 110% Qt clears a row or column more than it lets be painted, and that would stay as a dark line.
+    bool event(QEvent* event) override {
+        const double quarters = devicePixelRatioF() * 4;
+        if (event->type() == QEvent::UpdateRequest && quarters != std::round(quarters)) update();
+        return Root::event(event);
+    }
     void resizeEvent(QResizeEvent* event) override {
         Root::resizeEvent(event);
         // Round corners also on an X11 desktop that can't show a window through another.
