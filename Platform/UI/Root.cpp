@@ -215,7 +215,8 @@ void Root::layOut() {
     place();
     bool isKept = false;
     elementOf(*m_top, m_clicked, [&](ScrollElement& scroll, Element& found) {
-        if (!std::exchange(isKept, true)) scroll.keep(found.frameInWindow().top() - before);
+        const bool goesDown = scroll.node().scrolling.axes.testFlag(Qt::Vertical);
+        if (goesDown && !std::exchange(isKept, true)) scroll.keep(found.frameInWindow().top() - before);
     });
 }
 

@@ -18,17 +18,20 @@ TEST(Scroll, WhatIsClickedStaysUnderTheMouseUntilItLeaves) {
     Published<bool> isAdvised{true};
     int added = 0;
     const auto page = Component([&] {
-        return Column(0, {when(isAdvised.get(), [] { return Text("Advice").height(30); }), Text("Add").onPress([&] {
-                              ++added;
-                              isAdvised = false;
-                          }),
-                          Text("More").height(900)});
+        const View add = Text("Add").onPress([&] {
+            ++added;
+            isAdvised = false;
+        });
+        // A row that scrolls sideways leaves it to the page to follow.
+        return Column(0, {when(isAdvised.get(), [] { return Text("Advice").height(30); }),
+                          Scroll({.axes = Qt::Horizontal}, add).fixedSize(false, true), Text("More").height(900)});
     });
     Screen screen(Scroll(page), {300, 400});
     const auto place = [&] { return screen.find("Add")->frameInWindow(); };
-    const QRectF before = place();
+    const QRectF before = place(), below = screen.find("More")->frameInWindow();
     screen.click(before.center());
     EXPECT_EQ(place(), before);
+    EXPECT_EQ(screen.find("More")->frameInWindow(), below);
     screen.click(before.center());
     EXPECT_EQ(added, 2);
     QEvent leave(QEvent::Leave);
