@@ -26,6 +26,10 @@ const QList<KnownSystem>& KnownSystem::all() {
                                          {linux, "Kali Linux", "kali", {"kali"}},
                                          {linux, "Alpine Linux", "root", {"alpine"}},
                                          {linux, "Rocky Linux", "rocky", {"rocky"}},
+                                         {linux, "AlmaLinux", "almalinux", {"almalinux"}},
+                                         {linux, "CentOS", "centos", {"centos"}},
+                                         {linux, "Linux Mint", "mint", {"linuxmint"}},
+                                         {linux, "Manjaro", "manjaro", {"manjaro"}},
                                          {linux, "openSUSE", "opensuse", {"suse"}},
                                          {linux, "NixOS", "nixos", {"nixos"}},
                                          {linux, "Arch Linux", "arch", {"archlinux", "arch-linux"}}};
