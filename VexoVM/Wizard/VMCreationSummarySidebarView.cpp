@@ -161,7 +161,7 @@ static View configurationSummaryCard(const VMCreationWizard& wizard) {
         const qsizetype ports = form.selectedPortPresets->size(), shares = form.sharedFolders->size();
         return sidebarCard(
             {Text(vexoText("Configuration Summary", "Yapılandırma Özeti")).font(12, QFont::Bold),
-             summaryRow("cpu.fill", "CPU", processorsText(*form.cpuCount)),
+             summaryRow("cpu.fill", "CPU", processorsText(wizard.cpuCount())),
              summaryRow("memorychip.fill", "RAM", gigabytesText(*form.memoryGB)),
              summaryRow("internaldrive.fill", vexoText("Disk", "Disk"),
                         gigabytesText(*form.diskSizeGB) + " · " + form.previewSpec().diskBusName()),
@@ -201,7 +201,7 @@ static View hostHeadroomCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
         return sidebarCard(
             {VexoCaption(vexoText("Host Allocation Impact", "Ana Makine Kaynak Payı")).bold(),
-             miniMeter("CPU", *wizard.form.cpuCount, wizard.host().hostCPUCount, VMVisualStyle::accent()),
+             miniMeter("CPU", wizard.cpuCount(), wizard.host().hostCPUCount, VMVisualStyle::accent()),
              miniMeter("RAM", *wizard.form.memoryGB, wizard.host().hostMemoryGB(), wizardSky)});
     });
 }

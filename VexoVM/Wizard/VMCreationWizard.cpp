@@ -5,6 +5,7 @@
 #include "VexoVM/Wizard/Form/ImageNameHints.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QCoroTimer>
@@ -49,6 +50,10 @@ QCoro::Task<> VMCreationWizard::lookForSSHKey() {
 const HostVirtualizationCapabilities& VMCreationWizard::host() const { return *studio.hostCapabilities; }
 
 QString VMCreationWizard::machineName() const { return studio.work().freeName(form.effectiveName()); }
+
+qint64 VMCreationWizard::cpuCount() const {
+    return qMin(*form.cpuCount, VMHostFit::maxCPUCount(form.hardware(), host()));
+}
 
 VMAbilities VMCreationWizard::abilities() const { return studio.abilities(form.hardware()); }
 

@@ -18,6 +18,7 @@ public:
     Platform::Published<bool> lacksSSHKey; // that a seed could give to the guest
     const HostVirtualizationCapabilities& host() const;
     QString machineName() const;   // that it will get
+    qint64 cpuCount() const;       // likewise
     VMAbilities abilities() const; // of the machine that the form describes
 
     // Which processor it is for stands in its name, in its boot loaders, or nowhere: then the person is asked.

@@ -67,7 +67,7 @@ View cpuResourceCard(VMCreationWizard& wizard) {
         const auto& host = wizard.host();
         const VMMachineSpec hardware = wizard.form.hardware();
         const qint64 most = VMHostFit::maxCPUCount(hardware, host);
-        const qint64 count = qMin(*wizard.form.cpuCount, most), limit = VMResourceLimits::pCoreLimit(host);
+        const qint64 count = wizard.cpuCount(), limit = VMResourceLimits::pCoreLimit(host);
         const QColor color = count > limit ? warning : VMVisualStyle::accent();
         return resourceCard(
             {.title = vexoText("Virtual CPU Cores", "Sanal CPU Çekirdeği"),
