@@ -17,7 +17,7 @@ $Headers = @{ 'X-VexoVM-Token' = $Token }
 $UploadLimit = {{uploadLimit}}
 $Done = @{} # what was sent or refused and is still there, and its state then
 $LastClipRev = ''
-$FoundPort = $Port
+$Bridge = ''
 
 function Get-HostAddress {
     $routes = Get-NetRoute -DestinationPrefix '0.0.0.0/0' -ErrorAction SilentlyContinue
@@ -32,18 +32,21 @@ function Get-Digest([byte[]]$Bytes) {
 }
 
 # The host's port belongs to whoever took it first, so a host gets the token only after it has shown that it knows it.
-function Find-Bridge {
-    $address = Get-HostAddress
+function Test-Bridge {
     $known = Get-Digest ([Text.Encoding]::ASCII.GetBytes($Token))
-    foreach ($candidate in @($script:FoundPort, $Port, {{ports}}) | Select-Object -Unique) {
-        $nonce = [Guid]::NewGuid().ToString('N')
-        try {
-            $reply = Invoke-WebRequest "http://${address}:$candidate/v1/proof?of=$known&nonce=$nonce" -TimeoutSec 3 -UseBasicParsing
-        } catch { continue }
-        if ([string]$reply.Content -ceq (Get-Digest ([Text.Encoding]::ASCII.GetBytes($nonce + $Token)))) {
-            $script:FoundPort = $candidate
-            return "http://${address}:$candidate"
-        }
+    $nonce = [Guid]::NewGuid().ToString('N')
+    try {
+        $reply = Invoke-WebRequest "$Bridge/v1/proof?of=$known&nonce=$nonce" -TimeoutSec 3 -UseBasicParsing
+    } catch { return $false }
+    return [string]$reply.Content -ceq (Get-Digest ([Text.Encoding]::ASCII.GetBytes($nonce + $Token)))
+}
+
+function Find-Bridge {
+    if ($Bridge -and (Test-Bridge)) { return }
+    $address = Get-HostAddress
+    foreach ($candidate in @($Port, {{ports}}) | Select-Object -Unique) {
+        $script:Bridge = "http://${address}:$candidate"
+        if (Test-Bridge) { return }
     }
     throw 'The host is not listening.'
 }
@@ -208,7 +211,7 @@ $ErrorActionPreference = 'Stop'
 while ($true) {
     try {
         New-Item -ItemType Directory -Force -Path $Sent | Out-Null # people tidy up
-        $Bridge = Find-Bridge
+        Find-Bridge
         Receive-Items
         Send-Items
         Sync-Clipboard

@@ -17,7 +17,7 @@ rm -rf "$DESKTOP/.vexodrop" # what was arriving when the guest or this agent was
 OUTBOX=$(cd "$DESKTOP/To Host" && pwd -P)
 SYSTEM=$(uname -s)
 CLIPBOARD_REV=""
-FOUND_PORT="$PORT"
+BRIDGE=""
 WORK=$(mktemp -d "${TMPDIR:-/tmp}/vexodrop-XXXXXX") || exit 1
 trap 'rm -rf "$WORK"' EXIT
 touch "$WORK/last-cycle"
@@ -33,29 +33,39 @@ host_address() {
 }
 
 digest() {
-    if [ "$SYSTEM" = Darwin ]; then shasum -a 256; else sha256sum; fi | cut -d ' ' -f 1
+    local line
+    if [ "$SYSTEM" = Darwin ]; then line=$(shasum -a 256); else line=$(sha256sum); fi
+    echo "${line%% *}"
 }
+TOKEN_DIGEST=$(printf %s "$TOKEN" | digest)
 
-fetch() {
-    if command -v curl >/dev/null; then
-        curl -fsS -g --noproxy '*' -m 3 "$1"
-    else
-        python3 -c 'import sys, urllib.request as web
-print(web.build_opener(web.ProxyHandler({})).open(sys.argv[1], timeout=3).read().decode())' "$1"
-    fi
+# ask PATH [HEADER]: ANSWER is the reply's first line. This runs all day, so it starts no program.
+trap '' PIPE
+ask() {
+    local line place=${BRIDGE#http://}
+    ANSWER=
+    {
+        printf 'GET %s HTTP/1.1\r\nHost: %s\r\n%s\r\n\r\n' "$1" "$place" "${2:-Connection: close}" >&3
+        while read -r -t 3 line <&3 && [ "$line" != $'\r' ]; do :; done
+        read -r -t 3 ANSWER <&3
+    } 2>/dev/null 3<>"/dev/tcp/${place%:*}/${place##*:}"
 }
 
 # The host's port belongs to whoever took it first, so a host gets the token only after it has shown that it knows it.
+bridge_answers() {
+    local nonce
+    if [ "$SYSTEM" = Darwin ]; then nonce=$(uuidgen); else read -r nonce </proc/sys/kernel/random/uuid; fi
+    ask "/v1/proof?of=$TOKEN_DIGEST&nonce=$nonce"
+    [ -n "$nonce" ] && [ -n "$ANSWER" ] && [ "$ANSWER" = "$(printf %s "$nonce$TOKEN" | digest)" ]
+}
+
 find_bridge() {
-    local host port nonce proof
+    local host port
+    [ -n "$BRIDGE" ] && bridge_answers && return
     host=$(host_address)
-    for port in "$FOUND_PORT" "$PORT" {{ports}}; do
-        nonce=$(od -An -v -tx1 -N16 /dev/urandom | tr -d ' \n')
-        proof=$(fetch "http://$host:$port/v1/proof?of=$(printf %s "$TOKEN" | digest)&nonce=$nonce" 2>/dev/null)
-        [ -n "$nonce" ] && [ "$proof" = "$(printf %s "$nonce$TOKEN" | digest)" ] || continue
-        FOUND_PORT=$port
+    for port in "$PORT" {{ports}}; do
         BRIDGE="http://$host:$port"
-        return
+        bridge_answers && return
     done
     return 1
 }
@@ -63,6 +73,12 @@ find_bridge() {
 # request SECONDS PATH [OPTION...]. The host is never behind a proxy, and no list of processes shows the token.
 request() {
     curl -fsS -g --noproxy '*' -m "$1" -K - "${@:3}" "$BRIDGE$2" <<<"header = \"X-VexoVM-Token: $TOKEN\""
+}
+
+has_mail() {
+    command -v python3 >/dev/null || return
+    ask /v1/inbox "X-VexoVM-Token: $TOKEN"
+    [ -n "$ANSWER" ] && [ "$ANSWER" != '{"items":[]}' ]
 }
 
 receive_items() {
@@ -175,9 +191,10 @@ PYTHON
 }
 
 send_items() {
-    local item name handled
+    local item name handled items=("$OUTBOX"/*)
+    [ ${#items[@]} -gt 1 ] || return 0 # only "Sent"
     touch "$WORK/this-cycle"
-    for item in "$OUTBOX"/*; do
+    for item in "${items[@]}"; do
         name=${item##*/}
         if [ "$name" = Sent ] || is_being_written "$item"; then continue; fi
         # What was too large, or can't be moved away as it is another user's, goes again only once it has changed.
@@ -216,9 +233,9 @@ share_clipboard() {
 }
 
 while true; do
-    mkdir -p "$OUTBOX/Sent"
+    [ -d "$OUTBOX/Sent" ] || mkdir -p "$OUTBOX/Sent"
     if find_bridge; then
-        command -v python3 >/dev/null && receive_items
+        has_mail && receive_items
         send_items
         [ "$SYSTEM" = Darwin ] && share_clipboard 2>/dev/null
     fi
