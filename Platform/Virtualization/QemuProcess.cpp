@@ -105,14 +105,16 @@ QCoro::Task<ChildProcess::Exit> QemuProcess::exit() const {
 }
 
 void QemuProcess::stop() {
+    m_isStopped |= isRunning();
     if (m_process) m_process->stop();
 }
 
 QString QemuProcess::errorText() const {
     const std::lock_guard guard(m_complaints->lock);
-    // One that was killed had no time to say anything: what stands there is old.
+    // One that was killed had no time to say anything: what stands there is old. One that we stopped names our signal.
     const bool wasKilled = m_process && !isRunning() && m_process->exit().result().signal == SIGKILL;
-    QString text = wasKilled ? QString() : QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
+    QString text;
+    if (!wasKilled && !m_isStopped) text = QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
     const qsizetype colon = text.indexOf(u": "_s);
     if (text.startsWith(u"qemu-system-"_s) && colon > 0) text.remove(0, colon + 2);
     return text.isEmpty() ? translated("The virtual machine's process has ended.") : text;

@@ -64,7 +64,7 @@ private:
     std::unique_ptr<ChildProcess> m_process;
     std::unique_ptr<MonitorConnection> m_monitor;
     std::unique_ptr<NetworkLink> m_network;
-    bool m_isDiskFull = false, m_isCopying = false, m_isCopyCancelled = false;
+    bool m_isStopped = false, m_isDiskFull = false, m_isCopying = false, m_isCopyCancelled = false;
 };
 
 } // namespace Platform

@@ -3,6 +3,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QCoroTimer>
@@ -153,8 +154,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::hibernate() {
     m_hibernation = outcome.future();
     const auto finish = qScopeGuard([&] { outcome.finish(); });
     report(u"Saving full VM RAM state to disk…"_s);
-    const QString draft = Unrecorded::unfinishedName(); // after a kill, the next launch removes it
-    if (const Failure failure = co_await Failure::of(m_machine->saveState(specSnapshot.savedStatePath(), draft))) {
+    if (const Failure failure = co_await Failure::of(saveMemory())) {
         outcome.setException(failure.exception());
         m_hibernation.reset();
         machineChanged(); // the guest goes on as before, unless it has ended
@@ -163,6 +163,13 @@ QCoro::Task<> VMRuntimeController::ActiveSession::hibernate() {
     m_isHibernated = true;
     co_await m_machine->stop();
     co_await ended();
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::saveMemory() {
+    const QString draft = Unrecorded::unfinishedName(); // after a kill, the next launch removes it
+    const Failure failure = co_await Failure::of(m_machine->saveState(specSnapshot.savedStatePath(), draft));
+    if (failure && isStopAsked()) throw VMDiskWorkStopped(); // somebody forced it off meanwhile
+    if (failure) failure.rethrow();
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::keepMemory(bool hibernates) {

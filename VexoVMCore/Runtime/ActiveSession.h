@@ -46,6 +46,7 @@ private:
     QCoro::Task<> restore();
     QCoro::Task<> goOn();
     QCoro::Task<> startAfresh();
+    QCoro::Task<> saveMemory();
     QCoro::Task<int> showAsDisk(QList<VMSharedFolder> folders); // the first that fits; returns their number
     void machineChanged();
 

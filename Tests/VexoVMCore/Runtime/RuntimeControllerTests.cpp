@@ -4,6 +4,7 @@
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
@@ -249,6 +250,17 @@ TEST(OverlappingOperations, leaveAMemoryThatComesBack) {
         }
     }
     EXPECT_EQ(runtime.run(u"echo still=$kept"_s), u"still=42"_s);
+}
+
+TEST(OverlappingOperations, giveTheMemoryUpWhenTheMachineIsForcedOff) {
+    const Machine machine;
+    Runtime runtime(machine);
+    await(runtime.controller.start(machine.spec, {}));
+    auto saving = runtime.controller.hibernate(runtime.id);
+    await(runtime.controller.forceStop(runtime.id));
+    EXPECT_THROW(await(std::move(saving)), VMDiskWorkStopped);
+    EXPECT_EQ(runtime.reports.last().state, State::stopped);
+    EXPECT_FALSE(machine.spec.hasHibernatedState());
 }
 
 // The firmware runs a script from the disk that writes there.
