@@ -52,8 +52,8 @@ bool VMStudioWindowController::isShown() const { return m_window && m_window->is
 bool VMStudioWindowController::isInFront() const { return isShown() && m_window->isActiveWindow(); }
 
 void VMStudioWindowController::toggle() {
-    if (isShown() && m_viewModel.desktop.isActive())
-        m_window->close();
-    else
-        show();
+    if (!isShown() || !m_viewModel.desktop.isActive()) return show();
+    // A sheet over it would stay behind alone; a minimised window takes it along.
+    const bool hasSheet = UI::foremostOver(m_window->windowHandle()) != m_window->windowHandle();
+    hasSheet ? m_window->showMinimized() : void(m_window->close());
 }

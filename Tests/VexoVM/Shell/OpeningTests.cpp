@@ -103,4 +103,16 @@ TEST(StudioWindowController, TheLastWayInIsNeverHidden) {
     EXPECT_FALSE(studio.isShown());
 }
 
+TEST(StudioWindowController, HidingLeavesNoSheetBehind) {
+    TestApplication application;
+    const VexoAppMenuController menus({.onQuit = [] {}}, application.desktop);
+    VMStudioWindowController studio(application.model(), menus);
+    studio.hasOtherWayIn = [] { return true; };
+    studio.show();
+    application.model().presentCreationWizard();
+    ASSERT_TRUE(eventually([] { return QGuiApplication::modalWindow() != nullptr; }));
+    studio.toggle();
+    EXPECT_TRUE(UI::openWindows().first()->isMinimized()) << "desktops take the sheet along";
+}
+
 } // namespace
