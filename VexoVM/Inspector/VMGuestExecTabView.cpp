@@ -129,7 +129,7 @@ View commandResult(const VMGuestExecResult& result) {
                                     : Symbol("xmark.octagon.fill").foreground(danger),
                  Text("$ " + result.command).font(11, QFont::DemiBold).monospaced().lineLimit(1).fillWidth(Leading),
                  VexoCaption(ending).monospaced().foreground(textSecondary).fixedSize()}),
-         when(!streams.isEmpty(), [&] { return commandOutput(streams.join(u'\n')); }),
+         when(!streams.isEmpty(), [&] { return commandOutput(SerialLogView::readable(streams.join(u'\n'))); }),
          when(result.wasStopped, stopped)}));
 }
 

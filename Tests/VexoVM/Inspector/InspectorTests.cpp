@@ -207,6 +207,14 @@ TEST(Inspector, NameTagsAndNotesAreSavedTogetherAndDroppedWithTheMachine) {
     EXPECT_FALSE(screen.shows("Reset"));
 }
 
+TEST(Inspector, AColouredOutputShowsOnlyItsText) {
+    Inspector inspector({"web"});
+    inspector->guests().guestExecLogs.set(inspector.studio.id(),
+                                          {{QUuid::createUuid(), "grep", 0, "\033[31mred\033[0m herring\n", "", 0.1}});
+    inspector.open(guestExec);
+    EXPECT_TRUE(inspector.screen.text().contains("red herring"));
+}
+
 TEST(Inspector, OptimizingWaitsForAMachineWithoutSavedMemory) {
     Inspector inspector({"web"}, [](auto& state) { state.machines[0].diskIOProfile = VMDiskIOProfile::safe; });
     inspector.studio.report(VMRunState::paused);
