@@ -76,7 +76,8 @@ View connectionsRow(const InspectedMachine& shown) {
     return Component([shown] {
         const Views ways{addressGroup(shown), remoteDesktopButton(shown), guestToolsGroup(shown),
                          wayIn(shown, VMMachineAction::connectADB, "ADB 5555", "iphone.radiowaves.left.and.right")};
-        // They wrap: a sideways scroll would hide buttons from a mouse with only one wheel.
-        return VexoSpread(Flow(7, 6, ways), diskUsageLine(shown));
+        // They wrap: a sideways scroll would hide buttons from a mouse with only one wheel. Without any, the tabs below
+        // keep their place.
+        return VexoSpread(Flow(7, 6, ways), diskUsageLine(shown)).frame({.minHeight = 28});
     });
 }
