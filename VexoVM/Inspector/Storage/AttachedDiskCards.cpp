@@ -50,6 +50,7 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
         VMStudioViewModel& studio = shown.studio;
         const QUuid id = shown.machine.id;
         const QString count = QString::number(shown.machine.extraDisks.size());
+        const QString primary = shown.machine.diskBusName(), bus = primary == "NVMe" ? "VirtIO" : primary;
         const auto row = [&](const VMExtraDisk& disk) {
             return attachedDiskRow("externaldrive.fill", disk.name,
                                    QString::number(disk.sizeGB) + " GB · " + disk.filename, disk.readOnly,
@@ -58,7 +59,8 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
                                    });
         };
         return VexoTitledCard(
-            {vexoText("Secondary VirtIO Data Disks (" + count + ")", "İkincil VirtIO Veri Diskleri (" + count + ")"),
+            {vexoText("Secondary " + bus + " Data Disks (" + count + ")",
+                      "İkincil " + bus + " Veri Diskleri (" + count + ")"),
              "externaldrive.fill.badge.plus"},
             {Row(8,
                  {TextField("Data Disk", form.newDiskName).frame({.maxWidth = 240}),
