@@ -43,7 +43,12 @@ View VMConsoleIdentityStrip(VMConsole& console) {
             6,
             {
                 VMStateMark(status.state),
-                Text(spec.name).font(12.5, QFont::DemiBold).foreground(Qt::white).lineLimit(1).priority(2),
+                Text(spec.name)
+                    .font(12.5, QFont::DemiBold)
+                    .foreground(Qt::white)
+                    .lineLimit(1)
+                    .truncation(Qt::ElideMiddle)
+                    .priority(2),
                 when(status.isBurnerSession, [&] { return VexoBadge("BURNER", VexoGlassTokens::warning).fixedSize(); }),
                 when(status.guestIPAddress.has_value(),
                      [&] {

@@ -9,6 +9,7 @@
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include <QCoroTimer>
 
 std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameOrID) const {
     return findNamed(*machines, nameOrID);
@@ -208,9 +209,13 @@ bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != Op
 
 Operation VMStudioViewModel::openFromOutside(QString path, bool byLink) {
     // The wizard asks by itself what becomes of an image that a person has opened.
-    if (byLink || kindOf(path) != OpenedFile::image)
-        co_await m->confirmLink(vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
-                                co_await Platform::inBackground(destinationOf, path), vexoText("Import", "İçe Aktar"));
+    if (byLink || kindOf(path) != OpenedFile::image) {
+        const QString destination = co_await Platform::inBackground(destinationOf, path);
+        // Several files that a person opens at once are asked about one after the other.
+        while (!byLink && m->isAskingAboutLink) co_await QCoro::sleepFor(std::chrono::milliseconds(100));
+        co_await m->confirmLink(vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"), destination,
+                                vexoText("Import", "İçe Aktar"));
+    }
     co_return co_await openFile(path, byLink);
 }
 

@@ -89,7 +89,8 @@ View machineHeading(VMStudioViewModel& studio, const VMMachineSpec& machine, con
     };
     return VexoSpread(
         Row(8, {Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
-                Text(machine.name).font(TextStyle::Headline).lineLimit(1), VMRunStatePill(status),
+                Text(machine.name).font(TextStyle::Headline).lineLimit(1).truncation(Qt::ElideMiddle),
+                VMRunStatePill(status),
                 when(status.guestIPAddress.has_value(),
                      [&] { return guestAddress(studio, machine, *status.guestIPAddress); })}),
         VexoButton(vexoText("Edit Rules", "Kuralları Düzenle"), {}, editRules));

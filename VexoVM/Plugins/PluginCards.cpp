@@ -123,7 +123,8 @@ View attachedMachineRow(VMStudioViewModel& studio, const VMInstalledPlugin& plug
                                        [&studio, id, vmID] { studio.request(studio.plugins().detach(id, vmID)); }));
     const View name =
         Row(8, {Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
-                Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1), VMRunStatePill(status).fixedSize()});
+                Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1).truncation(Qt::ElideMiddle),
+                VMRunStatePill(status).fixedSize()});
     const QList<VMPortForwardRule> forwards = studio.plugins().forwardsTo(plugin, vmID);
     const View ports = when(!forwards.isEmpty(), [&] {
         return Flow(6, 6, {each(forwards, &VMPortForwardRule::id, [&](const VMPortForwardRule& rule) {

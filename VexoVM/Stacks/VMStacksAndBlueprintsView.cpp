@@ -92,13 +92,14 @@ Operation askAndDeleteStack(VMStudioViewModel& studio, VMStackSpec stack) {
 }
 
 View stackMember(VMStudioViewModel& studio, const VMMachineSpec& machine, qsizetype place) {
-    return VexoWell(Row(8, {Text(QString::number(place)).font(11, QFont::Bold).monospaced().foreground(textSecondary),
-                            Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
-                            // One above the other: beside a long state no room would be left for the name.
-                            Column(4, Leading,
-                                   {Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1),
-                                    VMRunStatePill(studio.status(machine.id)).fixedSize()})
-                                .fillWidth(Leading)}));
+    return VexoWell(
+        Row(8, {Text(QString::number(place)).font(11, QFont::Bold).monospaced().foreground(textSecondary),
+                Symbol(facts(machine.guestOS).symbolName).foreground(VMVisualStyle::color(machine.guestOS)),
+                // One above the other: beside a long state no room would be left for the name.
+                Column(4, Leading,
+                       {Text(machine.name).font(12.5, QFont::DemiBold).lineLimit(1).truncation(Qt::ElideMiddle),
+                        VMRunStatePill(studio.status(machine.id)).fixedSize()})
+                    .fillWidth(Leading)}));
 }
 
 // The banner has told how it went.

@@ -168,7 +168,7 @@ static View endingMachine(VMStudioViewModel& viewModel, const VMMachineSpec& mac
         const auto action = viewModel.action(kind, machine.id);
         return when(action.isAvailable(), [&] { return VexoButton(title, symbol, action); });
     };
-    return Row(10, {Text(machine.name).font(13, QFont::DemiBold).lineLimit(1),
+    return Row(10, {Text(machine.name).font(13, QFont::DemiBold).lineLimit(1).truncation(Qt::ElideMiddle),
                     VexoCaption(vexoText(state.labelEN, state.labelTR)), Spacer(),
                     button(VMMachineAction::openConsole, vexoText("Display", "Ekran"), "macwindow"),
                     button(VMMachineAction::giveUpShutdown, vexoText("Force Off…", "Zorla Kapat…"), "stop.fill")});

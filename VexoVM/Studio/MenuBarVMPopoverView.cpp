@@ -85,7 +85,7 @@ static View machineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machin
                                     .arg(status.guestIPAddress.value_or(facts(machine.guestOS).shortBadge))
                                     .arg(machine.cpuCount)
                                     .arg(machine.memoryGB);
-        const View name = Row(4, {Text(machine.name).font(12, QFont::DemiBold).lineLimit(1),
+        const View name = Row(4, {Text(machine.name).font(12, QFont::DemiBold).lineLimit(1).truncation(Qt::ElideMiddle),
                                   when(status.state == VMRunState::hibernated, memoryBadge)});
         // The details go below the buttons, which would cut them.
         return Column(

@@ -148,6 +148,21 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
     EXPECT_EQ(studio.machine().name, "web");
 }
 
+TEST(Commands, FilesOpenedTogetherAreAllAskedAbout) {
+    TestStudio studio;
+    const QString first = studio.folder.filePath("a.yaml"), second = studio.folder.filePath("b.yaml");
+    for (const QString& file : {first, second}) Platform::Files::replace(file, "vms:\n  - name: new");
+    studio.desktop.buttons = {"Import", "Import"};
+    bool isFirst = true;
+    studio.desktop.whileAsking = [&] {
+        if (!std::exchange(isFirst, false)) return;
+        studio->request(studio->openFromOutside(second, false));
+        eventually([] { return false; }, 1);
+    };
+    await(studio->openFromOutside(first, false));
+    EXPECT_TRUE(eventually([&] { return studio->machines->size() == 2; }));
+}
+
 TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {
     TestStudio studio({"web"});
     const QString archive = studio.folder.filePath("web.tar.gz");

@@ -33,7 +33,11 @@ static Views identityBadges(const InspectedMachine& shown) {
 
 static View identity(const InspectedMachine& shown) {
     const VMMachineSpec& machine = shown.machine;
-    const View name = Text(machine.name).font(TextStyle::Title3, QFont::Bold).foreground(Qt::white).lineLimit(1);
+    const View name = Text(machine.name)
+                          .font(TextStyle::Title3, QFont::Bold)
+                          .foreground(Qt::white)
+                          .lineLimit(1)
+                          .truncation(Qt::ElideMiddle);
     const Views badges = identityBadges(shown);
     const QString stats =
         QString("%1  ·  %2c / %3 GB / %4 GB  ·  MAC\u00a0%5")
