@@ -12,6 +12,7 @@
 #include "VexoVM/Studio/VMCommandLineCard.h"
 #include <QGuiApplication>
 #include <QSystemTrayIcon>
+#include <set>
 
 using namespace UI;
 
@@ -36,7 +37,9 @@ static View folderRow(VMStudioViewModel& viewModel, const QString& title, QStrin
 
 static View travelRow(VMStudioViewModel& viewModel) {
     QList<Choice<qint64>> thresholds;
-    for (const qint64 percent : {20, 25, 35, 50}) thresholds.append({percent, QStringLiteral("%1%").arg(percent)});
+    // A settings file may hold another one.
+    for (const qint64 percent : std::set<qint64>{20, 25, 35, 50, viewModel.settings->autoTravelModeBatteryThreshold})
+        thresholds.append({percent, QStringLiteral("%1%").arg(percent)});
     const QString title = vexoText("Auto-enable Travel Mode (Battery Saver) on battery ≤",
                                    "Pilde Seyahat Modunu otomatik aç (pil ≤)");
     const View threshold =
