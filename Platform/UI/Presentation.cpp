@@ -4,10 +4,10 @@
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Shape.h"
 #include "Platform/UI/SheetContent.h"
+#include "Platform/UI/TranslucentWindow.h"
 #include "Platform/UI/Wrap.h"
 #include <QKeyEvent>
 #include <QScreen>
-#include <cmath>
 
 namespace UI {
 
@@ -20,7 +20,7 @@ public:
         , m_closed(std::move(closed))
         , m_popover(popover) {
         setWindowFlags(popover ? Qt::Popup | Qt::FramelessWindowHint : Qt::Dialog | Qt::FramelessWindowHint);
-        setAttribute(Qt::WA_TranslucentBackground);
+        makeTranslucent(*this);
         if (!popover) setWindowModality(Qt::WindowModal);
     }
     static View framed(const View& content, bool popover) {
@@ -59,12 +59,6 @@ public:
     void setClosed(std::function<void()> closed) { m_closed = std::move(closed); }
 
 protected:
-    // At a scale like 110% Qt clears a row or column more than it lets be painted, and that would stay as a dark line.
-    bool event(QEvent* event) override {
-        const double quarters = devicePixelRatioF() * 4;
-        if (event->type() == QEvent::UpdateRequest && quarters != std::round(quarters)) update();
-        return Root::event(event);
-    }
     void resizeEvent(QResizeEvent* event) override {
         Root::resizeEvent(event);
         // Round corners also on an X11 desktop that can't show a window through another.

@@ -1,6 +1,7 @@
 #include "VexoKit/Windows/VexoFloatingPanelController.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Root.h"
+#include "Platform/UI/TranslucentWindow.h"
 #include <QCursor>
 #include <QGuiApplication>
 #include <QKeyEvent>
@@ -11,7 +12,7 @@ class VexoFloatingPanelController::Panel : public UI::Root {
 public:
     explicit Panel(VexoFloatingPanelController& owner) : Root(UI::View()), m_owner(owner) {
         setWindowFlags(Qt::Tool | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
-        setAttribute(Qt::WA_TranslucentBackground);
+        UI::makeTranslucent(*this);
     }
     ~Panel() override { dismantle(); }
 

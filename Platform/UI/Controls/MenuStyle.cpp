@@ -5,6 +5,7 @@
 #include "Platform/UI/Font.h"
 #include "Platform/UI/Symbols/SymbolPicture.h"
 #include "Platform/UI/TextScale.h"
+#include "Platform/UI/TranslucentWindow.h"
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QMenu>
@@ -52,7 +53,7 @@ void MenuStyle::polish(QWidget* widget) {
         widget->installEventFilter(search);
         widget->setWindowFlag(Qt::FramelessWindowHint);
         widget->setWindowFlag(Qt::NoDropShadowWindowHint);
-        widget->setAttribute(Qt::WA_TranslucentBackground);
+        makeTranslucent(*widget);
     }
     QProxyStyle::polish(widget);
 }
