@@ -191,6 +191,8 @@ TEST_F(HandOffs, WhatFindsNoWayInWaitsForTheGuestsBrowser) {
     EXPECT_TRUE(guests.guestDropBridge.isListening());
     studio.report(VMRunState::stopped);
     EXPECT_FALSE(drop()) << "nobody could fetch it";
+    EXPECT_TRUE(studio.request(studio->deleteMachine(id))) << qPrintable(studio.error());
+    EXPECT_TRUE(eventually([&] { return !QFile::exists(waiting[0].stagedPath); }));
 }
 
 TEST_F(HandOffs, RemoteDesktopNeedsAnAddressOrAForward) {

@@ -2,6 +2,11 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 
+// What waits for a guest may be large, and nobody can fetch it once the machine or the studio is gone.
+static void removeCopies(const QList<VMDroppedItemRecord>& items) {
+    for (const VMDroppedItemRecord& item : items) QFile::remove(item.stagedPath);
+}
+
 VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     auto& bridge = guestDropBridge;
     bridge.onAgentPresenceChanged = [this](const QUuid& id, bool connected) {
@@ -45,7 +50,14 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     on(studio.events.polled, [this] {
         if (guestDropBridge.isListening()) exchangeWithAgents();
     });
-    on(studio.events.quitting, [this] { guestDropBridge.stop(); });
+    on(studio.events.machineRemoved, [this](const VMMachineSpec& machine) {
+        Platform::inBackground(removeCopies, guestDropBridge.pendingItems(machine.id));
+    });
+    on(studio.events.quitting, [this] {
+        guestDropBridge.stop();
+        for (const VMMachineSpec& machine : *this->studio.machines)
+            removeCopies(guestDropBridge.pendingItems(machine.id));
+    });
     followMachinesInSSHConfig();
 }
 
