@@ -75,10 +75,13 @@ View headerCard(VMStudioViewModel& studio) {
     });
 }
 
-// For as long as it is in view, the code admits a phone.
-struct PINRenewal {
-    explicit PINRenewal(VMStudioPhones& phones) {
-        timer.callOnTimeout([&phones] { phones.mobileBridge.renewPairingPIN(); });
+// For as long as it is in view, the code leads a phone here and admits it, whatever network this computer joins.
+struct PairingUpkeep {
+    explicit PairingUpkeep(VMStudioPhones& phones) {
+        timer.callOnTimeout([&phones] {
+            phones.mobileBridge.renewPairingPIN();
+            phones.refreshStatus();
+        });
         timer.start(std::chrono::seconds(1));
     }
     QTimer timer;
@@ -114,8 +117,8 @@ View pairingHint(VMStudioViewModel& studio) {
 }
 
 View pairingQRCard(VMStudioViewModel& studio) {
-    const auto renewal = [&studio] { return std::make_unique<PINRenewal>(studio.phones()); };
-    return Component(renewal, [&studio](PINRenewal&) {
+    const auto upkeep = [&studio] { return std::make_unique<PairingUpkeep>(studio.phones()); };
+    return Component(upkeep, [&studio](PairingUpkeep&) {
         const auto payload = studio.phones().currentMobilePairingPayload();
         return VexoTitledCard(
             {.title = vexoText("Instant QR & PIN Pairing", "Anında QR & PIN Eşleştirme"), .symbol = "qrcode"},
