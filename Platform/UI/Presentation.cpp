@@ -35,10 +35,10 @@ public:
         m_anchor = anchor;
         followContent(room().size());
         settle();
-        // Of two sheets beside each other over one window, Qt would give the keyboard to neither.
+        place(); // X11 never learns of a move between create() and show(), and drops would miss their targets
         create();
+        // Of two sheets beside each other over one window, Qt would give the keyboard to neither.
         if (!m_popover) windowHandle()->setTransientParent(foremostOver(parentWidget()->windowHandle()));
-        place(); // a move during show() never reaches the QWindow, and drops would miss their targets
         show();
         if (!m_popover) activateWindow(); // also above another sheet, which the desktop would leave the keyboard
         // Typing starts in the first field, unless the content would have to scroll there.

@@ -58,4 +58,24 @@ TEST(Sheet, StandsOverTheOneThatIsOpen) {
     EXPECT_GT(Root::all().size(), before.size());
 }
 
+struct BirthPlaces : QObject {
+    QHash<const QObject*, QPoint> of;
+    bool eventFilter(QObject* object, QEvent* event) override {
+        const auto* window = qobject_cast<QWindow*>(object);
+        if (window && event->type() == QEvent::PlatformSurface && !of.contains(window)) of[window] = window->position();
+        return false;
+    }
+};
+
+// One that moves between its making and its showing takes drops in the wrong place on X11.
+TEST(Sheet, IsMadeWhereItStands) {
+    BirthPlaces places;
+    qApp->installEventFilter(&places);
+    Published<bool> shown{true};
+    Screen screen([&] { return Text("Studio").sheet(shown, [] { return Text("Wizard").size(100, 60); }); });
+    const QWindow* sheet = screen.front().windowHandle();
+    EXPECT_NE(sheet->position(), QPoint());
+    EXPECT_EQ(places.of.value(sheet), sheet->position());
+}
+
 } // namespace
