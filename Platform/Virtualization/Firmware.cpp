@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/Firmware.h"
+#include "Platform/Foundation/Files.h"
 #include <QFile>
 
 namespace Platform::Firmware {
@@ -43,7 +44,8 @@ void makeVariables(const QString& path, GuestArchitecture architecture) {
         const bool empty = block.count('\0') == block.size();
         if (empty ? !made.seek(made.pos() + block.size()) : made.write(block) != block.size()) fail(made);
     }
-    if (!made.resize(source.size()) || !made.flush() || !made.rename(path)) fail(made);
+    if (!made.resize(source.size()) || !made.flush()) fail(made);
+    Files::moveOver(made.fileName(), path); // cut short by a power cut, it would keep the machine from ever starting
 }
 
 } // namespace Platform::Firmware

@@ -114,7 +114,9 @@ QCoro::Task<> MachineProcess::plugImage(QString name, MachineDisk disk) {
         disk.source = found->path();
     }
     const bool isOptical = co_await inBackground(MachineArguments::isOptical, disk);
-    co_await command(u"blockdev-add"_s, MachineArguments::blockNode(disk, name));
+    if (const Failure failure =
+            co_await Failure::of(command(u"blockdev-add"_s, MachineArguments::blockNode(disk, name))))
+        throw VirtualMachineError(found ? found->explained(failure.text()) : failure.text());
     if (const Failure failure = co_await Failure::of(plugDrive(name, isOptical))) {
         co_await Failure::of(command(u"blockdev-del"_s, {{"node-name", name}}));
         failure.rethrow();

@@ -63,6 +63,7 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
     options.error.handler = [complaints = m_complaints](const QByteArray& bytes) { complaints->add(bytes); };
     options.descriptors = m_descriptors;
     m_process = std::make_unique<ChildProcess>(options);
+    m_arguments = options.arguments;
 
     if (monitor) {
         m_monitor = std::make_unique<MonitorConnection>(monitor->ours.release());
@@ -109,6 +110,13 @@ void QemuProcess::stop() {
     if (m_process) m_process->stop();
 }
 
+// A complaint about the command line begins with the argument that it is about, which tells a person nothing.
+static void dropArgument(QString& complaint, const QStringList& arguments) {
+    for (qsizetype i = 1; i < arguments.size(); ++i)
+        if (const QString place = arguments[i - 1] + u' ' + arguments[i] + u": "_s; complaint.startsWith(place))
+            return void(complaint.remove(0, place.size()));
+}
+
 QString QemuProcess::errorText() const {
     const std::lock_guard guard(m_complaints->lock);
     // One that was killed had no time to say anything: what stands there is old. One that we stopped names our signal.
@@ -117,6 +125,7 @@ QString QemuProcess::errorText() const {
     if (!wasKilled && !m_isStopped) text = QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
     const qsizetype colon = text.indexOf(u": "_s);
     if (text.startsWith(u"qemu-system-"_s) && colon > 0) text.remove(0, colon + 2);
+    dropArgument(text, m_arguments);
     return text.isEmpty() ? translated("The virtual machine's process has ended.") : text;
 }
 

@@ -60,6 +60,7 @@ private:
     void hear(const QString& event, const QJsonObject& data);
 
     QList<int> m_descriptors;
+    QStringList m_arguments;
     std::shared_ptr<Complaints> m_complaints;
     std::unique_ptr<ChildProcess> m_process;
     std::unique_ptr<MonitorConnection> m_monitor;

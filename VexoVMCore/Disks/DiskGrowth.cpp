@@ -30,7 +30,7 @@ AutoExpandDiskDecision autoExpandDiskIfNeeded(const VMMachineClaim& claim, const
 }
 
 static const char growUnixRoot[] = R"(sudo bash -c 'set -e
-ROOT_DEV=$(findmnt -n -o SOURCE /)
+ROOT_DEV=$(findmnt -nvo SOURCE /)
 echo "Root device: $ROOT_DEV"
 if command -v apt-get >/dev/null 2>&1 && ! command -v growpart >/dev/null 2>&1; then
   DEBIAN_FRONTEND=noninteractive apt-get update -qq && DEBIAN_FRONTEND=noninteractive apt-get install -y -qq cloud-guest-utils parted >/dev/null 2>&1 || true

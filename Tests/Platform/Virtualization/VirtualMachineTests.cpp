@@ -509,4 +509,8 @@ TEST(EquippedMachine, saysWhyItCannotStart) {
     VirtualMachine running(machine);
     EXPECT_TRUE(failureOf(running.start()).contains(u"/no/kernel"_s));
     EXPECT_EQ(running.state(), VirtualMachine::State::stopped);
+
+    machine.kernel->path = u"/bin/true"_s;
+    machine.disks = {{.source = u"/no/disk"_s}};
+    EXPECT_EQ(failureOf(VirtualMachine(machine).start()), u"Could not open '/no/disk': No such file or directory"_s);
 }

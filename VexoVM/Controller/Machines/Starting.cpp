@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
 
@@ -86,9 +87,9 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
         bool mayChange = false;
         Growth growth = {};
     };
-    const auto grow = [free = studio.hostCapabilities->storageFreeBytes,
-                       &logger = studio.logger](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork) {
+    const auto grow = [&logger = studio.logger](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork) {
         if (machine.hasHibernatedState()) return Disk();
+        const qint64 free = HostVirtualizationProbe::sampleLiveTelemetry(machine.bundlePath).storageFreeBytes;
         try {
             return Disk{true, DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(claim, machine, free)};
         } catch (const std::exception& error) { // it starts with the disk that it has
