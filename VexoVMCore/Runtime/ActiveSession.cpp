@@ -8,9 +8,28 @@
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QCoroTimer>
 #include <QDir>
+#include <QTcpSocket>
+#include <QUrl>
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
+
+static QString naming(const QStringList& absentDisks) {
+    if (absentDisks.isEmpty()) return {};
+    const QString absent = absentDisks.join(u", "_s);
+    return u' ' + vexoText("These disks can't be reached: " + absent, "Şu disklere ulaşılamıyor: " + absent);
+}
+
+static QStringList absentNetworkDisks(const VMMachineSpec& machine) {
+    QStringList names;
+    for (const VMNetworkBlockDisk& disk : machine.nbdDisks) {
+        const QUrl address(disk.nbdURL.trimmed());
+        QTcpSocket socket;
+        socket.connectToHost(address.host(), quint16(address.port(10809)));
+        if (!socket.waitForConnected(3000)) names << disk.name;
+    }
+    return names;
+}
 
 VMRuntimeController::ActiveSession::~ActiveSession() {
     if (!m_machine) return; // which a window may hold for longer
@@ -77,16 +96,11 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
         m_outcome.missingDisks += losses.disks;
     } catch (const Error& error) {
         mustGoOn();
-        const QString absent = m_outcome.missingDisks.join(u", "_s);
         const QString& name = specSnapshot.name;
-        const QString text =
+        throw VMMemoryNotRestored(
             vexoText("'" + name + "' can't go on from its saved memory now, which is kept.",
                      "'" + name + "' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.") +
-            u' ' + error.text();
-        throw VMMemoryNotRestored(absent.isEmpty() ? text
-                                                   : text + u' ' +
-                                                         vexoText("These disks can't be reached: " + absent,
-                                                                  "Şu disklere ulaşılamıyor: " + absent));
+            u' ' + error.text() + naming(m_outcome.missingDisks));
     }
 }
 
@@ -169,7 +183,9 @@ QCoro::Task<> VMRuntimeController::ActiveSession::saveMemory() {
     const QString draft = Unrecorded::unfinishedName(); // after a kill, the next launch removes it
     const Failure failure = co_await Failure::of(m_machine->saveState(specSnapshot.savedStatePath(), draft));
     if (failure && isStopAsked()) throw VMDiskWorkStopped(); // somebody forced it off meanwhile
-    if (failure) failure.rethrow();
+    if (!failure) co_return;
+    // QEMU doesn't say that it waits in vain for a disk in the network.
+    throw VirtualMachineError(failure.text() + naming(co_await inBackground(absentNetworkDisks, specSnapshot)));
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::keepMemory(bool hibernates) {

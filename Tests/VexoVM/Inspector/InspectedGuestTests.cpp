@@ -35,8 +35,8 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     // Its command would stand among those below.
     inspector->updateMachine(id, [](VMMachineSpec& machine) { machine.pendingAutoGrowPartition = false; });
     ASSERT_TRUE(inspector.answers("Add Disk", "(32 GB)"));
-    const NetworkDisk far;
-    screen.type("nbd://host:10809/export", far.url);
+    std::optional<NetworkDisk> far(std::in_place);
+    screen.type("nbd://host:10809/export", far->url);
     ASSERT_TRUE(inspector.answers("Attach", "Attached remote"));
 
     desktop.buttons = {"Boot Anyway"}; // on a host that is short of space
@@ -92,5 +92,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     const HostUSBDeviceInfo drive{.name = "Stick", .mountedVolumePath = inspector.studio.folder.filePath("App")};
     ASSERT_TRUE(inspector.studio.request(inspector->shareUSBVolumeLive(drive, id)));
     EXPECT_TRUE(inspector.studio.status().contains("live into")) << inspector.studio.status().toStdString();
+    far.reset();
+    EXPECT_TRUE(inspector.answers("Hibernate", "These disks can't be reached: Remote NBD"));
     EXPECT_TRUE(inspector.studio.request(inspector->forceStop(id)));
 }
