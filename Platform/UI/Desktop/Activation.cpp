@@ -47,14 +47,15 @@ private:
         });
         fit();
     }
-    // It may have been left at the far end of a larger screen.
+    // It may have been left at the far end of a larger screen. Before it is shown its frame isn't known, and a place
+    // for both would be taken for that of its content: the title bar would leave the screen.
     void comeIntoSight() {
-        if (m_window.isMaximized() || m_window.isFullScreen()) return;
-        const QRect room = roomOn(m_window.screen());
-        const QSize left = room.size() - m_window.size().grownBy(usualFrame);
-        const QPoint place = m_window.pos() - room.topLeft();
-        m_window.move(room.topLeft() + QPoint(qBound(0, place.x(), qMax(0, left.width())),
-                                              qBound(0, place.y(), qMax(0, left.height()))));
+        const QRect content = m_window.geometry(), screen = roomOn(m_window.screen()), room = screen - usualFrame;
+        if (m_window.isMaximized() || m_window.isFullScreen() || screen.contains(content)) return;
+        const QSize left = (room.size() - content.size()).expandedTo({0, 0});
+        const QPoint place = content.topLeft() - room.topLeft();
+        const QPoint inSight(qBound(0, place.x(), left.width()), qBound(0, place.y(), left.height()));
+        m_window.setGeometry({room.topLeft() + inSight, content.size()});
     }
     void fit() {
         const QSize room = roomOn(m_window.screen()).size().shrunkBy(usualFrame);

@@ -194,6 +194,10 @@ TEST(WidgetDesktop, AWindowThatWasLeftAtTheEndOfALargerScreenComesIntoSight) {
     window.hide();
     window.show();
     EXPECT_EQ(window.pos(), place);
+    window.hide();
+    window.resize(400, screen.height() - 50);
+    window.show();
+    EXPECT_GT(window.geometry().top(), screen.top() + 30) << "its title bar needs room too";
 }
 
 } // namespace
