@@ -186,6 +186,9 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     studio.request(studio->deleteMachine(studio.id()));
     EXPECT_EQ(studio->machines->size(), 3);
     EXPECT_TRUE(studio.error().contains("stop the VM first before deleting"));
+    studio.desktop.buttons = {"Shut Down VM"};
+    studio.request(studio->deleteMachine(studio.id()));
+    EXPECT_FALSE((studio.error() + studio.status()).contains("running")) << "for it is going to end";
     studio.report(VMRunState::stopped);
     studio.request(studio->deleteMachine(studio.id()));
     EXPECT_EQ(studio.status(), "Deleted VM 'web Clone'.");

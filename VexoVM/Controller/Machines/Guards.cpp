@@ -84,7 +84,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
         const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
         if (answer.button != 1) throw Platform::Error(detail);
         co_await studio.gracefulShutdown(id);
-        throw Declined(detail);
+        throw Declined(); // that it runs would soon be untrue
     }
     if (!guard.blockHibernated || !hasSavedMemory()) co_return;
 
