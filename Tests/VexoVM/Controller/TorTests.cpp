@@ -143,7 +143,7 @@ void TorGuest::isCutOffWithoutTor() {
     inGuest("sudo pkill -STOP -f 'rules-stan[d]'"); // a watch that hangs vouches for nothing
     EXPECT_EQ(waysOut(), "");
     ASSERT_TRUE(becomes(Routing::pending));
-    says(tor().startTorGateway());
+    EXPECT_EQ(says(tor().followLink("route", "Nobody")), "failed: ") << "but the gateway starts";
     inGuest("sudo pkill -CONT -f 'rules-stan[d]'");
     ASSERT_TRUE(becomes(Routing::routed));
 

@@ -172,6 +172,9 @@ Operation VMStudioTor::followLink(QString action, QString targetVM) {
         studio.selectedMachineID = machine->id;
         showCard();
         co_return co_await routeVMThroughTor(machine->id);
+    } else if (!targetVM.isEmpty()) {
+        co_await studio.announced(startTorGateway());
+        throw Declined(); // whoever named a machine mustn't take that for its routing
     }
     co_return co_await startTorGateway();
 }
