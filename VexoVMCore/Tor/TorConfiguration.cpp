@@ -41,7 +41,7 @@ QString TorConfiguration::renderTorrc(const Places& places) const {
 
 QStringList TorConfiguration::sanitizeBridgeLines(const QString& text) {
     static const QRegularExpression lineEnd(uR"(\R)"_s), control(uR"([\x00-\x1f\x7f])"_s);
-    static const QRegularExpression bridge(uR"(\A((obfs4|snowflake|webtunnel|meek_lite) |\d[^;]*:[^;]*\z))"_s,
+    static const QRegularExpression bridge(uR"(\A((obfs4|snowflake|webtunnel|meek_lite) |[\d\[][^;]*:[^;]*\z))"_s,
                                            QRegularExpression::CaseInsensitiveOption);
     QStringList accepted;
     for (QString line : text.split(lineEnd)) {

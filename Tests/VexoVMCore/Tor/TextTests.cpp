@@ -14,8 +14,9 @@ TEST(TorConfiguration, OnlyBridgesPassForBridgeLines) {
     EXPECT_EQ(TorConfiguration::sanitizeBridgeLines("# mine\n\n BRIDGE  obfs4 192.0.2.1:443 AB cert=x \r\n"
                                                     "192.0.2.2:443\u2028SocksPort 0.0.0.0:9050\n"
                                                     "192.0.2.3:443; more\nobfs4 a\tb\n192.0.2.4:443 \\\n"
-                                                    "Snowflake 192.0.2.5:80"),
-              (QStringList{"obfs4 192.0.2.1:443 AB cert=x", "192.0.2.2:443", "Snowflake 192.0.2.5:80"}));
+                                                    "Snowflake 192.0.2.5:80\n[2001:db8::6]:443 AB"),
+              (QStringList{"obfs4 192.0.2.1:443 AB cert=x", "192.0.2.2:443", "Snowflake 192.0.2.5:80",
+                           "[2001:db8::6]:443 AB"}));
     for (const char* text : {"DE", " d-E ", "de}\n"}) EXPECT_EQ(TorConfiguration::sanitizeCountryCode(text), "de");
     for (const char* text : {"", "deu", "auto", "çü"}) EXPECT_EQ(TorConfiguration::sanitizeCountryCode(text), "");
 }
