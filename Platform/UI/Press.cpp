@@ -1,4 +1,5 @@
 #include "Platform/UI/Accessible.h"
+#include "Platform/UI/Controls/Bare.h"
 #include "Platform/UI/KeyList.h"
 #include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
@@ -18,21 +19,19 @@ static bool isPlainReturn(const QEvent* event) {
     return !(key->modifiers() & ~Qt::KeypadModifier) && (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter);
 }
 
-class PressWidget : public QPushButton {
+class PressWidget : public Bare<QPushButton> {
 public:
-    std::function<void()> stateChanged = [] {};
     PressWidget() {
         setFocusPolicy(Qt::TabFocus);
         setAttribute(Qt::WA_Hover);
         setAutoDefault(true); // Return presses it as Space does
     }
-    bool byKeyboard = false;
 
 protected:
     bool hitButton(const QPoint& at) const override { return rect().contains(at); }
     void keyPressEvent(QKeyEvent* event) override {
         auto* list = KeyListArea::around(this);
-        if (!list || !list->move(event)) QPushButton::keyPressEvent(event);
+        if (!list || !list->move(event)) Bare::keyPressEvent(event);
     }
     bool event(QEvent* event) override {
         // Return is this button's now, not that of the window's default action.
@@ -40,24 +39,7 @@ protected:
             event->accept();
             return true;
         }
-        const bool result = QPushButton::event(event);
-        switch (event->type()) {
-        case QEvent::FocusIn: {
-            const auto reason = static_cast<QFocusEvent*>(event)->reason();
-            byKeyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason;
-            stateChanged();
-            break;
-        }
-        case QEvent::FocusOut:
-            byKeyboard = false;
-            stateChanged();
-            break;
-        case QEvent::Enter:
-        case QEvent::Leave:
-        case QEvent::EnabledChange: stateChanged(); break;
-        default: break;
-        }
-        return result;
+        return Bare::event(event);
     }
 };
 
@@ -68,7 +50,7 @@ class PressElement : public ElementOf<PressNode> {
         if (!before) {
             auto* button = new PressWidget;
             setWidget(button, true);
-            button->stateChanged = [this] { stateChanged(); };
+            button->looksDifferent = [this] { stateChanged(); };
             QObject::connect(button, &QAbstractButton::pressed, button, [this] { stateChanged(); });
             QObject::connect(button, &QAbstractButton::released, button, [this] { stateChanged(); });
             QObject::connect(button, &QAbstractButton::clicked, button, [this] {
@@ -80,9 +62,7 @@ class PressElement : public ElementOf<PressNode> {
         nameByContent();
     }
     NodePtr label() const { return node().look ? node().look(m_state).node() : node().child; }
-    void left() override {
-        button()->stateChanged = [] {};
-    }
+    void left() override { button()->looksDifferent = {}; }
     void contentChanged() override { nameByContent(); }
     // Only when that changes: a view around it may have given it another name.
     void nameByContent() {
@@ -91,7 +71,7 @@ class PressElement : public ElementOf<PressNode> {
     }
 
     void stateChanged() {
-        const PressState state{button()->isDown(), button()->underMouse(), button()->byKeyboard};
+        const PressState state{button()->isDown(), button()->underMouse(), button()->showsFocus()};
         if (state == m_state) return;
         m_state = state;
         if (node().look)

@@ -26,8 +26,8 @@ View VMConsoleToolbarView(VMConsole& console) {
     return Row(8,
                {
                    VMConsoleIdentityStrip(console)
-                       .frame({.minWidth = 0, .maxWidth = Infinity, .align = Leading})
-                       .clip(),
+                       .frame({.minWidth = 0, .maxWidth = Infinity, .maxHeight = Infinity, .align = Leading})
+                       .clip(), // with room for the mark of what has the focus
                    notice(console),
                    VMConsoleActionCluster(console).fixedSize(),
                })

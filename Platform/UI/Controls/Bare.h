@@ -19,8 +19,12 @@ protected:
     void paintEvent(QPaintEvent*) override {}
     void wheelEvent(QWheelEvent* event) override { event->ignore(); } // scrolling past changes nothing
     void focusInEvent(QFocusEvent* event) override {
-        m_keyboardFocus = event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason ||
-                          event->reason() == Qt::ShortcutFocusReason;
+        const Qt::FocusReason reason = event->reason();
+        const bool isBack = reason == Qt::ActiveWindowFocusReason || reason == Qt::PopupFocusReason ||
+                            reason == Qt::MenuBarFocusReason; // from another window or a menu: as it was
+        if (!isBack)
+            m_keyboardFocus =
+                reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason || reason == Qt::ShortcutFocusReason;
         W::focusInEvent(event);
         tell();
     }

@@ -328,6 +328,24 @@ TEST(Controls, MenusShowTheirItemsAndCloseWithTheirView) {
     EXPECT_TRUE(screen.shows("Gone"));
 }
 
+// Whoever goes on by keyboard sees where they are.
+TEST(Controls, TheFocusIsStillMarkedAfterAMenu) {
+    Screen screen(Column(8, {MenuButton("Machine", {}, [] { return MenuItems{{.title = "Start"}}; })}));
+    auto* button = screen.widget("Machine");
+    const auto picture = [&] {
+        screen.settle();
+        return screen.root.grab().toImage();
+    };
+    const QImage plain = picture();
+    button->setFocus(Qt::TabFocusReason);
+    const QImage marked = picture();
+    EXPECT_NE(marked, plain);
+    screen.click("Machine");
+    ASSERT_TRUE(openedMenu());
+    openedMenu()->close();
+    EXPECT_EQ(picture(), marked);
+}
+
 TEST(Controls, TextFieldsKeepTheCaretAndSubmit) {
     Published<QString> name{"vm"};
     QString submitted;
