@@ -124,7 +124,7 @@ QString QemuProcess::errorText() const {
     QString text;
     if (!wasKilled && !m_isStopped) text = QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
     const qsizetype colon = text.indexOf(u": "_s);
-    if (text.startsWith(u"qemu-system-"_s) && colon > 0) text.remove(0, colon + 2);
+    if ((text.startsWith(u"qemu-system-"_s) || text.startsWith(u"qemu: "_s)) && colon > 0) text.remove(0, colon + 2);
     dropArgument(text, m_arguments);
     return text.isEmpty() ? translated("The virtual machine's process has ended.") : text;
 }
