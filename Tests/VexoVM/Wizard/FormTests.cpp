@@ -161,6 +161,7 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
 TEST_F(CreationForm, AnImageGoesByItsOwnSystemUnlessAPersonTypedOtherwise) {
     const std::pair<const char*, QStringList> inTurn[] = {
         {"ubuntu-24.04-server-cloudimg-arm64.img", {"Ubuntu 24.04 LTS Server ARM64", "ubuntu"}},
+        {"ubuntu-24.04.2-desktop-amd64.iso", {"Ubuntu", "ubuntu"}},
         {"debian-12-genericcloud-amd64.qcow2", {"Debian", "debian"}},
         {"Arch-Linux-x86_64-cloudimg.qcow2", {"Arch Linux", "arch"}},
         {"Fedora-Cloud-Base-41.aarch64.qcow2", {"Fedora", "fedora"}},

@@ -68,9 +68,10 @@ void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& 
     if (const auto item = VMTemplateCatalog::first(*guestOS, wanted)) applyTemplate(*item, host, !hasOwnName());
 }
 
-// Whether a template's name is that of the system, and of the version that the image's name tells.
+// Whether a template's name is that of the system, and of the version and edition that the image's name tells.
 static bool suits(const QString& label, const KnownSystem& system, const QString& image) {
     if (!label.startsWith(system.name)) return false;
+    if (label.contains("Server") && image.contains("desktop", Qt::CaseInsensitive)) return false;
     const QString version = label.sliced(system.name.size()).trimmed().section(u' ', 0, 0);
     return version.isEmpty() || !version[0].isDigit() || image.contains(version);
 }
