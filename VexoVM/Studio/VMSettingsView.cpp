@@ -49,28 +49,26 @@ static View travelRow(VMStudioViewModel& viewModel) {
     return VexoLabelledRow(title, Group({threshold, on}).with(ControlSize::Small));
 }
 
+template<class E> static QList<Choice<E>> choicesOf() {
+    QList<Choice<E>> choices;
+    for (const E value : Platform::allCases<E>())
+        choices.append({value, vexoText(facts(value).labelEN, facts(value).labelTR)});
+    return choices;
+}
+
 static View closingPickers(VMStudioViewModel& viewModel) {
-    using Close = VMConsoleCloseBehavior;
     using Quit = VMAppQuitBehavior;
     const QString closing = vexoText("When Closing VM Console Window", "VM Ekran Penceresi Kapatılınca");
-    const QList<Choice<Close>> closes{
-        {Close::ask, vexoText("Always Ask (Hibernate?)", "Her Zaman Sor (Hazırda bekletilsin mi?)")},
-        {Close::hibernate, vexoText("Hibernate Automatically (Save RAM)", "Otomatik Hazırda Beklet (RAM Kaydet)")},
-        {Close::keepRunning, vexoText("Keep Running in Background", "Arka Planda Çalışmaya Devam Et")},
-        {Close::shutdown, vexoText("Graceful Shut Down", "Düzenli Kapat (Shut Down)")}};
     const QString quitting = vexoText("When Quitting VexoVM (Ctrl+Q)", "VexoVM Kapatılınca (Ctrl+Q)");
-    const QList<Choice<Quit>> quits{
-        {Quit::ask, vexoText("Ask if VMs Are Running (Hibernate?)", "Çalışan VM Varsa Sor (Hazırda bekletilsin mi?)")},
-        {Quit::hibernateAndQuit, vexoText("Hibernate All & Quit", "Hepsini Hazırda Beklet ve Çık")},
-        {Quit::powerOffAndQuit, vexoText("Shut Down All & Quit", "Hepsini Kapat ve Çık")}};
     const Binding<Quit> quit(viewModel.settings->appQuitBehavior, [&viewModel](Quit behavior) {
         viewModel.updateSettings([&](VexoVMSettings& settings) {
             settings.appQuitBehavior = behavior;
             settings.autoHibernateOnQuit = behavior == Quit::hibernateAndQuit;
         });
     });
-    return Group({VexoPickerRow(closing, settingsField(viewModel, &VexoVMSettings::consoleCloseBehavior), closes),
-                  VexoPickerRow(quitting, quit, quits)});
+    return Group({VexoPickerRow(closing, settingsField(viewModel, &VexoVMSettings::consoleCloseBehavior),
+                                choicesOf<VMConsoleCloseBehavior>()),
+                  VexoPickerRow(quitting, quit, choicesOf<Quit>())});
 }
 
 static View preferencesCard(VMStudioViewModel& viewModel) {
@@ -100,7 +98,8 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                        &S::imagesCacheDirectory),
              Divider(VexoGlassTokens::borderSubtle),
              toggle("Auto-pause running VMs before this computer sleeps",
-                    "Bilgisayar uykuya geçmeden çalışan VM'leri otomatik duraklat", &S::autoPauseOnHostSleep, notLegacy),
+                    "Bilgisayar uykuya geçmeden çalışan VM'leri otomatik duraklat", &S::autoPauseOnHostSleep,
+                    notLegacy),
              toggle("Auto-reclaim 25% idle guest RAM under host memory pressure (≥88% Auto-Balloon)",
                     "Ana makinede bellek basıncı ≥%88 olunca VM'lerden %25 boşta RAM'i otomatik geri al (Auto-Balloon)",
                     &S::autoReclaimRAMUnderPressure, notLegacy),

@@ -87,10 +87,9 @@ static View deviceSwitches(const InspectedMachine& shown) {
 
 static View firmwareRow(const InspectedMachine& shown) {
     auto mode = shown.field(&VMMachineSpec::bootMode);
-    QList<Choice<VMBootMode>> choices{
-        {VMBootMode::efi, vexoText("UEFI (Standard ISO / OS)", "UEFI (Standart ISO / OS)")},
-        {VMBootMode::legacyBIOS,
-         vexoText("Legacy BIOS (QEMU SeaBIOS · DOS / Win7)", "Eski BIOS (QEMU SeaBIOS · DOS / Win7)")}};
+    QList<Choice<VMBootMode>> choices;
+    for (const auto known : {VMBootMode::efi, VMBootMode::legacyBIOS})
+        choices.append({known, vexoText(facts(known).labelEN, facts(known).labelTR)});
     if (VZConfigurationBuilder::startsByBIOS(shown.machine))
         choices.prepend({mode.value, "BIOS"}); // in the studio's own window
     else if (mode.value != VMBootMode::legacyBIOS)
