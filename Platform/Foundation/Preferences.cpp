@@ -14,7 +14,7 @@ public:
         : m_folder(QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation) + QStringLiteral("/VexoVM"))
         , m_path(m_folder + QStringLiteral("/preferences.json")) {
         try {
-            m_values = load();
+            m_values = load().value_or(QJsonObject());
         } catch (const Files::Error& error) {
             qWarning("The preferences can't be read: %s", error.what());
         }
@@ -46,13 +46,14 @@ private:
             values.insert(key, value);
     }
 
-    QJsonObject load() const {
-        if (!QFileInfo::exists(m_path)) return {};
+    // Nothing where the file is damaged.
+    std::optional<QJsonObject> load() const {
+        if (!QFileInfo::exists(m_path)) return QJsonObject();
         // Not by Json: it tells of a fault in the user's language, which stands in this very file.
         QJsonParseError problem;
         const QJsonDocument stored = QJsonDocument::fromJson(Files::read(m_path), &problem);
         if (stored.isObject()) return stored.object();
-        qWarning("The preferences start anew; the damaged file is kept beside them: %s",
+        qWarning("The file of preferences is damaged, and kept beside a new one: %s",
                  qUtf8Printable(problem.errorString()));
         QFile::remove(m_path + QStringLiteral(".damaged"));
         QFile::rename(m_path, m_path + QStringLiteral(".damaged"));
@@ -73,7 +74,7 @@ private:
             Files::makeFolder(m_folder);
             QLockFile lock(m_path + QStringLiteral(".lock"));
             if (!lock.lock()) throw Files::Error(m_path, translated("The preferences can't be locked."));
-            QJsonObject stored = load();
+            QJsonObject stored = load().value_or(values);
             for (const QString& key : keys) put(stored, key, values.value(key));
             Files::replace(m_path, Json::write(stored), Files::privateFile);
         } catch (const std::exception& error) {

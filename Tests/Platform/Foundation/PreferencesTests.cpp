@@ -40,6 +40,14 @@ TEST(Preferences, SurviveRestartsAndOtherProcesses) {
     ASSERT_TRUE(file.open(QIODevice::ReadOnly));
     const auto stored = Json::read<QJsonObject>(file.readAll());
     EXPECT_EQ(stored, (QJsonObject{{key, 5}, {theirs, QStringLiteral("ü/1")}}));
+
+    // A file that is damaged meanwhile costs nothing that is known here.
+    ASSERT_TRUE(QFile::resize(file.fileName(), 3));
+    Preferences::set(QStringLiteral("new"), true);
+    Preferences::flush();
+    QFile again(file.fileName());
+    ASSERT_TRUE(again.open(QIODevice::ReadOnly));
+    EXPECT_EQ(Json::read<QJsonObject>(again.readAll()), (QJsonObject{{key, 5}, {QStringLiteral("new"), true}}));
 }
 
 // As for a program that cron or a system service has started.
