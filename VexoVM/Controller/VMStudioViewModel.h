@@ -46,7 +46,7 @@ public:
     Platform::Desktop& desktop;
     VMStore& store;
     VexoAppLogger& logger;
-    VMRuntimeController runtimeController; // every machine but the x86-64 ones
+    VMRuntimeController runtimeController; // every machine but those with a legacy BIOS
     QEMUEmulationEngine qemuEngine{runtimeController.portForwardEngine};
     const std::array<VMEngine*, 2> engines{&runtimeController, &qemuEngine};
     VMStudioEvents events;
