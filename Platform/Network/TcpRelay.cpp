@@ -36,7 +36,8 @@ void askForTarget(const std::shared_ptr<TcpRelayConnection>& connection, std::sh
 }
 
 TcpListener::Welcome relayingTo(std::shared_ptr<TcpRelayState> state, TcpRelay::Reach reach) {
-    return [state, reach = std::make_shared<TcpRelay::Reach>(std::move(reach))](Descriptor client, const QHostAddress& address) {
+    return [state, reach = std::make_shared<TcpRelay::Reach>(std::move(reach))](Descriptor client,
+                                                                                const QHostAddress& address) {
         auto admission = admitToRelays(address);
         if (!admission) return;
         const auto connection =
@@ -56,7 +57,8 @@ void followRoute(const std::shared_ptr<TcpRelayState>& state, TcpPeer& client, T
 }
 
 TcpListener::Welcome routingBy(std::shared_ptr<TcpRelayState> state, TcpRelay::Router router) {
-    return [state, router = std::make_shared<TcpRelay::Router>(std::move(router))](Descriptor socket, const QHostAddress& address) {
+    return [state, router = std::make_shared<TcpRelay::Router>(std::move(router))](Descriptor socket,
+                                                                                   const QHostAddress& address) {
         auto admission = admitToRelays(address);
         if (!admission) return;
         const auto client = std::make_shared<TcpPeer>(TcpRelayLoop::next(), std::move(socket), TcpRelayState::patience,

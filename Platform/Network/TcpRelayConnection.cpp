@@ -72,6 +72,7 @@ void TcpRelayConnection::Side::ready(quint32 events) {
     if (events & EPOLLERR) breaks();
     if (events & (EPOLLIN | EPOLLRDHUP | EPOLLHUP)) readable = true;
     if (events & (EPOLLRDHUP | EPOLLHUP)) closing = true;
+    if (events & EPOLLPRI) isUrgent = true;
     if (events & EPOLLOUT) writable = true;
     connection.relay();
 }
@@ -111,7 +112,7 @@ void TcpRelayConnection::end(Direction& d) {
     }
     int onTheWay = 0; // cutting the connection would take it back
     if (!d.to.isBroken && ::ioctl(d.to.socket.get(), SIOCOUTQ, &onTheWay) == 0 && onTheWay > 0)
-        wakeAt(Clock::now() + 10ms);
+        wakeAt(Clock::now() + (d.pause = std::min(2 * d.pause, 1000ms))); // a peer may stand still for hours
     else
         cut();
 }
@@ -171,7 +172,7 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
     if (!d.from.readable) return Outcome::blocked;
     size_t limit = TcpRelayLoop::bufferSize;
     const bool isSlow = link.bytesPerSecond > 0;
-    if (d.isLarge && !isSlow)
+    if (d.isLarge && !isSlow && !d.from.isUrgent)
         if (auto pipe = loop.takePipe()) return readPages(d, std::move(pipe));
     const auto now = isSlow ? Clock::now() : Clock::time_point();
     if (isSlow) {
@@ -189,7 +190,8 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
     Outcome outcome = hasRead(d, received);
     if (received > 0) {
         const size_t count = size_t(received);
-        if (count < limit && !d.from.closing) d.from.readable = false; // that was all: more of it is told anew
+        if (count < limit && !d.from.closing && !d.from.isUrgent)
+            d.from.readable = false; // that was all: more of it is told anew
         size_t begin = 0;
         if (isSlow) {
             // A timer that rings a little late costs the link nothing.
@@ -208,6 +210,11 @@ TcpRelayConnection::Outcome TcpRelayConnection::read(Direction& d, TcpRelay::Lin
 TcpRelayConnection::Outcome TcpRelayConnection::readPages(Direction& d, std::unique_ptr<TcpRelayLoop::Pipe> pipe) {
     const ssize_t received = ::splice(d.from.socket.get(), nullptr, pipe->in.get(), nullptr, TcpRelayLoop::pipeSize,
                                       SPLICE_F_MOVE | SPLICE_F_NONBLOCK);
+    if (received == 0) { // the end, or an urgent byte before it: recv() can tell
+        d.isLarge = false;
+        loop.returnPipe(std::move(pipe));
+        return Outcome::done;
+    }
     const Outcome outcome = hasRead(d, received);
     pipe->end = size_t(std::max<ssize_t>(received, 0));
     pipe->begin = 0;

@@ -44,7 +44,8 @@ private:
         Descriptor socket;
         bool readable = false;
         bool writable = false;
-        bool closing = false; // the end follows what can still be read
+        bool closing = false;  // the end follows what can still be read
+        bool isUrgent = false; // a piece may end at an urgent byte, with more behind it
         bool isBroken = false;
     };
     struct Held {
@@ -56,9 +57,10 @@ private:
         Side &from, &to;
         std::deque<Held> held;
         size_t heldBytes = 0;
-        bool isLarge = false; // the last piece was: the next one moves without being copied
+        bool isLarge = false;                     // the last piece was: the next one moves without being copied
         std::unique_ptr<TcpRelayLoop::Pipe> pipe; // while it holds something
         TcpRelayLoop::Clock::time_point linkFree; // when the imitated link can take more
+        std::chrono::milliseconds pause{5};       // until its last bytes are looked after again
         bool allRead = false;
         bool ended = false;
     };

@@ -52,7 +52,7 @@ void TcpRelayLoop::post(std::function<void()> work) {
 }
 
 bool TcpRelayLoop::watch(int socket, Watcher& watcher) {
-    epoll_event event{.events = EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, .data = {.ptr = &watcher}};
+    epoll_event event{.events = EPOLLIN | EPOLLPRI | EPOLLOUT | EPOLLRDHUP | EPOLLET, .data = {.ptr = &watcher}};
     return ::epoll_ctl(m_poll.get(), EPOLL_CTL_ADD, socket, &event) == 0;
 }
 

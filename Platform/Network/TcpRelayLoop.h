@@ -28,8 +28,8 @@ public:
     void post(std::function<void()> work);
     // Tells of changes only: whoever is told goes on until the socket has no more.
     bool watch(int socket, Watcher& watcher);
-    // The next event will probably be this one's, whose socket is then read without waiting to be told. Null after it has
-    // gone.
+    // The next event will probably be this one's, whose socket is then read without waiting to be told. Null after it
+    // has gone.
     void expect(Watcher* watcher) { m_expected = watcher; }
     void unwatch(int socket); // closing isn't enough: a child that is being started holds the socket too
     using Timer = std::multimap<Clock::time_point, std::function<void()>>::iterator;
@@ -64,7 +64,7 @@ private:
     std::vector<std::shared_ptr<void>> m_retired;
     std::vector<Buffer> m_buffers;
     std::vector<std::unique_ptr<Pipe>> m_pipes;
-    int m_pipeCount = 0; // with those in use
+    int m_pipeCount = 0;     // with those in use
     bool m_isLively = false; // the last event came soon
     Watcher* m_expected = nullptr;
 };

@@ -35,11 +35,13 @@ private:
     bool m_isLoopback;
 };
 
-// For connections with this address, or from it. Small pieces leave at once.
+// For connections with this address, or from it. Small pieces leave at once, and an urgent byte, as telnet sends after
+// Ctrl+C, keeps its place in the stream.
 inline Descriptor relaySocket(const SocketAddress& address) {
     Descriptor socket(::socket(address.family(), SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
     const int on = 1, idleSeconds = 30;
     ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    ::setsockopt(socket.get(), SOL_SOCKET, SO_OOBINLINE, &on, sizeof on);
     if (address.isLoopback()) {
         // Within this host, an algorithm that sends at a measured pace is half as fast.
         ::setsockopt(socket.get(), IPPROTO_TCP, TCP_CONGESTION, "reno", 4);

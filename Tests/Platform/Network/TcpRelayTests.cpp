@@ -78,6 +78,27 @@ TEST(TcpRelay, AReplyArrivesAlthoughTheGuestThenBreaksOff) {
     }
 }
 
+// Telnet sends one after Ctrl+C.
+TEST(TcpRelay, AnUrgentByteKeepsItsPlace) {
+    const Guest guest;
+    TcpRelay relay(0, Accept::thisHost, guest.reach(), {});
+    for (const qsizetype size : {3, 400'000}) {
+        const QByteArray before = noise(size), after(size, 'a');
+        for (int round = 0; round < 20; ++round) {
+            auto heard = inBackground([&] { return receive(guest.accept(), 2 * size + 1); });
+            auto sent = inBackground([&, port = relay.port()] {
+                auto client = std::make_shared<Descriptor>(connectTo(port));
+                sendAll(*client, before);
+                ::send(client->get(), "!", 1, MSG_OOB);
+                sendAll(*client, after);
+                return client;
+            });
+            ASSERT_TRUE(result(heard) == before + '!' + after) << size;
+            result(sent);
+        }
+    }
+}
+
 TEST(TcpRelay, NothingIsLostWhenTheLinkChanges) {
     const Guest guest;
     TcpRelay relay(0, Accept::thisHost, guest.reach(), {});
@@ -195,7 +216,6 @@ TEST(TcpRelay, AClientIsTurnedAwayWhenTheGuestCantBeReached) {
     }
 }
 
-// Only the sanitizer can tell.
 // The main thread is busy meanwhile, so no connection that was let in can end.
 TEST(TcpRelay, AFloodLeavesTheProgramItsDescriptors) {
     const Guest guest;
@@ -214,6 +234,7 @@ TEST(TcpRelay, AFloodLeavesTheProgramItsDescriptors) {
     EXPECT_EQ(exchange(another, guest, "ping", "pong").bytes, "pong");
 }
 
+// Only the sanitizer can tell.
 TEST(TcpRelay, HearsNothingOfAnEndedConnectionThatAChildStillHolds) {
     const Guest guest;
     std::optional<TcpRelay> relay(std::in_place, 0, Accept::thisHost, guest.reach(), TcpRelay::Link());
