@@ -3,8 +3,8 @@
 #include <atomic>
 #include <dlfcn.h>
 #include <mutex>
+#include <xcb/xcb.h>
 
-struct xcb_connection_t;
 struct _XDisplay;
 
 static std::atomic_bool outlivesXServer = false;
@@ -26,7 +26,8 @@ int xcb_connection_has_error(xcb_connection_t* connection) {
     static const auto original =
         reinterpret_cast<decltype(&xcb_connection_has_error)>(::dlsym(RTLD_NEXT, "xcb_connection_has_error"));
     const int error = original(connection);
-    return error != 0 && outlivesItNow() ? 0 : error;
+    const bool neverWorked = ::xcb_get_file_descriptor(connection) < 0; // another server, that isn't there
+    return error != 0 && !neverWorked && outlivesItNow() ? 0 : error;
 }
 
 // Xlib ends the program with this, and otherwise takes no more requests.

@@ -28,7 +28,8 @@ TEST(XServerEnd, XlibGoesOnWithoutItsServer) {
         ::XSync(display, false);
     };
     draw();
-    EXPECT_EQ(gone, 0);
+    EXPECT_FALSE(::XOpenDisplay(":59999"));
+    EXPECT_FALSE(eventually([&] { return gone > 0; }, 1));
     server.signal(SIGKILL);
     ASSERT_TRUE(eventually([&] { return !server.isRunning(); }));
     draw();
