@@ -99,6 +99,7 @@ void TcpRelayConnection::relay(Direction& d) {
             d.ended = true; // nobody takes it; the other direction may still hold something
             break;
         }
+        if (d.isLarge) break; // half a megabyte at a time
     }
     wakeAt(Clock::now()); // the loop's other connections come first
 }
