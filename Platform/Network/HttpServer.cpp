@@ -33,7 +33,8 @@ struct Server::Owner {
 
     static TcpListener::Welcome welcoming(const std::shared_ptr<Owner>& owner) {
         return [weak = std::weak_ptr(owner), limit = owner->options.headLimit, patience = owner->options.patience,
-                quota = std::make_shared<ConnectionQuota>(owner->options.connections)](Descriptor socket, const QHostAddress& address) {
+                quota = std::make_shared<ConnectionQuota>(owner->options.connections)](Descriptor socket,
+                                                                                       const QHostAddress& address) {
             auto admission = quota->admit(address);
             if (!admission) return;
             const auto peer =

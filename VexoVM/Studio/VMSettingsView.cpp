@@ -40,8 +40,8 @@ static View travelRow(VMStudioViewModel& viewModel) {
     // A settings file may hold another one.
     for (const qint64 percent : std::set<qint64>{20, 25, 35, 50, viewModel.settings->autoTravelModeBatteryThreshold})
         thresholds.append({percent, QStringLiteral("%1%").arg(percent)});
-    const QString title = vexoText("Auto-enable Travel Mode (Battery Saver) on battery ≤",
-                                   "Pilde Seyahat Modunu otomatik aç (pil ≤)");
+    const QString title =
+        vexoText("Auto-enable Travel Mode (Battery Saver) on battery ≤", "Pilde Seyahat Modunu otomatik aç (pil ≤)");
     const View threshold =
         PopUp(title, settingsField(viewModel, &VexoVMSettings::autoTravelModeBatteryThreshold), thresholds);
     const View on =

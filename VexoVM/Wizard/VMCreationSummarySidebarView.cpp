@@ -199,10 +199,9 @@ static View miniMeter(const QString& label, qint64 taken, qint64 all, const QCol
 
 static View hostHeadroomCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
-        return sidebarCard(
-            {VexoCaption(vexoText("Host Allocation Impact", "Ana Makine Kaynak Payı")).bold(),
-             miniMeter("CPU", wizard.cpuCount(), wizard.host().hostCPUCount, VMVisualStyle::accent()),
-             miniMeter("RAM", *wizard.form.memoryGB, wizard.host().hostMemoryGB(), wizardSky)});
+        return sidebarCard({VexoCaption(vexoText("Host Allocation Impact", "Ana Makine Kaynak Payı")).bold(),
+                            miniMeter("CPU", wizard.cpuCount(), wizard.host().hostCPUCount, VMVisualStyle::accent()),
+                            miniMeter("RAM", *wizard.form.memoryGB, wizard.host().hostMemoryGB(), wizardSky)});
     });
 }
 
