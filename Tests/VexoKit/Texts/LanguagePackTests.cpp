@@ -6,8 +6,8 @@
 
 namespace {
 
-// A text that is new or was reworded would fall back to English unnoticed.
-TEST(LanguagePacks, TranslateEveryTextOfTheCode) {
+// Such as a value that a translation drops. English stands in for what is missing: tools/texts lists it.
+TEST(LanguagePacks, HoldNothingWrong) {
     const CommandResult result = runCommand(inCheckout("tools/texts"), {});
     EXPECT_TRUE(result.ok) << (result.output + result.error).toStdString();
 }
