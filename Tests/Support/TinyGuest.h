@@ -7,7 +7,7 @@
 // twelve seconds to a shell on its console. Its network is up by then, it has written "Ready at ADDRESS", and port 80
 // answers every request with a page that says "Tiny guest at ADDRESS".
 struct TinyGuest {
-    QString kernel, initialRAMDisk;
+    QString kernel, initialRAMDisk; // beside the kernel lie the signed loaders of the same architecture
     QString commandLine = QStringLiteral("console=hvc0 quiet rdinit=/tiny-guest"); // or another console, as in ttyS0
 
     static const TinyGuest& arm64() {
@@ -37,10 +37,11 @@ private:
     static constexpr auto script = R"sh(
 set -e -o pipefail
 folder=$(mktemp -d "$2.XXXXXX"); cd "$folder"; trap 'rm -rf "$folder"' EXIT
-zcat "$1" | cpio -idm --quiet 'bin/*' 'sbin/*' 'usr/bin/*' 'lib64*' 'lib/ld*' 'lib/*-linux-gnu*' 'usr/lib/*-linux-gnu/lib*' \
-    'lib/libselinux*' 'lib/modules/*/modules.*' '*/virtio*.ko' '*/failover.ko' '*/net_failover.ko' '*/drm/drm*.ko' \
-    '*/fb_sys_fops.ko' '*/sys*.ko' '*/usb-common.ko' '*/usbcore.ko' '*/xhci-*.ko' '*/usb-storage.ko' '*/scsi_*.ko' \
-    '*/sd_mod.ko' '*/t10-pi.ko' '*/crc*.ko' '*/hid.ko' '*/hid-generic.ko' '*/usbhid.ko' '*/e1000.ko'
+zcat "$1" | cpio -idm --quiet 'bin*' 'sbin*' 'usr/bin/*' lib 'lib64*' '*lib/ld*' '*lib/*-linux-gnu*' '*lib/libselinux*' \
+    'usr/sbin*' '*lib/modules/*/modules.*' '*/virtio*.ko*' '*/failover.ko*' '*/net_failover.ko*' '*/drm/drm*.ko*' \
+    '*/fb_sys_fops.ko*' '*/sys*.ko*' '*/usb-common.ko*' '*/usbcore.ko*' '*/xhci-*.ko*' '*/usb-storage.ko*' \
+    '*/scsi_*.ko*' '*/sd_mod.ko*' '*/t10-pi.ko*' '*/crc*.ko*' '*/hid.ko*' '*/hid-generic.ko*' '*/usbhid.ko*' \
+    '*/e1000.ko*'
 mkdir -p proc sys dev etc tmp run mnt
 cat >tiny-guest <<'END'
 #!/bin/sh
