@@ -83,7 +83,9 @@ void MachineArguments::console(const MachineConfiguration& configuration) {
 void MachineArguments::processor(const MachineConfiguration& configuration, const Surroundings& surroundings) {
     const bool accelerated = configuration.acceleration == Acceleration::available;
     m_program = QEMUPackages::program(configuration.architecture);
-    // A fixed version: a saved memory outlives an update of QEMU.
+    // A fixed version, the newest that Debian 12 and 13 both have: a saved memory fits no other. QEMU drops it at the
+    // end of 2028. Before that, take a newer one: whatever is off then starts with it, and what is hibernated must be
+    // started and shut down under the old one first.
     m_machine = m_isPC ? u"pc-q35-7.2"_s : u"virt-7.2,gic-version=3"_s;
     QString model = accelerated ? u"host"_s : m_isPC ? u"max"_s : u"cortex-a76"_s;
     if (!m_isPC && !accelerated && configuration.nestedVirtualization) m_machine += u",virtualization=on"_s;
@@ -116,7 +118,9 @@ void MachineArguments::boot(const MachineConfiguration& configuration) {
             back("-blockdev",
                  {{u"driver"_s, u"raw"_s}, {u"node-name"_s, name}, {u"read-only"_s, readOnly}, {u"file"_s, file}});
         };
-        flash(u"firmware"_s, Firmware::code(configuration.architecture, configuration.secureBoot), true);
+        flash(u"firmware"_s,
+              Firmware::code(configuration.architecture, configuration.secureBoot, configuration.firmwareVariables),
+              true);
         flash(u"variables"_s, configuration.firmwareVariables, false);
         m_machine += u",pflash0=firmware,pflash1=variables"_s;
         if (m_isPC && configuration.secureBoot) { // else the guest could write its own keys

@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/SecureBoot.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/Firmware.h"
 #include <QFile>
 #include <QSet>
 #include <QtEndian>
@@ -98,8 +99,7 @@ const QSet<QString> keys{u"PK"_s,         u"KEK"_s,         u"db"_s, u"dbx"_s, u
 } // namespace
 
 void enroll(const QString& path, GuestArchitecture architecture) {
-    VariableStore store(architecture == GuestArchitecture::aarch64 ? u"/usr/share/AAVMF/AAVMF_VARS.ms.fd"_s
-                                                                   : u"/usr/share/OVMF/OVMF_VARS_4M.ms.fd"_s);
+    VariableStore store(Firmware::signedVariables(architecture, path));
     if (QFile::exists(path)) {
         const VariableStore present(path);
         if (!present.isBlank()) {

@@ -60,6 +60,14 @@ static QString isTaken(const Platform::SingleInstance::Holder& holder) {
                         " numaralı süreçte çalışan VexoVM bakıyor ve ona buradan ulaşılamıyor. Önce onu kapatın.");
 }
 
+// Qt tells of every installed font that lacks a script, whenever a text is written in that: a language's name will do.
+static void keepFontsFromTheTerminal() {
+    static const QtMessageHandler usual =
+        qInstallMessageHandler([](QtMsgType type, const QMessageLogContext& context, const QString& text) {
+            if (!text.contains("OpenType support missing")) usual(type, context, text);
+        });
+}
+
 int main(int argc, char** argv) {
     Platform::SessionBus::neverLaunch();
     Platform::usePlainEventLoopsInThreads();
@@ -77,6 +85,7 @@ int main(int argc, char** argv) {
     QApplication::setQuitOnLastWindowClosed(false);
 
     qSetMessagePattern("%{time yyyy-MM-dd HH:mm:ss} %{message}");
+    keepFontsFromTheTerminal();
     if (arguments.contains("--help")) {
         std::puts(qUtf8Printable(usage()));
         return 0;

@@ -3,13 +3,11 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
-#include "Platform/Foundation/LenientJson.h"
+#include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include <QDir>
-#include <QJsonArray>
-#include <QJsonObject>
 #include <QSet>
 #include <algorithm>
 #include <fcntl.h>
@@ -62,18 +60,6 @@ QList<int> processorList(const QByteArray& text) {
         for (int i = ends.first().toInt(); i <= ends.last().toInt(); ++i) processors += i;
     }
     return processors;
-}
-
-// Whether QEMU's firmware comes with the usual keys. Debian's does for both kinds of machines.
-bool hasSecureBootFirmware() {
-    const QDir descriptions(QStringLiteral("/usr/share/qemu/firmware"));
-    for (const QString& name : descriptions.entryList({QStringLiteral("*.json")}, QDir::Files)) {
-        const QJsonObject firmware = LenientJson::object(contents(descriptions.filePath(name)));
-        const QString variables = firmware[u"mapping"][u"nvram-template"][u"filename"].toString();
-        if (firmware[u"features"].toArray().contains(QStringLiteral("enrolled-keys")) && QFile::exists(variables))
-            return true;
-    }
-    return false;
 }
 
 } // namespace
@@ -135,7 +121,7 @@ HostVirtualizationCapabilities inspect(const std::optional<QString>& storageRoot
     const Platform::Acceleration acceleration = Limits::acceleration(architecture);
     host.supportsNestedVirtualization = Limits::supportsNestedVirtualization(architecture, acceleration);
     host.hasVirtualizationEntitlement = acceleration == Platform::Acceleration::available;
-    host.supportsSecureBoot = hasSecureBootFirmware();
+    host.supportsSecureBoot = Platform::Firmware::hasSignatures();
     host.qemuImgPath = VexoBinaryLocator::locate(
         QStringLiteral("qemu-img"), {Platform::Files::home() + QStringLiteral("/Library/Android/sdk/emulator")});
     host.qemuX86Path = QEMUEmulationEngine::locateQEMUX86Binary();

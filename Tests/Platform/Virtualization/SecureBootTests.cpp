@@ -1,7 +1,8 @@
 #include "Platform/Virtualization/SecureBoot.h"
-#include <QFile>
-#include <QTemporaryDir>
-#include <gtest/gtest.h>
+#include "Platform/Virtualization/VirtualMachine.h"
+#include "Tests/Platform/Virtualization/GuestConsole.h"
+#include "Tests/Support/Command.h"
+#include "Tests/Support/TinyGuest.h"
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
@@ -29,10 +30,9 @@ TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
     const QByteArray entry("B\0o\0o\0t\0"
                            "0\0"
                            "0\0"
-                           "0\0"
-                           "2\0",
-                           16),
-        own = QByteArray(entry).replace('2', '7');
+                           "0\0",
+                           14),
+        own = QByteArray(entry).replace('t', 'T');
     ASSERT_TRUE(booted.contains(entry));
     QFile file(store);
     ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write(booted.replace(entry, own)) == booted.size());
@@ -45,4 +45,41 @@ TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
     EXPECT_TRUE(SecureBoot::isEnabled(store));
     EXPECT_TRUE(contents().contains(own));
     EXPECT_FALSE(contents().contains(entry));
+}
+
+// By Debian's signed loaders, which also start without it: the guest's kernel knows what the firmware insisted on.
+TEST_P(SecureBootOf, IsWhatTheGuestStartsUnder) {
+    const QTemporaryDir folder;
+    const bool isPC = GetParam() == GuestArchitecture::x86_64;
+    const TinyGuest& guest = isPC ? TinyGuest::amd64() : TinyGuest::arm64();
+    const QString disk = folder.filePath(u"disk"_s);
+    const CommandResult made =
+        runCommand(u"bash"_s, {u"-c"_s, uR"sh(
+        set -e; loaders=$(dirname "$2"); architecture=$(basename "$loaders")
+        prefix=debian-installer/$architecture/grub
+        printf 'linux /linux %s\ninitrd /initrd\nboot\n' "$4" >"$1.cfg"
+        truncate -s 200M "$1"; mformat -i "$1" -F ::
+        mmd -i "$1" ::EFI ::EFI/BOOT ::debian-installer ::"${prefix%/*}" ::"$prefix"
+        mcopy -i "$1" "$2" ::linux; mcopy -i "$1" "$3" ::initrd; mcopy -i "$1" "$1.cfg" ::"$prefix/grub.cfg"
+        for loader in "$loaders"/*.efi; do
+            name=${loader##*/}; mcopy -i "$1" "$loader" ::EFI/BOOT/"${name/bootnet/BOOT}"
+        done)sh"_s,
+                               u"bash"_s, disk, guest.kernel, guest.initialRAMDisk,
+                               isPC ? u"console=ttyS0 rdinit=/tiny-guest"_s : guest.commandLine});
+    ASSERT_TRUE(made.ok) << made.error.toStdString();
+
+    GuestConsole console;
+    MachineConfiguration configuration;
+    configuration.architecture = GetParam();
+    configuration.identifier = QUuid::createUuid();
+    configuration.memory = 512 << 20;
+    configuration.firmwareVariables = folder.filePath(u"variables"_s);
+    configuration.disks = {{.source = disk}};
+    configuration.serialConsole = console.line();
+    SecureBoot::enroll(configuration.firmwareVariables, GetParam());
+    configuration.secureBoot = true;
+    VirtualMachine machine(configuration);
+    ASSERT_EQ(failureOf(machine.start()).toStdString(), "");
+    ASSERT_TRUE(console.shows("Ready at", 120));
+    EXPECT_EQ(console.run("dmesg | grep -o 'Secure boot .*'"), "Secure boot enabled");
 }
