@@ -3,15 +3,33 @@
 #include "Platform/Foundation/Files.h"
 #include <QFileInfo>
 #include <fcntl.h>
+#include <filesystem>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace Platform {
 
-NewFile::NewFile(const QString& path, const QString& draftName)
-    : m_path(QFileInfo(path).isSymLink() ? QFileInfo(path).symLinkTarget() : path) { // a disk may be on another drive
-    const QFileInfo file(m_path);
-    m_file.setFileTemplate(file.absolutePath() + u'/' +
-                           (draftName.isEmpty() ? file.fileName() + QStringLiteral(".unfinished-XXXXXX") : draftName));
+QString NewFile::placeOf(const QString& path) {
+    std::filesystem::path place = QFile::encodeName(path).toStdString();
+    std::error_code problem;
+    for (int links = 0; std::filesystem::is_symlink(place, problem); ++links) {
+        if (links == 40) throw Files::Error(path, qt_error_string(ELOOP));
+        place = place.parent_path() / std::filesystem::read_symlink(place, problem);
+    }
+    return QFile::decodeName(place.c_str());
+}
+
+// A name that the drive won't take would else come to light when everything is written.
+static QString draftOf(const QString& path) {
+    struct stat file;
+    if (::lstat(QFile::encodeName(path).constData(), &file) != 0 && errno == ENAMETOOLONG)
+        throw Files::Error(path, qt_error_string());
+    return fittingName(QFileInfo(path).fileName(), QStringLiteral(".unfinished-XXXXXX"));
+}
+
+NewFile::NewFile(const QString& path, const QString& draftName) : m_path(placeOf(path)) {
+    m_file.setFileTemplate(QFileInfo(m_path).absolutePath() + u'/' +
+                           (draftName.isEmpty() ? draftOf(m_path) : draftName));
     if (!m_file.open()) throw Files::Error(path, m_file.errorString());
     m_writeback.emplace(descriptor());
 }
@@ -42,6 +60,11 @@ void NewFile::commit() {
         throw Files::Error(m_path, name.isEmpty() ? m_file.errorString() : qt_error_string());
     m_file.setAutoRemove(false);
     syncFolder(QFileInfo(m_path).absolutePath());
+}
+
+QString fittingName(QString name, const QString& ending) {
+    while (QFile::encodeName(name + ending).size() > NAME_MAX) name.chop(name.back().isLowSurrogate() ? 2 : 1);
+    return name + ending;
 }
 
 void syncFile(const QString& path) {

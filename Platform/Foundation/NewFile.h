@@ -12,6 +12,8 @@ public:
     // Some drives know no file without a name, and a kill leaves it there: `draftName` is what it is called until it is
     // whole, with XXXXXX for random characters. By itself it says whose draft it is.
     explicit NewFile(const QString& path, const QString& draftName = {});
+    // Where a path leads in the end. The links on the way stay as they are: a disk may be on another drive.
+    static QString placeOf(const QString& path);
     int descriptor() const { return m_file.handle(); }
     void setPermissions(QFileDevice::Permissions permissions); // at first it is for its owner only
     void append(const char* bytes, qint64 size);
@@ -24,6 +26,9 @@ private:
     qint64 m_size = 0;
     std::optional<Writeback> m_writeback;
 };
+
+// A file's name with its ending; cut before that where no drive would take the whole.
+QString fittingName(QString name, const QString& ending);
 
 void syncFile(const QString& path);   // that another program has written
 void syncFolder(const QString& path); // names live in folders

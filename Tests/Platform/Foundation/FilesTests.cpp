@@ -1,6 +1,7 @@
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/NewFile.h"
 #include <csignal>
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -71,6 +72,31 @@ TEST(Files, ReplacementsKeepTheirPermissionsAndNamesStayInTheirFolder) {
     for (const char* name : {"", ".", "..", "a/b", "/etc/passwd"})
         EXPECT_THROW(Files::child(folder.path(), QString::fromLatin1(name)), Files::Error) << name;
     EXPECT_EQ(Files::child(QStringLiteral("/a"), QStringLiteral("..b")), QStringLiteral("/a/..b"));
+}
+
+// Whoever keeps their settings in a repository has such chains.
+TEST(Files, AFileBehindSeveralLinksIsReplacedWhereItLies) {
+    const QTemporaryDir folder;
+    const auto path = [&](const char* name) { return folder.filePath(QString::fromLatin1(name)); };
+    Files::makeFolder(path("repository/ssh"));
+    Files::replace(path("repository/ssh/config"), "old");
+    ASSERT_TRUE(QFile::link(path("repository"), path("dotfiles")));
+    ASSERT_TRUE(QFile::link(QStringLiteral("ssh/config"), path("repository/link")));
+    ASSERT_TRUE(QFile::link(QStringLiteral("dotfiles/link"), path("config")));
+    Files::replace(path("config"), "new");
+    EXPECT_EQ(Files::read(path("repository/ssh/config")), "new");
+    EXPECT_TRUE(QFileInfo(path("config")).isSymLink() && QFileInfo(path("repository/link")).isSymLink());
+
+    ASSERT_TRUE(QFile::link(QStringLiteral("loop"), path("loop")));
+    EXPECT_THROW(Files::replace(path("loop"), "new"), Files::Error);
+}
+
+TEST(Files, ANameMayBeAsLongAsADriveTakesIt) {
+    const QTemporaryDir folder;
+    const QString longest = folder.filePath(QString(85, QChar(0x6f22)));
+    Files::replace(longest, "text");
+    EXPECT_EQ(Files::read(longest), "text");
+    EXPECT_THROW(Platform::NewFile(longest + u'x'), Files::Error) << "before anything is written";
 }
 
 TEST(Files, WhatFindsNoRoomLeavesTheOldFileAndSaysSo) {
