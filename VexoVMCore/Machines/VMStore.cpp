@@ -1,5 +1,7 @@
 #include "VexoVMCore/Machines/VMStore.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Folded.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -30,23 +32,62 @@ static void removeDrafts(const QString& path) {
         file.dir().remove(name);
 }
 
+static QFileInfoList movedAside(const QDir& folder) { // the latest first
+    return folder.entryInfoList({QStringLiteral("vm-inventory damaged *.json")}, QDir::Files,
+                                QDir::Name | QDir::Reversed);
+}
+
+// An earlier version moves an inventory aside that has one value which it doesn't know, and begins anew. Whoever goes
+// back to it and comes forward again finds the machines here. Returns whether the file lists no others.
+static bool giveBack(const QString& inventory, VMStore::PersistedState& state) {
+    Json::StoredDocument document;
+    VMStore::PersistedState earlier;
+    try {
+        earlier = document.read<VMStore::PersistedState>(Files::read(inventory));
+    } catch (const Platform::Error&) {
+        return false;
+    }
+    bool isComplete = document.problems().isEmpty();
+    for (VMMachineSpec machine : earlier.machines) {
+        const QString folder = QDir::cleanPath(machine.bundlePath);
+        const auto isListed = [&](const VMMachineSpec& other) {
+            return other.id == machine.id || QDir::cleanPath(other.bundlePath) == folder;
+        };
+        if (std::ranges::any_of(state.machines, isListed)) continue;
+        const QString drive = QFileInfo(folder).path();
+        const bool answers = driveAnswers(drive);
+        if (!answers || !QFileInfo::exists(machine.diskImagePath())) { // it was deleted, or its drive is away
+            isComplete &= answers && QFileInfo::exists(drive);
+            continue;
+        }
+        const auto isNamesake = [&](const VMMachineSpec& other) { return folded(other.name) == folded(machine.name); };
+        while (std::ranges::any_of(state.machines, isNamesake)) machine.name += QStringLiteral(" 2");
+        state.machines += machine;
+    }
+    return isComplete;
+}
+
 VMStore::PersistedState VMStore::load() {
     const std::lock_guard lock(m_fileLock);
     m_known = Known();
     m_document = {};
     m_loadProblem.reset();
     removeDrafts(m_path);
-    if (!QFileInfo::exists(m_path)) return {};
     try {
-        const QByteArray bytes = Files::read(m_path);
-        m_known = Known{m_document.read<PersistedState>(bytes), qHash(bytes)};
+        if (QFileInfo::exists(m_path)) {
+            const QByteArray bytes = Files::read(m_path);
+            m_known = Known{m_document.read<PersistedState>(bytes), qHash(bytes)};
+        }
     } catch (const Json::Error& error) {
         m_loadProblem = m_path + QStringLiteral(": ") + error.text(); // for whoever has a backup of it
     } catch (const Platform::Error& error) {
         m_loadProblem = error.text();
     }
     m_unreadParts = m_document.problems();
-    return m_known->state;
+    PersistedState state = m_known->state;
+    if (!m_loadProblem)
+        for (const QFileInfo& inventory : movedAside(QFileInfo(m_path).dir())) giveBack(inventory.filePath(), state);
+    return state;
 }
 
 bool VMStore::isFileUnread() const {
@@ -55,7 +96,9 @@ bool VMStore::isFileUnread() const {
 }
 
 bool VMStore::keepsDamagedFile() const {
-    return !QFileInfo(m_path).dir().entryList({QStringLiteral("vm-inventory damaged *.json")}, QDir::Files).isEmpty();
+    PersistedState state = m_known ? m_known->state : PersistedState();
+    const auto isComplete = [&](const QFileInfo& inventory) { return giveBack(inventory.filePath(), state); };
+    return !std::ranges::all_of(movedAside(QFileInfo(m_path).dir()), isComplete);
 }
 
 void VMStore::save(const PersistedState& state) {

@@ -138,6 +138,36 @@ TEST_F(Store, WhatAnotherVersionHasWrittenHidesNothingElse) {
     EXPECT_EQ(VMStore(folder).load(), state);
 }
 
+// An earlier version refuses a file with one value that it doesn't know, moves it aside and begins anew.
+TEST_F(Store, MachinesThatAnEarlierVersionLostSightOfComeBack) {
+    const auto withDisks = [&](VMStore::PersistedState state) {
+        for (VMMachineSpec& machine : state.machines) {
+            machine.bundlePath = parent.filePath(machine.id.toString(QUuid::Id128));
+            Platform::Files::makeFolder(machine.bundlePath);
+            Platform::Files::replace(machine.diskImagePath(), "disk");
+        }
+        return state;
+    };
+    const auto before = withDisks(someState(3)), since = withDisks(someState(1)); // made there, with a name of before
+    QDir(before.machines[2].bundlePath).removeRecursively();                      // deleted there
+    VMStore(folder).save(before);
+    ASSERT_TRUE(QFile::rename(file, folder + u"/vm-inventory damaged 2026-12-27 12-00-00.json"_s));
+    VMStore store(folder);
+    EXPECT_EQ(store.load().machines.size(), 2);
+    VMStore(folder).save(since);
+    for (int launch = 0; launch < 2; ++launch) {
+        const auto machines = store.load().machines;
+        ASSERT_EQ(machines.size(), 3);
+        EXPECT_EQ(std::tuple(machines[1].id, machines[2].id), std::tuple(before.machines[0].id, before.machines[1].id));
+        EXPECT_EQ(std::tuple(machines[0].name, machines[1].name), std::tuple(u"Machine 0"_s, u"Machine 0 2"_s));
+        EXPECT_FALSE(store.keepsDamagedFile()) << "nothing else is in there";
+        store.save({.machines = machines});
+    }
+    QDir(before.machines[0].bundlePath).removeRecursively();
+    store.save(since);
+    EXPECT_EQ(store.load().machines.size(), 2) << "who deletes one has deleted it";
+}
+
 TEST_F(Store, ABurstOfChangesIsWrittenOnceAndTheLastWins) {
     VMStore store(folder);
     const auto last = someState(5);
