@@ -200,7 +200,11 @@ QStringList snapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machi
 }
 
 void deleteSnapshotFiles(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
-    Unrecorded::remove(snapshotFiles(snapshot, machine));
+    try {
+        Unrecorded::remove(snapshotFiles(snapshot, machine));
+    } catch (const Platform::Files::Error&) {
+        // They are marked: the next launch tries again.
+    }
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

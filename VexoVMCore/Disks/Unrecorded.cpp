@@ -1,11 +1,13 @@
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
 #include <QDir>
 #include <QRegularExpression>
 #include <QSet>
 #include <QUuid>
-#include <unistd.h>
+#include <fcntl.h>
+#include <filesystem>
 
 static const QString markPrefix = QStringLiteral(".unrecorded-"), unfinishedPrefix = QStringLiteral(".unfinished-");
 
@@ -23,11 +25,18 @@ static QString markOf(const QString& path) {
 void Unrecorded::mark(const QStringList& paths) {
     QSet<QString> folders;
     for (const QString& path : paths) {
-        QFile file(markOf(path));
-        if (!file.open(QFile::WriteOnly | QFile::Unbuffered)) continue;
-        file.write(thisRun().toLatin1());
-        ::fsync(file.handle()); // before an inventory without the path, which may lie on another drive
-        folders += QFileInfo(file).path();
+        const QString mark = markOf(path);
+        const QByteArray run = thisRun().toLatin1();
+        const Platform::Descriptor file(
+            ::open(QFile::encodeName(mark).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+        // It is on the drive before an inventory without the path, which may lie on another one.
+        const bool isWritten =
+            file && ::write(file.get(), run.constData(), size_t(run.size())) == run.size() && ::fsync(file.get()) == 0;
+        if (isWritten)
+            folders += QFileInfo(mark).path();
+        else if (const int problem = errno;
+                 problem != ENOSPC && problem != EDQUOT && problem != ENOENT && problem != ENAMETOOLONG)
+            throw Platform::Files::Error(path, qt_error_string(problem));
     }
     for (const QString& folder : std::as_const(folders)) Platform::syncFolder(folder);
 }
@@ -36,18 +45,29 @@ void Unrecorded::forget(const QStringList& paths) {
     for (const QString& path : paths) QFile::remove(markOf(path));
 }
 
-bool Unrecorded::remove(const QStringList& paths) {
-    bool isAllGone = true;
+void Unrecorded::remove(const QStringList& paths) {
+    std::optional<Platform::Files::Error> problem;
     for (const QString& path : paths) {
         const QFileInfo file(QDir::cleanPath(path));
-        // Of a link only the link goes: what it leads to may hold anything.
-        const bool isGone = file.isDir() && !file.isSymLink()
-                                ? QDir(path).removeRecursively()
-                                : (!file.exists() && !file.isSymLink()) || QFile::remove(file.filePath());
-        if (isGone) QFile::remove(markOf(path));
-        isAllGone = isAllGone && isGone;
+        // As much as can be. Of a link only the link goes: what it leads to may hold anything.
+        if (file.isDir() && !file.isSymLink()) QDir(path).removeRecursively();
+        std::error_code reason;
+        std::filesystem::remove_all(QFile::encodeName(file.filePath()).toStdString(), reason);
+        if (!reason)
+            QFile::remove(markOf(path));
+        else if (!problem)
+            problem.emplace(path, qt_error_string(reason.value()));
     }
-    return isAllGone;
+    if (problem) throw *problem;
+}
+
+// What stays keeps its mark: the next launch tries again.
+static void removeIfPossible(const QString& path) {
+    try {
+        Unrecorded::remove({path});
+    } catch (const Platform::Files::Error& error) {
+        qWarning("%s", error.what());
+    }
 }
 
 bool Unrecorded::isMarked(const QString& path) { return QFileInfo(markOf(path)).isFile(); }
@@ -63,7 +83,7 @@ void Unrecorded::sweepUnfinished(const QString& folder) {
     static const QRegularExpression ours(QStringLiteral("^[^-]+-([0-9a-f]{8}[0-9]+)-[A-Za-z]{6}$"));
     for (const QString& name : entries(folder, unfinishedPrefix))
         if (const auto match = ours.match(name); match.hasMatch() && match.captured(1) != thisRun())
-            remove({folder + u'/' + name});
+            removeIfPossible(folder + u'/' + name);
 }
 
 void Unrecorded::sweep(const QString& folder, const QStringList& recorded) {
@@ -75,6 +95,6 @@ void Unrecorded::sweep(const QString& folder, const QStringList& recorded) {
         if (recorded.contains(marked))
             mark.remove();
         else
-            remove({Platform::Files::child(folder, marked)});
+            removeIfPossible(Platform::Files::child(folder, marked));
     }
 }

@@ -5,10 +5,11 @@
 // before the inventory is written, the next launch settles them: what is named loses its mark, the rest goes.
 namespace Unrecorded {
 
-// Where no mark can be written, as on a full disk, a kill leaves files behind: nothing else depends on it.
+// Throws when the drive takes no mark: it wouldn't let go of the files either, and their record is still there. Only on
+// a full one a kill leaves files behind, since people delete to make room.
 void mark(const QStringList& paths);
 void forget(const QStringList& paths); // they are recorded now
-bool remove(const QStringList& paths); // with their marks; false when something is left
+void remove(const QStringList& paths); // with their marks; throws when something is left
 bool isMarked(const QString& path);
 bool isMark(const QString& name);
 

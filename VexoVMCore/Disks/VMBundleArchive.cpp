@@ -2,9 +2,12 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/ExportTarget.h"
 #include "VexoVMCore/Disks/NewBundle.h"
+#include "VexoVMCore/Disks/RecordedFiles.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/Utf8Names.h"
@@ -187,10 +190,7 @@ Contents contentsOf(const VMMachineSpec& machine) {
     const QDir bundle(machine.bundlePath);
     const QString seed = QDir::cleanPath(machine.cloudInitSeedISOPath.value_or(QString()));
     QStringList recorded;
-    for (const VMExtraDisk& disk : machine.extraDisks) recorded += disk.filename;
-    for (const VMSnapshot& snapshot : machine.snapshots)
-        for (const QString& file : DiskAndAPFSSnapshotEngine::snapshotFiles(snapshot, machine))
-            recorded += QFileInfo(file).fileName();
+    for (const QString& file : recordedFiles(machine)) recorded += QFileInfo(file).fileName();
     QDirIterator files(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
                        QDirIterator::Subdirectories);
     while (files.hasNext()) {
@@ -226,7 +226,9 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
                 DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, machine) ? std::nullopt : std::optional(QStringList());
     const QByteArray record = Json::write(manifest);
     try {
-        Platform::Files::replace(machine.bundlePath + u'/' + manifestName, record, Platform::Files::privateFile);
+        Platform::NewFile file(machine.bundlePath + u'/' + manifestName, Unrecorded::unfinishedName());
+        file.append(record.constData(), record.size());
+        file.commit();
     } catch (const Platform::Files::Error&) {
         // The archive gets its own. A drive that is full or has turned read-only is the best reason to export.
     }
@@ -327,14 +329,23 @@ private:
     std::unique_ptr<archive, int (*)(archive*)> m_archive{archive_read_new(), archive_read_free};
 };
 
-// The record inside an archive; none when it is missing or can't be read.
+// The record inside an archive; none when it has none. Another version may have written it, as with the inventory: what
+// can't be read costs its own field. Without the rest the machine's other files would be lost to it.
 std::optional<VMMachineSpec> readManifest(const QString& path) {
     constexpr qint64 largest = 16 << 20;
-    if (!QFileInfo::exists(path) || QFileInfo(path).size() > largest) return {};
+    if (!QFileInfo::exists(path)) return {};
     try {
-        return Json::read<VMMachineSpec>(Platform::Files::read(path));
-    } catch (const Json::Error&) {
-        return {};
+        if (QFileInfo(path).size() > largest) throw Json::Error({}, qt_error_string(EFBIG));
+        Json::StoredDocument document;
+        auto manifest = document.read<VMMachineSpec>(Platform::Files::read(path));
+        if (const QStringList parts = document.problems(); !parts.isEmpty()) // its new owner has to choose these again
+            manifest.notes += (manifest.notes.isEmpty() ? QString() : QStringLiteral("\n\n")) +
+                              vexoText("Left out, since this version doesn't know it: ",
+                                       "Bu sürüm bilmediği için dışarıda bırakıldı: ") +
+                              parts.join(QStringLiteral("; "));
+        return manifest;
+    } catch (const Json::Error& error) {
+        throw VMDiskError::conversionFailed(manifestName + QStringLiteral(": ") + error.text());
     }
 }
 
@@ -435,6 +446,7 @@ namespace DiskAndAPFSSnapshotEngine {
 void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
                          const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
+    const ExportTarget target(destination);
     Platform::NewFile file(destination);
     VMBundleArchive::write(
         machine, [&](char* bytes, qsizetype size) { file.append(bytes, size); }, work);

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/NameSlug.h"
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
@@ -137,17 +138,19 @@ void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VM
     if (!isBundle(machine.bundlePath))
         throw Platform::Files::Error(machine.bundlePath,
                                      vexoText("This is no machine's folder.", "Bu bir makinenin klasörü değil."));
-    if (!Unrecorded::remove({machine.bundlePath}))
-        throw Platform::Files::Error(
-            machine.bundlePath, vexoText("The folder can't be removed completely.", "Klasör tümüyle silinemiyor."));
+    Unrecorded::remove({machine.bundlePath});
 }
 
-QString VMManagerService::sanitizeBundleSlug(const QString& name) {
+QString nameSlug(const QString& name) {
     std::u32string clean;
     for (const char32_t c : Platform::lowered(name).toStdU32String())
         clean += QChar::isLetterOrNumber(c) || QChar::isMark(c) || c == U'_' ? c : U'-';
     const QString slug = QString::fromStdU32String(clean).split(u'-', Qt::SkipEmptyParts).join(u'-');
-    return slug.isEmpty() ? QStringLiteral("vm") : QString::fromStdU32String(slug.toStdU32String().substr(0, 36));
+    return slug.isEmpty() ? QStringLiteral("vm") : slug;
+}
+
+QString VMManagerService::sanitizeBundleSlug(const QString& name) {
+    return QString::fromStdU32String(nameSlug(name).toStdU32String().substr(0, 36));
 }
 
 QString VMManagerService::bundleFolderName(const QString& machineName, const QUuid& id) {

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/NewFile.h"
 #include "Platform/Security/Cipher.h"
 #include "Platform/Security/Random.h"
+#include "VexoVMCore/Disks/ExportTarget.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 
 using Platform::Security::AesGcm;
@@ -120,6 +121,7 @@ void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& mac
                            const QString& password, const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
     Vault vault = newVault(password);
+    const ExportTarget target(destination);
     Platform::NewFile file(destination);
     file.append(vault.start.constData(), vault.start.size());
     const auto seal = [&](char* bytes, qsizetype size) {

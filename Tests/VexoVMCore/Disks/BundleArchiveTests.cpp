@@ -140,6 +140,25 @@ TEST(BundleArchive, IsOneThatTarReadsAndWrites) {
     EXPECT_EQ(std::tuple(imported.guestOS, imported.cpuCount, imported.diskSizeGB), std::tuple(VMGuestOS::linux, 4, 4));
 }
 
+TEST(BundleArchive, WhatAnotherVersionHasWrittenCostsNothingElse) {
+    const Archived machine;
+    const auto archiveWith = [&](const char* edit) {
+        machine.save();
+        shell(machine.folder.path(),
+              QStringLiteral("mkdir out; tar -xzf a.vexovm.tar.gz -C out; sed -i '%1' out/*/vexovm-manifest.json; "
+                             "tar -czSf a.vexovm.tar.gz -C out $(ls out); rm -r out")
+                  .arg(QLatin1StringView(edit)));
+    };
+    archiveWith("s/virtioBlock/ufs/");
+    const auto imported = Engine::importBundleArchive(machine.archive(), machine.root());
+    EXPECT_EQ(std::tuple(imported.extraDisks, imported.snapshots.size()), std::tuple(machine.spec.extraDisks, 1));
+    EXPECT_TRUE(imported.notes.contains(u"storageBus: \"ufs\"")) << qPrintable(imported.notes);
+    for (const char* edit : {"s/\"linux\"/\"haiku\"/", "1s/{/[/"}) {
+        archiveWith(edit);
+        EXPECT_TRUE(machine.problemOfImport().contains(u"vexovm-manifest.json: ")) << edit;
+    }
+}
+
 TEST(BundleArchive, HostileOnesLeaveNoTrace) {
     const struct {
         const char *make, *problem;
@@ -215,6 +234,21 @@ TEST(BundleArchive, AFailedExportKeepsTheEarlierArchive) {
     QFile::remove(machine.spec.diskImagePath());
     EXPECT_THROW(machine.save(), VMDiskError);
     EXPECT_EQ(Platform::Files::read(machine.archive()), earlier);
+}
+
+TEST(BundleArchive, TwoExportsIntoOneFileDontReplaceEachOther) {
+    const Archived machine, other;
+    const QString otherWay = machine.folder.filePath(QStringLiteral("link"));
+    ASSERT_TRUE(QFile::link(machine.folder.path(), otherWay));
+    int refused = 0;
+    const VMDiskWork work{.progress = [&](qint64, qint64) {
+        if (refused++) return;
+        EXPECT_THROW(Engine::exportBundleArchive(other.claim(), other.spec, otherWay + "/a.vexovm.tar.gz"),
+                     Platform::Error);
+    }};
+    Engine::exportBundleArchive(machine.claim(), machine.spec, machine.archive(), work);
+    EXPECT_GT(refused, 0);
+    Engine::exportBundleArchive(other.claim(), other.spec, machine.archive());
 }
 
 TEST(BundleArchive, AMachineLeavesADriveThatTakesNothingMore) {

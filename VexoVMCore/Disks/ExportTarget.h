@@ -1,0 +1,14 @@
+#pragma once
+#include <QString>
+
+// The file that a machine is being exported to. A second export there would succeed as well, and one of the two be
+// gone: it is refused.
+class ExportTarget {
+public:
+    explicit ExportTarget(const QString& path);
+    ExportTarget(const ExportTarget&) = delete;
+    ~ExportTarget();
+
+private:
+    const QString m_place;
+};
