@@ -1,9 +1,11 @@
 #pragma once
 #include <QCoroTask>
 #include <QList>
+#include <QPointer>
 #include <QString>
 #include <QStringList>
 #include <QUrl>
+#include <functional>
 #include <optional>
 
 namespace Platform {
@@ -31,6 +33,9 @@ struct Alert {
     std::optional<QString> suppression; // the text of a box such as "Remember my choice"
     std::optional<Field> field;
     bool isForAllWindows = false; // else the others go on being used while it stands over one
+    QPointer<QObject> window;     // over which it stands; else the one in front
+    // It closes by itself, as if dismissed, when this is no longer so. It may read any Published value.
+    std::function<bool()> stands;
 };
 
 struct AlertAnswer {

@@ -25,9 +25,8 @@ static bool isOurs(const QLocalSocket& socket) {
 }
 
 SingleInstance::OutOfReach::OutOfReach(const Holder& holder)
-    : Error(translated("Process %1 on %2 has this folder, and doesn't answer.")
-                .arg(holder.process)
-                .arg(holder.computer))
+    : Error(
+          translated("Process %1 on %2 has this folder, and doesn't answer.").arg(holder.process).arg(holder.computer))
     , holder(holder) {}
 
 bool SingleInstance::lock() {
@@ -109,18 +108,22 @@ void SingleInstance::listen() {
     };
     QObject::connect(&m_server, &QLocalServer::newConnection, &m_server, [this, answer] {
         while (QLocalSocket* socket = m_server.nextPendingConnection()) {
-            QObject::connect(socket, &QLocalSocket::disconnected, socket, &QObject::deleteLater);
+            std::stop_source left;
+            QObject::connect(socket, &QLocalSocket::disconnected, socket, [socket, left]() mutable {
+                left.request_stop();
+                socket->deleteLater();
+            });
             if (!isOurs(*socket)) {
                 socket->abort();
                 continue;
             }
-            QObject::connect(socket, &QLocalSocket::readyRead, socket, [this, socket, answer] {
+            QObject::connect(socket, &QLocalSocket::readyRead, socket, [this, socket, answer, left] {
                 if (!socket->canReadLine()) return;
                 try {
                     const auto message = Json::read<QStringList>(socket->readLine());
                     socket->write(" "); // taken
                     socket->flush();
-                    spawn(answer(socket, onOtherStart(message)));
+                    spawn(answer(socket, onOtherStart(message, left.get_token())));
                 } catch (const Json::Error&) {
                     socket->abort(); // not one of us
                 }

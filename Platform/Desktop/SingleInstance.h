@@ -5,6 +5,7 @@
 #include <QLocalServer>
 #include <QStringList>
 #include <functional>
+#include <stop_token>
 
 namespace Platform {
 
@@ -26,8 +27,9 @@ public:
     // Throws OutOfReach when the first can't be asked.
     std::optional<Answer> claim(const QStringList& message);
 
-    // Returns the text of the answer, or throws it. On the main thread.
-    std::function<QCoro::Task<QString>(QStringList message)> onOtherStart;
+    // Returns the text of the answer, or throws it. `left` tells that the other start has ended and waits for none. On
+    // the main thread.
+    std::function<QCoro::Task<QString>(QStringList message, std::stop_token left)> onOtherStart;
 
     // The program is about to end: later starts wait for that, and one of them is the next first.
     void refuseOthers();

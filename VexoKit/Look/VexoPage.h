@@ -1,7 +1,7 @@
 #pragma once
 #include "Platform/UI/Scroll.h"
 
-// Below the last card of what scrolls, so that it can be scrolled clear of the window's banner.
+// Below the last card of what scrolls, so that it can be scrolled clear of the window's news.
 constexpr double roomForBanner = 60;
 
 // A tab or a section: its cards under each other, scrolling. With `scroller` it can bring a new result into sight.

@@ -137,12 +137,12 @@ int main(int argc, char** argv) {
     VMStore store;
     VexoVMAppDelegate delegate(store, *desktop);
     delegate.onQuitting = [&instance] { instance.refuseOthers(); };
-    instance.onOtherStart = [&delegate](const QStringList& message) {
+    instance.onOtherStart = [&delegate](const QStringList& message, const std::stop_token& left) {
         UI::useActivationToken(message.value(0));
-        return delegate.openFromOtherStart(message.mid(1));
+        return delegate.openFromOtherStart(message.mid(1), left);
     };
     Platform::inBackground(VexoLaunchAtLogin::keepTimeToEnd);
-    const auto quitAtOnce = [&delegate] { return delegate.quit(VexoVMAppDelegate::Quit::atOnce); };
+    const auto quitAtOnce = [&delegate] { return delegate.quit(Asker::logout); };
     const Platform::EndingSignals signals([quitAtOnce] { Platform::spawn(quitAtOnce()); });
     const auto sessionEnd = Platform::DesktopSession::observeEnd(quitAtOnce);
     const auto hostEnd = Platform::HostPower::observe(

@@ -16,6 +16,9 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     });
     m_noticeEnds.setSingleShot(true);
     m_noticeEnds.callOnTimeout([this] { ui.notice = std::nullopt; });
+    m_truth = std::make_unique<Platform::Observation>([this] {
+        if (const auto notice = *ui.notice; notice && notice->holds && !notice->holds()) ui.notice = std::nullopt;
+    });
     m_clipboard =
         std::make_unique<Platform::Observation>([this] { bridge.sharesClipboard = session.spec->enableClipboardSync; });
 }
@@ -25,6 +28,12 @@ void VMConsole::show(const Notice& notice) {
     m_noticeEnds.start(notice.isError() ? 8000 : 4000); // an error takes longer to read
 }
 
+bool VMConsole::refusesInput() {
+    const auto refusal = session.inputRefusal();
+    if (refusal) show({*refusal, Notice::problem, [this] { return session.inputRefusal().has_value(); }});
+    return refusal.has_value();
+}
+
 void VMConsole::run(Operation operation, const QString& done) { Platform::spawn(follow(std::move(operation), done)); }
 
 void VMConsole::runAndTell(Operation operation) { Platform::spawn(follow(std::move(operation), {})); }
@@ -32,7 +41,8 @@ void VMConsole::runAndTell(Operation operation) { Platform::spawn(follow(std::mo
 QCoro::Task<> VMConsole::follow(Operation operation, std::optional<QString> done) {
     try {
         const Outcome outcome = co_await actions.requested(std::move(operation));
-        if (const QString text = done.value_or(outcome.text); !text.isEmpty()) tell(text);
+        if (const QString text = done.value_or(outcome.text); !text.isEmpty())
+            show({text, outcome.goesOn ? Notice::neutral : Notice::success, outcome.holds});
     } catch (const Declined& declined) {
         if (!declined.text().isEmpty()) note(declined.text());
     } catch (const std::exception& error) {

@@ -37,8 +37,8 @@ struct VMConsoleUIState {
         enum Tone { success, neutral, problem };
         QString text;
         Tone tone = success;
+        std::function<bool()> holds = {}; // given: it goes when this is no longer so
         bool isError() const { return tone == problem; }
-        bool operator==(const Notice&) const = default;
     };
 
     Platform::Published<bool> captureKeys{true}; // the desktop's own shortcuts go to the guest too
@@ -58,9 +58,10 @@ struct VMConsole : Platform::TaskOwner {
     VZDisplayBridge bridge;
 
     // Short news, which go by themselves after a few seconds.
-    void tell(const QString& text) { show({text, trailsOff(text) ? Notice::neutral : Notice::success}); }
-    void note(const QString& text) { show({text, Notice::neutral}); }
+    void tell(const QString& text) { show({text, Notice::success}); }
+    void note(const QString& text) { show({text, Notice::neutral}); } // neither a success nor a problem
     void tellError(const QString& text) { show({text, Notice::problem}); }
+    bool refusesInput(); // and says why
     // A person's request in this window, which tells how it went: `done`, or what went wrong.
     void run(Operation operation, const QString& done = {});
     void run(VMMachineAction::Kind kind, const QString& done = {}) { run(action(kind).run(), done); }
@@ -72,5 +73,5 @@ private:
     void show(const Notice& notice);
     QCoro::Task<> follow(Operation operation, std::optional<QString> done);
     QTimer m_noticeEnds;
-    std::unique_ptr<Platform::Observation> m_clipboard, m_problem;
+    std::unique_ptr<Platform::Observation> m_clipboard, m_problem, m_truth;
 };

@@ -99,7 +99,7 @@ MenuItems balloonMenu(VMConsole& console) {
 }
 
 QCoro::Task<> typeClipboard(VMConsole& console) {
-    if (const auto refusal = console.session.inputRefusal()) co_return console.tellError(*refusal);
+    if (console.refusesInput()) co_return;
     const GuestTyping::Result result = co_await console.bridge.typeClipboardAsKeystrokes();
     const int given = result.typed + result.lost();
     if (!given)
@@ -113,9 +113,7 @@ QCoro::Task<> typeClipboard(VMConsole& console) {
 MenuItems keyboardMenu(VMConsole& console) {
     const auto chord = [&console](const QString& title, const QList<int>& keys) {
         return MenuItem{.title = title, .action = [&console, keys] {
-                            if (const auto refusal = console.session.inputRefusal())
-                                console.tellError(*refusal);
-                            else if (!console.bridge.sendSpecialKeyChord(keys))
+                            if (!console.refusesInput() && !console.bridge.sendSpecialKeyChord(keys))
                                 console.tellError(vexoText("The display has ended.", "Ekran kapandı."));
                         }};
     };
@@ -147,7 +145,7 @@ MenuItems keyboardMenu(VMConsole& console) {
 
 void installTools(VMConsole& console) {
     if (console.session.spec->guestOS == VMGuestOS::linux)
-        console.tell(vexoText("Installing VexoTools in Linux…", "VexoTools Linux'a kuruluyor…"));
+        console.note(vexoText("Installing VexoTools in Linux…", "VexoTools Linux'a kuruluyor…"));
     console.runAndTell(console.action(VMMachineAction::installGuestTools).run());
 }
 

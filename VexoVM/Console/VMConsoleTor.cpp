@@ -33,7 +33,7 @@ static MenuItems torGatewayItems(VMConsole& console) {
                  .symbol = "play.circle.fill"}};
     const QString percent = QString::number(status.bootstrapPercent);
     const auto rotate = [&] {
-        console.tell(vexoText("Rotating Tor Exit IP…", "Tor Çıkış IP'si yenileniyor…"));
+        console.note(vexoText("Rotating Tor Exit IP…", "Tor Çıkış IP'si yenileniyor…"));
         console.runAndTell(tor.rotateTorExitIP());
     };
     return {
@@ -58,7 +58,7 @@ MenuItems VMConsoleTorMenu(VMConsole& console) {
     };
     const auto slow = [&](Ask operation, const QString& meanwhile) -> Action {
         return [=, &console] {
-            if (!meanwhile.isEmpty()) console.tell(meanwhile);
+            if (!meanwhile.isEmpty()) console.note(meanwhile);
             console.runAndTell(ask(operation));
         };
     };

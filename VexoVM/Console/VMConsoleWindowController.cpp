@@ -237,7 +237,14 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
     }
     alert.buttons.append({.title = vexoText("Cancel", "Vazgeç"), .cancels = true});
 
-    const Platform::AlertAnswer answer = co_await m_viewModel.desktop.ask(alert);
+    alert.window = m_windows.contains(vmID) ? m_windows.at(vmID).get() : nullptr;
+    const auto isLive = [this, vmID] { return m_viewModel.status(vmID).isLive(); };
+    Platform::AlertAnswer answer;
+    try {
+        answer = co_await m_viewModel.ask(alert, {.machine = vmID, .holds = isLive});
+    } catch (const Platform::Error&) { // it ended while the question stood
+        co_return;
+    }
     const Choice choice = choices[answer.button];
     if (choice == Choice::cancel) co_return;
     if (answer.suppressed)
@@ -246,7 +253,6 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
                                             : choice == Choice::keepRunning ? VMConsoleCloseBehavior::keepRunning
                                                                             : VMConsoleCloseBehavior::shutdown;
         });
-    if (!m_viewModel.status(vmID).isLive()) co_return; // it ended while the question stood
     switch (choice) {
     case Choice::hibernate: run(vmID, VMMachineAction::hibernate); break;
     case Choice::keepRunning: closeConsoleOnlyKeepVMRunning(vmID); break;

@@ -46,14 +46,9 @@ public:
             holdKeyboard(hasFocus() && m_capturesKeys);
             m_size.setWanted(m_console.ui.autoResizeDisplay.get());
         });
-        m_standstill = std::make_unique<Platform::Observation>([this, told = std::optional<QString>()]() mutable {
-            const auto refusal = m_console.session.inputRefusal();
-            m_standsStill = refusal.has_value();
+        m_standstill = std::make_unique<Platform::Observation>([this] {
+            m_standsStill = m_console.session.inputRefusal().has_value();
             update();
-            if (refusal) told = refusal;
-            const auto& notice = m_console.ui.notice.get();
-            if (!refusal && told && notice && notice->text == *told)
-                m_console.ui.notice = std::nullopt; // no longer true
         });
     }
     ~GuestScreen() override {
@@ -202,7 +197,7 @@ private:
         const bool pressed = event->type() == QEvent::KeyPress;
         if (pressed && code == KEY_G && isHeld(KEY_LEFTCTRL, KEY_RIGHTCTRL) && isHeld(KEY_LEFTALT, KEY_RIGHTALT))
             return clearFocus();
-        if (const auto refusal = m_console.session.inputRefusal(); pressed && refusal) m_console.tellError(*refusal);
+        if (pressed) m_console.refusesInput();
         if (pressed)
             m_held.insert(code);
         else if (!m_held.remove(code))

@@ -24,7 +24,9 @@ void VMStudioViewModel::showSection(VMStudioSection section) {
     }
 }
 
-QCoro::Task<> VMStudioViewModel::Private::confirmLink(QString question, QString subject, QString action) {
+QCoro::Task<Asker> VMStudioViewModel::Private::confirmLink(Link link, QString question, QString subject,
+                                                           QString action) {
+    if (link.by != Asker::link) co_return link.by;
     if (!studio.desktop.isSeen())
         throw Declined(vexoText("Without a display nobody can be asked whether to do this. Add --yes to do it.",
                                 "Ekran olmadan bunun yapılıp yapılmayacağı sorulamaz. Yapmak için --yes ekleyin."));
@@ -39,12 +41,26 @@ QCoro::Task<> VMStudioViewModel::Private::confirmLink(QString question, QString 
     }
     isAskingAboutLink = true;
     const auto answered = atExit([this] { isAskingAboutLink = false; });
-    co_await studio.confirmLoss(question,
-                                subject + "\n\n" +
-                                    vexoText("A link or another program asks for this. Cancel if it wasn't you.",
-                                             "Bunu bir bağlantı veya başka bir program istiyor. Siz istemediyseniz "
-                                             "vazgeçin."),
-                                action);
+    // Whoever clicked a link sits there. A script would wait all night, and leave the question behind.
+    const auto isAwaited = std::make_shared<Platform::Published<bool>>(true);
+    const std::stop_callback leaves(link.left, [isAwaited] { *isAwaited = false; });
+    QTimer patience;
+    patience.setSingleShot(true);
+    patience.callOnTimeout([isAwaited] { *isAwaited = false; });
+    patience.start(std::chrono::minutes(2));
+    try {
+        co_await studio.confirmLoss(
+            question,
+            subject + "\n\n" +
+                vexoText("A link or another program asks for this. Cancel if it wasn't you.",
+                         "Bunu bir bağlantı veya başka bir program istiyor. Siz istemediyseniz vazgeçin."),
+            action, {.holds = [isAwaited] { return **isAwaited; }});
+    } catch (const Declined&) {
+        if (**isAwaited) throw;
+        throw Declined(vexoText("Nobody has said whether to do this. Add --yes to do it.",
+                                "Bunun yapılıp yapılmayacağını kimse söylemedi. Yapmak için --yes ekleyin."));
+    }
+    co_return Asker::person;
 }
 
 // A link may lead elsewhere than its name says.
@@ -53,8 +69,9 @@ static QString destinationOf(const QString& path) {
     return real.isEmpty() ? path : real;
 }
 
-Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
+Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_token left) {
     using enum VMURLCommand::Action;
+    Asker by = command.isConfirmed ? Asker::confirmedLink : Asker::link;
     const auto show = [this](VMStudioSection section) {
         showSection(section);
         return Outcome();
@@ -65,16 +82,17 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
     case openHostInspector: co_return show(VMStudioSection::hostHardware);
     case openPlugins: co_return show(VMStudioSection::plugins);
     case importImage:
-        co_return co_await (command.isConfirmed ? openFile(command.path) : openFromOutside(command.path, true));
+        co_return co_await (command.isConfirmed ? openFile(command.path, by)
+                                                : openFromOutside(command.path, true, left));
 
     case installPlugin:
         show(VMStudioSection::plugins);
-        co_return co_await plugins().installCatalogPlugin(command.nameOrID);
+        co_return co_await plugins().installCatalogPlugin(command.nameOrID, by);
     case startPlugin: {
         show(VMStudioSection::plugins);
         const auto target = selectedMachine();
         co_return co_await plugins().startHostPluginDaemon(command.nameOrID,
-                                                           target ? std::optional(target->id) : std::nullopt);
+                                                           target ? std::optional(target->id) : std::nullopt, by);
     }
     case stopPlugin:
         show(VMStudioSection::plugins);
@@ -86,86 +104,91 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command) {
         const auto stack = stackManager().findStack(command.nameOrID);
         if (!stack) throw Declined();
         show(VMStudioSection::stacks);
-        co_return co_await stackManager().startStack(stack->id, {});
+        co_return co_await stackManager().startStack(stack->id, {.by = by});
     }
 
     case pullOCI:
         show(VMStudioSection::templates);
-        if (!command.isConfirmed)
-            co_await m->confirmLink(vexoText("Download this image and make a machine of it?",
-                                             "Bu imaj indirilip bir makine oluşturulsun mu?"),
-                                    command.reference, vexoText("Download", "İndir"));
+        co_await m->confirmLink(
+            {by, left},
+            vexoText("Download this image and make a machine of it?", "Bu imaj indirilip bir makine oluşturulsun mu?"),
+            command.reference, vexoText("Download", "İndir"));
         co_return co_await images().pullTartOCIImage(command.reference, command.newName, !command.isConfirmed);
 
     case torAction:
         if (const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
-            machine && VMStudioTor::endsRouting(command.torAction) && !command.isConfirmed)
-            co_await m->confirmLink(
+            machine && VMStudioTor::endsRouting(command.torAction))
+            by = co_await m->confirmLink(
+                {by, left},
                 vexoText("Let '" + machine->name + "' go online without Tor?",
                          "'" + machine->name + "' Tor olmadan internete çıksın mı?"),
                 vexoText("Websites would see your own address.", "Web siteleri kendi adresinizi görür."),
                 vexoText("Leave Tor", "Tor'dan Çık"));
-        co_return co_await tor().followLink(command.torAction, command.nameOrID);
+        co_return co_await tor().followLink(command.torAction, command.nameOrID, by);
     default: break;
     }
 
     const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
     if (!machine) throw Declined(); // what is meant for a machine that isn't there does nothing
     const QUuid id = machine->id;
-    const auto selectAndRun = [&](VMMachineAction::Kind kind) {
+    const auto selectAndStart = [&](StartOptions options) {
         selectedMachineID = id;
-        return action(kind, id).run();
+        options.by = by;
+        return startAndShow(id, options);
     };
     const auto inspect = [&] {
         selectedMachineID = id;
         show(VMStudioSection::machines);
     };
     switch (command.action) {
-    case start: co_return co_await selectAndRun(VMMachineAction::start);
-    case startHeadless: co_return co_await selectAndRun(VMMachineAction::startHeadless);
-    case launchBurner: co_return co_await selectAndRun(VMMachineAction::startBurner);
-    case hibernate: co_return co_await selectAndRun(VMMachineAction::hibernate);
+    case start: co_return co_await selectAndStart({});
+    case startHeadless: co_return co_await selectAndStart({.headless = true});
+    case launchBurner: co_return co_await selectAndStart({.burner = true});
+    case hibernate: selectedMachineID = id; co_return co_await hibernateMachine(id);
     case stop: co_return co_await gracefulShutdown(id);
     case createSnapshot:
         co_return co_await snapshots().createSnapshot(id, command.label.value_or("Quick Snapshot"), {});
-    case compactDisk: inspect(); co_return co_await disks().compactPrimaryDisk(id);
+    case compactDisk: inspect(); co_return co_await disks().compactPrimaryDisk(id, by);
 
     case renameMachine: {
         inspect();
         const QString name = plainName(command.newName.value_or(QString()));
-        if (!command.isConfirmed) // two names swapped would lead its owner, and ssh, into another machine
-            co_await m->confirmLink(vexoText("Rename '" + machine->name + "' to this?",
-                                             "'" + machine->name + "' bu adla yeniden adlandırılsın mı?"),
-                                    name, vexoText("Rename", "Yeniden Adlandır"));
+        // Two names swapped would lead its owner, and ssh, into another machine.
+        co_await m->confirmLink({by, left},
+                                vexoText("Rename '" + machine->name + "' to this?",
+                                         "'" + machine->name + "' bu adla yeniden adlandırılsın mı?"),
+                                name, vexoText("Rename", "Yeniden Adlandır"));
         co_return co_await this->renameMachine(id, name);
     }
 
     case branchSnapshot: {
         const auto point = findNamed(machine->snapshots, command.snapshot);
         if (!point) throw Declined();
-        co_return co_await snapshots().branchNewVMFromSnapshot(point->id, id, command.newName.value_or(QString()));
+        co_return co_await snapshots().branchNewVMFromSnapshot(point->id, id, command.newName.value_or(QString()), by);
     }
 
-    case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id);
+    case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id, by);
 
     case dropFile: {
         selectedMachineID = id;
         const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
-        if (!command.isConfirmed)
-            co_await m->confirmLink(vexoText("Send this to '" + machine->name + "'?",
-                                             "Bu, '" + machine->name + "' makinesine gönderilsin mi?"),
-                                    path, vexoText("Send", "Gönder"));
+        co_await m->confirmLink(
+            {by, left},
+            vexoText("Send this to '" + machine->name + "'?", "Bu, '" + machine->name + "' makinesine gönderilsin mi?"),
+            path, vexoText("Send", "Gönder"));
         co_return co_await guests().transferDroppedFilesToGuest(id, {path});
     }
     case installGuestTools:
-        if (!command.isConfirmed) // they open the clipboard and a folder to the guest
-            co_await m->confirmLink(
-                vexoText("Install VexoTools in '" + machine->name + "'?",
-                         "VexoTools '" + machine->name + "' içine kurulsun mu?"),
-                vexoText("The guest can then exchange files and clipboard text with this computer.",
-                         "Misafir böylece bu bilgisayarla dosya ve pano metni alışverişi yapabilir."),
-                vexoText("Install", "Kur"));
-        co_return co_await selectAndRun(VMMachineAction::installGuestTools);
+        // They open the clipboard and a folder to the guest.
+        by = co_await m->confirmLink(
+            {by, left},
+            vexoText("Install VexoTools in '" + machine->name + "'?",
+                     "VexoTools '" + machine->name + "' içine kurulsun mu?"),
+            vexoText("The guest can then exchange files and clipboard text with this computer.",
+                     "Misafir böylece bu bilgisayarla dosya ve pano metni alışverişi yapabilir."),
+            vexoText("Install", "Kur"));
+        selectedMachineID = id;
+        co_return co_await guests().mountWindowsGuestToolsISO(id, by);
     default: Q_UNREACHABLE();
     }
 }
@@ -181,8 +204,8 @@ Operation VMStudioViewModel::handleSuiteCommand(VexoSuiteCommandEnvelope command
     const auto machine = name ? findMachine(*name) : std::nullopt;
     if (!machine) throw Declined();
     switch (command.kind) {
-    case vmLaunchBurner: co_return co_await startMachine(machine->id, {.burner = true});
-    case vmStartMachine: co_return co_await startMachine(machine->id);
+    case vmLaunchBurner: co_return co_await startMachine(machine->id, {.burner = true, .by = Asker::link});
+    case vmStartMachine: co_return co_await startMachine(machine->id, {.by = Asker::link});
     case vmStopMachine: co_return co_await gracefulShutdown(machine->id);
     case vmCreateSnapshot:
         co_return co_await snapshots().createSnapshot(machine->id, command.payload.value_or("Suite Snapshot"), {});
@@ -207,24 +230,24 @@ static OpenedFile kindOf(const QString& path) {
 
 bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != OpenedFile::none; }
 
-Operation VMStudioViewModel::openFromOutside(QString path, bool byLink) {
+Operation VMStudioViewModel::openFromOutside(QString path, bool byLink, std::stop_token left) {
     // The wizard asks by itself what becomes of an image that a person has opened.
     if (byLink || kindOf(path) != OpenedFile::image) {
         const QString destination = co_await Platform::inBackground(destinationOf, path);
         // Several files that a person opens at once are asked about one after the other.
         while (!byLink && m->isAskingAboutLink) co_await QCoro::sleepFor(std::chrono::milliseconds(100));
-        co_await m->confirmLink(vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"), destination,
-                                vexoText("Import", "İçe Aktar"));
+        co_await m->confirmLink({Asker::link, left}, vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
+                                destination, vexoText("Import", "İçe Aktar"));
     }
-    co_return co_await openFile(path, byLink);
+    co_return co_await openFile(path, Asker::person, byLink);
 }
 
-Operation VMStudioViewModel::openFile(QString path, bool byLink) {
+Operation VMStudioViewModel::openFile(QString path, Asker by, bool cameByLink) {
     switch (kindOf(path)) {
-    case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path);
-    case OpenedFile::vault: co_return co_await disks().importEncryptedVaultArchive(path, byLink);
-    case OpenedFile::archive: co_return co_await disks().importPortableArchive(path, byLink);
-    case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, byLink);
+    case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path, by);
+    case OpenedFile::vault: co_return co_await disks().importEncryptedVaultArchive(path, cameByLink, by);
+    case OpenedFile::archive: co_return co_await disks().importPortableArchive(path, cameByLink);
+    case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, cameByLink);
     case OpenedFile::image:
     case OpenedFile::none: break; // a link says that it is an image, whatever its name
     }

@@ -35,8 +35,6 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     refreshDiskAndHibernationCache();
     refreshConnectedUSBDevices();
     Platform::spawn(m->sweepLeftovers());
-    m->newsFades.setSingleShot(true);
-    m->newsFades.callOnTimeout([this] { m->newsHasStayed(); });
     m->pollTimer.setSingleShot(true);
     m->pollTimer.callOnTimeout([this] { Platform::spawn(m->pollAndWait()); });
     m->waitForNextPoll();
@@ -109,7 +107,7 @@ QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
     studio.refreshDiskAndHibernationCache();
 }
 
-// One after another, so that they don't all fight for the host at once.
+// One after another, so that they don't all fight for the host at once. Nobody may be there: none waits for an answer.
 QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
     QList<QUuid> marked;
     // A locked machine would ask for a password out of the blue.
@@ -123,7 +121,7 @@ QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
         if (isQuitting()) co_return;
         const auto machine = studio.machine(id);
         if (!machine || machine->isLocked || facts(studio.status(id).state).isActive) continue;
-        co_await studio.announced(studio.startMachine(id));
+        co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id);
         co_await QCoro::sleepFor(pause);
     }
 }

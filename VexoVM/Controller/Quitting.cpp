@@ -34,7 +34,7 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst, 
     Platform::spawn(m->askAboutSlowGuests());
     std::vector<QCoro::Task<QMap<QUuid, VMTerminationLoss>>> ends; // side by side
     for (VMEngine* engine : engines)
-        ends.push_back(engine->stopAllForTermination(hibernateFirst, [this] { return m->isQuittingAttended; }));
+        ends.push_back(engine->stopAllForTermination(hibernateFirst, [this] { return *m->isQuittingAttended; }));
     for (auto& end : ends)
         for (const auto losses = co_await end; const auto& [id, lost] : losses.asKeyValueRange()) {
             const QString text = loss(machine(id).value_or(VMMachineSpec()).name, lost);
@@ -49,7 +49,7 @@ void VMStudioViewModel::quitUnattended() { m->isQuittingAttended = false; }
 
 // A service may take minutes to stop, an update longer. Who sits there decides how long that may be.
 QCoro::Task<> VMStudioViewModel::Private::askAboutSlowGuests() {
-    while (isQuittingAttended) {
+    while (*isQuittingAttended) {
         co_await QCoro::sleepFor(studio.runtimeController.shutdownGrace);
         QStringList names;
         QList<QUuid> slow;
@@ -58,16 +58,23 @@ QCoro::Task<> VMStudioViewModel::Private::askAboutSlowGuests() {
             names.append(machine.name);
             slow.append(machine.id);
         }
-        if (slow.isEmpty() || !isQuittingAttended) continue;
+        if (slow.isEmpty() || !*isQuittingAttended) continue;
         const QString list = names.join(", ");
         Platform::Alert alert = forceOffQuestion();
         alert.message = vexoText("VexoVM quits once these have shut down: " + list,
                                  "Şunlar kapandığında VexoVM'den çıkılacak: " + list);
         alert.isForAllWindows = true;
-        studio.desktop.activate();
-        const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
-        if (answer.button != 1) continue;
-        for (const QUuid& id : slow) Platform::spawn(studio.engine(id).forceStop(id));
+        const auto isStopping = [this](const QUuid& id) { return studio.status(id).state == VMRunState::stopping; };
+        const auto holds = [this, slow, isStopping] {
+            return *isQuittingAttended && std::ranges::any_of(slow, isStopping);
+        };
+        try {
+            if ((co_await studio.ask(alert, {.holds = holds})).button != 1) continue;
+        } catch (const Platform::Error&) { // things have changed
+            continue;
+        }
+        for (const QUuid& id : slow)
+            if (isStopping(id)) Platform::spawn(studio.engine(id).forceStop(id));
     }
 }
 
@@ -80,5 +87,5 @@ void VMStudioViewModel::cleanupBackgroundServicesBeforeExit() {
     events.quitting.post();
     const bool wasSaved = store.flush();
     persist();
-    if (!store.flush() && !wasSaved) desktop.notify("VexoVM", inventoryIsUnsaved()); // no banner would be seen
+    if (!store.flush() && !wasSaved) desktop.notify("VexoVM", inventoryIsUnsaved()); // no news would be seen
 }

@@ -13,7 +13,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     VMStudioViewModel& studio;
     VMStudioWork work{studio};
-    bool isQuittingAttended = false; // somebody can say how long to wait for a guest
+    Platform::Published<bool> isQuittingAttended; // somebody can say how long to wait for a guest
     QCoro::Task<> askAboutSlowGuests();
     bool isQuitting() const { return work.quitting().stop_requested(); }
 
@@ -33,9 +33,18 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
 
     // For a link, which may stand on any web page, also on a guest's: browsers offer to follow all such links from then
-    // on. One question at a time, since a page follows links faster than a person reads.
-    QCoro::Task<> confirmLink(QString question, QString subject, QString action);
+    // on. One question at a time, since a page follows links faster than a person reads. Whoever has said yes answers
+    // what else there is to ask.
+    struct Link {
+        Asker by;
+        std::stop_token left;
+    };
+    QCoro::Task<Asker> confirmLink(Link link, QString question, QString subject, QString action);
     bool isAskingAboutLink = false;
+
+    Operation told(Operation operation, VMNews about);
+    Platform::PublishedMap<QString, int> questions; // which stands, by what it is about
+    int questionsAsked = 0;
 
     // The regular look at the host and the guests.
     QTimer pollTimer;
@@ -53,8 +62,6 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void publishPortForwards();
     QCoro::Task<> probeHost();
 
-    QTimer newsFades;
-    void newsHasStayed();
     QCoro::Task<> notifyIfUnseen(QString problem);
 
     // Caches of what lies on the disk.
@@ -67,7 +74,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     // Starting.
     Platform::PublishedSet<QUuid> startingVMIDs; // from the request until their engine has started them
-    QCoro::Task<> setUpBeforeStart(QUuid id, bool unattended);
+    QCoro::Task<> setUpBeforeStart(QUuid id, Asker by);
     QCoro::Task<> prepareDisk(QUuid id);
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
     void warnOfMemory(const VMMachineSpec& machine);
@@ -85,7 +92,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     QCoro::Task<> ensureAtRest(QUuid id, MutationGuard guard);
     // The user's own password, for what is locked. True as well where there is none to ask for.
-    QCoro::Task<bool> authenticateDeviceOwner(QString reason);
+    QCoro::Task<bool> authenticateDeviceOwner(QString reason, QuestionAbout about);
 
     std::shared_ptr<Capabilities> capabilities; // they end first
 };

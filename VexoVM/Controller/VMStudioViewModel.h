@@ -5,8 +5,10 @@
 #include "VexoKit/Log/VexoAppLogger.h"
 #include "VexoKit/Suite/VexoSuiteCommandEnvelope.h"
 #include "VexoVM/Controller/Machines/VMMachineAction.h"
+#include "VexoVM/Controller/Shared/Asker.h"
 #include "VexoVM/Controller/Shared/Operation.h"
 #include "VexoVM/Controller/Shared/VMStudioEvents.h"
+#include "VexoVM/Controller/Shared/VMStudioNews.h"
 #include "VexoVM/Controller/VMStudioSection.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
@@ -21,6 +23,7 @@
 #include "VexoVMCore/Machines/VMTemplateItem.h"
 #include "VexoVMCore/Machines/VMURLCommand.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
+#include <source_location>
 
 class VMStudioAssistant;
 class VMStudioDisks;
@@ -65,17 +68,29 @@ public:
     VMStudioPhones& phones() const;
     VMStudioWork& work() const; // what their operations share
 
-    // Where a person's request enters: the banners tell how it went. The last also passes that on.
+    // Where a person's request enters: the news tell how it went. The last also passes that on.
     void request(Operation operation);
     QCoro::Task<> requestAndWait(Operation operation); // never fails: for a button that shows that it is at work
     Operation requested(Operation operation);
     VMMachineAction action(VMMachineAction::Kind kind, const QUuid& id) { return {*this, kind, id}; }
-    // For what happens by itself, or beside an operation's outcome. A problem also comes as a notification while the
-    // studio window isn't in front.
-    QCoro::Task<> announced(Operation operation); // never fails, and leaves an earlier problem in sight
-    void tell(const QString& news);               // of a success, unless it trails off
-    void note(const QString& news);               // neither a success nor a problem: progress, a refusal, a remark
-    void warn(const QString& problem);
+    // For what isn't asked for by a click: a link, a phone, or what happens by itself. The first passes on how it went,
+    // the other never fails.
+    Operation reported(Operation operation, QUuid machine = {});
+    QCoro::Task<> announced(Operation operation, QUuid machine = {});
+    // Beside an operation's outcome. A problem also comes as a notification while the studio window isn't in front.
+    VMStudioNews news{[this] { return isStudioWindowInFront && isStudioWindowInFront(); }};
+    void tell(const QString& success, const QUuid& machine = {});
+    void note(const QString& remark, const QUuid& machine = {}); // neither a success nor a problem
+    void warn(const QString& problem, const QUuid& machine = {});
+    void warn(VMNews problem);
+
+    // The one way to ask somebody something. Throws when nobody can be asked, and Declined when what the question is
+    // about has ended meanwhile, which closes it.
+    QCoro::Task<Platform::AlertAnswer> ask(Platform::Alert question, QuestionAbout about,
+                                           std::source_location place = std::source_location::current());
+    bool canBeAsked(Asker by) const { return by == Asker::person && desktop.isSeen(); }
+    QCoro::Task<> confirmLoss(QString question, QString consequence, QString action, QuestionAbout about = {},
+                              std::source_location place = std::source_location::current()); // Return cancels
 
     // The inventory and what of it is in view.
     Platform::Published<QList<VMMachineSpec>> machines;
@@ -101,13 +116,10 @@ public:
     Platform::Published<QList<double>> ramUsageHistory; // used fraction, newest last
     Platform::Published<QList<HostUSBDeviceInfo>> connectedUSBDevices;
 
-    // Sheets and banners.
+    // Sheets.
     Platform::Published<bool> isCommandPalettePresented, isCreationSheetPresented, isBusy;
     Platform::Published<std::optional<VMTemplateItem>> creationTemplate;
     Platform::Published<std::optional<QString>> pendingISOPathForCreation;
-    Platform::Published<std::optional<QString>> statusBanner, errorBanner; // for showing and dismissing only
-    Platform::Published<bool> isStatusASuccess;
-    std::chrono::milliseconds successStays = std::chrono::seconds(8); // before somebody's eyes: it covers what is below
 
     // The window layer, which the application installs after its launch.
     std::function<void(const QUuid& vmID)> onOpenConsoleWindow; // opens or fronts a running machine's console
@@ -141,7 +153,7 @@ public:
     Operation promptRenameMachine(QUuid id);
     Operation updateMachineTagsAndNotes(QUuid id, QString rawTags, QString notes);
     Operation saveIdentity(QUuid id, QString name, QString rawTags, QString notes); // an empty name keeps the old one
-    Operation optimizeMachineForAppleSilicon(QUuid id);
+    Operation optimizeMachineForAppleSilicon(QUuid id, Asker by = Asker::person);
     Operation enrollDefaultSecureBoot(QUuid id);
     Operation disableSecureBoot(QUuid id);
     Operation setTimeMachineExcluded(bool excluded, QUuid id);
@@ -150,8 +162,8 @@ public:
     struct StartOptions {
         bool burner = false;
         std::optional<bool> headless = {}; // absent: as the machine's record says
-        bool unattended = false;           // nobody sits at the desktop: what would be a question there is a refusal
-        bool givesUpMemory = false;        // boots afresh, also when it is hibernated
+        Asker by = Asker::person;
+        bool givesUpMemory = false; // boots afresh, also when it is hibernated
     };
     Operation startMachine(QUuid id, StartOptions options);
     Operation startMachine(QUuid id) { return startMachine(id, StartOptions()); }
@@ -160,8 +172,9 @@ public:
     Operation hibernateMachine(QUuid id);
     Operation togglePause(QUuid id);
     Operation forceStop(QUuid id);
-    Operation offerToForceOff(QUuid id); // a guest that ignores its power button
+    Operation offerToForceOff(QUuid id, Asker by = Asker::person); // a guest that ignores its power button
     Operation gracefulShutdown(QUuid id);
+    QCoro::Task<> hasShutDown(QUuid id); // once it was asked to; throws when its guest stays up
     Operation requestInteractiveClose(QUuid id);
     Operation hibernateAllRunningMachines();
     Operation hotPlugISOPanel(QUuid id);
@@ -212,15 +225,16 @@ public:
         // In place of the usual words.
         std::optional<QString> stopTitle = {};
         std::optional<SavedMemoryQuestion> savedMemory = {};
+        Asker by = Asker::person;
     };
     QCoro::Task<> guardMutationAllowed(QUuid id, MutationGuard guard);
     // Ahead of a question to the user: a running machine is refused, and saved memory is left for the guard itself,
     // which asks to discard it once everything else is settled.
     QCoro::Task<> ensureStopped(QUuid id, MutationGuard guard);
-    QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id, bool unattended = false);
-    QCoro::Task<> confirmFirstStart(QUuid id, bool unattended);
-    QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR);
-    QCoro::Task<> confirmLoss(QString question, QString consequence, QString action); // Return cancels
+    QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id, Asker by);
+    QCoro::Task<> confirmFirstStart(QUuid id, Asker by);
+    QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR,
+                                            Asker by = Asker::person);
     Operation toggleVMLock(QUuid id);
 
     // The display of a running machine.
@@ -239,13 +253,14 @@ public:
 
     // Links, files and commands from outside.
     std::optional<VMMachineSpec> findMachine(const QString& nameOrID) const;
-    Operation handleURLCommand(VMURLCommand command);
+    // `left` tells that whoever follows the link has given up waiting for it.
+    Operation handleURLCommand(VMURLCommand command, std::stop_token left = {});
     Operation handleSuiteCommand(VexoSuiteCommandEnvelope command);
     static bool canOpen(const QString& path); // by its kind: archives, images, plug-ins, blueprints
     void openFiles(const QStringList& paths); // a request for each that it can open
-    Operation openFile(QString path, bool byLink = false);
+    Operation openFile(QString path, Asker by = Asker::person, bool cameByLink = false);
     // For a file that another program names, or a link: asks before anything is made of it.
-    Operation openFromOutside(QString path, bool byLink);
+    Operation openFromOutside(QString path, bool byLink, std::stop_token left = {});
 
     // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
     // While somebody attends, a guest that takes long to shut down is waited for, and they are asked about it.

@@ -61,9 +61,8 @@ static View serialInput(const InspectedMachine& shown) {
 
 View VMSerialConsoleTabView(const InspectedMachine& shown) {
     return Component([shown] {
-        // The window's banners stand at its lower edge, where they would cover the line being typed.
-        const double bottom =
-            16 + 42 * (shown.studio.statusBanner->has_value() + shown.studio.errorBanner->has_value());
+        // The news stand at the window's lower edge, where they would cover the line being typed.
+        const double bottom = 16 + 42 * double(shown.studio.news.latest().size());
         return Column(10, {serialHeading(shown), serialLog(shown), serialInput(shown)}).padding({16, 16, 16, bottom});
     });
 }

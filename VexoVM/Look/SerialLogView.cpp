@@ -178,7 +178,7 @@ void SerialLogView::contextMenuEvent(QContextMenuEvent* event) {
 UI::View SerialLogWell(std::function<QString()> log, std::function<QString()> placeholder) {
     const auto make = [=] {
         auto* view = new SerialLogView(log, placeholder);
-        // The window paints it in its turn, so that banners stand above it.
+        // The window paints it in its turn, so that news stand above it.
         view->setAttribute(Qt::WA_OpaquePaintEvent, false);
         view->viewport()->setAutoFillBackground(false);
         return view;

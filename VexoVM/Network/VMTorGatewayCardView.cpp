@@ -135,7 +135,7 @@ View torGatewaySettings(VMStudioViewModel& studio, VMGuestOS system) {
         Flow(10, 6,
              {torCountryPicker(vexoText("Global Exit", "Genel Çıkış"), country),
               VexoButton(vexoText("New Tor IP", "Yeni Tor IP"), "arrow.triangle.2.circlepath",
-                         torRequest(studio, &VMStudioTor::rotateTorExitIP))
+                         torRequest(studio, &VMStudioTor::rotateTorExitIP, Asker::person))
                   .disabled(*tor.isProbingTorIP)
                   .tooltip(vexoText("Send Tor SIGNAL NEWNYM for a brand-new Exit IP across all Tor-routed VMs",
                                     "Tor'a SIGNAL NEWNYM göndererek tüm bağlı VM'ler için anında yeni Tor IP al")),

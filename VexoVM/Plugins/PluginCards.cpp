@@ -59,13 +59,14 @@ Operation choosePluginFile(VMStudioViewModel& studio, QString id, VMPluginConfig
 
 Operation askForPluginValue(VMStudioViewModel& studio, QString id, VMPluginConfigField field, QString old) {
     const bool isSecret = field.kind == VMPluginConfigField::Kind::secret;
-    const Platform::AlertAnswer answer = co_await studio.desktop.ask(
-        {.message = field.label(),
-         .information = vexoText("It applies from the next start or action on.",
-                                 "Sonraki başlatma veya eylemden itibaren geçerlidir."),
-         .buttons = {{.title = vexoText("Save", "Kaydet"), .isDefault = true},
-                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
-         .field = Platform::Alert::Field{.text = isSecret ? QString() : old, .masked = isSecret}});
+    const Platform::AlertAnswer answer =
+        co_await studio.ask({.message = field.label(),
+                             .information = vexoText("It applies from the next start or action on.",
+                                                     "Sonraki başlatma veya eylemden itibaren geçerlidir."),
+                             .buttons = {{.title = vexoText("Save", "Kaydet"), .isDefault = true},
+                                         {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
+                             .field = Platform::Alert::Field{.text = isSecret ? QString() : old, .masked = isSecret}},
+                            {});
     if (answer.button != 0 || (isSecret && answer.text.isEmpty())) throw Declined();
     co_return co_await studio.plugins().configure(id, field, answer.text);
 }

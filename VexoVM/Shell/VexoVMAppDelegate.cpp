@@ -1,6 +1,7 @@
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
@@ -43,13 +44,13 @@ VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
                                   {[] { return vexoText("Navigate", "Git"); },
                                    navigateMenu(m_viewModel, [this] { openStudio(); })}},
                   .closeWindowKey = Qt::CTRL | Qt::Key_W,
-                  .onQuit = [this] { Platform::spawn(quit(Quit::asking)); },
+                  .onQuit = [this] { Platform::spawn(quit(Asker::person)); },
               },
               m_desktop)
     , m_studio(m_viewModel, m_menus)
     , m_consoles(m_viewModel, m_menus)
     , m_trayItem(m_viewModel,
-                 {.openStudio = [this] { openStudio(); }, .quit = [this] { Platform::spawn(quit(Quit::asking)); }})
+                 {.openStudio = [this] { openStudio(); }, .quit = [this] { Platform::spawn(quit(Asker::person)); }})
     // Without a tray nothing else would lead to them.
     , m_taskbar([this] { return m_viewModel.settings->hideDockIcon && m_trayItem.isInSight(); }) {
     m_studio.hasOtherWayIn = [this] { return m_trayItem.isInSight(); };
@@ -96,7 +97,7 @@ QCoro::Task<> VexoVMAppDelegate::openAtLaunch(QUrl address, bool isConfirmed) {
         co_await open(address, isConfirmed);
     } catch (const Declined& declined) {
         m_viewModel.logger.info(declined.text(), "links");
-    } catch (const std::exception&) { // the banners have told it
+    } catch (const std::exception&) { // the news have told it
     }
 }
 
@@ -105,7 +106,7 @@ static QString isUnseen() {
                     "VexoVM ekransız çalışıyor. Penceresini görmek için kapatıp masaüstünde başlatın.");
 }
 
-QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments) {
+QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments, std::stop_token left) {
     const Start start(arguments);
     if (start.addresses.isEmpty()) {
         if (!start.inBackground) openStudio();
@@ -113,7 +114,7 @@ QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments
         co_return start.isHeadless ? m_viewModel.phones().pairingInvitation() : QString();
     }
     std::vector<Operation> opened; // side by side
-    for (const QUrl& address : start.addresses) opened.push_back(open(address, start.isConfirmed));
+    for (const QUrl& address : start.addresses) opened.push_back(open(address, start.isConfirmed, left));
     QStringList answers;
     bool isFailure = false;
     for (Operation& operation : opened) {
@@ -143,7 +144,15 @@ static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address,
                    : vexoText("There is no machine '" + name + "'.", "'" + name + "' adında bir makine yok.");
 }
 
-Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed) {
+// A script's next line counts on what this one has asked for.
+QCoro::Task<> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUuid id) {
+    using enum VMURLCommand::Action;
+    if (action == stop) co_await m_viewModel.hasShutDown(id);
+    if (action == start || action == startHeadless || action == launchBurner)
+        co_await m_viewModel.guests().hasAlias(id);
+}
+
+Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_token left) {
     const QString shown = address.toDisplayString(QUrl::PreferLocalFile);
     if (address.isLocalFile()) {
         if (!VMStudioViewModel::canOpen(address.toLocalFile()))
@@ -151,8 +160,8 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed) {
         openStudio();
         const QString path = address.toLocalFile();
         try {
-            co_return co_await m_viewModel.requested(isConfirmed ? m_viewModel.openFile(path)
-                                                                 : m_viewModel.openFromOutside(path, false));
+            co_return co_await m_viewModel.reported(isConfirmed ? m_viewModel.openFile(path, Asker::confirmedLink)
+                                                                : m_viewModel.openFromOutside(path, false, left));
         } catch (const Declined& declined) {
             if (!declined.text().isEmpty()) throw;
             throw Declined(nothingDone(shown));
@@ -162,11 +171,13 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed) {
     if (command) command->isConfirmed = isConfirmed;
     if (command && command->requiresStudioWindow()) openStudio();
     if (!VMURLCommand::isUnderstood(address)) {
-        if (command) m_viewModel.request(m_viewModel.handleURLCommand(*command));
+        if (command) Platform::spawn(m_viewModel.announced(m_viewModel.handleURLCommand(*command)));
         throw Declined(vexoText("VexoVM doesn't understand " + shown, "VexoVM şunu anlamıyor: " + shown));
     }
+    const auto machine = m_viewModel.findMachine(command->nameOrID);
     try {
-        Outcome outcome = co_await m_viewModel.requested(m_viewModel.handleURLCommand(*command));
+        Outcome outcome = co_await m_viewModel.reported(m_viewModel.handleURLCommand(*command, left));
+        if (machine) co_await settled(command->action, machine->id);
         if (outcome.text.isEmpty())
             outcome.text =
                 command->requiresStudioWindow() && !m_desktop.isSeen() ? isUnseen() : vexoText("Done.", "Tamam.");
@@ -205,6 +216,12 @@ QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate(QList<VMMachineSpec> run
     co_return co_await Platform::inBackground(missingRoom, running);
 }
 
+// A request that can't wait overtakes the question.
+QCoro::Task<Platform::AlertAnswer> VexoVMAppDelegate::askBeforeQuitting(Platform::Alert alert) {
+    alert.isForAllWindows = true;
+    return m_viewModel.ask(alert, {.holds = [this] { return *m_phase == Phase::asking; }});
+}
+
 QCoro::Task<bool> VexoVMAppDelegate::mayCutOffWork() {
     const QStringList work = m_viewModel.work().inProgress();
     if (work.isEmpty()) co_return true;
@@ -214,10 +231,8 @@ QCoro::Task<bool> VexoVMAppDelegate::mayCutOffWork() {
         .style = Platform::Alert::Style::warning,
         .buttons = {{.title = vexoText("Finish, Then Quit", "Bitir, Sonra Çık"), .isDefault = true},
                     {.title = vexoText("Quit Now", "Şimdi Çık"), .destructive = true},
-                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
-        .isForAllWindows = true};
-    m_desktop.activate();
-    const Platform::AlertAnswer answer = co_await m_desktop.ask(alert);
+                    {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}};
+    const Platform::AlertAnswer answer = co_await askBeforeQuitting(alert);
     if (answer.button == 0) co_await m_viewModel.work().finished();
     co_return answer.button != 2;
 }
@@ -241,16 +256,14 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
                     {.title = vexoText("Shut Down & Quit", "Kapat ve Çık")},
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
         .suppression =
-            vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)"),
-        .isForAllWindows = true};
+            vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)")};
     if (!whyNot.isEmpty()) {
         alert.style = Platform::Alert::Style::warning;
         alert.information += "\n\n" + whyNot;
         alert.buttons[0].isDefault = false;
         alert.buttons[2].isDefault = true;
     }
-    m_desktop.activate();
-    const Platform::AlertAnswer answer = co_await m_desktop.ask(alert);
+    const Platform::AlertAnswer answer = co_await askBeforeQuitting(alert);
     if (answer.button > 1) co_return std::nullopt;
     const bool hibernate = answer.button == 0;
     if (answer.suppressed)
@@ -262,29 +275,35 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
     co_return hibernate;
 }
 
-QCoro::Task<> VexoVMAppDelegate::quit(Quit how) {
-    if (how == Quit::atOnce) m_viewModel.quitUnattended();
-    if (m_phase == Phase::ending || m_phase == Phase::finished) co_return;
-    if (m_phase == Phase::asking && how == Quit::asking) {
+// None when the person wants to stay.
+QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
+    if (!co_await mayCutOffWork()) co_return std::nullopt;
+    const auto behavior = m_viewModel.settings->appQuitBehavior;
+    const auto running = m_viewModel.activeRunningMachines();
+    if (behavior == VMAppQuitBehavior::powerOffAndQuit) co_return false;
+    if (running.isEmpty()) co_return true;
+    const QString whyNot = co_await whyNotHibernate(running);
+    if (behavior != VMAppQuitBehavior::ask && whyNot.isEmpty()) co_return true;
+    co_return co_await askWhetherToHibernate(running, whyNot);
+}
+
+QCoro::Task<> VexoVMAppDelegate::quit(Asker by) {
+    const bool asks = m_viewModel.canBeAsked(by);
+    if (!asks) m_viewModel.quitUnattended();
+    if (*m_phase == Phase::ending || *m_phase == Phase::finished) co_return;
+    if (*m_phase == Phase::asking && asks) {
         m_desktop.activate(); // the question stands already, perhaps behind other windows
         co_return;
     }
-    if (how == Quit::asking) {
+    std::optional<bool> hibernate = m_viewModel.settings->appQuitBehavior != VMAppQuitBehavior::powerOffAndQuit;
+    if (asks) {
         m_phase = Phase::asking;
-        const bool goesOn = co_await mayCutOffWork();
-        if (m_phase != Phase::asking) co_return; // a request that can't wait has overtaken the question
-        m_phase = Phase::running;
-        if (!goesOn) co_return;
-    }
-    const auto behavior = m_viewModel.settings->appQuitBehavior;
-    std::optional<bool> hibernate = behavior != VMAppQuitBehavior::powerOffAndQuit;
-    const auto running = m_viewModel.activeRunningMachines();
-    if (behavior != VMAppQuitBehavior::powerOffAndQuit && how == Quit::asking && !running.isEmpty()) {
-        m_phase = Phase::asking;
-        const QString whyNot = co_await whyNotHibernate(running);
-        if (m_phase == Phase::asking && (behavior == VMAppQuitBehavior::ask || !whyNot.isEmpty()))
-            hibernate = co_await askWhetherToHibernate(running, whyNot);
-        if (m_phase != Phase::asking) co_return;
+        try {
+            hibernate = co_await askHowToQuit();
+        } catch (const Declined&) {
+            co_return; // overtaken
+        }
+        if (*m_phase != Phase::asking) co_return;
         if (!hibernate) {
             m_phase = Phase::running;
             co_return;
@@ -296,7 +315,7 @@ QCoro::Task<> VexoVMAppDelegate::quit(Quit how) {
     if (m_viewModel.activeMachines().isEmpty())
         m_viewModel.cleanupBackgroundServicesBeforeExit();
     else
-        co_await m_viewModel.shutdownAllForTermination(*hibernate, how == Quit::asking);
+        co_await m_viewModel.shutdownAllForTermination(*hibernate, asks);
     m_phase = Phase::finished;
     QCoreApplication::exit(); // not quit(), which a window may refuse
 }

@@ -15,12 +15,11 @@ public:
     // `arguments` are the program's own, without its name: flags, and the addresses of files and links.
     void launch(const QStringList& arguments);
     // What another start was asked to open; without anything it wants to see the studio. Returns what became of it, for
-    // a person at a terminal, or throws that.
-    QCoro::Task<QString> openFromOtherStart(QStringList arguments);
+    // a person at a terminal, or throws that. `left` tells that it has ended.
+    QCoro::Task<QString> openFromOtherStart(QStringList arguments, std::stop_token left = {});
 
-    enum class Quit { asking, atOnce }; // at once: nobody is there to answer
-    QCoro::Task<> quit(Quit how);
-    bool hasQuit() const { return m_phase == Phase::finished; }
+    QCoro::Task<> quit(Asker by); // only a person is asked anything
+    bool hasQuit() const { return *m_phase == Phase::finished; }
     std::function<void()> onQuitting; // nothing holds it back any more
 
     VMStudioViewModel& viewModel() { return m_viewModel; }
@@ -31,12 +30,16 @@ private:
     std::optional<QUuid> meantMachine() const;
     void openStudio();
     QCoro::Task<> openAtLaunch(QUrl address, bool isConfirmed);
-    Operation open(QUrl address, bool isConfirmed); // by who asks for it: else they are asked where it matters
-    QCoro::Task<bool> mayCutOffWork();              // or has waited for it
+    Operation open(QUrl address, bool isConfirmed, std::stop_token left = {}); // without a yes it asks where it matters
+    QCoro::Task<> settled(VMURLCommand::Action action, QUuid id);
+    QCoro::Task<std::optional<bool>> askHowToQuit(); // whether machines are hibernated; none: not at all
+    QCoro::Task<bool> mayCutOffWork();               // or has waited for it
     QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running, QString whyNot);
     QCoro::Task<QString> whyNotHibernate(QList<VMMachineSpec> running); // empty when nothing speaks against it
 
-    enum class Phase { running, asking, ending, finished } m_phase = Phase::running;
+    enum class Phase { running, asking, ending, finished };
+    Platform::Published<Phase> m_phase{Phase::running};
+    QCoro::Task<Platform::AlertAnswer> askBeforeQuitting(Platform::Alert alert);
     Platform::Desktop& m_desktop;
     VMStudioViewModel m_viewModel;
     const VexoAppMenuController m_menus;

@@ -22,7 +22,7 @@ Operation askAndRestore(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id
                      "Ana diskinde ve kayıtlı belleğinde olup hiçbir snapshot'ta bulunmayan her şey kaybolur. Bu işlem "
                      "geri alınamaz.") +
                 (loss.isEmpty() ? loss : "\n\n" + loss),
-            vexoText("Roll Back", "Geri Dön"));
+            vexoText("Roll Back", "Geri Dön"), {.machine = id});
     co_return co_await studio.snapshots().restoreSnapshot(snapshot.id, id);
 }
 
@@ -31,13 +31,13 @@ Operation askAndDeleteSnapshot(VMStudioViewModel& studio, VMSnapshot snapshot, Q
         vexoText("Delete the snapshot '" + snapshot.name + "'?", "'" + snapshot.name + "' snapshot'ı silinsin mi?"),
         vexoText("The machine can't go back to it any more. Its other snapshots stay.",
                  "Makine artık bu noktaya dönemez. Diğer snapshot'ları kalır."),
-        vexoText("Delete Snapshot", "Snapshot'ı Sil"));
+        vexoText("Delete Snapshot", "Snapshot'ı Sil"), {.machine = id});
     co_return co_await studio.snapshots().deleteSnapshot(snapshot.id, id);
 }
 
 Operation askAndBranch(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
     const QString loss = co_await studio.snapshots().whyMemoryStaysAway(snapshot.id, id);
-    const Platform::AlertAnswer answer = co_await studio.desktop.ask(
+    const Platform::AlertAnswer answer = co_await studio.ask(
         {.message = vexoText("Branch a New VM from '" + snapshot.name + "'",
                              "'" + snapshot.name + "' snapshot'ından yeni VM dallandır"),
          .information = vexoText("The new machine starts from this snapshot and goes its own way.",
@@ -45,7 +45,8 @@ Operation askAndBranch(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id)
                         (loss.isEmpty() ? loss : "\n\n" + loss),
          .buttons = {{.title = vexoText("Branch", "Dallandır"), .isDefault = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
-         .field = Platform::Alert::Field{.placeholder = studio.requireMachine(id).name + " [" + snapshot.name + "]"}});
+         .field = Platform::Alert::Field{.placeholder = studio.requireMachine(id).name + " [" + snapshot.name + "]"}},
+        {.machine = id});
     if (answer.button != 0) throw Declined();
     co_return co_await studio.snapshots().branchNewVMFromSnapshot(snapshot.id, id, answer.text);
 }

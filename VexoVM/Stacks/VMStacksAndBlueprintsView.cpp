@@ -69,7 +69,7 @@ View newStackCard(VMStudioViewModel& studio) {
 }
 
 Operation askAndSnapshotStack(VMStudioViewModel& studio, VMStackSpec stack) {
-    const Platform::AlertAnswer answer = co_await studio.desktop.ask(
+    const Platform::AlertAnswer answer = co_await studio.ask(
         {.message = vexoText("Snapshot every VM in '" + stack.name + "'",
                              "'" + stack.name + "' yığınındaki her VM için snapshot al"),
          .information = vexoText(
@@ -78,7 +78,8 @@ Operation askAndSnapshotStack(VMStudioViewModel& studio, VMStackSpec stack) {
              "Çalışanlar bunun için sırayla hazırda bekletilir. NVMe'li veya eski BIOS'lu VM önce kapatılmalıdır."),
          .buttons = {{.title = vexoText("Take Snapshots", "Snapshot Al"), .isDefault = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
-         .field = Platform::Alert::Field{.placeholder = "Stack " + stack.name}});
+         .field = Platform::Alert::Field{.placeholder = "Stack " + stack.name}},
+        {});
     if (answer.button != 0) throw Declined();
     co_return co_await studio.stackManager().snapshotStack(stack.id, answer.text);
 }
@@ -102,7 +103,7 @@ View stackMember(VMStudioViewModel& studio, const VMMachineSpec& machine, qsizet
                     .fillWidth(Leading)}));
 }
 
-// The banner has told how it went.
+// The news have told how it went.
 QCoro::Task<> untilDone(Operation told) { co_await Platform::Failure::of(std::move(told)); }
 
 View stackButtons(VMStudioViewModel& studio, const VMStackSpec& stack, const QList<VMMachineSpec>& members) {

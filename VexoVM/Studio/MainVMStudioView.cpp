@@ -6,7 +6,6 @@
 #include "VexoKit/Look/VexoUnifiedHeaderBar.h"
 #include "VexoKit/Views/VexoVersionBadge.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
-#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Dashboard/VMDashboardOverviewView.h"
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
@@ -100,33 +99,56 @@ static View activeSection(VMStudioViewModel& viewModel) {
     });
 }
 
-// ------------------------------------------------------------------------------------------------ banner
-static View banner(Published<std::optional<QString>>& message, const QString& symbol, const QColor& tint,
-                   const Action& cancel = {}) {
-    if (!*message) return View();
-    const View close = Button(Symbol("xmark").font(TextStyle::Caption), [&message] { message = std::nullopt; },
-                              {.name = vexoText("Close", "Kapat")})
-                           .with(plainButton())
-                           .foreground(faded(Qt::white, 0.75));
-    return Row(10, {Symbol(symbol).foreground(tint),
-                    Text(**message)
-                        .font(12.5, QFont::Medium)
-                        .foreground(Qt::white)
-                        .lineLimit(3)
-                        .accessible({}, {}, QAccessible::Notification),
-                    when(bool(cancel), [&] { return VexoButton(vexoText("Cancel", "Vazgeç"), {}, cancel); }), close})
-        .padding(14, 9)
+// ------------------------------------------------------------------------------------------------ news
+static View symbolOf(VMNews::Kind kind) {
+    if (kind == VMNews::problem) return Symbol("exclamationmark.triangle.fill").foreground(danger);
+    if (kind == VMNews::success) return Symbol("checkmark.circle.fill").foreground(success);
+    return Symbol("info.circle.fill").foreground(accent());
+}
+
+static View onCard(const View& line) {
+    return line.padding(14, 9)
         .background(Rounded(17).fill(colorFromHex(0x141C33, 0.94)).border(borderSubtle, 1))
         .shadow({.color = faded(Qt::black, 0.35), .radius = 12, .y = 6});
 }
 
-// Neither hides the other.
-static View banners(VMStudioViewModel& viewModel) {
+static View newsLine(VMStudioViewModel& viewModel, const VMNews& news) {
+    const auto percent = [&] {
+        const QString number = QString::number(*news.percent);
+        return Text(vexoText(number + u'%', u'%' + number)).font(12.5, QFont::Medium).monospaced().fixedSize();
+    };
+    const auto close = [&] {
+        return Button(Symbol("xmark").font(TextStyle::Caption),
+                      [&viewModel, id = news.id] { viewModel.news.close(id); }, {.name = vexoText("Close", "Kapat")})
+            .with(plainButton())
+            .foreground(faded(Qt::white, 0.75));
+    };
+    return onCard(
+        Row(10, {symbolOf(news.kind),
+                 Text(news.text)
+                     .font(12.5, QFont::Medium)
+                     .foreground(Qt::white)
+                     .lineLimit(3)
+                     .accessible({}, {}, QAccessible::Notification),
+                 when(news.percent.has_value(), percent),
+                 when(news.action.has_value(), [&] { return VexoButton(news.action->title, {}, news.action->run); }),
+                 when(news.kind != VMNews::work, close)})); // its end takes that away
+}
+
+// The newest stand lowest, and older ones come back when those are gone.
+static View news(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        return Column(6, {banner(viewModel.errorBanner, "exclamationmark.triangle.fill", danger),
-                          *viewModel.isStatusASuccess ? banner(viewModel.statusBanner, "checkmark.circle.fill", success)
-                                                      : banner(viewModel.statusBanner, "info.circle.fill", accent(),
-                                                               viewModel.work().cancelShown())})
+        const QList<VMNews> shown = viewModel.news.latest();
+        const qsizetype others = viewModel.news.all().size() - shown.size();
+        const auto count = [&] {
+            const QString number = QString::number(others);
+            return onCard(Text(vexoText("and " + number + " more", "ve " + number + " tane daha"))
+                              .font(11, QFont::Medium)
+                              .foreground(textSecondary));
+        };
+        return Column(6,
+                      {when(others > 0, count),
+                       Group(each(shown, &VMNews::id, [&](const VMNews& news) { return newsLine(viewModel, news); }))})
             .padding(16)
             .fillBoth(Bottom);
     });
@@ -194,7 +216,7 @@ View MainVMStudioView(VMStudioViewModel& viewModel) {
                 .with(&drafts);
         const bool isEnding = *viewModel.isEnding;
         return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt),
-                       main.disabled(isEnding).opacity(isEnding ? 0.35 : 1), banners(viewModel),
+                       main.disabled(isEnding).opacity(isEnding ? 0.35 : 1), news(viewModel),
                        when(isEnding, [&] { return endingOverlay(viewModel); }),
                        when(isDropTargeted.get(), dropOverlay)})
             .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },

@@ -137,7 +137,8 @@ void LongestStall(benchmark::State& state) {
         fill(model.machine(id)->diskImagePath(), 1 << 30);
         studio.desktop.targets = {studio.folder.filePath("machine.vexovm.tar.gz")};
         measure("export_ms", [&] { await(model.disks().exportPortableArchive(id)); });
-        if (*model.errorBanner) state.SkipWithError(qPrintable(**model.errorBanner));
+        for (const VMNews& news : model.news.all())
+            if (news.kind == VMNews::problem) state.SkipWithError(qPrintable(news.text));
     }
 }
 BENCHMARK(LongestStall)->Unit(benchmark::kMillisecond)->Iterations(1);
@@ -178,8 +179,7 @@ print(longest * 1000)")sh";
         measure("with", [&] {
             await(model.smartGuard().evaluateSmartGuardSnapshotsIfDue(QDateTime::currentDateTime().addDays(1)));
         });
-    if (model.machine(id)->snapshots.isEmpty())
-        state.SkipWithError(qPrintable(model.errorBanner->value_or("no snapshot")));
+    if (model.machine(id)->snapshots.isEmpty()) state.SkipWithError("no snapshot");
 }
 BENCHMARK(AutomaticSnapshot)->Unit(benchmark::kSecond)->Iterations(1);
 

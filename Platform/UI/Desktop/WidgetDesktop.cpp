@@ -97,6 +97,10 @@ public:
             focusDefaultButton();
         raise();
         activateWindow();
+        if (m_alert->stands)
+            m_stands.emplace([this] {
+                if (!m_alert->stands()) finish(dismissed(*m_alert));
+            });
     }
 
 protected:
@@ -198,6 +202,7 @@ private:
     }
     std::shared_ptr<const Alert> m_alert;
     std::shared_ptr<QPromise<AlertAnswer>> m_promise;
+    std::optional<Observation> m_stands;
 };
 
 // A panel ends with the window that it belongs to, so that is never a question.
@@ -252,7 +257,9 @@ QCoro::Task<AlertAnswer> WidgetDesktop::ask(Alert alert) {
     const auto promise = std::make_shared<QPromise<AlertAnswer>>();
     promise->start();
     QFuture<AlertAnswer> answer = promise->future();
-    QWidget* behind = windowInFront();
+    auto* over = qobject_cast<QWidget*>(alert.window.data());
+    QWidget* behind = over && over->isVisible() ? widgetOf(foremostOver(over->windowHandle())) : windowInFront();
+    if (behind) bringToFront(behind);
     auto* window = new AlertWindow(std::make_shared<const Alert>(std::move(alert)), promise);
     window->showOver(behind);
     co_return co_await answer;

@@ -31,7 +31,7 @@ struct OneFolder : testing::Test {
 TEST_F(OneFolder, LaterStartsAreToldWhatBecameOfTheirMessage) {
     SingleInstance first(folder);
     QStringList received;
-    first.onOtherStart = [&](QStringList message) -> QCoro::Task<QString> {
+    first.onOtherStart = [&](QStringList message, std::stop_token) -> QCoro::Task<QString> {
         received = message;
         if (message[0] == QStringLiteral("fail")) throw Platform::Error(QStringLiteral("no such machine"));
         co_return QStringLiteral("dönüş: ") + message[0];

@@ -82,7 +82,7 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
 
     // The guest's pixels are the screen's, unless that is a fine one. What its text console can't show isn't announced.
     EXPECT_TRUE(await(studio->fitLiveDisplayToWindow(id, {800, 600})).text.endsWith(u"(800×600)."));
-    studio->statusBanner = std::nullopt;
+    studio.forgetNews();
     studio.request(studio->applyLiveDisplayResolution(id, {.width = 1920, .height = 1200}));
     EXPECT_EQ(studio.error(), u"The guest can't show 1920 × 1200."_s);
     EXPECT_EQ(studio.status(), QString());

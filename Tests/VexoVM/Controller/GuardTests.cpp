@@ -10,7 +10,6 @@ TEST(Guards, AMachineAtRestMayBeChangedAndAnActiveOneNot) {
     for (const auto& [state, buttons] : {std::pair{VMRunState::stopped, 0},
                                          {VMRunState::error, 0},
                                          {VMRunState::starting, 1},
-                                         {VMRunState::stopping, 1},
                                          {VMRunState::running, 2},
                                          {VMRunState::paused, 2}}) {
         studio.report(state);
@@ -51,20 +50,25 @@ TEST(Guards, ASavedMemoryStateIsNotThrownAwayUnasked) {
 TEST(Guards, AFullDiskStopsAStart) {
     // The kernel's own file system has no free bytes; a folder that doesn't exist has no figure.
     TestStudio full({"web"}, [](auto& state) { state.machines[0].bundlePath = "/proc/sys"; });
-    EXPECT_FALSE(full.passes(full->confirmHostStorageBeforeBoot(full.id())));
+    EXPECT_FALSE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), Asker::person)));
     ASSERT_EQ(full.desktop.alerts.size(), 1);
     EXPECT_EQ(full.desktop.alerts[0].style, Platform::Alert::Style::critical);
     EXPECT_TRUE(full.status().startsWith("Boot paused")) << qPrintable(full.status());
     full.desktop.buttons = {"Boot Anyway"};
-    EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id())));
+    EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), Asker::person)));
 
-    // A phone's request is refused while somebody could answer at the computer, and only warned of where nobody can.
-    EXPECT_FALSE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), true)));
-    full.desktop.seen = false;
+    // Nobody else is asked: a refusal where somebody could still decide, and a warning where nobody would come.
     full.desktop.alerts.clear();
-    for (const bool unattended : {false, true}) {
-        full->errorBanner = std::nullopt;
-        EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), unattended)));
+    for (const auto& [by, starts] :
+         {std::pair{Asker::link, false}, {Asker::phone, false}, {Asker::confirmedLink, true}, {Asker::launch, true}}) {
+        full.forgetNews();
+        EXPECT_EQ(full.passes(full->confirmHostStorageBeforeBoot(full.id(), by)), starts) << int(by);
+        EXPECT_TRUE(full.error().startsWith(starts ? "'web' starts with only" : "Critically Low")) << int(by);
+    }
+    full.desktop.seen = false;
+    for (const Asker by : {Asker::person, Asker::phone}) {
+        full.forgetNews();
+        EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), by)));
         EXPECT_TRUE(full.error().startsWith("'web' starts with only")) << qPrintable(full.error());
     }
     EXPECT_TRUE(full.desktop.alerts.isEmpty());
@@ -74,7 +78,7 @@ TEST(Guards, AFullDiskStopsAStart) {
         state.machines[0].bundlePath = "/nowhere/web";
         state.settings.vmStorageRootPath = "/proc"; // not where this machine lies
     });
-    EXPECT_TRUE(unknown.passes(unknown->confirmHostStorageBeforeBoot(unknown.id())));
+    EXPECT_TRUE(unknown.passes(unknown->confirmHostStorageBeforeBoot(unknown.id(), Asker::person)));
 }
 
 TEST(Guards, ALockedMachineAsksForItsOwner) {

@@ -183,7 +183,7 @@ TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {
     const auto asked = studio.desktop.alerts.size();
     EXPECT_FALSE(start({}));
     EXPECT_TRUE(studio.desktop.alerts.last().message.contains("for the first time"));
-    EXPECT_FALSE(start({.unattended = true}));
+    EXPECT_FALSE(start({.by = Asker::phone}));
     EXPECT_TRUE(studio.error().contains("came by a link"));
     EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
     await(studio->cloneMachine(id));

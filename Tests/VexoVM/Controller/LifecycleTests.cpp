@@ -244,7 +244,7 @@ TEST(Lifecycle, WhereTheInventoryCantBeWrittenNothingIsAnnouncedAndDeletingStill
     const VMSnapshot snapshot = studio.machine(1).snapshots[0];
     const QString inventory = studio.folder.filePath("App/vm-inventory.json");
     ASSERT_TRUE(QFile::remove(inventory) && QDir().mkpath(inventory + "/in the way"));
-    studio->statusBanner = std::nullopt;
+    studio.forgetNews();
     studio.request(studio->snapshots().createSnapshot(db.id, "B", ""));
     studio.request(studio->cloneMachine(db.id));
     EXPECT_TRUE(studio.error().startsWith("The list of machines can't be saved"));

@@ -30,23 +30,21 @@ TEST(Reports, OnlyWhatWasDoneCountsAsASuccess) {
     TestStudio studio({"web"});
     const auto after = [&](Operation operation) {
         studio.request(std::move(operation));
-        return *studio->isStatusASuccess;
+        return TestStudio::latest(*studio.studio, false).kind;
     };
-    const auto saying = [](QString text) -> Operation { co_return {text}; };
-    EXPECT_TRUE(after(saying("Saved.")));
-    EXPECT_FALSE(after(studio->togglePause(studio.id())));
+    const auto saying = [](Outcome outcome) -> Operation { co_return outcome; };
+    EXPECT_EQ(after(saying({.text = "Saved."})), VMNews::success);
+    EXPECT_EQ(after(studio->togglePause(studio.id())), VMNews::remark);
     EXPECT_EQ(studio.status(), "'web' isn't running.");
-    EXPECT_FALSE(after(saying("Downloading…")));
-    EXPECT_TRUE(after(saying("Downloaded.")));
-    const auto progress = studio->work().showProgress("Exporting 'web'");
-    EXPECT_FALSE(*studio->isStatusASuccess);
+    EXPECT_EQ(studio->logger.recentEntries(1)[0].message, "'web' isn't running.") << "for a click that seemed dead";
+    EXPECT_EQ(after(saying({.text = "Downloading", .goesOn = true})), VMNews::remark);
 }
 
 TEST(Reports, ASuccessGoesOnceItWasSeenAndAProblemStaysAndIsLogged) {
     TestStudio studio;
     bool isLookedAt = false;
     studio->isStudioWindowInFront = [&] { return isLookedAt; };
-    studio->successStays = std::chrono::milliseconds(20);
+    studio->news.successStays = std::chrono::milliseconds(20);
     studio->warn("It broke.");
     studio->tell("Done.");
     const auto isGone = [&] { return studio.status().isEmpty(); };
@@ -55,10 +53,47 @@ TEST(Reports, ASuccessGoesOnceItWasSeenAndAProblemStaysAndIsLogged) {
     EXPECT_TRUE(eventually(isGone));
     studio->note("Not now.");
     EXPECT_TRUE(eventually(isGone));
-    EXPECT_EQ(studio.error(), "It broke.");
-    EXPECT_EQ(studio->logger.recentEntries(1, VexoLogLevel::warn).value(0).message, "It broke.");
+    const auto failing = []() -> Operation {
+        throw Platform::Error("No such name.");
+        co_return {};
+    };
+    await(studio->requestAndWait(failing()));
+    EXPECT_EQ(studio.error(), "No such name.");
     await(studio->requestAndWait(studio->setTravelMode(true)));
-    EXPECT_EQ(studio.error(), "") << "what a person asks for next goes well";
+    EXPECT_EQ(studio.error(), "It broke.") << "only what was answered at once goes with the next click";
+    EXPECT_EQ(studio->logger.recentEntries(2, VexoLogLevel::warn).last().message, "It broke.");
+}
+
+// Each has its own line, and so its own percentage and its own way to be cancelled.
+TEST(Reports, TwoOperationsAtOnceKeepApart) {
+    TestStudio studio({"web"});
+    auto first = std::make_unique<VMStudioWork::Progress>(studio->work(), "Importing 'a'…", QUuid());
+    const VMStudioWork::Progress second(studio->work(), "Importing 'b'…", QUuid());
+    const VMDiskWork a = first->diskWork(), b = second.diskWork();
+    studio->tell("Saved.");
+    a.progress(30, 100);
+    b.progress(60, 100);
+    const auto& news = studio->news.all();
+    ASSERT_TRUE(eventually([&] { return news[0].percent && news[1].percent; }));
+    EXPECT_EQ(*news[0].percent + *news[1].percent * 1000, 60030);
+    EXPECT_EQ(news[2].text, "Saved.");
+
+    news[1].action->run();
+    EXPECT_FALSE(a.stop.stop_requested());
+    EXPECT_TRUE(b.stop.stop_requested());
+    first.reset();
+    EXPECT_EQ(studio->work().inProgress(), QStringList{"Importing 'b'…"});
+}
+
+TEST(Reports, NewsEndWithWhatTheyAreAbout) {
+    TestStudio studio({"web"});
+    studio.report(VMRunState::running);
+    studio->warn("'web' is slow.", studio.id());
+    studio->warn({.text = "'web' runs.", .holds = [&] { return studio->status(studio.id()).isLive(); }});
+    studio.report(VMRunState::stopped);
+    EXPECT_TRUE(eventually([&] { return studio.error() == "'web' is slow."; })) << qPrintable(studio.error());
+    studio.request(studio->deleteMachine(studio.id()));
+    EXPECT_EQ(studio.error(), "");
 }
 
 TEST(Reports, AProblemIsANotificationOnlyWhereNobodyLooks) {

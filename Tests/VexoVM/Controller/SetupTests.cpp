@@ -42,7 +42,7 @@ TEST_F(Setup, OutlastsABrokenImageAndTheStudio) {
     studio.studio.reset();
     studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
     ASSERT_TRUE(studio.machine().pendingSetup);
-    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.unattended = true})));
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.by = Asker::phone})));
     EXPECT_TRUE(studio.error().contains("isn't set up yet"));
     const std::function<Operation()> copies[] = {
         [&] { return studio->disks().exportPortableArchive(studio.id()); },
@@ -51,7 +51,7 @@ TEST_F(Setup, OutlastsABrokenImageAndTheStudio) {
         [&] { return studio->snapshots().createSnapshot(studio.id(), "Empty", {}); },
     };
     for (const auto& copy : copies) {
-        studio->errorBanner = std::nullopt;
+        studio.forgetNews();
         EXPECT_FALSE(studio.request(copy()));
         EXPECT_TRUE(studio.error().contains("isn't set up yet")) << qPrintable(studio.error());
     }

@@ -91,11 +91,11 @@ TEST(State, SaysWhenTheInventoryIsDamaged) {
     ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("{\"machines\": 7"));
     file.close();
     VMStudioViewModel again(studio.store, studio.desktop);
-    EXPECT_TRUE(again.errorBanner->value().contains("can't be read")) << qPrintable(**again.errorBanner);
+    EXPECT_TRUE(TestStudio::latest(again, true).text.contains("can't be read"));
     again.settings.change([](VexoVMSettings& settings) { settings.showMenuBarItem = false; });
     again.persist();
     studio.store.flush();
-    EXPECT_TRUE(eventually([&] { return again.errorBanner->value().contains("is kept at"); }));
+    EXPECT_TRUE(eventually([&] { return TestStudio::latest(again, true).text.contains("is kept at"); }));
 }
 
 TEST(State, KnowsWhatLiesOnTheDisk) {

@@ -34,7 +34,7 @@ struct TestStudio {
     }
     VMStudioViewModel* operator->() const { return studio.get(); }
 
-    // As a person's request, to its end: the outcome if it was carried out. The banners tell the rest.
+    // As a person's request, to its end: the outcome if it was carried out. The news tell the rest.
     std::optional<Outcome> request(Operation operation) const {
         try {
             return await(studio->requested(std::move(operation)));
@@ -55,8 +55,17 @@ struct TestStudio {
     void report(VMRunState state, int i = 0) const {
         studio->runtimeController.onStatusChange(id(i), {.state = state});
     }
-    QString status() const { return studio->statusBanner->value_or(QString()); }
-    QString error() const { return studio->errorBanner->value_or(QString()); }
+    QString status() const { return latest(*studio, false).text; }
+    QString error() const { return latest(*studio, true).text; }
+    static VMNews latest(const VMStudioViewModel& studio, bool isProblem) {
+        VMNews latest;
+        for (const VMNews& news : studio.news.all())
+            if ((news.kind == VMNews::problem) == isProblem) latest = news;
+        return latest;
+    }
+    void forgetNews() const {
+        studio->news.closeIf([](const VMNews& news) { return news.kind != VMNews::work; });
+    }
 
     QTemporaryDir folder;
     VMStore store{folder.filePath("App")};

@@ -143,7 +143,7 @@ void TorGuest::isCutOffWithoutTor() {
     inGuest("sudo pkill -STOP -f 'rules-stan[d]'"); // a watch that hangs vouches for nothing
     EXPECT_EQ(waysOut(), "");
     ASSERT_TRUE(becomes(Routing::pending));
-    EXPECT_EQ(says(tor().followLink("route", "Nobody")), "failed: ") << "but the gateway starts";
+    EXPECT_EQ(says(tor().followLink("route", "Nobody", Asker::person)), "failed: ") << "but the gateway starts";
     inGuest("sudo pkill -CONT -f 'rules-stan[d]'");
     ASSERT_TRUE(becomes(Routing::routed));
 
@@ -186,7 +186,7 @@ void TorGuest::forgetsTorWhenItShutsDown() {
 }
 
 void TorGuest::losesItsRules() {
-    model().errorBanner = std::nullopt;
+    model().news.closeIf([](const VMNews&) { return true; });
     model().updateSettings([](VexoVMSettings& settings) { settings.torKillSwitchEnabled = false; });
     inGuest("sudo iptables -t mangle -F VEXOVM_TOR_KS"); // its hook stays
     ASSERT_TRUE(warns("goes out directly"));

@@ -26,8 +26,7 @@ struct Inspector {
     }
     // Presses a button and waits until one of the banners says so.
     testing::AssertionResult answers(const QString& button, const QString& news) {
-        studio->statusBanner = std::nullopt;
-        studio->errorBanner = std::nullopt;
+        studio.forgetNews();
         screen.click(button);
         const auto says = [&] { return studio.status().contains(news) || studio.error().contains(news); };
         eventually([&] { return says() || !studio.error().isEmpty(); }, 120);

@@ -40,7 +40,7 @@ TEST(ApplicationMenus, AConsolesMenusMeanItsOwnMachine) {
         application.desktop.choices = {{image}};
         for (QAction* action : QApplication::activeWindow()->findChildren<QAction*>())
             if (action->text() == "Mount ISO Installer…") action->trigger();
-        EXPECT_TRUE(eventually([&] { return application.model().statusBanner->value_or("").endsWith(image); }));
+        EXPECT_TRUE(eventually([&] { return application.status().endsWith(image); }));
     };
     application.app->launch({});
     mountIn("VexoVM", "selected.iso");
@@ -71,12 +71,11 @@ TEST(ApplicationMenus, AnImportAnswersWhateverTheChosenFileIsCalled) {
         const auto* item = std::get_if<VexoMenuElement::Item>(&element.value);
         if (!item || !item->title().startsWith("Import")) continue;
         ++imports;
-        application.model().errorBanner = std::nullopt;
+        application.model().news.closeIf([](const VMNews&) { return true; });
         application.desktop.choices = {{file}};
         if (item->title().contains("Vault")) application.desktop.buttons = {"Decrypt & Import"};
         item->action();
-        EXPECT_TRUE(eventually([&] { return application.model().errorBanner->has_value(); }))
-            << qPrintable(item->title());
+        EXPECT_TRUE(eventually([&] { return !application.error().isEmpty(); })) << qPrintable(item->title());
     }
     EXPECT_EQ(imports, 4);
 }

@@ -29,7 +29,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
         const auto failure = await(Platform::Failure::of(application.app->openFromOtherStart({c.address})));
         EXPECT_EQ(failure.text(), c.answer);
         EXPECT_EQ(application.app->studio().isShown(), c.showsStudio);
-        EXPECT_EQ(application.model().errorBanner->value_or(QString()), c.error);
+        EXPECT_EQ(application.error(), c.error);
     }
 }
 

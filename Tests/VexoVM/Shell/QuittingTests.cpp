@@ -1,7 +1,6 @@
 #include "Tests/VexoVM/Shell/TestApplication.h"
 
 using enum VMRunState;
-using Quit = VexoVMAppDelegate::Quit;
 
 namespace {
 
@@ -22,7 +21,7 @@ TEST(Quitting, AsksAboutMachinesThatRunAndWaitsForAllThatAreActive) {
             EXPECT_TRUE(application.desktop.alerts[0].information.startsWith("Active VMs: db.\n\n"));
         }
         ASSERT_TRUE(application.quits());
-        const QString banner = application.model().statusBanner->value_or(QString());
+        const QString banner = application.status();
         EXPECT_EQ(banner == shutsDown || banner == hibernates, facts(state).isActive);
     }
 }
@@ -46,7 +45,7 @@ TEST(Quitting, DoesWhatWasAnswered) {
         application.desktop.buttons = {c.button};
         application.desktop.suppresses = c.remembered;
         application.quit();
-        EXPECT_EQ(application.model().statusBanner->value_or(QString()), c.banner);
+        EXPECT_EQ(application.status(), c.banner);
         if (!c.banner.isEmpty()) {
             EXPECT_TRUE(application.quits());
         } else {
@@ -85,8 +84,7 @@ TEST(Quitting, FollowsTheRememberedChoiceWithoutAsking) {
         TestApplication application({"web"}, [&](auto& state) { state.settings.appQuitBehavior = behavior; });
         application.report(running);
         application.quit();
-        EXPECT_EQ(**application.model().statusBanner,
-                  behavior == VMAppQuitBehavior::hibernateAndQuit ? hibernates : shutsDown);
+        EXPECT_EQ(application.status(), behavior == VMAppQuitBehavior::hibernateAndQuit ? hibernates : shutsDown);
         EXPECT_TRUE(application.quits());
         EXPECT_TRUE(application.desktop.alerts.isEmpty());
     }
@@ -101,7 +99,7 @@ TEST(Quitting, IsAskedAboutOnce) {
     application.desktop.buttons = {"Hibernate & Quit"};
     application.quit();
     application.quit();
-    application.quit(Quit::atOnce);
+    application.quit(Asker::logout);
     EXPECT_TRUE(application.quits());
     EXPECT_EQ(application.desktop.alerts.size(), 1);
     EXPECT_EQ(quitting, 1);
@@ -126,8 +124,8 @@ TEST(Quitting, FinishesACopyWhenThatIsWanted) {
 TEST(Quitting, WaitsForNoAnswerWhenNobodyIsThere) {
     TestApplication application({"web"});
     application.report(running);
-    application.quit(Quit::atOnce);
-    EXPECT_EQ(**application.model().statusBanner, hibernates);
+    application.quit(Asker::logout);
+    EXPECT_EQ(application.status(), hibernates);
     EXPECT_TRUE(application.quits());
     EXPECT_TRUE(application.desktop.alerts.isEmpty());
 }
@@ -138,12 +136,12 @@ TEST(Quitting, AtOnceOvertakesAnOpenQuestion) {
         application.report(running);
         int quitting = 0;
         application.app->onQuitting = [&] { ++quitting; };
-        application.desktop.whileAsking = [&] { application.quit(Quit::atOnce); };
+        application.desktop.whileAsking = [&] { application.quit(Asker::logout); };
         application.desktop.buttons = {answer};
         application.quit();
         EXPECT_TRUE(application.quits());
         EXPECT_EQ(quitting, 1) << "the late answer changes nothing";
-        EXPECT_EQ(**application.model().statusBanner, hibernates);
+        EXPECT_EQ(application.status(), hibernates);
     }
 }
 

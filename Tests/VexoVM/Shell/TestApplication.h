@@ -17,16 +17,13 @@ struct TestApplication : TestStudio {
     void report(VMRunState state, int i = 0) const {
         model().runtimeController.onStatusChange((*model().machines)[i].id, {.state = state});
     }
-    void quit(VexoVMAppDelegate::Quit how = VexoVMAppDelegate::Quit::asking) const {
+    QString status() const { return latest(model(), false).text; }
+    QString error() const { return latest(model(), true).text; }
+    void quit(Asker by = Asker::person) const {
         const auto asked = desktop.alerts.size();
-        Platform::spawn(app->quit(how));
+        Platform::spawn(app->quit(by));
         // The question comes after a look at the drives.
-        eventually(
-            [&] {
-                return desktop.alerts.size() > asked || !model().statusBanner->value_or(QString()).isEmpty() ||
-                       app->hasQuit();
-            },
-            2);
+        eventually([&] { return desktop.alerts.size() > asked || !status().isEmpty() || app->hasQuit(); }, 2);
     }
     bool quits() const {
         return eventually([&] { return app->hasQuit(); });

@@ -50,7 +50,7 @@ TEST(SmartGuard, AFailedAttemptCountsAndIsTold) {
             {.id = QUuid::createUuid(), .name = "SmartGuard old", .createdAt = QDateTime::currentDateTime()}};
     });
     const auto triesAfter = [&](int minutes) {
-        studio->errorBanner = std::nullopt;
+        studio.forgetNews();
         await(
             studio->smartGuard().evaluateSmartGuardSnapshotsIfDue(QDateTime::currentDateTime().addSecs(minutes * 60)));
         return studio.error().startsWith("SmartGuard snapshot failed for 'web'");

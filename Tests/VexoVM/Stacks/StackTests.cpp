@@ -57,7 +57,7 @@ TEST(Stacks, ShuttingDownDuringThePauseLeavesTheRestDown) {
     VMStudioStacks& stacks = studio->stackManager();
     studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 1));
     studio.report(VMRunState::running, 0);
-    const auto starts = studio->events.machineWillStart.subscribe([](const VMMachineSpec&) { ADD_FAILURE(); });
+    const auto starts = studio->events.machineWillStart.subscribe([](const VMMachineSpec&, Asker) { ADD_FAILURE(); });
     Operation booting = stacks.startStack(studio->stacks->first().id, {});
     EXPECT_TRUE(studio.request(stacks.stopStack(studio->stacks->first().id)));
     EXPECT_FALSE(studio.request(std::move(booting)));
@@ -70,7 +70,7 @@ TEST(Stacks, AMemberThatIsStillStartingIsNotPassedOverInSilence) {
     const QUuid stack = studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 0))->created;
     const QString problem = "'web' is still starting. Try again once it runs.";
     const auto isRefused = [&](Operation operation) {
-        studio->errorBanner = std::nullopt;
+        studio.forgetNews();
         return !studio.request(std::move(operation)) && studio.error().endsWith(problem);
     };
     studio.report(VMRunState::starting, 1);
@@ -103,7 +103,7 @@ TEST(Stacks, ABlueprintOfThreeBootsInOrderHibernatesAndStops) {
     };
 
     QStringList order;
-    const auto starts = studio->events.machineWillStart.subscribe([&](const VMMachineSpec& machine) {
+    const auto starts = studio->events.machineWillStart.subscribe([&](const VMMachineSpec& machine, Asker) {
         order << machine.name;
         // During the pause that follows, somebody edits the last one.
         studio->updateMachine(stack.machineIDs.last(), [](auto& last) { last.name = "c, renamed"; });
@@ -116,7 +116,7 @@ TEST(Stacks, ABlueprintOfThreeBootsInOrderHibernatesAndStops) {
     EXPECT_TRUE(studio.request(studio->stackManager().hibernateStack(stack.id))) << qPrintable(studio.error());
     EXPECT_TRUE(all([](const auto& status) { return status.state == VMRunState::hibernated; }));
     // The first that comes up without a window is shown, and nobody is torn from where they go then.
-    const auto leaves = studio->events.machineWillStart.subscribe([&](const VMMachineSpec& machine) {
+    const auto leaves = studio->events.machineWillStart.subscribe([&](const VMMachineSpec& machine, Asker) {
         if (machine.name != "b") return;
         EXPECT_EQ(*studio->selectedInspectorTab, VMInspectorTab::serialConsole);
         studio->selectedSection = VMStudioSection::dashboard;

@@ -254,13 +254,13 @@ TEST(StudioWindow, ASectionOpensAtItsTopWhereverTheLastOneStood) {
 
 TEST(StudioWindow, AnErrorHidesNoSuccessAndEachIsClosedByItself) {
     StudioWindow window({"One"});
-    window->statusBanner = "Saved";
-    window->errorBanner = "The disk is full";
+    window->tell("Saved");
+    window->warn("The disk is full");
     window.screen.settle();
     EXPECT_TRUE(window.screen.shows("The disk is full"));
     EXPECT_TRUE(window.screen.shows("Saved"));
     window.screen.click("Close");
-    EXPECT_EQ(window.studio.status() + window.studio.error(), "Saved");
+    EXPECT_EQ(window.studio.status() + window.studio.error(), "The disk is full");
     window.screen.click("Close");
     EXPECT_EQ(window.studio.status() + window.studio.error(), "");
 }

@@ -42,7 +42,7 @@ QCoro::Task<> VMStudioDisks::confirmArchiveFits(QUuid id, QString target) {
             "Sürücü FAT ile biçimlendirilmiş ve 4 GB'tan büyük dosya kabul etmiyor. Arşiv " + packed +
                 " veriyi sıkıştırır; geriye 4 GB'tan fazlası kalırsa dışa aktarma başarısız olur. Başka bir sürücü "
                 "seçin ya da bunu exFAT ile biçimlendirin; bu, üzerindeki her şeyi siler."),
-        vexoText("Export Anyway", "Yine de Dışa Aktar"));
+        vexoText("Export Anyway", "Yine de Dışa Aktar"), {.machine = id});
 }
 
 Operation VMStudioDisks::exportPortableArchive(QUuid id) {

@@ -15,14 +15,15 @@ QCoro::Task<Result> VMStudioDisks::compact(VMMachineSpec machine) {
     });
 }
 
-Operation VMStudioDisks::compactPrimaryDisk(QUuid id) {
+Operation VMStudioDisks::compactPrimaryDisk(QUuid id, Asker by) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.guardMutationAllowed(
         id, {.actionTitleEN = "Reclaim SSD Space",
              .actionTitleTR = "SSD Alanı Geri Kazanmak",
              .detailEN =
                  "'" + name + "' must be shut down before punching zeroed blocks back to free space on the host's SSD.",
-             .detailTR = "Seyrek blok sıkıştırması yapmadan önce '" + name + "' kapatılmalıdır."});
+             .detailTR = "Seyrek blok sıkıştırması yapmadan önce '" + name + "' kapatılmalıdır.",
+             .by = by});
 
     const auto busy = studio.work().beBusy();
     const Result result = co_await compact(studio.requireMachine(id));
@@ -56,13 +57,14 @@ Operation VMStudioDisks::compactAllStoppedMachines() {
         const auto machine = studio.machine(id);
         if (!machine || !isAtRest(id)) continue; // things have changed meanwhile
         const auto progress = studio.work().showProgress(
-            vexoText("Compacting disk for '" + machine->name + "'…", "'" + machine->name + "' diski sıkıştırılıyor…"));
+            vexoText("Compacting disk for '" + machine->name + "'…", "'" + machine->name + "' diski sıkıştırılıyor…"),
+            id);
         try {
             const Result result = co_await compact(*machine);
             reclaimed += result.reclaimedBytes();
             if (!result.endedEarly) ++count;
         } catch (const std::exception& error) { // the others go on
-            studio.warn(machine->name + ": " + Platform::errorText(error));
+            studio.warn(machine->name + ": " + Platform::errorText(error), id);
         }
     }
     disksChanged();
@@ -101,7 +103,8 @@ QCoro::Task<> VMStudioDisks::compactAfterShutdown(QUuid id) {
                                          " back to the host's SSD by hole punching.",
                                      "Otomatik SSD Temizliği ('" + machine->name +
                                          "'): boş bloklar bırakılarak ana makinenin SSD'sine " + reclaimed +
-                                         " geri kazanıldı."));
+                                         " geri kazanıldı."),
+                            id);
             }
         } catch (const std::exception& error) {
             studio.logger.error(QStringLiteral("Auto shutdown compact skipped for %1: %2")

@@ -13,7 +13,7 @@ QCoro::Task<> VMStudioDisks::confirmReplacingDisk(QUuid id, QString file) {
                                          "'" + machine.name + "' diski " + file + " ile değiştirilsin mi?"),
                                 vexoText("Everything on its primary disk is erased. This can't be undone.",
                                          "Birincil diskindeki her şey silinir. Bu işlem geri alınamaz."),
-                                vexoText("Replace Disk", "Diski Değiştir"));
+                                vexoText("Replace Disk", "Diski Değiştir"), {.machine = id});
 }
 
 Operation VMStudioDisks::importDisk(QUuid id, QString source) {
@@ -33,7 +33,7 @@ Operation VMStudioDisks::importDisk(QUuid id, QString source) {
         id, VMMachineClaim::Use::importing, import,
         vexoText("Importing bootable disk '" + file + "' into '" + name + "'…",
                  "'" + file + "' önyüklenebilir diski '" + name + "' içine aktarılıyor…"));
-    if (!imported.result) throw co_await presentMissingQEMUAlert(studio.desktop, true, name);
+    if (!imported.result) throw co_await presentMissingQEMUAlert(studio, true, name);
     const qint64 sizeGB = *imported.result;
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         setDiskSize(machine, sizeGB);
@@ -50,7 +50,7 @@ Operation VMStudioDisks::importDisk(QUuid id, QString source) {
 Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
     const QString name = studio.requireMachine(id).name;
     if (studio.settingUpVMIDs.contains(id)) throw stillSettingUp(name);
-    if (!studio.hostCapabilities->qemuImgPath) throw co_await presentMissingQEMUAlert(studio.desktop, true, name);
+    if (!studio.hostCapabilities->qemuImgPath) throw co_await presentMissingQEMUAlert(studio, true, name);
     const VMStudioViewModel::MutationGuard guard{
         .actionTitleEN = "Import Disk Image",
         .actionTitleTR = "Disk İmajı İçe Aktarmak",

@@ -107,6 +107,6 @@ Operation VMStudioDisks::promptRemoveSecondaryDisk(QUuid diskID, QUuid id) {
         co_await studio.confirmLoss(vexoText("Remove '" + disk->name + "'?", "'" + disk->name + "' kaldırılsın mı?"),
                                     vexoText("Everything on this disk is erased. This can't be undone.",
                                              "Bu diskteki her şey silinir. Bu işlem geri alınamaz."),
-                                    vexoText("Remove Disk", "Diski Kaldır"));
+                                    vexoText("Remove Disk", "Diski Kaldır"), {.machine = id});
     co_return co_await removeSecondaryDisk(diskID, id);
 }

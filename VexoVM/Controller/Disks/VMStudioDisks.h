@@ -20,7 +20,7 @@ public:
     Operation removeNBDDisk(QUuid diskID, QUuid id);
 
     // Compaction.cpp: the host gets back what they no longer use.
-    Operation compactPrimaryDisk(QUuid id);
+    Operation compactPrimaryDisk(QUuid id, Asker by = Asker::person);
     Operation compactAllStoppedMachines();
 
     // Archives.cpp, Vault.cpp. A vault asks for its password. What came by a link asks again at its first start.
@@ -29,7 +29,7 @@ public:
     Operation importPortableArchive(QString path, bool byLink = false);
     Operation exportEncryptedVaultArchive(QUuid id);
     Operation pickAndImportEncryptedVaultArchive();
-    Operation importEncryptedVaultArchive(QString path, bool byLink = false);
+    Operation importEncryptedVaultArchive(QString path, bool byLink = false, Asker by = Asker::person);
 
 private:
     QCoro::Task<DiskAndAPFSSnapshotEngine::DiskCompactionResult> compact(VMMachineSpec machine);

@@ -5,8 +5,8 @@
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 
 // Returns what the person typed; asks for it twice where a slip would lock them out for good.
-static QCoro::Task<QString> promptVaultPassword(Platform::Desktop& desktop, bool confirm, QString title,
-                                                QString subtitle) {
+static QCoro::Task<QString> promptVaultPassword(VMStudioViewModel& studio, QuestionAbout about, bool confirm,
+                                                QString title, QString subtitle) {
     Platform::Alert alert{.message = title, .information = subtitle};
     alert.buttons = {{.title = confirm ? vexoText("Encrypt & Export", "Şifrele & Dışa Aktar")
                                        : vexoText("Decrypt & Import", "Çöz & İçe Aktar"),
@@ -14,8 +14,7 @@ static QCoro::Task<QString> promptVaultPassword(Platform::Desktop& desktop, bool
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
     alert.field = Platform::Alert::Field{.placeholder = vexoText("Vault password…", "Kasa parolası…"), .masked = true};
     if (confirm) alert.field->confirmation = vexoText("Confirm password…", "Parolayı doğrula…");
-    desktop.activate();
-    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
+    const Platform::AlertAnswer answer = co_await studio.ask(alert, about);
     if (answer.button != 0) throw Declined();
     if (answer.text.isEmpty())
         throw Platform::Error(vexoText("Vault password cannot be empty.", "Kasa parolası boş olamaz."));
@@ -38,7 +37,7 @@ Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
              .lockedActionEN = "Export",
              .lockedActionTR = "Dışa Aktar"});
     const QString password = co_await promptVaultPassword(
-        studio.desktop, true, vexoText("Encrypt VM Backup (AES-256-GCM)", "VM Yedeğini Şifrele (AES-256-GCM)"),
+        studio, {.machine = id}, true, vexoText("Encrypt VM Backup (AES-256-GCM)", "VM Yedeğini Şifrele (AES-256-GCM)"),
         vexoText("Choose a strong password for '" + name +
                      ".vexovm.enc'. Protected with PBKDF2-HMAC-SHA256 (200k rounds) + AES-256-GCM.",
                  "'" + name +
@@ -67,10 +66,10 @@ Operation VMStudioDisks::pickAndImportEncryptedVaultArchive() {
     co_return co_await importEncryptedVaultArchive(path);
 }
 
-Operation VMStudioDisks::importEncryptedVaultArchive(QString path, bool byLink) {
+Operation VMStudioDisks::importEncryptedVaultArchive(QString path, bool byLink, Asker by) {
     const QString file = QFileInfo(path).fileName();
     const QString password = co_await promptVaultPassword(
-        studio.desktop, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
+        studio, {.by = by}, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
         vexoText("Enter the AES-256-GCM password for '" + file + "'.",
                  "'" + file + "' için AES-256-GCM şifresini girin."));
     const auto decrypt = [=](const QString& root, const VMDiskWork& work) {

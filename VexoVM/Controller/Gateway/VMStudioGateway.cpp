@@ -131,8 +131,7 @@ Operation VMStudioGateway::openLocalGatewayOrGuide(QUuid id, std::optional<quint
         throw Declined(
             vexoText("Waiting for '" + name + "' to receive its DHCP IP address — try again in a few seconds.",
                      "'" + name + "' için DHCP IP adresi bekleniyor — birkaç saniye sonra yeniden deneyin."));
-    studio.desktop.activate();
-    const Platform::AlertAnswer answer = co_await studio.desktop.ask(
+    const Platform::AlertAnswer answer = co_await studio.ask(
         {.message =
              vexoText("Start '" + name + "' to Open Local Domain", "Yerel Alan Adı İçin '" + name + "' Başlatılsın"),
          .information =
@@ -141,7 +140,8 @@ Operation VMStudioGateway::openLocalGatewayOrGuide(QUuid id, std::optional<quint
                       "Yerel web alan adı, HTTP trafiğini doğrudan çalışan VM'in IP adresine yönlendirir. '" + name +
                           "' şimdi başlatılsın mı?"),
          .buttons = {{.title = vexoText("Boot VM", "VM'i Başlat")},
-                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}});
+                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}},
+        {.machine = id});
     if (answer.button != 0) throw Declined();
     co_return co_await studio.startAndShow(id, {});
 }

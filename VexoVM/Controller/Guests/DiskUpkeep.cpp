@@ -78,7 +78,8 @@ QCoro::Task<> VMStudioGuests::trimBeforeShutdown(QUuid id) {
         vexoText("Running `fstrim` inside '" + machine->name + "' to release deleted blocks before shutting down…",
                  "'" + machine->name +
                      "' kapatılmadan önce silinen blokları serbest bırakmak için `fstrim` "
-                     "çalıştırılıyor…"));
+                     "çalıştırılıyor…"),
+        id);
     auto trim = runUnlogged(id, {DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine->guestOS)});
     co_await Platform::Failure::of(Platform::withTimeout(std::move(trim), std::chrono::seconds(4)));
 }

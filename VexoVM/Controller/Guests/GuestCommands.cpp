@@ -59,7 +59,7 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runInGuest(QUuid id, GuestCommand
 }
 
 QCoro::Task<> VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QString meanwhile) {
-    const auto progress = studio.work().showProgress(meanwhile);
+    const auto progress = studio.work().showProgress(meanwhile, id);
     const VMGuestExecResult result = co_await runInGuest(id, command);
     if (result.succeeded()) co_return;
     const QString code = QString::number(result.exitCode);

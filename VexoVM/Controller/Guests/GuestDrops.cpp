@@ -25,8 +25,10 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     if (paths.isEmpty()) throw Declined();
     co_await Platform::inBackground(requireDroppedFiles, paths);
     const VMMachineSpec machine = studio.requireMachine(id);
-    const auto progress = studio.work().showProgress(vexoText(
-        "Sending files to '" + machine.name + "'…", "Dosyalar '" + machine.name + "' makinesine gönderiliyor…"));
+    const auto progress =
+        studio.work().showProgress(vexoText("Sending files to '" + machine.name + "'…",
+                                            "Dosyalar '" + machine.name + "' makinesine gönderiliyor…"),
+                                   id);
     if (guestDropBridge.isAgentConnected(id)) co_return co_await dropThroughAgent(machine, paths);
 
     const bool isWindows = machine.guestOS == VMGuestOS::windows;

@@ -25,12 +25,12 @@ QCoro::Task<bool> VMStudioGuests::happensWithin(std::chrono::seconds limit, std:
     co_return true;
 }
 
-Operation VMStudioGuests::mountWindowsGuestToolsISO(QUuid id) {
+Operation VMStudioGuests::mountWindowsGuestToolsISO(QUuid id, Asker by) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const VMRuntimeStatus status = studio.status(id);
     if (machine.guestOS == VMGuestOS::linux && status.state == VMRunState::running && status.guestIPAddress)
         co_return co_await installToolsOverSSH(machine);
-    co_return co_await attachToolsDisc(machine);
+    co_return co_await attachToolsDisc(machine, by);
 }
 
 Operation VMStudioGuests::installToolsOverSSH(VMMachineSpec machine) {
@@ -45,7 +45,7 @@ Operation VMStudioGuests::installToolsOverSSH(VMMachineSpec machine) {
     co_await runToSuccess(
         machine.id, {.text = install.command, .input = install.input, .secretsToMask = {agent.token}, .patience = 15s},
         installing);
-    const auto progress = studio.work().showProgress(installing);
+    const auto progress = studio.work().showProgress(installing, machine.id);
     guestDropBridge.forgetAgent(machine.id); // the one that was replaced proves nothing
     if (!co_await happensWithin(60s, [&] { return guestDropBridge.isAgentConnected(machine.id); }))
         throw Platform::Error(vexoText(
@@ -61,7 +61,7 @@ static QString toolsInstallerFor(VMGuestOS system) {
     return system == VMGuestOS::macOS ? "Install-VexoTools-macOS.command" : "install-vexotools-linux.sh";
 }
 
-Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine) {
+Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine, Asker by) {
     const QUuid id = machine.id;
     const QString name = machine.name, installer = toolsInstallerFor(machine.guestOS);
     const QString disc = machine.bundlePath + "/VexoTools-Universal.iso";
@@ -79,7 +79,8 @@ Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine) {
             id, {.actionTitleEN = "Attach VexoTools",
                  .actionTitleTR = "VexoTools Takmak",
                  .detailEN = "'" + name + "' must be running or shut down to get the VexoTools disc.",
-                 .detailTR = "VexoTools diskinin takılması için '" + name + "' çalışıyor ya da kapalı olmalıdır."});
+                 .detailTR = "VexoTools diskinin takılması için '" + name + "' çalışıyor ya da kapalı olmalıdır.",
+                 .by = by});
     const QString seed = studio.requireMachine(id).cloudInitSeedISOPath.value_or(QString());
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.cloudInitSeedISOPath = disc; });
     QString text =

@@ -90,8 +90,9 @@ Operation VMStudioGuests::openInVSCode(QUuid id, bool useCursor) {
     const QUrl link(QString(useCursor ? "cursor" : "vscode") + "://vscode-remote/ssh-remote+" + inAddress(alias) +
                     QString::fromLatin1(QUrl::toPercentEncoding(folder, "/")));
     if (studio.desktop.open(link))
-        co_return {vexoText("Opening '" + name + "' (" + alias + ") in " + app + " Remote-SSH…",
-                            "'" + name + "' (" + alias + ") " + app + " Remote-SSH ile açılıyor…")};
+        co_return {.text = vexoText("Opening '" + name + "' (" + alias + ") in " + app + " Remote-SSH…",
+                                    "'" + name + "' (" + alias + ") " + app + " Remote-SSH ile açılıyor…"),
+                   .goesOn = true};
     studio.desktop.setClipboardText((useCursor ? "cursor --remote " : "code --remote ") +
                                     shellQuoted("ssh-remote+" + alias) + u' ' + shellQuoted(folder));
     co_return {vexoText(app + " URI not registered — copied CLI command to clipboard.",

@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 
 QString VMStudioGuests::sshAlias(const QUuid& id) const {
     return VMSSHConfigSyncEngine::sshAlias(id, *studio.machines);
@@ -32,6 +33,16 @@ void VMStudioGuests::followMachinesInSSHConfig() {
             studio.logger.error(error.text(), "general");
         }
     });
+}
+
+QCoro::Task<> VMStudioGuests::hasAlias(QUuid id) {
+    const auto isOver = [this, id] {
+        const auto machine = studio.machine(id);
+        return !machine || !facts(studio.status(id).state).isActive || !studio.settings->autoSyncSSHConfig ||
+               !MachineNetwork::card(*machine) || m_refusedBySSHConfig.contains(machine->name) ||
+               syncedSSHAliases->contains(sshAlias(id));
+    };
+    co_await happensWithin(std::chrono::minutes(3), isOver); // it may have no system yet
 }
 
 static QString leftOutOfSSHConfig(const QStringList& machines) {

@@ -25,7 +25,7 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     };
 
     // An agent that was installed in an earlier run calls as soon as its guest is up.
-    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) { startBridgeFor(machine); });
+    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine, Asker) { startBridgeFor(machine); });
     on(studio.events.machineChanged, [this](const VMMachineSpec& before, const VMMachineSpec& now) {
         if (before.name != now.name && facts(this->studio.status(now.id).state).isActive)
             guestDropBridge.token(now.id, now.name);
@@ -93,7 +93,8 @@ void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
                              "VexoTools there again to exchange files with it.",
                          "'" + machine->name +
                              "' kopyalandığı makinenin VexoTools'unu taşıyor. Dosya alışverişi için "
-                             "VexoTools'u orada yeniden kurun."));
+                             "VexoTools'u orada yeniden kurun."),
+                id);
 }
 
 void VMStudioGuests::tellOfLargeUpload(const QUuid& id, const QString& file) {
@@ -103,7 +104,8 @@ void VMStudioGuests::tellOfLargeUpload(const QUuid& id, const QString& file) {
     studio.warn(vexoText("'" + file + "' stays in '" + name + "': VexoTools carries up to " + limit +
                              " MB. Use a shared folder or SFTP.",
                          "'" + file + "' '" + name + "' içinde kalıyor: VexoTools en çok " + limit +
-                             " MB taşır. Paylaşılan klasör ya da SFTP kullanın."));
+                             " MB taşır. Paylaşılan klasör ya da SFTP kullanın."),
+                id);
 }
 
 void VMStudioGuests::exchangeWithAgents() {
@@ -125,7 +127,8 @@ void VMStudioGuests::fileReceived(const QUuid& id, const QString& path) {
     const QString name = machine ? machine->name : "VM";
     const QString file = QFileInfo(path).fileName(), folder = pathFromHome(QFileInfo(path).path()) + '/';
     studio.tell(vexoText("Received '" + file + "' from '" + name + "' → " + folder,
-                         "'" + name + "' makinesinden '" + file + "' alındı → " + folder));
+                         "'" + name + "' makinesinden '" + file + "' alındı → " + folder),
+                id);
     studio.desktop.notify("VexoVM · " + name,
                           vexoText("Received '" + file + "' into " + folder, "'" + file + "' alındı: " + folder));
 }

@@ -23,10 +23,6 @@ QCoro::Task<> VMStudioImages::listCachedImages() {
     cachedImages = co_await Platform::inBackground(listImages, studio.settings->imagesCacheDirectory);
 }
 
-static QString downloadingText(const QString& file) {
-    return vexoText("Downloading " + file + " directly inside VexoVM…", file + " doğrudan VexoVM içine indiriliyor…");
-}
-
 Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     const QUrl source(item.directISOURL.value_or(QString()), QUrl::StrictMode);
     const QString file = source.fileName();
@@ -35,8 +31,15 @@ Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     if (co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
         throw Declined(vexoText(file + " is there already. Delete it from " + folder + " to download it anew.",
                                 file + " zaten var. Yeniden indirmek için " + folder + " içinden silin."));
-    downloader.startDownload(item.name, source, path);
-    co_return {downloadingText(file)};
+    const QUuid id = downloader.startDownload(item.name, source, path).id;
+    const auto isUnderWay = [this, id] {
+        const auto job = std::ranges::find(*downloadJobs, id, &VMDownloadJob::id);
+        return job == downloadJobs->end() || job->isInProgress();
+    };
+    co_return {.text = vexoText("Downloading " + file + " directly inside VexoVM…",
+                                file + " doğrudan VexoVM içine indiriliyor…"),
+               .goesOn = true,
+               .holds = isUnderWay};
 }
 
 Operation VMStudioImages::openURLInSuiteDownloadManager(QString url) {
@@ -65,7 +68,6 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
     downloadJobs = jobs;
 
     const QString name = QFileInfo(job.destinationPath).fileName();
-    if (!job.isInProgress() && *studio.statusBanner == downloadingText(name)) studio.statusBanner = std::nullopt;
     if (job.isCompleted) {
         refreshCachedImages();
         studio.tell(vexoText("Downloaded " + name + " cleanly!", name + " sorunsuz indirildi!"));

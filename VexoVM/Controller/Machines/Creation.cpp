@@ -38,13 +38,13 @@ Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wan
     Platform::onMainThread([this, alive = lifetime(), id = machine.id, setup] {
         if (!alive) return;
         if (!setup.isOver())
-            Platform::spawn(announced(finishSetup(id)));
+            Platform::spawn(announced(finishSetup(id), id));
         else if (setup.boot)
-            Platform::spawn(announced(startAndShow(id, {})));
+            Platform::spawn(announced(startAndShow(id, {}), id));
     });
     // It exists all the same: asking again would make a second one.
     if (unsaved) {
-        warn(unsaved.text());
+        warn(unsaved.text(), machine.id);
         co_return {.created = machine.id};
     }
     const QString size = QString::number(machine.diskSizeGB);
@@ -109,7 +109,7 @@ QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QStrin
     std::optional<VMDiskError> damage;
     const auto source = studio.images().sourceOf(image);
     try {
-        studio.tell((co_await studio.disks().importDisk(id, image)).text);
+        studio.tell((co_await studio.disks().importDisk(id, image)).text, id);
         co_return true;
     } catch (const VMDiskError& error) {
         if (error.kind != VMDiskError::Kind::conversionFailed || !source) throw;
@@ -120,7 +120,7 @@ QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QStrin
         vexoText("Download " + file + " again?", file + " yeniden indirilsin mi?"),
         vexoText("The downloaded file can't be used, and is deleted. ", "İndirilen dosya kullanılamıyor ve silinir. ") +
             damage->text(),
-        vexoText("Download Again", "Yeniden İndir")));
+        vexoText("Download Again", "Yeniden İndir"), {.machine = id}));
     if (kept) throw *damage;
     co_await Platform::inBackground([image] { QFile::remove(image); });
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
@@ -176,6 +176,7 @@ Operation VMStudioViewModel::deleteMachine(QUuid id) {
     });
     runtimeStatuses.remove(id);
     serialBuffers.remove(id);
+    news.closeIf([id](const VMNews& news) { return news.machine == id && news.kind != VMNews::work; });
     if (*selectedMachineID == id)
         selectedMachineID = machines->isEmpty() ? std::nullopt : std::optional(machines->first().id);
     persist();

@@ -11,34 +11,25 @@
 QCoro::Task<> VMStudioViewModel::guardMutationAllowed(QUuid id, MutationGuard guard) {
     co_await m->ensureAtRest(id, guard);
     if (!guard.lockedActionEN.isEmpty())
-        co_await authorizeLockedVMIfNeeded(id, guard.lockedActionEN, guard.lockedActionTR);
-}
-
-QCoro::Task<> VMStudioViewModel::confirmLoss(QString question, QString consequence, QString action) {
-    desktop.activate();
-    const Platform::AlertAnswer answer = co_await desktop.ask(
-        {.message = question,
-         .information = consequence,
-         .style = Platform::Alert::Style::warning,
-         .buttons = {{.title = action, .destructive = true},
-                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}}});
-    if (answer.button != 0) throw Declined();
+        co_await authorizeLockedVMIfNeeded(id, guard.lockedActionEN, guard.lockedActionTR, guard.by);
 }
 
 // Whoever wrote the link chose what is in there, and could follow it with another one that starts it.
-QCoro::Task<> VMStudioViewModel::confirmFirstStart(QUuid id, bool unattended) {
+QCoro::Task<> VMStudioViewModel::confirmFirstStart(QUuid id, Asker by) {
     const VMMachineSpec machine = requireMachine(id);
     if (!machine.cameByLink) co_return;
     const QString name = machine.name;
-    if (unattended)
-        throw Platform::Error(vexoText("'" + name + "' came by a link — start it on the computer the first time.",
-                                       "'" + name + "' bir bağlantıyla geldi — ilk kez bilgisayarda başlatın."));
-    co_await confirmLoss(
-        vexoText("Start '" + name + "' for the first time?", "'" + name + "' ilk kez başlatılsın mı?"),
-        vexoText("It came by a link, perhaps one on a web page. Start it only if you trust its source.",
-                 "Bir bağlantıyla, belki bir web sayfasından geldi. Yalnızca kaynağına güveniyorsanız "
-                 "başlatın."),
-        vexoText("Start", "Başlat"));
+    if (by != Asker::confirmedLink)
+        co_await confirmLoss(
+            vexoText("Start '" + name + "' for the first time?", "'" + name + "' ilk kez başlatılsın mı?"),
+            vexoText("It came by a link, perhaps one on a web page. Start it only if you trust its source.",
+                     "Bir bağlantıyla, belki bir web sayfasından geldi. Yalnızca kaynağına güveniyorsanız "
+                     "başlatın."),
+            vexoText("Start", "Başlat"),
+            {.machine = id,
+             .by = by,
+             .refusal = vexoText("'" + name + "' came by a link — start it on the computer the first time.",
+                                 "'" + name + "' bir bağlantıyla geldi — ilk kez bilgisayarda başlatın.")});
     updateMachine(id, [](VMMachineSpec& record) { record.cameByLink = false; });
 }
 
@@ -72,16 +63,21 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     // A machine whose start has failed may have one too.
     const auto hasSavedMemory = [&] { return studio.hibernatedVMIDs.contains(id); };
     const VMRunState state = studio.status(id).state;
+    QuestionAbout about{.machine = id, .by = guard.by, .refusal = detail};
     Platform::Alert alert;
 
+    if (state == VMRunState::stopping && guard.by == Asker::person) {
+        co_await studio.offerToForceOff(id);
+        throw Declined(); // whoever wants it gone still has to say that
+    }
     if (facts(state).isActive) {
         alert.message = guard.stopTitle.value_or(vexoText("Stop '" + name + "' to " + guard.actionTitleEN,
                                                           guard.actionTitleTR + " İçin '" + name + "' Kapatılmalı"));
         alert.information = detail;
         alert.buttons = {{.title = vexoText("OK", "Tamam"), .cancels = true, .isDefault = true}};
         if (studio.status(id).isLive()) alert.buttons.append({.title = vexoText("Shut Down VM", "VM'i Düzenli Kapat")});
-        studio.desktop.activate();
-        const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+        about.holds = [this, id] { return facts(studio.status(id).state).isActive; };
+        const Platform::AlertAnswer answer = co_await studio.ask(alert, about);
         if (answer.button != 1) throw Platform::Error(detail);
         co_await studio.gracefulShutdown(id);
         throw Declined(); // that it runs would soon be untrue
@@ -94,16 +90,17 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     alert.information = words.question + "\n\n" + memoryLossWarning();
     alert.buttons = {{.title = words.discard, .destructive = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}};
-    studio.desktop.activate();
-    const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+    about.holds = [this, id] {
+        return studio.hibernatedVMIDs.contains(id) && !facts(studio.status(id).state).isActive;
+    };
+    about.refusal = words.declined;
+    const Platform::AlertAnswer answer = co_await studio.ask(alert, about);
     if (answer.button != 0) throw Declined(words.declined);
-    // The question may have stood for long: only a machine that is at rest without a saved state may be changed.
-    if (hasSavedMemory() && !facts(studio.status(id).state).isActive)
-        studio.tell((co_await studio.snapshots().discardHibernatedState(id)).text);
+    studio.tell((co_await studio.snapshots().discardHibernatedState(id)).text, id);
     if (facts(studio.status(id).state).isActive || hasSavedMemory()) throw Platform::Error(detail);
 }
 
-QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool unattended) {
+QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by) {
     const auto inStorage =
         co_await Platform::inBackground(HostVirtualizationProbe::sampleLiveTelemetry, settings->vmStorageRootPath);
     hostCapabilities.change([&](auto& host) { host.storageFreeBytes = inStorage.storageFreeBytes; });
@@ -134,12 +131,13 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool una
                                           "Ana Makinede SSD Alanı Kritik Düzeyde Az (" + left + " boş)")
                                : vexoText("Low Host SSD Space for OS Installation (" + left + " free)",
                                           "İşletim Sistemi Kurulumu İçin Ana Makinede SSD Alanı Az (" + left + " boş)");
-    if (!desktop.isSeen()) { // nobody could overrule a refusal, and QEMU pauses a guest whose disk finds no room
+    // Nobody could overrule a refusal, and QEMU pauses a guest whose disk finds no room.
+    if (by == Asker::launch || by == Asker::confirmedLink || !desktop.isSeen()) {
         warn(vexoText("'" + name + "' starts with only " + left + " free on its drive. It pauses when that is used up.",
-                      "'" + name + "' sürücüsünde yalnızca " + left + " boş alanla başlıyor. Alan bitince duraklar."));
+                      "'" + name + "' sürücüsünde yalnızca " + left + " boş alanla başlıyor. Alan bitince duraklar."),
+             id);
         co_return;
     }
-    if (unattended) throw Platform::Error(alert.message);
     alert.information = vexoText(
         "VexoVM virtual disks grow dynamically as data is written. Installing or running '" + name + "' with only " +
             left +
@@ -155,8 +153,7 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, bool una
     alert.buttons = {{.title = vexoText("Cancel Boot", "Başlatmayı İptal Et"), .cancels = true},
                      {.title = vexoText("Boot Anyway", "Yine de Başlat")},
                      {.title = vexoText("Reclaim Stopped VM SSD Space", "Durmuş VM'lerin SSD Alanını Geri Kazan")}};
-    desktop.activate();
-    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
+    const Platform::AlertAnswer answer = co_await ask(alert, {.machine = id, .by = by});
     if (answer.button == 0)
         throw Declined(vexoText("Boot paused — free up host SSD space (currently " + left + " free) and try again.",
                                 "Başlatma duraklatıldı — ana makinenin SSD'sinde yer açıp (şu an " + left +

@@ -2,7 +2,7 @@
 #include "Platform/Security/UserPassword.h"
 #include "VexoVM/Controller/Studio.h"
 
-QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString reason) {
+QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString reason, QuestionAbout about) {
     const bool hasPassword = co_await Platform::Security::userHasPassword();
     if (!hasPassword) co_return true;
 
@@ -12,9 +12,8 @@ QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString re
     alert.buttons = {{.title = vexoText("OK", "Tamam"), .isDefault = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
     alert.field = Platform::Alert::Field{.masked = true};
-    studio.desktop.activate();
     for (int attempt = 0; attempt < 3; ++attempt) {
-        const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+        const Platform::AlertAnswer answer = co_await studio.ask(alert, about);
         if (answer.button != 0) co_return false;
         const bool isRight = co_await Platform::Security::checkUserPassword(answer.text);
         if (isRight) co_return true;
@@ -23,15 +22,18 @@ QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString re
     co_return false;
 }
 
-QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR) {
+QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR,
+                                                           Asker by) {
     const VMMachineSpec machine = requireMachine(id);
     if (!machine.isLocked) co_return;
     const QString name = machine.name;
     const QString reason =
         vexoText(actionLabelEN + " locked VM '" + name + "'", "Kilitli '" + name + "' makinesi için: " + actionLabelTR);
-    if (!co_await m->authenticateDeviceOwner(reason))
-        throw Declined(vexoText("'" + name + "' is locked — authenticate with your login password to continue.",
-                                "'" + name + "' kilitli — devam etmek için oturum açma parolanızla doğrulama yapın."));
+    const QString refusal =
+        vexoText("'" + name + "' is locked — authenticate with your login password to continue.",
+                 "'" + name + "' kilitli — devam etmek için oturum açma parolanızla doğrulama yapın.");
+    if (!co_await m->authenticateDeviceOwner(reason, {.machine = id, .by = by, .refusal = refusal}))
+        throw Declined(refusal);
 }
 
 Operation VMStudioViewModel::toggleVMLock(QUuid id) {
@@ -48,7 +50,7 @@ Operation VMStudioViewModel::toggleVMLock(QUuid id) {
                             "'" + name + "' oturum açma parolası korumasıyla kilitlendi.")};
     }
     const QString reason = vexoText("Unlock '" + name + "' in VexoVM", "VexoVM'de '" + name + "' kilidini aç");
-    if (!co_await m->authenticateDeviceOwner(reason))
+    if (!co_await m->authenticateDeviceOwner(reason, {.machine = id}))
         throw Declined(vexoText("Authentication cancelled — VM remains locked.",
                                 "Kimlik doğrulama iptal edildi — VM kilitli kaldı."));
     updateMachine(id, [](VMMachineSpec& machine) { machine.isLocked = false; });

@@ -89,8 +89,7 @@ Operation VMStudioViewModel::promptRenameMachine(QUuid id) {
     alert.buttons = {{.title = vexoText("Rename", "Yeniden Adlandır"), .isDefault = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
     alert.field = Platform::Alert::Field{.text = machine.name};
-    desktop.activate();
-    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
+    const Platform::AlertAnswer answer = co_await ask(alert, {.machine = id});
     if (answer.button != 0) throw Declined();
     co_return co_await renameMachine(id, answer.text);
 }

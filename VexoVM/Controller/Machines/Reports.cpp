@@ -30,13 +30,15 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatu
     studio.runtimeStatuses.set(id, status);
     if (status.state == VMRunState::hibernated) studio.hibernatedVMIDs.insert(id);
     if (status.state == VMRunState::stopped || status.state == VMRunState::running) studio.hibernatedVMIDs.remove(id);
-    if (const QString problem = status.lastErrorMessage.value_or(QString()); !problem.isEmpty()) {
-        const bool hasDied = !isActive && facts(before.state).isActive && before.state != VMRunState::starting;
+    const bool hasFailedToStart = !isActive && before.state == VMRunState::starting; // whoever started it tells that
+    if (const QString problem = status.lastErrorMessage.value_or(QString()); !problem.isEmpty() && !hasFailedToStart) {
+        const bool hasDied = !isActive && facts(before.state).isActive;
         const QString name = studio.machine(id).value_or(VMMachineSpec()).name;
         studio.warn(
             hasDied ? vexoText("'" + name + "' stopped unexpectedly: ", "'" + name + "' beklenmedik biçimde durdu: ") +
                           problem
-                    : problem);
+                    : problem,
+            id);
     }
     logTurn(studio.logger, studio.machine(id).value_or(VMMachineSpec()).name, before.state, status.state);
     studio.events.statusChanged.post(id, before);

@@ -81,12 +81,13 @@ Platform::Alert forceOffQuestion() {
     return alert;
 }
 
-Operation VMStudioViewModel::offerToForceOff(QUuid id) {
+Operation VMStudioViewModel::offerToForceOff(QUuid id, Asker by) {
     const QString name = requireMachine(id).name;
     Platform::Alert alert = forceOffQuestion();
     alert.message = vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor");
-    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
-    if (answer.button != 1 || status(id).state != VMRunState::stopping) throw Declined();
+    const auto isStopping = [this, id] { return status(id).state == VMRunState::stopping; };
+    const Platform::AlertAnswer answer = co_await ask(alert, {.machine = id, .by = by, .holds = isStopping});
+    if (answer.button != 1) throw Declined();
     co_return co_await forceStop(id);
 }
 
@@ -95,10 +96,27 @@ Operation VMStudioViewModel::gracefulShutdown(QUuid id) {
     if (!facts(status(id).state).isActive) requireLive(*this, id);
     co_await guests().trimBeforeShutdown(id);
     co_await engine(id).requestGracefulShutdown(id);
-    co_return {};
+    co_return {.goesOn = true};
+}
+
+QCoro::Task<> VMStudioViewModel::hasShutDown(QUuid id) {
+    Platform::Wakeup news;
+    const Platform::Observation watched([&] {
+        (void)status(id);
+        news.wake();
+    });
+    for (bool wasAsked = false;; co_await news) {
+        const VMRuntimeStatus now = status(id);
+        if (!facts(now.state).isActive) co_return;
+        if (wasAsked && now.isLive())
+            throw Platform::Error(
+                now.lastErrorMessage.value_or(vexoText(facts(now.state).labelEN, facts(now.state).labelTR)));
+        wasAsked |= now.state == VMRunState::stopping;
+    }
 }
 
 Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
+    if (status(id).state == VMRunState::stopping) co_return co_await offerToForceOff(id);
     requireLive(*this, id);
     const VMConsoleCloseBehavior behavior = settings->consoleCloseBehavior;
     if (!action(VMMachineAction::hibernate, id).isAvailable() || behavior == VMConsoleCloseBehavior::shutdown)
@@ -117,10 +135,9 @@ Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
     alert.buttons = {{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)")},
                      {.title = vexoText("Shut Down VM", "Düzenli Kapat (Shut Down)")},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
-    desktop.activate();
-    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
+    const auto isLive = [this, id] { return status(id).isLive(); };
+    const Platform::AlertAnswer answer = co_await ask(alert, {.machine = id, .holds = isLive});
     if (answer.button > 1) throw Declined();
-    requireLive(*this, id);
     co_return co_await (answer.button == 0 ? hibernateMachine(id) : gracefulShutdown(id));
 }
 
@@ -129,7 +146,7 @@ Operation VMStudioViewModel::hibernateAllRunningMachines() {
     for (const auto& machine : activeRunningMachines()) {
         if (!action(VMMachineAction::hibernate, machine.id).isAvailable()) continue;
         try {
-            tell((co_await hibernateMachine(machine.id)).text);
+            tell((co_await hibernateMachine(machine.id)).text, machine.id);
         } catch (const std::exception& error) { // the others go on
             problems.append(Platform::errorText(error));
         }

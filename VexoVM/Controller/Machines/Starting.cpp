@@ -29,22 +29,23 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
             throw Platform::Error(
                 vexoText("'" + name + "' is already starting.", "'" + name + "' zaten başlatılıyor."));
         }
-        if (state != VMRunState::stopping || options.unattended)
+        if (state != VMRunState::stopping)
             throw Platform::Error(vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor."));
-        co_await offerToForceOff(id);
+        co_await offerToForceOff(id, options.by);
         throw Declined();
     }
-    if (options.unattended && requireMachine(id).isLocked)
+    if (!canBeAsked(options.by) && requireMachine(id).isLocked)
         throw Platform::Error(vexoText("'" + name + "' is locked — start it on the computer, with your login password.",
                                        "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."));
-    if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.unattended);
+    if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.by);
+    news.closeIf([id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
     m->startingVMIDs.insert(id);
     const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
     co_await m->followIfMoved(id);
-    co_await confirmFirstStart(id, options.unattended);
-    co_await authorizeLockedVMIfNeeded(id, "Boot", "Başlat");
-    co_await confirmHostStorageBeforeBoot(id, options.unattended);
+    co_await confirmFirstStart(id, options.by);
+    co_await authorizeLockedVMIfNeeded(id, "Boot", "Başlat", options.by);
+    co_await confirmHostStorageBeforeBoot(id, options.by);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
     try {
@@ -52,14 +53,14 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     } catch (const std::exception& error) {
         logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)), "vm");
         const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
-        if (options.unattended || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
+        if (!canBeAsked(options.by) || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
     }
-    throw co_await presentMissingQEMUAlert(desktop, false, name, requireMachine(id).architecture);
+    throw co_await presentMissingQEMUAlert(*this, false, name, requireMachine(id).architecture);
 }
 
-QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, bool unattended) {
+QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, Asker by) {
     const QString name = studio.requireMachine(id).name;
-    if (unattended) studio.requireSetUp(id);
+    if (!studio.canBeAsked(by)) studio.requireSetUp(id);
     studio.updateMachine(id, [](VMMachineSpec& machine) {
         if (machine.pendingSetup) machine.pendingSetup->boot = true;
     });
@@ -106,9 +107,10 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     }
     if (mayChange && studio.settings->autoSnapshotBeforeBoot) {
         const QString time = QDateTime::currentDateTimeUtc().toString("yyyy-MM-dd'T'HH:mm");
-        co_await studio.announced(
-            studio.snapshots().createSnapshot(id, "Auto Pre-Boot " + time, "Auto snapshot before boot",
-                                              VMSnapshotOrigin::preBoot)); // it starts without one too
+        co_await studio.announced(studio.snapshots().createSnapshot(id, "Auto Pre-Boot " + time,
+                                                                    "Auto snapshot before boot",
+                                                                    VMSnapshotOrigin::preBoot),
+                                  id); // it starts without one too
     }
 }
 
@@ -125,7 +127,8 @@ void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& gro
     studio.tell(vexoText("Auto-Expanded '" + machine->name + "' virtual disk: " + from + " GB → " + to +
                              " GB (thin sparse, ceiling " + ceiling + " GB).",
                          "'" + machine->name + "' sanal diski otomatik büyütüldü: " + from + " GB → " + to +
-                             " GB (ince/seyrek, tavan " + ceiling + " GB)."));
+                             " GB (ince/seyrek, tavan " + ceiling + " GB)."),
+                id);
 }
 
 void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
@@ -133,7 +136,8 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
     if (total <= studio.hostCapabilities->recommendedMaxMemoryGB()) return;
     const QString wanted = QString::number(total), host = QString::number(studio.hostCapabilities->hostMemoryGB());
     studio.note(vexoText("Heads up: Running VMs now allocate " + wanted + " GB of " + host + " GB memory.",
-                         "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB bellek kullanıyor."));
+                         "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB bellek kullanıyor."),
+                machine.id);
 }
 
 void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start) {
@@ -181,7 +185,8 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
     const bool copies = options.burner && !studio.hostCapabilities->storageSharesBlocks;
     const auto progress = work.showProgress(copies ? vexoText("Copying the disks of '" + machine.name + "'…",
                                                               "'" + machine.name + "' diskleri kopyalanıyor…")
-                                                   : QString());
+                                                   : QString(),
+                                            machine.id);
     const VMDiskWork copying = progress.diskWork();
     VMEngine& engine = studio.engine(machine.id);
     const std::stop_callback cancelled(copying.stop,
@@ -199,7 +204,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     const bool cantOpenWindow = !studio.abilities(machine).consoleWindow && !Platform::hasDisplay(); // QEMU's own
     const bool isHeadless = cantOpenWindow || options.headless.value_or(machine.headlessByDefault);
     warnOfMemory(machine);
-    studio.events.machineWillStart.post(machine);
+    studio.events.machineWillStart.post(machine, options.by);
 
     const VMStartOutcome start = co_await launch(machine, options, isHeadless);
 
@@ -207,7 +212,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;
     Outcome outcome;
-    if (isHeadless)
+    if (isHeadless || !studio.desktop.isSeen())
         outcome.text = vexoText("'" + name + "' booted in Headless Server Mode (Serial TTY active).",
                                 "'" + name + "' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).");
     if (!studio.abilities(machine).consoleWindow) {

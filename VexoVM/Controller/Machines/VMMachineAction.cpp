@@ -48,7 +48,7 @@ Operation askAndDiscardMemory(Studio& studio, QUuid id) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.confirmLoss(
         vexoText("Discard the saved RAM state of '" + name + "'?", "'" + name + "' kayıtlı RAM durumu silinsin mi?"),
-        memoryLossWarning(), vexoText("Discard", "Sil"));
+        memoryLossWarning(), vexoText("Discard", "Sil"), {.machine = id});
     co_return co_await studio.snapshots().discardHibernatedState(id);
 }
 
@@ -60,7 +60,7 @@ Operation askAndDelete(Studio& studio, QUuid id) {
             vexoText("Delete '" + name + "'?", "'" + name + "' silinsin mi?"),
             vexoText("Its disks, snapshots and saved memory are erased. This can't be undone.",
                      "Diskleri, anlık görüntüleri ve kayıtlı belleği silinir. Bu işlem geri alınamaz."),
-            vexoText("Delete VM", "VM'i Sil"));
+            vexoText("Delete VM", "VM'i Sil"), {.machine = id});
     co_return co_await studio.deleteMachine(id);
 }
 
@@ -88,7 +88,7 @@ Operation startOrAsk(Studio& studio, QUuid id, Studio::StartOptions options) {
         alert.buttons = {{.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true},
                          {.title = vexoText("Boot Afresh", "Baştan Başlat"), .destructive = true},
                          {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
-        const Platform::AlertAnswer answer = co_await studio.desktop.ask(alert);
+        const Platform::AlertAnswer answer = co_await studio.ask(alert, {.machine = id});
         if (answer.button > 1) throw Declined();
         options.givesUpMemory = answer.button == 1;
     }
@@ -112,7 +112,7 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case shutDown: return {isUp, call<&Studio::gracefulShutdown>};
     case close: return {isLive, call<&Studio::requestInteractiveClose>};
     case forceStop: return {isActive, call<&Studio::forceStop>};
-    case giveUpShutdown: return {isStopping, call<&Studio::offerToForceOff>};
+    case giveUpShutdown: return {isStopping, [](Studio& s, QUuid id) { return s.offerToForceOff(id); }};
     case quickSnapshot: return {isAtRest, takeQuickSnapshot};
     case liveSnapshot: return {always, takeLiveSnapshot, &VMAbilities::hibernate};
     case discardMemory: return {isHibernated, askAndDiscardMemory};
@@ -121,7 +121,7 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case sendFiles: return {isLive, inGuest<&Guests::sendFilesPanel>};
     case copyDropPortal: return {isLive, inGuest<&Guests::copyGuestDropPortalURL>};
     case openReceivedFiles: return {always, inGuest<&Guests::revealGuestDownloadsFolder>};
-    case installGuestTools: return {always, inGuest<&Guests::mountWindowsGuestToolsISO>};
+    case installGuestTools: return {always, inGuest<&Guests::mountWindowsGuestToolsISO, Asker::person>};
     case openSSH: return {hasAddress, inGuest<&Guests::openSSHInSuiteTerminal>};
     case openSFTP: return {hasAddress, inGuest<&Guests::openSFTPInSuiteFileTransfer>};
     case openVSCode: return {takesEditor, inGuest<&Guests::openInVSCode, false>};

@@ -17,10 +17,10 @@ using Answer = VMMobileBridgeHandlers::Answer;
 MobileActionResponse done(const QString& message) { return {.ok = true, .message = vexoTextInEnglish(message)}; }
 MobileActionResponse refused(const QString& message) { return {.message = vexoTextInEnglish(message)}; }
 
-// The studio's banners tell of it as they do of a request at the desk. Without a message, the outcome's text is it.
+// The studio's news tell of it as they do of a request at the desk. Without a message, the outcome's text is it.
 Answer carriedOut(Studio& studio, Operation operation, QString message = {}) {
     try {
-        const Outcome outcome = co_await studio.requested(std::move(operation));
+        const Outcome outcome = co_await studio.reported(std::move(operation));
         co_return done(message.isEmpty() ? outcome.text : message);
     } catch (const std::exception& error) {
         const QString reason = Platform::errorText(error);
@@ -56,7 +56,7 @@ Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) 
     if (!machine) return answered(refused("VM not found on the host."));
     const QString name = u'\'' + machine->name + u'\'';
     const auto boot = [&](bool burner, bool headless) {
-        return studio.startMachine(id, {.burner = burner, .headless = headless, .unattended = true});
+        return studio.startMachine(id, {.burner = burner, .headless = headless, .by = Asker::phone});
     };
     const auto run = [&](VMMachineAction::Kind kind) { return studio.action(kind, id).run(); };
     using enum MobileVMActionKind;
@@ -167,9 +167,9 @@ Answer performPluginAction(Studio& studio, const QString& id, const MobilePlugin
     if (request.action != u"start") return answered(refused("Unsupported plugin action '" + request.action + "'."));
     auto target = studio.machine(QUuid::fromString(request.targetVMID.value_or(QString())));
     if (!target) target = studio.selectedMachine();
-    return carriedOut(studio,
-                      plugins.startHostPluginDaemon(id, target ? std::optional(target->id) : std::nullopt, true),
-                      "Started '" + name + "'.");
+    return carriedOut(
+        studio, plugins.startHostPluginDaemon(id, target ? std::optional(target->id) : std::nullopt, Asker::phone),
+        "Started '" + name + "'.");
 }
 
 } // namespace

@@ -24,17 +24,17 @@ static bool fitsAnAlert(const QString& commands) {
     return rows <= mostRows && !commands.contains(unseen);
 }
 
-QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, bool unattended) {
+QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, Asker by) {
     reloadInstalledPlugins();
     VMInstalledPlugin plugin = require(id);
     const QString name = plugin.manifest.name;
     const auto ask = [&](const QString& message, const QString& information, const QString& yes) {
-        if (unattended) throw Platform::Error(message);
-        return studio.desktop.ask(
+        return studio.ask(
             {.message = message,
              .information = information,
              .style = Platform::Alert::Style::warning,
-             .buttons = {{.title = yes}, {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}}});
+             .buttons = {{.title = yes}, {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}}},
+            {.by = by});
     };
     if (!plugin.state.isEnabled) {
         const auto answer =
@@ -108,8 +108,8 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
 }
 
 // ------------------------------------------------------------------------------------------------ on the host
-Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, bool unattended) {
-    const VMInstalledPlugin plugin = co_await allowedToRun(id, unattended);
+Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, Asker by) {
+    const VMInstalledPlugin plugin = co_await allowedToRun(id, by);
     const auto starting = beUnderWay(plugin.manifest.id);
     const QString name = plugin.manifest.name;
     if (!plugin.manifest.hostCommand)
@@ -122,7 +122,7 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
             const QString missing =
                 vexoText("'" + name + "' needs the program " + command.program + ", which is not installed.",
                          "'" + name + "', kurulu olmayan " + command.program + " programını gerektirir.");
-            if (!unattended) co_await studio.desktop.ask({.message = missing, .buttons = {{vexoText("OK", "Tamam")}}});
+            co_await studio.ask({.message = missing, .buttons = {{vexoText("OK", "Tamam")}}}, {.by = by});
             throw Platform::Error(missing);
         }
         command.program = *tool;
@@ -146,7 +146,7 @@ Operation VMStudioPlugins::stopHostPluginDaemon(QString id) {
 }
 
 Operation VMStudioPlugins::autoStart(QString id, QUuid vmID) {
-    const Outcome outcome = co_await startHostPluginDaemon(id, vmID, true);
+    const Outcome outcome = co_await startHostPluginDaemon(id, vmID, Asker::launch);
     if (pluginRuntimeStatuses.value(id).isRunning) m_autoStartedFor.insert(id, vmID);
     if (!facts(studio.status(vmID).state).isActive) stopAutoStartPluginsForVM(vmID); // it has ended meanwhile
     co_return outcome;
@@ -216,7 +216,7 @@ std::function<void(const QString&)> VMStudioPlugins::followingOutput(const QStri
 
 Operation VMStudioPlugins::runGuestAction(QString id, VMPluginGuestAction action, QUuid vmID) {
     const auto running = beUnderWay(guestActionKey(id, action, vmID));
-    const VMInstalledPlugin plugin = co_await allowedToRun(id, false);
+    const VMInstalledPlugin plugin = co_await allowedToRun(id, Asker::person);
     if (!plugin.manifest.guestActions.contains(action)) throw Declined(); // its manifest has changed since it was shown
     const Filling filling =
         co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(action.commands.join(u'\n')), vmID);

@@ -104,7 +104,7 @@ QCoro::Task<> VMStudioPlugins::probeWhileItComesUp() {
 }
 
 // ------------------------------------------------------------------------------------------------ installing
-QCoro::Task<> VMStudioPlugins::install(VMPluginManifest manifest) {
+QCoro::Task<> VMStudioPlugins::install(VMPluginManifest manifest, Asker by) {
     manifest.check();
     const auto old = find(manifest.id);
     if (old && old->manifest.id != manifest.id)
@@ -117,17 +117,17 @@ QCoro::Task<> VMStudioPlugins::install(VMPluginManifest manifest) {
                      "'" + old->manifest.name + "' eklentisi değiştirilsin mi?"),
             vexoText("'" + manifest.name + "' has the same ID. It takes over the settings and machines.",
                      "'" + manifest.name + "' aynı kimliğe sahip. Ayarları ve makineleri devralır."),
-            vexoText("Replace", "Değiştir"));
+            vexoText("Replace", "Değiştir"), {.by = by});
     pluginEngine.install(manifest);
     followManifests();
 }
 
-Operation VMStudioPlugins::installCatalogPlugin(QString id) {
+Operation VMStudioPlugins::installCatalogPlugin(QString id, Asker by) {
     const auto manifest = VMPluginCatalog::find(id);
     if (!manifest)
         throw Platform::Error(
             vexoText("Unknown catalog plugin ID '" + id + "'.", "Katalogda '" + id + "' kimlikli eklenti bulunamadı."));
-    co_await install(*manifest);
+    co_await install(*manifest, by);
     co_return {vexoText("Plugged in '" + manifest->name + "'.", "'" + manifest->name + "' takıldı.")};
 }
 
@@ -138,13 +138,13 @@ Operation VMStudioPlugins::installStarterPack(VMPluginStarterPack pack) {
     co_return {vexoText("The plugins of '" + name + "' are plugged in.", "'" + name + "' eklentileri takıldı.")};
 }
 
-Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path) {
+Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path, Asker by) {
     if (!path)
         path = co_await studio.work().chooseFile(
             {.title = vexoText("Import Plugin", "Eklentiyi İçe Aktar"), .extensions = {"vexovmplugin", "json", "zip"}});
     const VMPluginManifest manifest = co_await Platform::inBackground(readPluginPackage, *path);
     const QStringList others = co_await Platform::inBackground(otherFilesInPluginPackage, *path);
-    co_await install(manifest);
+    co_await install(manifest, by);
     studio.selectedSection = VMStudioSection::plugins;
     const QString named = "'" + manifest.name + "' (" + manifest.id + ")";
     if (!others.isEmpty()) {
@@ -164,7 +164,7 @@ void VMStudioPlugins::presentVisualPluginEditor(std::optional<VMPluginManifest> 
 Operation VMStudioPlugins::saveEditedPlugin(VMPluginManifest manifest) {
     for (const VMPluginGuestAction& action : manifest.guestActions)
         VMPluginPlaceholders::script(action, {}); // or throws
-    co_await install(manifest);
+    co_await install(manifest, Asker::person);
     updateState(manifest.id, [&](VMInstalledPluginState& state) { state.trustedDigest = manifest.digest(); });
     isPluginEditorPresented = false;
     co_return {vexoText("Saved plugin '" + manifest.name + "'.", "'" + manifest.name + "' eklentisi kaydedildi.")};

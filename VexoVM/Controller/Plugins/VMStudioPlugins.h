@@ -25,9 +25,9 @@ public:
     void refreshPluginPortHealth(); // returns at once
 
     // What is installed. Replacing a plug-in asks first.
-    Operation installCatalogPlugin(QString id);
+    Operation installCatalogPlugin(QString id, Asker by = Asker::person);
     Operation installStarterPack(VMPluginStarterPack pack);
-    Operation importExternalPluginPanel(std::optional<QString> path = {});
+    Operation importExternalPluginPanel(std::optional<QString> path = {}, Asker by = Asker::person);
     void presentVisualPluginEditor(std::optional<VMPluginManifest> existing = {});
     Operation saveEditedPlugin(VMPluginManifest manifest);
     Operation removePlugin(QString id); // asks
@@ -40,8 +40,8 @@ public:
     Operation configure(QString id, VMPluginConfigField field, QString value);
     Operation copySecret(QString id, VMPluginConfigField field);
 
-    // Running. A disabled or untrusted plug-in asks first; unattended, that is a refusal.
-    Operation startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, bool unattended = false);
+    // Running. A disabled or untrusted plug-in asks first.
+    Operation startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, Asker by = Asker::person);
     Operation stopHostPluginDaemon(QString id);
     Operation runGuestAction(QString id, VMPluginGuestAction action, QUuid vmID);
     Operation openWebUI(QString id);
@@ -58,7 +58,7 @@ private:
 
     VMInstalledPlugin require(const QString& id) const;
     void updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change);
-    QCoro::Task<> install(VMPluginManifest manifest);
+    QCoro::Task<> install(VMPluginManifest manifest, Asker by);
     QList<quint16> hostPorts(const VMInstalledPlugin& plugin) const; // where something may answer
     QCoro::Task<> probePorts();
     QCoro::Task<> probeWhileItComesUp();
@@ -73,7 +73,7 @@ private:
 
     // RunningPlugins.cpp
     [[nodiscard]] auto beUnderWay(const QString& key);
-    QCoro::Task<VMInstalledPlugin> allowedToRun(QString id, bool unattended);
+    QCoro::Task<VMInstalledPlugin> allowedToRun(QString id, Asker by);
     QCoro::Task<Filling> fillingFor(VMInstalledPlugin plugin, QStringList names, std::optional<QUuid> vmID);
     std::function<void(const QString&)> followingOutput(const QString& key, const QStringList& secrets);
     void startAutoStartPluginsForVM(const QUuid& vmID);

@@ -2,7 +2,7 @@
 #include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoKit/Texts/VexoText.h"
 
-QCoro::Task<Declined> presentMissingQEMUAlert(Platform::Desktop& desktop, bool forDiskConversion, QString vmName,
+QCoro::Task<Declined> presentMissingQEMUAlert(VMStudioViewModel& studio, bool forDiskConversion, QString vmName,
                                               VMArchitecture architecture) {
     const bool isPC = architecture == VMArchitecture::x86_64QEMU;
     const QString command = forDiskConversion ? Platform::QEMUPackages::installDiskTool
@@ -29,9 +29,9 @@ QCoro::Task<Declined> presentMissingQEMUAlert(Platform::Desktop& desktop, bool f
         "\n\n" + command;
     alert.buttons = {{.title = vexoText("Copy `" + command + "`", "`" + command + "` Kopyala")},
                      {.title = vexoText("Close", "Kapat"), .cancels = true}};
-    const Platform::AlertAnswer answer = co_await desktop.ask(alert);
+    const Platform::AlertAnswer answer = co_await studio.ask(alert, {});
     if (answer.button != 0) co_return Declined(alert.message);
-    desktop.setClipboardText(command);
+    studio.desktop.setClipboardText(command);
     co_return Declined(vexoText("Copied `" + command + "` — paste in Terminal, then click Start again.",
                                 "`" + command +
                                     "` panoya kopyalandı — Terminal'de çalıştırıp ardından VM'i yeniden "

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Notifications.h"
+#include "VexoVM/Controller/Shared/Asker.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
 #include "VexoVMCore/Machines/VexoVMSettings.h"
@@ -17,7 +18,7 @@ struct VMStudioEvents {
     Event<VMMachineSpec> machineAdded, machineRemoved;
     Event<VMMachineSpec /*before*/, VMMachineSpec /*now*/> machineChanged;
 
-    Event<VMMachineSpec> machineWillStart; // past every question, right before its engine gets it
+    Event<VMMachineSpec, Asker> machineWillStart; // past every question, right before its engine gets it
     Event<QUuid, VMRuntimeStatus /*before*/> statusChanged;
     Event<QUuid, QString /*address*/> guestHasAddress;
     Event<QUuid> guestWasReset; // it boots again while its machine runs on

@@ -8,9 +8,9 @@
 #include <QDir>
 #include <QRegularExpression>
 
-// Who quits over an export may count on a backup that was never made. No banner would be seen any more.
+// Who quits over an export may count on a backup that was never made. No news would be seen any more.
 void VMStudioWork::beginQuitting() {
-    if (!m_quitting.request_stop() || m_inProgress.isEmpty()) return;
+    if (!m_quitting.request_stop() || inProgress().isEmpty()) return;
     const QString work = inProgress().join(u' ');
     m_studio.desktop.notify("VexoVM",
                             vexoText("Quit before this was finished: " + work, "Şu işlem bitmeden çıkıldı: " + work));
@@ -18,49 +18,28 @@ void VMStudioWork::beginQuitting() {
 
 QStringList VMStudioWork::inProgress() const {
     QStringList texts;
-    for (const Progress* progress : m_inProgress) texts.append(progress->m_text);
+    for (const VMNews& news : m_studio.news.all())
+        if (news.kind == VMNews::work) texts.append(news.text);
     return texts;
 }
 
 QCoro::Task<> VMStudioWork::finished() {
-    while (!m_inProgress.isEmpty()) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+    while (!inProgress().isEmpty()) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
 }
 
-std::function<void()> VMStudioWork::cancelShown() const {
-    const QString shown = m_studio.statusBanner->value_or(QString());
-    for (const Progress* progress : m_inProgress)
-        if (*progress->m_canStop && shown.startsWith(progress->m_text))
-            return [stop = progress->m_stop]() mutable { stop.request_stop(); };
-    return {};
-}
-
-VMStudioWork::Progress::Progress(VMStudioWork& work, QString text)
-    : m_work(work)
-    , m_studioLives(work.lifetime())
-    , m_text(std::move(text))
-    , m_quits(work.quitting(), [stop = m_stop]() mutable { stop.request_stop(); }) {
-    if (m_text.isEmpty()) return;
-    work.m_inProgress.append(this);
-    work.m_studio.note(m_text);
-}
-
-VMStudioWork::Progress::~Progress() {
-    if (!m_studioLives || m_text.isEmpty()) return;
-    m_work.m_inProgress.removeOne(this);
-    auto& banner = m_work.m_studio.statusBanner;
-    if (banner->value_or(QString()).startsWith(m_text)) banner = std::nullopt;
+VMStudioWork::Progress::Progress(VMStudioWork& work, const QString& text, const QUuid& machine)
+    : m_quits(work.quitting(), [stop = m_stop]() mutable { stop.request_stop(); }) {
+    if (!text.isEmpty()) m_line = {work.m_studio.news, {.kind = VMNews::work, .text = text, .machine = machine}};
 }
 
 VMDiskWork VMStudioWork::Progress::diskWork() const {
-    m_canStop = true;
+    const auto cancel = [stop = m_stop]() mutable { stop.request_stop(); };
+    m_line.change([&](VMNews& news) { news.action = {vexoText("Cancel", "Vazgeç"), cancel}; });
     VMDiskWork work{.stop = m_stop.get_token()};
-    if (m_text.isEmpty()) return work;
     work.progress = [this, isShown = m_lifetime.token()](qint64 done, qint64 total) {
         if (done >= total) return; // what was done will be said
-        const QString percent = QString::number(done * 100 / total);
-        Platform::onMainThread([this, isShown, percent] {
-            if (isShown && m_studioLives)
-                m_work.m_studio.note(m_text + u' ' + vexoText(percent + u'%', u'%' + percent));
+        Platform::onMainThread([this, isShown, percent = int(done * 100 / total)] {
+            if (isShown) m_line.change([percent](VMNews& news) { news.percent = percent; });
         });
     };
     return work;
@@ -130,7 +109,8 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     if (folder != wanted && !co_await Platform::inBackground(isThere))
         m_studio.warn(
             vexoText("The storage folder " + wanted + " can't be reached: '" + machine.name + "' lies in " + folder,
-                     wanted + " depolama klasörüne ulaşılamıyor: '" + machine.name + "' şurada: " + folder));
+                     wanted + " depolama klasörüne ulaşılamıyor: '" + machine.name + "' şurada: " + folder),
+            machine.id);
     co_await stored({machine.bundlePath});
 }
 

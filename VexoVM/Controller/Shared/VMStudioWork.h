@@ -15,8 +15,6 @@ public:
     void beginQuitting(); // and tells the person what that cuts off
     QStringList inProgress() const;
     QCoro::Task<> finished(); // returns once nothing is in progress
-    // Cancels what the status banner tells of; none where that can't be.
-    std::function<void()> cancelShown() const;
 
     // The studio shows that something long is under way while the guard lives.
     [[nodiscard]] auto beBusy() {
@@ -25,25 +23,23 @@ public:
         return atExit([this] { m_studio.isBusy = --m_busyCount > 0; });
     }
 
-    // The status banner shows the text while this lives, and the percentage of the disk work that reports to it.
+    // The news have a line with this text while this lives, and with the percentage of the disk work that reports to
+    // it. Without a text they say nothing.
     class Progress {
     public:
-        Progress(VMStudioWork& work, QString text);
+        Progress(VMStudioWork& work, const QString& text, const QUuid& machine);
         Progress(const Progress&) = delete;
-        ~Progress();
-        VMDiskWork diskWork() const; // stops when the studio quits, or somebody cancels it
+        VMDiskWork diskWork() const; // stops when the studio quits, or somebody cancels it: from now on they can
 
     private:
-        friend VMStudioWork;
-        VMStudioWork& m_work;
-        const Platform::Lifetime::Token m_studioLives;
-        const QString m_text;
+        VMStudioNews::Line m_line;
         Platform::Lifetime m_lifetime;
         std::stop_source m_stop;
         const std::stop_callback<std::function<void()>> m_quits;
-        mutable Platform::Published<bool> m_canStop; // somebody has taken the means to
     };
-    [[nodiscard]] Progress showProgress(QString text) { return {*this, std::move(text)}; }
+    [[nodiscard]] Progress showProgress(const QString& text, const QUuid& machine = {}) {
+        return {*this, text, machine};
+    }
 
     // Work on the files of a machine at rest, off the main thread: `work` gets its claim, its current record and a
     // VMDiskWork. The machine stays claimed while the result exists: store first what was done.
@@ -55,7 +51,7 @@ public:
              class T = std::conditional_t<std::is_void_v<R>, std::monostate, R>>
     QCoro::Task<Finished<T>> workOnFiles(QUuid id, VMMachineClaim::Use use, F work, QString progressText = {}) {
         const auto busy = beBusy();
-        const auto progress = showProgress(progressText);
+        const auto progress = showProgress(progressText, id);
         auto halfDone = atExit([this] { m_studio.refreshDiskAndHibernationCache(); });
         VMMachineClaim claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction,
                                                                m_studio.requireMachine(id).bundlePath, use);
@@ -95,7 +91,6 @@ private:
     VMStudioViewModel& m_studio;
     std::stop_source m_quitting;
     int m_busyCount = 0;
-    QList<Progress*> m_inProgress;
 };
 
 // A name may come from a stranger's archive or link: on one line, and without signs that turn what follows it around.

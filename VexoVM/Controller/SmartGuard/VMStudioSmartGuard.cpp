@@ -45,7 +45,8 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
         // Who counts on them must know. A machine that was put to rest meanwhile needs none.
         if (studio.status(machine.id).isLive())
             studio.warn(
-                vexoText(problem, "'" + machine.name + "' için SmartGuard snapshot'ı alınamadı: " + failure.text()));
+                vexoText(problem, "'" + machine.name + "' için SmartGuard snapshot'ı alınamadı: " + failure.text()),
+                machine.id);
         else
             studio.logger.info(problem, "snapshot");
     }

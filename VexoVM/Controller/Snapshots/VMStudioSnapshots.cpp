@@ -125,8 +125,8 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
                (loss ? u' ' + explanation(*loss) : QString())};
 }
 
-Operation VMStudioSnapshots::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName) {
-    co_await studio.authorizeLockedVMIfNeeded(id, "Clone", "Klonla"); // a branch has no lock
+Operation VMStudioSnapshots::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName, Asker by) {
+    co_await studio.authorizeLockedVMIfNeeded(id, "Clone", "Klonla", by); // a branch has no lock
     // A guest writes to none of its snapshots, but to its data disks, which the branch gets as they are now.
     auto claim = studio.engine(id).claim(id);
     if (claim && !std::ranges::all_of(studio.requireMachine(id).extraDisks, &VMExtraDisk::readOnly))

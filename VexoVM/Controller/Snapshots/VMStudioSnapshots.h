@@ -10,7 +10,7 @@ public:
     Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
     Operation restoreSnapshot(QUuid snapshotID, QUuid id);
     QCoro::Task<QString> whyMemoryStaysAway(QUuid snapshotID, QUuid id); // empty when it would come back
-    Operation branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName);
+    Operation branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName, Asker by = Asker::person);
     Operation deleteSnapshot(QUuid snapshotID, QUuid id);
     Operation discardHibernatedState(QUuid id);
 };

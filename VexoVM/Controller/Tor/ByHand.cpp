@@ -76,7 +76,7 @@ Operation VMStudioTor::sendScripts(VMMachineSpec machine) {
                delivery.text};
 }
 
-Operation VMStudioTor::presentTorManualOrConsoleGuide(VMMachineSpec machine) {
+Operation VMStudioTor::presentTorManualOrConsoleGuide(VMMachineSpec machine, Asker by) {
     const Outcome copied = co_await copyTorEnableCommand(machine.id);
     const TorGuestCommands::Route route = routeOf(machine);
     const QString &name = machine.name, &gateway = route.gatewayIP;
@@ -99,12 +99,12 @@ Operation VMStudioTor::presentTorManualOrConsoleGuide(VMMachineSpec machine) {
     alert.buttons = {{.title = vexoText("OK (Command Copied)", "Tamam (Komut Kopyalandı)"), .cancels = true}};
     if (studio.status(machine.id).state == VMRunState::running)
         alert.buttons.append({.title = vexoText("Send Script File to VM", "Betik Dosyasını VM'e Gönder")});
-    studio.desktop.activate();
-    if ((co_await studio.desktop.ask(alert)).button == 1) co_return co_await dropTorScriptsToVM(machine.id);
+    if ((co_await studio.ask(alert, {.machine = machine.id, .by = by})).button == 1)
+        co_return co_await dropTorScriptsToVM(machine.id);
     throw Declined(copied.text); // it isn't routed
 }
 
-QCoro::Task<Declined> VMStudioTor::presentMissingProgramAlert(std::optional<VMTorBridgeMode> transportOf) {
+QCoro::Task<Declined> VMStudioTor::presentMissingProgramAlert(std::optional<VMTorBridgeMode> transportOf, Asker by) {
     const QString command = TorPrograms::installHint(transportOf.value_or(VMTorBridgeMode::none));
     const QString quoted = u'`' + command + u'`';
     Platform::Alert alert;
@@ -131,8 +131,8 @@ QCoro::Task<Declined> VMStudioTor::presentMissingProgramAlert(std::optional<VMTo
     alert.information += "\n\n" + command;
     alert.buttons = {{.title = vexoText("Copy " + quoted, quoted + " Kopyala")},
                      {.title = vexoText("Close", "Kapat"), .cancels = true}};
-    studio.desktop.activate();
-    if ((co_await studio.desktop.ask(alert)).button != 0) co_return Declined(alert.message);
+    if ((co_await studio.ask(alert, {.by = by, .refusal = alert.message + ": " + command})).button != 0)
+        co_return Declined(alert.message);
     studio.desktop.setClipboardText(command);
     co_return Declined(copied);
 }

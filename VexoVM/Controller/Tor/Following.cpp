@@ -18,14 +18,14 @@ void VMStudioTor::setHibernatedBehindTor(const QUuid& id, bool behindTor) {
     behindTor ? Platform::Preferences::set(key, true) : Platform::Preferences::remove(key);
 }
 
-void VMStudioTor::guestWillBoot(const VMMachineSpec& machine) {
+void VMStudioTor::guestWillBoot(const VMMachineSpec& machine, Asker by) {
     if (!machine.autoRouteThroughTorOnBoot && !wasHibernatedBehindTor(machine.id)) return;
     if (!guestGatewayIP(machine)) {
         if (machine.networkMode != VMNetworkMode::isolated)
-            studio.warn(fail(machine.id, whyUnroutable(machine)).text());
+            studio.warn(fail(machine.id, whyUnroutable(machine)).text(), machine.id);
         return;
     }
-    Platform::spawn(studio.announced(startTorGatewayForMachineIfNeeded(machine)));
+    Platform::spawn(studio.announced(startTorGatewayForMachineIfNeeded(machine, by)));
     // Also when the gateway doesn't start: the rules then keep the guest from going out directly.
     m_pendingAutoTorRouteVMIDs.insert(machine.id);
     m_routings.set(machine.id, {TorRouting::State::pending});
@@ -43,7 +43,7 @@ void VMStudioTor::guestHasAddress(const QUuid& id) {
 Operation VMStudioTor::routeByScripts(VMMachineSpec machine) {
     const QString advice =
         vexoText("Run Enable-VexoVM-Tor.bat inside it. ", "İçinde Enable-VexoVM-Tor.bat çalıştırın. ");
-    studio.warn(fail(machine.id, advice).text());
+    studio.warn(fail(machine.id, advice).text(), machine.id);
     co_return co_await sendScripts(machine);
 }
 
@@ -53,7 +53,7 @@ void VMStudioTor::guestWasReset(const QUuid& id) {
         return;
     if (const auto state = routing(id).state;
         state == TorRouting::State::direct || state == TorRouting::State::failed) {
-        guestWillBoot(*machine); // a boot like any other
+        guestWillBoot(*machine, Asker::launch); // a boot like any other
         if (isReachable(id)) guestHasAddress(id);
         return;
     }
@@ -73,10 +73,13 @@ void VMStudioTor::machineCameToRest(const QUuid& id, const VMRuntimeStatus& befo
 
 void VMStudioTor::warnOfLostRules(const QUuid& id) {
     const QString name = studio.requireMachine(id).name;
-    studio.warn(vexoText(
-        "'" + name + "' has restarted or lost its Tor rules. It goes out directly until they are applied again.",
-        "'" + name +
-            "' yeniden başladı veya Tor kurallarını yitirdi. Kurallar yeniden uygulanana dek doğrudan çıkar."));
+    studio.warn(
+        {.text = vexoText(
+             "'" + name + "' has restarted or lost its Tor rules. It goes out directly until they are applied again.",
+             "'" + name +
+                 "' yeniden başladı veya Tor kurallarını yitirdi. Kurallar yeniden uygulanana dek doğrudan çıkar."),
+         .machine = id,
+         .holds = [this, id] { return !isRouted(id) && facts(studio.status(id).state).isActive; }});
 }
 
 // One connection stays open for as long as the rules stand. However it ends, they are no longer known to.
@@ -86,7 +89,7 @@ QCoro::Task<> VMStudioTor::watchRules(QUuid id, std::stop_token token) {
     if (isObsolete(token)) co_return;
     const auto giveUp = [&](const QString& reason) {
         m_quickLosses.remove(id);
-        studio.warn(fail(id, reason).text());
+        studio.warn(fail(id, reason).text(), id);
     };
     if (end.exitCode == TorGuestCommands::disabledInGuest)
         co_return giveUp(

@@ -48,21 +48,18 @@ Platform::Error VMStudioTor::fail(const QUuid& id, const QString& reason) {
     return Platform::Error(text);
 }
 
-// A banner stays until it is closed, but one that says "Tor" mustn't outlast what it says.
+// What says "Tor" mustn't outlast that.
 Outcome VMStudioTor::whileItHolds(const QUuid& id, const QString& news) {
-    m_lastNews.emplace([this, id, news, then = routing(id)] {
-        const bool holds = routing(id) == then && studio.status(id).isLive();
-        if (!holds && *studio.statusBanner == news) studio.statusBanner = std::nullopt;
-    });
-    return {news};
+    const auto holds = [this, id, then = routing(id)] { return routing(id) == then && studio.status(id).isLive(); };
+    return {.text = news, .holds = holds};
 }
 
-Operation VMStudioTor::routeVMThroughTor(QUuid id) {
+Operation VMStudioTor::routeVMThroughTor(QUuid id, Asker by) {
     routeOf(studio.requireMachine(id)); // before anything is started for a machine that can't use it
-    co_await startTorGatewayForMachineIfNeeded(studio.requireMachine(id));
+    co_await startTorGatewayForMachineIfNeeded(studio.requireMachine(id), by);
     const VMMachineSpec machine = studio.requireMachine(id);
     if (machine.guestOS == VMGuestOS::windows) co_return co_await sendScripts(machine);
-    if (!isReachable(id)) co_return co_await presentTorManualOrConsoleGuide(machine);
+    if (!isReachable(id)) co_return co_await presentTorManualOrConsoleGuide(machine, by);
     const bool isAwaited =
         m_routings.value(id).state == TorRouting::State::pending; // asking again mustn't shorten that wait
     co_return co_await applyRouting(id, isAwaited ? bootPatience : std::chrono::seconds(30));
@@ -125,7 +122,8 @@ QCoro::Task<VMGuestExecResult> VMStudioTor::runEnableCommand(QUuid id, TorGuestC
     const QString way = QString("(%1:%2 + Tor DNS)").arg(route.gatewayIP).arg(route.ports.socks);
     const auto progress = studio.work().showProgress(
         vexoText("Applying system-wide Tor IP routing " + way + " to '" + machine.name + "' via SSH…",
-                 "'" + machine.name + "' için sistem geneli Tor IP yönlendirmesi " + way + " SSH ile uygulanıyor…"));
+                 "'" + machine.name + "' için sistem geneli Tor IP yönlendirmesi " + way + " SSH ile uygulanıyor…"),
+        id);
     for (int attempt = 1;; ++attempt) {
         // If it doesn't, the command's own result says why.
         const bool answered = co_await studio.guests().answersWithin(id, patience);
@@ -170,7 +168,8 @@ Operation VMStudioTor::disableTorRoutingOnVM(QUuid id) {
     }
     const auto progress =
         studio.work().showProgress(vexoText("Restoring direct internet on '" + name + "' via SSH…",
-                                            "'" + name + "' üzerinde doğrudan internet bağlantısı geri yükleniyor…"));
+                                            "'" + name + "' üzerinde doğrudan internet bağlantısı geri yükleniyor…"),
+                                   id);
     const VMGuestExecResult result = co_await runInTurn(id, command, beginAnew(id));
     if (!result.succeeded())
         throw Platform::Error(vexoText("Direct internet could not be restored on '" + name + "': ",

@@ -7,7 +7,7 @@
 VMStudioTor::VMStudioTor(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     m_gateway.onStatusChange = [this](const VMTorGatewayStatus& status) { gatewayReported(status); };
     m_gateway.onUnexpectedEnd = [this](const QString& why) { gatewayEnded(why); };
-    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine) { guestWillBoot(machine); });
+    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine, Asker by) { guestWillBoot(machine, by); });
     on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) { guestHasAddress(id); });
     on(studio.events.guestWasReset, [this](const QUuid& id) { guestWasReset(id); });
     on(studio.events.machineCameToRest,
@@ -37,14 +37,15 @@ void VMStudioTor::gatewayEnded(const QString& why) {
     m_quickEnds = m_gatewayHasLasted.hasExpired() ? 0 : m_quickEnds + 1;
     if (m_routings.all().isEmpty() || m_quickEnds > 3)
         return studio.warn(vexoText("VexoVM Tor Gateway has ended: ", "VexoVM Tor Ağ Geçidi sona erdi: ") + why);
-    studio.warn(vexoText("VexoVM Tor Gateway has ended and is being started again: ",
-                         "VexoVM Tor Ağ Geçidi sona erdi, yeniden başlatılıyor: ") +
-                why);
+    studio.warn({.text = vexoText("VexoVM Tor Gateway has ended and is being started again: ",
+                                  "VexoVM Tor Ağ Geçidi sona erdi, yeniden başlatılıyor: ") +
+                         why,
+                 .holds = [this] { return !torGatewayStatus->isBootstrapped; }});
     m_gatewayHasLasted.setRemainingTime(std::chrono::seconds(30));
-    Platform::spawn(studio.announced(startTorGateway(torGatewayStatus->exitCountry)));
+    Platform::spawn(studio.announced(startTorGateway(torGatewayStatus->exitCountry, Asker::launch)));
 }
 
-Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountry) {
+Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountry, Asker by) {
     using Kind = VMTorGatewayError::Kind;
     const VexoVMSettings settings = *studio.settings;
     const VMTorBridgeMode mode = settings.torBridgeMode;
@@ -58,8 +59,8 @@ Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountr
         if (error.kind != Kind::torBinaryMissing && error.kind != Kind::bridgeTransportMissing) throw;
         missing = error.kind;
     }
-    if (missing == Kind::torBinaryMissing) throw co_await presentMissingProgramAlert({});
-    if (missing) throw co_await presentMissingProgramAlert(mode);
+    if (missing == Kind::torBinaryMissing) throw co_await presentMissingProgramAlert({}, by);
+    if (missing) throw co_await presentMissingProgramAlert(mode, by);
     if (!torGatewayStatus->isRunning) throw Declined(); // stopped meanwhile
 
     const QString listeners =
@@ -68,9 +69,12 @@ Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountr
             .arg(settings.torSocksPort)
             .arg(settings.torDNSPort) +
         (mode == VMTorBridgeMode::none ? QString() : " · " + vexoText(facts(mode).labelEN, facts(mode).labelTR));
-    co_return {vexoText("VexoVM Tor Gateway starting on 127.0.0.1 (Per-VM Stream Isolation" + listeners + ")…",
-                        "VexoVM Tor Ağ Geçidi 127.0.0.1 üzerinde başlatılıyor (VM Başına Devre İzolasyonu" + listeners +
-                            ")…")};
+    const auto isConnecting = [this] { return torGatewayStatus->isRunning && !torGatewayStatus->isBootstrapped; };
+    co_return {.text = vexoText("VexoVM Tor Gateway starting on 127.0.0.1 (Per-VM Stream Isolation" + listeners + ")…",
+                                "VexoVM Tor Ağ Geçidi 127.0.0.1 üzerinde başlatılıyor (VM Başına Devre İzolasyonu" +
+                                    listeners + ")…"),
+               .goesOn = true,
+               .holds = isConnecting};
 }
 
 TorPorts VMStudioTor::portsOf(const VexoVMSettings& settings) {
@@ -89,11 +93,11 @@ QString VMStudioTor::effectiveTorExitCountry(const VMMachineSpec& machine) const
     return own.isEmpty() ? TorConfiguration::sanitizeCountryCode(studio.settings->torExitCountry) : own;
 }
 
-Operation VMStudioTor::startTorGatewayForMachineIfNeeded(VMMachineSpec machine) {
+Operation VMStudioTor::startTorGatewayForMachineIfNeeded(VMMachineSpec machine, Asker by) {
     const QString country = effectiveTorExitCountry(machine);
     const bool wantsOther = !machine.torPreferredExitCountry.isEmpty() && torGatewayStatus->exitCountry != country;
     if (torGatewayStatus->isRunning && !wantsOther) co_return {};
-    co_return co_await startTorGateway(country);
+    co_return co_await startTorGateway(country, by);
 }
 
 QCoro::Task<TorExitCheck> VMStudioTor::probe(bool withNewIdentity) {
@@ -107,8 +111,8 @@ QCoro::Task<TorExitCheck> VMStudioTor::probe(bool withNewIdentity) {
     co_return co_await m_gateway.probeExitIP();
 }
 
-Operation VMStudioTor::rotateTorExitIP() {
-    if (!torGatewayStatus->isRunning) co_return co_await startTorGateway();
+Operation VMStudioTor::rotateTorExitIP(Asker by) {
+    if (!torGatewayStatus->isRunning) co_return co_await startTorGateway({}, by);
     const TorExitCheck check = co_await probe(true);
     if (check.confirmsTor())
         co_return {vexoText("New Tor Exit IP active: ", "Yeni Tor Çıkış IP'si aktif: ") + *check.ip};
@@ -153,7 +157,7 @@ Operation VMStudioTor::setTorExitCountry(QString country) {
     co_return co_await startTorGateway();
 }
 
-Operation VMStudioTor::followLink(QString action, QString targetVM) {
+Operation VMStudioTor::followLink(QString action, QString targetVM, Asker by) {
     const auto machine = targetVM.isEmpty() ? std::nullopt : studio.findMachine(targetVM);
     const auto isOneOf = [&](const QStringList& words) { return words.contains(action); };
     const auto showCard = [this] {
@@ -161,7 +165,7 @@ Operation VMStudioTor::followLink(QString action, QString targetVM) {
         studio.selectedInspectorTab = VMInspectorTab::networkAndShares;
     };
     if (isOneOf({"stop", "off"})) co_return co_await stopTorGateway();
-    if (isOneOf({"newip", "newnym", "rotate"})) co_return co_await rotateTorExitIP();
+    if (isOneOf({"newip", "newnym", "rotate"})) co_return co_await rotateTorExitIP(by);
     if (endsRouting(action)) {
         if (!machine) throw Declined();
         co_return co_await disableTorRoutingOnVM(machine->id);
@@ -171,10 +175,10 @@ Operation VMStudioTor::followLink(QString action, QString targetVM) {
     } else if (machine) {
         studio.selectedMachineID = machine->id;
         showCard();
-        co_return co_await routeVMThroughTor(machine->id);
+        co_return co_await routeVMThroughTor(machine->id, by);
     } else if (!targetVM.isEmpty()) {
-        co_await studio.announced(startTorGateway());
+        co_await studio.announced(startTorGateway({}, by));
         throw Declined(); // whoever named a machine mustn't take that for its routing
     }
-    co_return co_await startTorGateway();
+    co_return co_await startTorGateway({}, by);
 }

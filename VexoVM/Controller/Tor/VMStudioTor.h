@@ -33,18 +33,19 @@ public:
     std::chrono::seconds bootPatience = std::chrono::minutes(5); // with a guest until it admits SSH, and with Tor
 
     // The gateway. Starting one that runs restarts it, and so does a change of its settings.
-    Operation startTorGateway(std::optional<QString> overrideExitCountry = {});
+    Operation startTorGateway(std::optional<QString> overrideExitCountry = {}, Asker by = Asker::person);
     Operation stopTorGateway();
     Operation toggleTorGateway();
-    Operation rotateTorExitIP();
+    Operation rotateTorExitIP(Asker by = Asker::person);
     Operation verifyTorGatewayExitIP();
     Operation setTorBridgeConfiguration(VMTorBridgeMode mode, QString lines);
     Operation setTorExitCountry(QString country);
-    Operation followLink(QString action, QString targetVM);
+    Operation followLink(QString action, QString targetVM, Asker by);
     static bool endsRouting(const QString& action) { return action == u"restore" || action == u"direct"; }
 
     // One machine. A routed one stays so through restarts of its guest and through hibernation, until it is shut down.
-    Operation routeVMThroughTor(QUuid id);
+    Operation routeVMThroughTor(QUuid id, Asker by);
+    Operation routeVMThroughTor(QUuid id) { return routeVMThroughTor(id, Asker::person); }
     Operation disableTorRoutingOnVM(QUuid id);
     Operation verifyGuestTorIP(QUuid id);
     // For a person to do it by hand, after which the studio can't know that it is routed.
@@ -63,7 +64,7 @@ private:
     void gatewayReported(const VMTorGatewayStatus& status);
     void gatewayEnded(const QString& why);
     QCoro::Task<TorExitCheck> probe(bool withNewIdentity);
-    Operation startTorGatewayForMachineIfNeeded(VMMachineSpec machine);
+    Operation startTorGatewayForMachineIfNeeded(VMMachineSpec machine, Asker by);
     static TorPorts portsOf(const VexoVMSettings& settings);
 
     // Routing.cpp. A token ends when the machine comes to rest, or something newer is asked for it.
@@ -80,7 +81,7 @@ private:
     bool isReachable(const QUuid& id) const;
 
     // Following.cpp
-    void guestWillBoot(const VMMachineSpec& machine);
+    void guestWillBoot(const VMMachineSpec& machine, Asker by);
     void guestHasAddress(const QUuid& id);
     void guestWasReset(const QUuid& id);
     void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
@@ -94,8 +95,8 @@ private:
     // ByHand.cpp
     TorGuestCommands::Route routeOf(const VMMachineSpec& machine) const; // throws for one that can't be routed
     Operation sendScripts(VMMachineSpec machine);
-    Operation presentTorManualOrConsoleGuide(VMMachineSpec machine);
-    QCoro::Task<Declined> presentMissingProgramAlert(std::optional<VMTorBridgeMode> transportOf);
+    Operation presentTorManualOrConsoleGuide(VMMachineSpec machine, Asker by);
+    QCoro::Task<Declined> presentMissingProgramAlert(std::optional<VMTorBridgeMode> transportOf, Asker by);
 
     VMTorGatewayEngine m_gateway{VMTorGatewayEngine::defaultStorageRootURL()};
     int m_probes = 0;
@@ -107,5 +108,4 @@ private:
     QHash<QUuid, int> m_quickLosses; // of the rules, in a row
     QSet<QUuid> m_commandedVMIDs;    // a command of ours runs in them
     QSet<QUuid> m_pendingAutoTorRouteVMIDs;
-    std::optional<Platform::Observation> m_lastNews; // takes its banner down
 };

@@ -41,7 +41,7 @@ static View optimizeButton(const InspectedMachine& shown) {
                        "VM çalışıyor — donanım optimizasyonu için önce VM'i kapatın");
     return VexoPrimaryButton(vexoText("Auto-Optimize", "Tek Tık Optimize Et"),
                              locked ? "exclamationmark.triangle.fill" : "bolt.fill",
-                             shown.request(&VMStudioViewModel::optimizeMachineForAppleSilicon))
+                             shown.request(&VMStudioViewModel::optimizeMachineForAppleSilicon, Asker::person))
         .tooltip(help);
 }
 

@@ -94,7 +94,7 @@ static View primaryDiskActions(const InspectedMachine& shown) {
                  "geri "
                  "kazanımını hazırlar")),
          VexoPrimaryButton(vexoText("Reclaim SSD Space", "SSD Alanı Geri Kazan"), "arrow.down.right.and.arrow.up.left",
-                           shown.request(shown.studio.disks(), &VMStudioDisks::compactPrimaryDisk))
+                           shown.request(shown.studio.disks(), &VMStudioDisks::compactPrimaryDisk, Asker::person))
              .tooltip(vexoText("Punch zeroed blocks back into sparse holes to reclaim host SSD space",
                                "Sıfırlanmış blokları seyrek boşluklara çevirip ana makinenin SSD alanını geri kazan"))
              .disabled(*studio.isBusy),

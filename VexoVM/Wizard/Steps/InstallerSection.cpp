@@ -90,7 +90,7 @@ static View conversionWarning(VMCreationWizard& wizard) {
                                               [&wizard, command] { wizard.copyCommand(command); })});
 }
 
-// The sheet hides the studio's banners, so a download that was started here shows here how it goes.
+// The sheet hides the studio's news, so a download that was started here shows here how it goes.
 static View downloadState(VMCreationWizard& wizard, const VMTemplateItem& item) {
     return Component([&wizard, item] {
         const auto job = wizard.downloadOf(item);

@@ -72,6 +72,18 @@ TEST(WidgetDesktop, APanelOutlastsTheQuestionBeforeItAndAnswersWhenItIsTakenAway
     EXPECT_EQ(await(std::move(chosen)), std::nullopt);
 }
 
+TEST(WidgetDesktop, AQuestionClosesWhenItHasLostItsSense) {
+    Published<bool> runs{true};
+    Alert alert = rename;
+    alert.stands = [&] { return *runs; };
+    Question question(alert);
+    ASSERT_TRUE(question.window && question.window->isVisible());
+    runs = false;
+    ASSERT_TRUE(eventually([&] { return question.answer.has_value(); }));
+    EXPECT_EQ(question.answer->button, 1);
+    EXPECT_EQ(QGuiApplication::modalWindow(), nullptr);
+}
+
 TEST(WidgetDesktop, ALongTextLeavesTheButtonsInSight) {
     Alert alert = rename;
     alert.message += QString(3000, u'a');

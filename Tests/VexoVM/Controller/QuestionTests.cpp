@@ -1,0 +1,125 @@
+#include "Platform/Foundation/Files.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+
+namespace {
+
+// Nobody may be there for hours, and a script would hang all that time.
+TEST(Questions, ALinkIsRefusedWhatAPersonWouldBeAsked) {
+    TestStudio studio({"runs", "ends", "sleeps", "stranger"}, [](auto& state) {
+        Platform::Files::replace(state.machines[2].savedStatePath(), "memory");
+        state.machines[3].cameByLink = true;
+    });
+    const QString vault = studio.folder.filePath("a.vexovm.enc");
+    Platform::Files::replace(vault, "secret");
+    const struct {
+        QString link, refusal;
+        bool goesOnWhenConfirmed = false;
+    } cases[] = {
+        {"vexovm://burner/ends", "'ends' is still shutting down"},
+        {"vexovm://start/ends?headless=1", "'ends' is still shutting down"},
+        {"vexovm://compact/runs", "'runs' must be shut down before"},
+        {"vexovm://optimize/runs", "'runs' is currently running"},
+        {"vexovm://compact/ends", "'ends' must be shut down before"},
+        {"vexovm://compact/sleeps", "resume & shut down 'sleeps'"},
+        {"vexovm://start/stranger", "'stranger' came by a link", true},
+    };
+    for (const auto& c : cases) {
+        for (const bool isConfirmed : {false, true}) {
+            SCOPED_TRACE(qPrintable(c.link + (isConfirmed ? " --yes" : "")));
+            studio.report(VMRunState::running, 0);
+            studio.report(VMRunState::stopping, 1);
+            auto command = *VMURLCommand::parse(QUrl(c.link));
+            command.isConfirmed = isConfirmed;
+            const auto failure = await(Platform::Failure::of(studio->reported(studio->handleURLCommand(command))));
+            EXPECT_EQ(failure.text().contains(c.refusal), !(isConfirmed && c.goesOnWhenConfirmed))
+                << qPrintable(failure.text());
+        }
+    }
+    auto import = *VMURLCommand::parse(QUrl("vexovm://import?path=" + vault));
+    import.isConfirmed = true;
+    EXPECT_EQ(await(Platform::Failure::of(studio->handleURLCommand(import))).text(), "Decrypt VM Vault (.vexovm.enc)");
+    EXPECT_TRUE(studio.desktop.alerts.isEmpty());
+    EXPECT_TRUE(studio.machine(2).hasHibernatedState());
+}
+
+// After a power cut at night, what stands in front of one machine mustn't keep the others down.
+TEST(Questions, ALaunchGoesOnWithTheNextMachine) {
+    TestStudio studio({"stranger", "full", "web"}, [](auto& state) {
+        for (VMMachineSpec& machine : state.machines) machine.autoStartOnAppLaunch = true;
+        state.machines[0].cameByLink = true;
+        state.machines[1].bundlePath = "/proc/sys"; // which has no free bytes
+    });
+    QStringList started;
+    const auto starts = studio->events.machineWillStart.subscribe(
+        [&](const VMMachineSpec& machine, Asker) { started << machine.name; });
+    EXPECT_TRUE(eventually([&] { return started.contains("web"); }, 30));
+    EXPECT_FALSE(started.contains("stranger"));
+    EXPECT_TRUE(studio.desktop.alerts.isEmpty());
+    const auto says = [&](const QString& text) {
+        return std::ranges::any_of(studio->news.all(), [&](const VMNews& news) {
+            return news.kind == VMNews::problem && news.text.contains(text);
+        });
+    };
+    EXPECT_TRUE(says("'stranger' came by a link"));
+    EXPECT_TRUE(says("'full' starts with only"));
+    await(studio->forceStop(studio.id(2)));
+}
+
+TEST(Questions, OneEndsWithWhatItIsAboutAndNeverStandsTwice) {
+    TestStudio studio({"web"});
+    const auto isOpen = [&](int question) { return studio.desktop.alerts[question].stands(); };
+    studio.report(VMRunState::running);
+    studio.desktop.buttons = {"Hibernate (Save RAM)"};
+    studio.desktop.whileAsking = [&] {
+        EXPECT_TRUE(isOpen(0));
+        studio.report(VMRunState::stopped);
+        EXPECT_FALSE(isOpen(0));
+    };
+    EXPECT_FALSE(studio.request(studio->requestInteractiveClose(studio.id())));
+    EXPECT_EQ(studio.error(), "") << "an answer that comes too late does nothing";
+
+    studio.report(VMRunState::running);
+    studio.desktop.alerts.clear();
+    studio.desktop.whileAsking = [&] {
+        studio.desktop.whileAsking = {};
+        studio.request(studio->requestInteractiveClose(studio.id())); // clicked again, perhaps in another window
+        EXPECT_FALSE(isOpen(0));
+    };
+    studio.request(studio->requestInteractiveClose(studio.id()));
+    EXPECT_EQ(studio.desktop.alerts.size(), 2);
+}
+
+// What stands on the machine's page as "Force Off…" is asked wherever its state is in the way.
+TEST(Questions, AGuestThatIgnoresItsPowerButtonCanBeForcedOff) {
+    TestStudio studio({"web"});
+    const std::function<Operation()> blocked[] = {
+        [&] { return studio->requestInteractiveClose(studio.id()); },
+        [&] { return studio->deleteMachine(studio.id()); },
+        [&] { return studio->ejectISO(studio.id()); },
+    };
+    for (const auto& begin : blocked) {
+        studio.report(VMRunState::stopping);
+        studio.desktop.alerts.clear();
+        EXPECT_FALSE(studio.request(begin()));
+        ASSERT_EQ(studio.desktop.alerts.size(), 1);
+        EXPECT_EQ(studio.desktop.alerts[0].message, "'web' is still shutting down");
+        EXPECT_EQ(studio.desktop.alerts[0].buttons[1].title, "Force Off");
+    }
+    EXPECT_EQ(studio->machines->size(), 1);
+}
+
+TEST(Questions, ALinksQuestionGoesWithWhoeverWaitsForIt) {
+    TestStudio studio({"web"});
+    std::stop_source left;
+    studio.desktop.whileAsking = [&] {
+        left.request_stop();
+        EXPECT_FALSE(studio.desktop.alerts[0].stands());
+    };
+    studio.desktop.buttons = {"Rename"};
+    const auto command = *VMURLCommand::parse(QUrl("vexovm://rename/web?to=db"));
+    const auto refused = await(Platform::Failure::of(studio->handleURLCommand(command, left.get_token())));
+    EXPECT_TRUE(refused.text().contains("--yes")) << qPrintable(refused.text());
+    EXPECT_EQ(studio.machine().name, "web");
+}
+
+} // namespace

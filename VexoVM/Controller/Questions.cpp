@@ -1,0 +1,30 @@
+// The one place where somebody is asked something.
+#include "VexoVM/Controller/Studio.h"
+
+QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert question, QuestionAbout about,
+                                                          std::source_location place) {
+    if (!canBeAsked(about.by)) throw Platform::Error(about.refusal.isEmpty() ? question.message : about.refusal);
+    const QString subject = about.machine.isNull()
+                                ? QString::fromLatin1(place.file_name()) + u':' + QString::number(place.line())
+                                : about.machine.toString();
+    const int turn = ++m->questionsAsked;
+    m->questions.set(subject, turn);
+    question.stands = [this, alive = lifetime(), turn, subject, id = about.machine, holds = about.holds] {
+        return alive && m->questions.value(subject) == turn && (id.isNull() || machine(id)) && (!holds || holds());
+    };
+    if (!question.stands()) throw Declined();
+    const Platform::AlertAnswer answer = co_await desktop.ask(question);
+    if (!question.stands()) throw Declined(); // it may have been answered in the same instant
+    co_return answer;
+}
+
+QCoro::Task<> VMStudioViewModel::confirmLoss(QString question, QString consequence, QString action, QuestionAbout about,
+                                             std::source_location place) {
+    Platform::Alert alert{.message = question,
+                          .information = consequence,
+                          .style = Platform::Alert::Style::warning,
+                          .buttons = {{.title = action, .destructive = true},
+                                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}}};
+    const Platform::AlertAnswer answer = co_await ask(alert, about, place);
+    if (answer.button != 0) throw Declined();
+}

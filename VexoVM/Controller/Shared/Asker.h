@@ -1,0 +1,24 @@
+#pragma once
+#include <QString>
+#include <QUuid>
+#include <functional>
+
+// Who wants something of the studio. Only a person at its windows can be asked back: what would be a question for them
+// is a refusal, in its own words, for everyone else. So whatever may ask takes this along.
+enum class Asker {
+    person,
+    link,          // or another program
+    confirmedLink, // with --yes, which nobody but the user can add: it also does what needs a yes and loses nothing
+    phone,
+    launch, // and whatever else happens by itself
+    logout, // the session or the program ends, and waits for no answer
+};
+
+// What a question is about, and whose it is.
+struct QuestionAbout {
+    QUuid machine = {}; // one question at a time about it: the latest takes the place of the one before
+    Asker by = Asker::person;
+    QString refusal = {};             // for who can't be asked, where the question's own words wouldn't do
+    std::function<bool()> holds = {}; // given: the question closes when this is no longer so, as declined. It may read
+                                      // any Published value
+};
