@@ -3,9 +3,11 @@
 #include <QFileInfo>
 #include <algorithm>
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <mutex>
 #include <set>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 namespace Platform::GuestGround {
 
@@ -44,7 +46,8 @@ Descriptor findWithin(const Descriptor& ground, const QByteArray& rest, const QS
                                         "itself, or remove the link."));
 }
 
-Descriptor find(const QString& path, const std::set<Identity>& ground) {
+// Notes in `isWithin` whether the way leads through such a folder.
+Descriptor find(const QString& path, const std::set<Identity>& ground, bool& isWithin) {
     const auto opened = [&](Descriptor descriptor) {
         if (!descriptor) throw Files::Error(path, qt_error_string());
         return descriptor;
@@ -54,8 +57,9 @@ Descriptor find(const QString& path, const std::set<Identity>& ground) {
     QByteArray left = QFile::encodeName(QFileInfo(path).absoluteFilePath());
     for (int links = 0;;) {
         while (left.startsWith('/')) left.remove(0, 1);
+        isWithin = ground.contains(identityOf(at));
         if (left.isEmpty()) return at;
-        if (ground.contains(identityOf(at))) return findWithin(at, left, path);
+        if (isWithin) return findWithin(at, left, path);
         const qsizetype slash = left.indexOf('/'), end = slash < 0 ? left.size() : slash;
         Descriptor next = opened(openNext(at.get(), left.first(end)));
         left.remove(0, end);
@@ -73,6 +77,19 @@ Descriptor find(const QString& path, const std::set<Identity>& ground) {
     }
 }
 
+Descriptor find(const QString& path, bool& isWithin) {
+    const QStringList folders = [] {
+        const std::lock_guard guard(lock);
+        return known;
+    }();
+    std::set<Identity> ground;
+    for (const QString& folder : folders) try {
+            ground.insert(identityOf(find(folder, ground, isWithin)));
+        } catch (const Files::Error&) { // it is away, or no guest's after all
+        }
+    return find(path, ground, isWithin);
+}
+
 } // namespace
 
 void set(const QStringList& folders) {
@@ -83,18 +100,40 @@ void set(const QStringList& folders) {
 }
 
 Descriptor find(const QString& path) {
-    const QStringList folders = [] {
-        const std::lock_guard guard(lock);
-        return known;
-    }();
-    std::set<Identity> ground;
-    for (const QString& folder : folders) try {
-            ground.insert(identityOf(find(folder, ground)));
-        } catch (const Files::Error&) { // it is away, or no guest's after all
-        }
-    return find(path, ground);
+    bool isWithin = false;
+    return find(path, isWithin);
+}
+
+std::unique_ptr<QFile> openFile(const QString& path) {
+    const Found found(path);
+    if (!QFileInfo(found.path()).isFile())
+        throw Files::Error(path, translated("This is no file.")); // a pipe never ends
+    Descriptor descriptor(::open(QFile::encodeName(found.path()).constData(), O_RDONLY | O_CLOEXEC));
+    if (!descriptor) throw Files::Error(path, qt_error_string());
+    auto file = std::make_unique<QFile>(path);
+    file->open(descriptor.release(), QIODevice::ReadOnly, QFileDevice::AutoCloseHandle);
+    return file;
+}
+
+bool guestsCanChange(const QString& path) {
+    bool isWithin = false;
+    try {
+        find(path, isWithin);
+    } catch (const Files::Error&) { // also a link out of their folders, which they can turn elsewhere
+    }
+    return isWithin;
 }
 
 QString Found::path() const { return QStringLiteral("/proc/%1/fd/%2").arg(::getpid()).arg(m_descriptor.get()); }
+
+QString Found::realPath() const { return pathOf(m_descriptor); }
+
+Descriptor Found::folder() const {
+    const QString path = QFileInfo(realPath()).path();
+    open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
+    Descriptor folder(int(::syscall(SYS_openat2, AT_FDCWD, QFile::encodeName(path).constData(), &how, sizeof how)));
+    if (!folder) throw Files::Error(path, qt_error_string());
+    return folder;
+}
 
 } // namespace Platform::GuestGround

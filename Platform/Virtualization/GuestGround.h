@@ -1,9 +1,10 @@
 #pragma once
 #include "Platform/Foundation/Descriptor.h"
-#include <QStringList>
+#include <QFile>
+#include <memory>
 
 // The host's folders in which guests may write. A link in there may be a guest's, placed for somebody on the host to
-// follow. Any thread; it asks the disk.
+// follow. So what a person chose, and whatever that refers to, is opened through here. Any thread; it asks the disk.
 namespace Platform::GuestGround {
 
 // All of them, whether or not their guests run: what one has left there stays.
@@ -13,12 +14,20 @@ void set(const QStringList& folders);
 // it throws Files::Error, as for whatever else can't be opened.
 Descriptor find(const QString& path);
 
-// The same for another program to open: while this lives, its path leads to what was found, whatever guests do.
+// A file to read, under the name that the person knows.
+std::unique_ptr<QFile> openFile(const QString& path);
+
+// Whether a guest could change what lies there. Such a thing isn't run on the host.
+bool guestsCanChange(const QString& path);
+
+// The same for others to open: while this lives, its path leads to what was found, whatever guests do.
 class Found {
 public:
     explicit Found(const QString& path) : m_knownPath(path), m_descriptor(find(path)) {}
     QString path() const;
-    // What that program complains about, by the path that a person knows.
+    QString realPath() const;  // without links
+    Descriptor folder() const; // that holds it, for what lies beside it
+    // What another program complains about, by the path that a person knows.
     QString explained(QString complaint) const { return complaint.replace(path(), m_knownPath); }
 
 private:

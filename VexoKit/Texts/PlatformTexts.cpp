@@ -48,6 +48,7 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"A link leads there out of a folder that guests can change. Choose the place itself, or remove the link.",
          "Oraya, misafirlerin değiştirebildiği bir klasörden çıkan bir bağlantı götürüyor. Yerin kendisini seçin ya da "
          "bağlantıyı kaldırın."},
+        {"This is no file.", "Bu bir dosya değil."},
         {"The guest's firmware doesn't start.", "Misafirin bellenimi başlamıyor."},
         {"The virtual machine has ended.", "Sanal makine sona erdi."},
         {"The memory could not be transferred.", "Bellek aktarılamadı."},

@@ -1,6 +1,7 @@
 #include "Platform/Desktop/HostPower.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Suite/VexoSuiteCommandBus.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/MovedBundles.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -18,14 +19,16 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     stacks = std::move(state.stacks);
     settings = std::move(state.settings);
 
+    m->createCapabilities();
     m->guestsMayWrite.emplace([this] {
         QStringList folders;
-        for (const VMMachineSpec& machine : *machines)
+        for (const VMMachineSpec& machine : *machines) {
+            folders << guests().guestDropBridge.receivedFolder(machine.name);
             for (const VMSharedFolder& folder : machine.sharedFolders)
                 if (!folder.readOnly) folders << folder.hostPath;
+        }
         Platform::GuestGround::set(folders);
     });
-    m->createCapabilities();
     m->listenToStore();
     m->listenToEngines();
     m->listenToHost();

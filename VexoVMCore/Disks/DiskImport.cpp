@@ -9,8 +9,11 @@
 #include <QRegularExpression>
 #include <csignal>
 #include <fcntl.h>
+#include <thread>
 
 namespace DiskAndAPFSSnapshotEngine {
+
+namespace GuestGround = Platform::GuestGround;
 
 static const QStringList convertedFormats{QStringLiteral("qcow2"), QStringLiteral("vhdx"), QStringLiteral("vmdk"),
                                           QStringLiteral("vdi")}; // qemu-img calls them the same
@@ -23,18 +26,28 @@ bool isExternalVirtualDiskFormat(const QString& path) {
     return requiresQemuImgConversion(path) || QFileInfo(path).suffix().toLower() == QStringLiteral("raw");
 }
 
+static GuestGround::Found findImage(const QString& path) {
+    if (!QFileInfo::exists(path)) throw VMDiskError::sourceDiskMissing(path);
+    GuestGround::Found image(path);
+    const QFileInfo file(image.path());
+    if (!file.isFile()) throw VMDiskError::sourceDiskMissing(path);
+    if (!file.isReadable()) throw Platform::Files::Error(path, qt_error_string(EACCES));
+    return image;
+}
+
 // The format to convert an image from; none for a raw one. What the file begins with counts for more than its name.
-static std::optional<QString> formatToConvert(const QString& path) {
-    if (const auto format = ForeignImage::formatOf(path)) return format;
+static std::optional<QString> formatToConvert(const GuestGround::Found& image, const QString& path) {
+    if (const auto format = ForeignImage::formatOf(image.path())) return format;
     if (requiresQemuImgConversion(path)) return QFileInfo(path).suffix().toLower();
     return {};
 }
 
-static void convertInto(const Platform::NewFile& target, const QString& source, const QString& format,
+static void convertInto(const Platform::NewFile& target, const GuestGround::Found& source, const QString& format,
                         const std::optional<QString>& qemuImg, const VMDiskWork& work) {
     if (!qemuImg || !QFileInfo(*qemuImg).isFile() || !QFileInfo(*qemuImg).isExecutable())
         throw VMDiskError::qemuImgNotInstalled();
-    const QString image = ForeignImage::checkedAddress(source, format, work.stop);
+    std::this_thread::sleep_for(ForeignImage::timeStep); // it may have been finished just now
+    const ForeignImage image(source, format, work.stop);
     const auto report = [&](const QByteArray& output) {
         static const QRegularExpression percent(QStringLiteral("\\(([0-9.]+)/100%\\)"));
         const auto match = percent.match(QString::fromLatin1(output));
@@ -44,7 +57,7 @@ static void convertInto(const Platform::NewFile& target, const QString& source, 
     Platform::ChildProcess child(
         {.program = *qemuImg,
          .arguments = {QStringLiteral("convert"), QStringLiteral("-p"), QStringLiteral("-O"), QStringLiteral("raw"),
-                       image, QStringLiteral("/dev/fd/3")},
+                       ForeignImage::address(image.description()), QStringLiteral("/dev/fd/3")},
          .output = {.handler = report},
          .error = {.handler = [&](const QByteArray& bytes) { error = (error + bytes).right(32 * 1024); }},
          .descriptors = {target.descriptor()},
@@ -52,8 +65,8 @@ static void convertInto(const Platform::NewFile& target, const QString& source, 
     const std::stop_callback stop(work.stop, [&] { child.stop(); });
     const auto exit = child.exit().result();
     if (work.stop.stop_requested()) throw VMDiskWorkStopped();
-    if (exit.ok()) return;
-    const QString text = QString::fromUtf8(error.trimmed()).replace(image, source);
+    if (exit.ok()) return image.mustBeUnchanged();
+    const QString text = image.explained(QString::fromUtf8(error.trimmed()));
     if (text.contains(u"error while writing")) throw VMDiskError::sparseCreationFailed(text); // the image is sound
     throw VMDiskError::conversionFailed(text.isEmpty() ? QStringLiteral("Exit code %1").arg(exit.code) : text);
 }
@@ -61,9 +74,9 @@ static void convertInto(const Platform::NewFile& target, const QString& source, 
 void convertExternalDiskToRaw(const VMMachineClaim& claim, const QString& source, const QString& destination,
                               const std::optional<QString>& qemuImgPath, const VMDiskWork& work) {
     claim.mustCover(destination);
-    if (!QFileInfo::exists(source)) throw VMDiskError::sourceDiskMissing(source);
+    const GuestGround::Found image = findImage(source);
     Platform::NewFile file(destination, Unrecorded::unfinishedName());
-    convertInto(file, source, formatToConvert(source).value_or(QStringLiteral("raw")), qemuImgPath, work);
+    convertInto(file, image, formatToConvert(image, source).value_or(QStringLiteral("raw")), qemuImgPath, work);
     file.sync();
     file.commit();
 }
@@ -72,13 +85,13 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
                               qint64 targetDiskSizeGB, const std::optional<QString>& qemuImgPath,
                               const VMDiskWork& work) {
     claim.mustCover(destination);
-    if (!QFileInfo::exists(source)) throw VMDiskError::sourceDiskMissing(source);
+    const GuestGround::Found image = findImage(source);
     Platform::NewFile file(destination, Unrecorded::unfinishedName());
-    if (const auto format = formatToConvert(source)) {
-        convertInto(file, source, *format, qemuImgPath, work);
+    if (const auto format = formatToConvert(image, source)) {
+        convertInto(file, image, *format, qemuImgPath, work);
     } else {
-        VMDiskMeter meter(work, SparseFile::size(source).allocated);
-        const Platform::Descriptor from(::open(QFile::encodeName(source).constData(), O_RDONLY | O_CLOEXEC));
+        VMDiskMeter meter(work, SparseFile::size(image.path()).allocated);
+        const Platform::Descriptor from(::open(QFile::encodeName(image.path()).constData(), O_RDONLY | O_CLOEXEC));
         if (!from) throw Platform::Files::Error(source, qt_error_string());
         SparseFile::copy(from.get(), file.descriptor(), meter);
     }

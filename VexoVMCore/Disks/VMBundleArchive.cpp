@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
@@ -464,14 +465,12 @@ std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QStrin
 }
 
 VMMachineSpec importBundleArchive(const QString& archive, const QString& storageRoot, const VMDiskWork& work) {
-    QFile file(archive);
-    if (!file.exists()) throw VMDiskError::sourceDiskMissing(archive);
-    if (!file.open(QIODevice::ReadOnly | QIODevice::Unbuffered))
-        throw Platform::Files::Error(archive, file.errorString());
-    VMDiskMeter meter(work, file.size());
+    if (!QFileInfo::exists(archive)) throw VMDiskError::sourceDiskMissing(archive);
+    const auto file = Platform::GuestGround::openFile(archive);
+    VMDiskMeter meter(work, file->size());
     const auto source = [&](char* buffer, qsizetype size) {
-        const qint64 count = file.read(buffer, size);
-        if (count < 0) throw Platform::Files::Error(archive, file.errorString());
+        const qint64 count = file->read(buffer, size);
+        if (count < 0) throw Platform::Files::Error(*file);
         meter.advance(count);
         return qsizetype(count);
     };

@@ -9,9 +9,7 @@
 #include <QRegularExpression>
 #include <QUuid>
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 
 namespace DroppedFiles {
 
@@ -50,22 +48,15 @@ QString freeName(const QString& name, const QStringList& taken) {
     return numbered(name, number);
 }
 
-// Follows no link on the way.
-static Descriptor openFolder(const QString& path) {
-    open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
-    Descriptor folder(int(::syscall(SYS_openat2, AT_FDCWD, QFile::encodeName(path).constData(), &how, sizeof how)));
-    if (!folder) throw Error(path, qt_error_string());
-    return folder;
-}
-
 static QString pathOf(int descriptor) { return QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(descriptor)); }
 
 static void copy(const QString& from, const Place& to, Content content) {
-    const QFileInfo source(pathOf(GuestGround::find(from).get())); // a link that was picked stands for its target
+    const GuestGround::Found found(from);
+    const QFileInfo source(found.realPath()); // a link that was picked stands for its target
     const QString target = pathOf(to.folder);
     if ((target + u'/').startsWith(source.filePath() + u'/'))
         throw Error(from, vexoText("A folder can't be copied into itself.", "Bir klasör kendi içine kopyalanamaz."));
-    const Descriptor folder = openFolder(source.path());
+    const Descriptor folder = found.folder();
     FileTree::copy({folder.get(), QFile::encodeName(source.fileName())}, to, content);
 }
 

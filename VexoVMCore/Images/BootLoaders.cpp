@@ -4,8 +4,6 @@
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
 #include "VexoVMCore/Disks/Foreign/ImageFile.h"
 #include <QFileInfo>
-#include <QJsonDocument>
-#include <QJsonObject>
 #include <csignal>
 #include <sys/mman.h>
 
@@ -20,14 +18,13 @@ struct Range {
 // A disk as its guest sees it, or a disc.
 class GuestView {
 public:
-    GuestView(const QString& image, const std::optional<QString>& qemuImg)
-        : m_image(image)
-        , m_fileSize(quint64(QFileInfo(image).size())) {
-        const auto format = ForeignImage::formatOf(image);
+    GuestView(const Platform::GuestGround::Found& image, const std::optional<QString>& qemuImg)
+        : m_image(image.path())
+        , m_fileSize(quint64(QFileInfo(image.path()).size())) {
+        const auto format = ForeignImage::formatOf(image.path());
         if (!format) return;
         if (!qemuImg) throw Platform::Error(u"qemu-img isn't there."_s);
-        const QString address = ForeignImage::checkedAddress(image, *format, {});
-        m_description = QJsonDocument::fromJson(address.mid(address.indexOf(u'{')).toUtf8()).object();
+        m_foreign.emplace(image, *format);
         m_qemuImg = *qemuImg;
     }
 
@@ -36,7 +33,7 @@ public:
     QByteArray bytes(const Range& range) const { // of whole sectors
         constexpr quint64 most = 128 << 20; // where a partition for boot loaders is larger, they lie near its beginning
         const qsizetype count = qsizetype(qMin(range.size, most));
-        return m_description.isEmpty() ? m_image.bytes(range.start, count) : converted(range.start, count);
+        return m_foreign ? converted(range.start, count) : m_image.bytes(range.start, count);
     }
 
 private:
@@ -45,12 +42,10 @@ private:
         const QJsonObject source{{u"driver"_s, u"raw"_s},
                                  {u"offset"_s, qint64(position)},
                                  {u"size"_s, qint64(count)},
-                                 {u"file"_s, m_description}};
+                                 {u"file"_s, m_foreign->description()}};
         const Platform::ChildProcess child(
             {.program = m_qemuImg,
-             .arguments = {u"convert"_s, u"-O"_s, u"raw"_s,
-                           u"json:"_s + QString::fromUtf8(QJsonDocument(source).toJson(QJsonDocument::Compact)),
-                           u"/dev/fd/3"_s},
+             .arguments = {u"convert"_s, u"-O"_s, u"raw"_s, ForeignImage::address(source), u"/dev/fd/3"_s},
              .descriptors = {part.get()},
              .signalWhenApplicationEnds = SIGKILL});
         if (!child.exit().result().ok()) throw Platform::Error(u"qemu-img can't read this disk."_s);
@@ -61,7 +56,7 @@ private:
 
     ImageFile m_image;
     quint64 m_fileSize;
-    QJsonObject m_description; // of one that qemu-img has to read
+    std::optional<ForeignImage> m_foreign; // which qemu-img has to read
     QString m_qemuImg;
 };
 
@@ -154,7 +149,8 @@ BootLoaders loadersIn(const GuestView& image) {
 
 BootLoaders BootLoaders::of(const QString& image, const std::optional<QString>& qemuImg) {
     try {
-        if (QFileInfo(image).isFile()) return loadersIn(GuestView(image, qemuImg));
+        const Platform::GuestGround::Found found(image);
+        if (QFileInfo(found.path()).isFile()) return loadersIn(GuestView(found, qemuImg));
     } catch (const Platform::Error&) { // it stays unknown, and the import says what is wrong with it
     }
     return {};

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/NewFile.h"
 #include "Platform/Security/Cipher.h"
 #include "Platform/Security/Random.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoVMCore/Disks/ExportTarget.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 
@@ -142,17 +143,16 @@ void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& mac
 VMMachineSpec importEncryptedBundle(const QString& path, const QString& storageRoot, const QString& password,
                                     const VMDiskWork& work) {
     requirePassword(password);
-    QFile file(path);
-    if (!file.open(QIODevice::ReadOnly | QIODevice::Unbuffered)) throw Platform::Files::Error(path, file.errorString());
-    VMDiskMeter meter(work, 2 * file.size());
+    const auto file = Platform::GuestGround::openFile(path);
+    VMDiskMeter meter(work, 2 * file->size());
     {
         // Nothing is unpacked before all of it is known to be genuine.
-        VaultReader reader(file, password, meter);
+        VaultReader reader(*file, password, meter);
         QByteArray buffer(1 << 20, Qt::Uninitialized);
         while (reader.read(buffer.data(), buffer.size()) > 0) {
         }
     }
-    VaultReader reader(file, password, meter);
+    VaultReader reader(*file, password, meter);
     return VMBundleArchive::read([&](char* buffer, qsizetype size) { return reader.read(buffer, size); }, storageRoot);
 }
 

@@ -31,9 +31,11 @@ QList<QByteArray> Fuzzer::seeds() {
 
 void Fuzzer::feed(const QByteArray& input) {
     const QTemporaryDir& folder = folderWithParts();
-    const QString image = written(folder, "image", input);
-    const QString address = ForeignImage::checkedAddress(image, ForeignImage::formatOf(image).value_or("raw"), {});
+    const Platform::GuestGround::Found image(written(folder, "image", input));
+    const ForeignImage foreign(image, ForeignImage::formatOf(image.path()).value_or("raw"));
+    const QString address = ForeignImage::address(foreign.description());
     static const QRegularExpression file(R"re("filename":"([^"]*)")re");
     for (const QRegularExpressionMatch& named : file.globalMatch(address))
-        demand(QFileInfo(named.captured(1)).dir() == QDir(folder.path()), "an image names only files beside it");
+        demand(QFileInfo(QFileInfo(named.captured(1)).canonicalFilePath()).dir() == QDir(folder.path()),
+               "an image names only files beside it");
 }

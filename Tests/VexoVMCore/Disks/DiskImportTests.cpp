@@ -1,3 +1,4 @@
+#include "Platform/Virtualization/GuestGround.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include <QProcess>
 
@@ -132,6 +133,48 @@ TEST(DiskImport, ReferencesAreCheckedAsTheToolWouldReadThem) {
     Machine::write(machine.spec.diskImagePath(), 5 * Machine::MiB, "none");
     EXPECT_EQ(machine.take(QStringLiteral("12:00/child.vmdk")), 1);
     EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
+}
+
+// It swaps a part for a link, or rewrites what the image says of its parts, while the image is imported.
+TEST(DiskImport, AGuestThatChangesItsImageMeanwhileBringsNothingElseIn) {
+    const Importing machine;
+    const QString secret = machine.folder.filePath(QStringLiteral("secret"));
+    Machine::write(secret, 0, QByteArray(1 << 20, 's'));
+    Platform::GuestGround::set({machine.file({})});
+    const auto forgotten = qScopeGuard([] { Platform::GuestGround::set({}); });
+    machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b source.raw image.qcow2"));
+    const QString vmdk = machine.file(QStringLiteral("image.vmdk"));
+    const auto write = [&](const QByteArray& part) {
+        const QByteArray text = "# Disk DescriptorFile\ncreateType=\"vmfs\"\nRW 2048 FLAT \"" + part + "\" 0\n";
+        Machine::write(vmdk, 0, text.leftJustified(512, '\n'));
+    };
+    write("source.raw");
+
+    const std::string part = machine.file(QStringLiteral("source.raw")).toStdString(), aside = part + "-aside";
+    const auto swap = [&] {
+        ::rename(part.c_str(), aside.c_str());
+        ::symlink("../secret", part.c_str());
+        std::this_thread::yield();
+        ::rename(aside.c_str(), part.c_str());
+    };
+    const auto rewrite = [&] {
+        write(secret.toUtf8());
+        std::this_thread::yield();
+        write("source.raw");
+    };
+    for (const auto& [name, attack] : {std::pair<const char*, std::function<void()>>{"image.qcow2", swap},
+                                       {"source.raw", swap},
+                                       {"image.vmdk", swap},
+                                       {"image.vmdk", rewrite}}) {
+        const std::jthread guest([&](std::stop_token stop) {
+            while (!stop.stop_requested()) attack();
+        });
+        for (int time = 0; time < 50; ++time) try {
+                machine.take(QLatin1StringView(name));
+                ASSERT_NE(Machine::read(machine.spec.diskImagePath(), 0, 1), QByteArray("s")) << name;
+            } catch (const Platform::Error&) { // it only harms itself
+            }
+    }
 }
 
 TEST(DiskImport, OtherFormatsThatWereCutOffAreRefused) {

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
@@ -6,11 +7,8 @@
 #include "VexoVMCore/Machines/VMHostFit.h"
 
 static VMBlueprintCodec::BlueprintDocument readBlueprint(const QString& path, VMArchitecture ownArchitecture) {
-    QFile file(path);
-    if (QFileInfo::exists(path) && !QFileInfo(path).isFile()) // a pipe would never end
-        throw Platform::Files::Error(path, vexoText("This is no file.", "Bu bir dosya değil."));
-    if (!file.open(QFile::ReadOnly)) throw Platform::Files::Error(file);
-    return VMBlueprintCodec::decodeYAML(file.read(VMBlueprintCodec::largestFile + 1), ownArchitecture);
+    const QByteArray yaml = Platform::GuestGround::openFile(path)->read(VMBlueprintCodec::largestFile + 1);
+    return VMBlueprintCodec::decodeYAML(yaml, ownArchitecture);
 }
 
 Operation VMStudioStacks::importBlueprintYAML() {

@@ -33,7 +33,8 @@ Qcow2File::Qcow2File(const QString& path)
     const auto nameSize = name ? m_file.bigEndian<quint32>(Qcow2::backingNameSize) : 0;
     if (m_file.bytes(0, 4) != magic || version < 2 || m_clusterBits < 9 || m_clusterBits > 21 ||
         nameSize > Qcow2::longestName)
-        throw VMDiskError::conversionFailed(QStringLiteral("The image is not in qcow2 format: ") + path);
+        throw VMDiskError::conversionFailed(QStringLiteral("The image is not in qcow2 format: ") +
+                                            QFileInfo(path).fileName());
     backingFile = m_file.bytes(name, nameSize);
 
     const quint64 features = version > 2 ? m_file.bigEndian<quint64>(Qcow2::incompatibleFeatures) : 0;
