@@ -1,7 +1,7 @@
 #include "VexoVM/Inspector/VMGuestExecTabView.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Look/SerialLogView.h"
-#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
 #include <QRegularExpression>
 
@@ -16,7 +16,7 @@ struct VMGuestExecUIState {
 
 View sshAliasCard(const InspectedMachine& shown) {
     VMStudioViewModel& studio = shown.studio;
-    const QString command = "ssh " + studio.guests().sshAlias(shown.machine.id);
+    const QString command = SSHCommand::shell(studio.guests().sshAlias(shown.machine.id));
     const auto copy = [&studio, command] {
         studio.desktop.setClipboardText(command);
         studio.tell(vexoText("Copied: " + command, "Kopyalandı: " + command));

@@ -6,6 +6,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
+#include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QElapsedTimer>
 #include <QRegularExpression>
@@ -36,17 +37,6 @@ static Target validated(const QString& host, const QString& username, bool (*acc
 Target validateSSHTarget(const QString& host, const QString& username) { return validated(host, username, isSafe); }
 Target validatePlainTarget(const QString& host, const QString& username) { return validated(host, username, isPlain); }
 
-QStringList unattended() {
-    return {"-o", "BatchMode=yes",
-            // What the user allows all hosts is meant for those that they log in to themselves.
-            "-o", "ForwardAgent=no", "-o", "GSSAPIDelegateCredentials=no", "-o", "ForwardX11=no", "-o",
-            "ClearAllForwardings=yes", "-o", "PermitLocalCommand=no", "-o", "ControlMaster=no", "-o",
-            "ControlPath=none", "-o", "ConnectTimeout=15", "-o",
-            "ServerAliveInterval=3",             // a guest that was reset says so only when spoken to,
-            "-o", "ServerAliveCountMax=1000000", // and a paused one may be silent for long
-            "-o", "StrictHostKeyChecking=accept-new", "-o", "UserKnownHostsFile=/dev/null", "-o", "LogLevel=ERROR"};
-}
-
 static QString keptText(const VexoProcessResult& result) {
     if (!result.stdoutWasCut) return result.stdoutString();
     const QString size = QString::number(keptOutput / 1024);
@@ -56,12 +46,18 @@ static QString keptText(const VexoProcessResult& result) {
 }
 
 // ssh doesn't say that the password, which it was told never to ask for, is of no use here.
-static QString explainedError(const VexoProcessResult& result, const QString& login, quint16 port) {
+static QString explainedError(const VexoProcessResult& result, const SSHCommand::Login& login) {
     const QString said = result.stderrString();
-    if (result.exitCode != noConnection || !said.contains(login + u": Permission denied ("_s)) return said;
-    const QString command = u"ssh-copy-id -p %1 %2"_s.arg(port).arg(login);
+    if (result.exitCode != noConnection || !said.contains(login.address() + u": Permission denied ("_s)) return said;
+    const QString command = SSHCommand::giveKey(login);
     return said + vexoText("VexoVM logs in with your SSH key only. Give it to the guest: " + command,
                            "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: " + command);
+}
+
+// Where this host reaches the guest's SSH server.
+static QCoro::Task<SSHCommand::Login> reach(Target target, quint16 port) {
+    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, port);
+    co_return SSHCommand::Login{{endpoint.host, target.user}, endpoint.port};
 }
 
 QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command,
@@ -69,21 +65,19 @@ QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint1
     const Target target = validateSSHTarget(host, username);
     QElapsedTimer timer;
     timer.start();
-    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, port);
-    const QString login = target.user + u'@' + endpoint.host;
-    const QStringList arguments =
-        unattended() + QStringList{"-p", QString::number(endpoint.port), "--", login, command};
+    const SSHCommand::Login login = co_await reach(target, port);
+    const SSHCommand::Line line = SSHCommand::run(login, command);
     const VexoProcessRunner::Options run{.input = options.input,
                                          .keptStdout = keptOutput,
                                          .cancellation = options.cancellation,
                                          .interruption = options.interruption,
                                          .onOutput = options.onOutput};
-    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, u"/usr/bin/ssh"_s, arguments, run);
+    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, line.program, line.arguments, run);
     co_return VMGuestExecResult{.id = QUuid::createUuid(),
                                 .command = command,
                                 .exitCode = result.exitCode,
                                 .standardOutput = keptText(result),
-                                .standardError = explainedError(result, login, endpoint.port),
+                                .standardError = explainedError(result, login),
                                 .durationSeconds = double(timer.elapsed()) / 1000,
                                 .executedAt = QDateTime::currentDateTimeUtc(),
                                 .wasStopped = options.interruption.stop_requested() && result.exitCode != 0};
@@ -135,15 +129,13 @@ static void requireTransferred(qint32 exitCode, const QString& problem) {
 
 // scp follows links, so those stay behind that lead out of what is sent. Returns how many.
 static QCoro::Task<int> copyWithSCP(QStringList paths, Target target, QString folder, QStringList taken = {}) {
-    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, sshPort);
-    const QStringList options =
-        QStringList{"-r"} + unattended() + QStringList{"-P", QString::number(endpoint.port), "--"};
-    const QString destination = target.user + u'@' + endpoint.host + u':' + folder;
+    const SSHCommand::Login login = co_await reach(target, sshPort);
     co_return co_await Platform::inBackground([=] {
         const DroppedFiles::Workplace workplace;
         const QStringList items = gathered(paths, workplace, taken);
         const int leftOut = workplace.removeLinksOut();
-        const auto result = VexoProcessRunner::run(u"/usr/bin/scp"_s, options + items << destination);
+        const SSHCommand::Line line = SSHCommand::copy(login, items, folder);
+        const auto result = VexoProcessRunner::run(line.program, line.arguments);
         requireTransferred(result.exitCode, result.stderrString());
         return leftOut;
     });
@@ -151,14 +143,11 @@ static QCoro::Task<int> copyWithSCP(QStringList paths, Target target, QString fo
 
 // What is in a folder of the user's home, which is made if need be. It takes no shell, whose language may be any.
 static QCoro::Task<QStringList> namesInGuestFolder(Target target, QString folder) {
-    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, sshPort);
-    const QStringList arguments =
-        unattended() +
-        QStringList{"-b", "-", "-P", QString::number(endpoint.port), "--", target.user + u'@' + endpoint.host};
+    const SSHCommand::Line line = SSHCommand::fileCommands(co_await reach(target, sshPort));
     const VexoProcessRunner::Options run{.environment = {{"LC_ALL", "C.UTF-8"}}, // else it spells out foreign letters
                                          .input = u"@-mkdir %1\n@cd %1\n@ls -1a\n"_s.arg(folder).toUtf8(),
                                          .keptStdout = 16 << 20};
-    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, u"/usr/bin/sftp"_s, arguments, run);
+    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, line.program, line.arguments, run);
     requireTransferred(result.exitCode, result.stderrString());
     if (result.stdoutWasCut) throw VMGuestExecError::transferFailed(folder + u" holds too many items."_s);
     co_return result.stdoutString().split(u'\n');

@@ -45,8 +45,6 @@ Target validateSSHTarget(const QString& host, const QString& username);
 // a configuration file or in scp's destination.
 Target validatePlainTarget(const QString& host, const QString& username);
 
-QStringList unattended(); // options of every ssh, scp and sftp that the program runs by itself
-
 struct RunOptions {
     QByteArray input = {}; // the command's standard input: the place for secrets, which no list of processes shows
     std::stop_token cancellation = {};

@@ -9,6 +9,7 @@ struct VMInstalledPluginState {
     QList<VMPluginPortSpec> forwardedPorts; // of the manifest, when those rules were made
     QMap<QString, QString> configValues;
     QString trustedDigest; // of the manifest that was saved in the editor or accepted
+    QString catalogDigest; // of the catalogue's version that the copy was: until somebody edits it, it follows
     bool operator==(const VMInstalledPluginState&) const = default;
 
     static void fields(auto& f) {
@@ -20,6 +21,7 @@ struct VMInstalledPluginState {
         f.field("forwardedPorts", &S::forwardedPorts);
         f.field("configValues", &S::configValues);
         f.field("trustedDigest", &S::trustedDigest);
+        f.field("catalogDigest", &S::catalogDigest);
     }
 };
 

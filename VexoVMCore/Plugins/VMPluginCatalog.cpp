@@ -17,6 +17,11 @@ const QList<VMPluginStarterPack>& VMPluginCatalog::starterPacks() {
     return packs;
 }
 
+const QStringList& VMPluginCatalog::unmarkedDigests() {
+    static const auto digests = (loadCatalogResource(), catalogList<QString>("unmarkedDigests"));
+    return digests;
+}
+
 std::optional<VMPluginManifest> VMPluginCatalog::find(const QString& id) {
     for (const VMPluginManifest& manifest : curatedPlugins())
         if (manifest.id.compare(id, Qt::CaseInsensitive) == 0) return manifest;

@@ -19,4 +19,5 @@ namespace VMPluginCatalog {
 const QList<VMPluginManifest>& curatedPlugins();
 const QList<VMPluginStarterPack>& starterPacks();
 std::optional<VMPluginManifest> find(const QString& id); // in any letter case
+const QStringList& unmarkedDigests(); // of what was installed before VMInstalledPluginState::catalogDigest told it
 } // namespace VMPluginCatalog

@@ -61,6 +61,20 @@ void VMPluginManagerEngine::install(const VMPluginManifest& manifest) {
     Platform::Files::replace(folder + "/plugin.json", Json::write(manifest));
 }
 
+void VMPluginManagerEngine::followCatalog() {
+    for (const VMInstalledPlugin& plugin : loadInstalledPlugins()) {
+        const auto current = VMPluginCatalog::find(plugin.manifest.id);
+        if (!current) continue;
+        const QString digest = plugin.manifest.digest(), currentDigest = current->digest();
+        if (digest != currentDigest) {
+            if (digest != plugin.state.catalogDigest && !VMPluginCatalog::unmarkedDigests().contains(digest)) continue;
+            install(*current);
+        }
+        if (plugin.state.catalogDigest != currentDigest)
+            updateState(current->id, [&](VMInstalledPluginState& state) { state.catalogDigest = currentDigest; });
+    }
+}
+
 void VMPluginManagerEngine::remove(const QString& id) {
     const QString folder = Platform::Files::child(pluginsRootURL, id);
     // A link may lead to the folder in which somebody develops the plug-in.

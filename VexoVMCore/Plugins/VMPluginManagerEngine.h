@@ -17,6 +17,7 @@ public:
     QList<VMInstalledPlugin> loadInstalledPlugins(); // by name; what can't be read is passed over
     // These throw when nothing was written.
     void install(const VMPluginManifest& manifest);
+    void followCatalog(); // brings copies of the catalogue's plug-ins that nobody has edited up to date
     void remove(const QString& id);
     void updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change);
 

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QFileInfo>
@@ -10,10 +11,11 @@ constexpr qint64 largestManifest = 1 << 20;
 
 // Until `take` says that it has enough.
 static void eachFileInZip(const QString& path, const std::function<bool(archive*, const QString& name)>& take) {
+    const Platform::GuestGround::Found found(path);
     const std::unique_ptr<archive, decltype(&archive_read_free)> zip(archive_read_new(), archive_read_free);
     archive_read_support_format_zip(zip.get());
     archive_entry* entry = nullptr;
-    if (archive_read_open_filename(zip.get(), QFile::encodeName(path).constData(), 1 << 16) == ARCHIVE_OK)
+    if (archive_read_open_filename(zip.get(), QFile::encodeName(found.path()).constData(), 1 << 16) == ARCHIVE_OK)
         while (archive_read_next_header(zip.get(), &entry) == ARCHIVE_OK)
             if (archive_entry_filetype(entry) != AE_IFDIR &&
                 take(zip.get(), QString::fromUtf8(archive_entry_pathname(entry))))
@@ -45,7 +47,7 @@ QStringList otherFilesInPluginPackage(const QString& path) {
     if (QFileInfo(path).isDir()) {
         others = QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
         others.removeAll(QStringLiteral("plugin.json"));
-    } else if (QFile file(path); file.open(QIODevice::ReadOnly) && file.peek(2) == "PK") {
+    } else if (Platform::GuestGround::openFile(path)->peek(2) == "PK") {
         eachFileInZip(path, [&](archive*, const QString& name) {
             if (!isManifest(name)) others.append(name);
             return others.size() > 20;
@@ -55,11 +57,11 @@ QStringList otherFilesInPluginPackage(const QString& path) {
 }
 
 VMPluginManifest readPluginPackage(const QString& path) {
-    QFile file(QFileInfo(path).isDir() ? path + "/plugin.json" : path);
-    if (!QFileInfo(file).isFile())
+    const QString place = QFileInfo(path).isDir() ? path + "/plugin.json" : path;
+    if (!QFileInfo(place).isFile())
         throw Platform::Files::Error(path, vexoText("No plugin.json was found.", "plugin.json bulunamadı."));
-    if (!file.open(QIODevice::ReadOnly)) throw Platform::Files::Error(file);
-    const QByteArray bytes = file.peek(2) == "PK" ? manifestInZip(file.fileName()) : file.read(largestManifest + 1);
+    const auto file = Platform::GuestGround::openFile(place);
+    const QByteArray bytes = file->peek(2) == "PK" ? manifestInZip(place) : file->read(largestManifest + 1);
     if (bytes.size() > largestManifest)
         throw Platform::Files::Error(path,
                                      vexoText("plugin.json is larger than 1 MiB.", "plugin.json 1 MiB'den büyük."));

@@ -29,7 +29,11 @@ QStringList namesIn(const VMPluginHostCommand& command) {
 
 VMPluginHostCommand filled(VMPluginHostCommand command, const Values& values) {
     const auto value = [&](const QString& name, qsizetype) { return values.value(name); };
-    for (QString& argument : command.arguments) argument = replaced(argument, value);
+    for (const QString& argument : std::exchange(command.arguments, {}))
+        if (argument == u"{{vm.login}}")
+            command.arguments << values.value("vm.login").split(u'\n');
+        else
+            command.arguments << replaced(argument, value);
     for (QString& text : command.environment) text = replaced(text, value);
     return command;
 }

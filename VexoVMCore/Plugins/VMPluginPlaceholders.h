@@ -8,9 +8,10 @@ using Values = QHash<QString, QString>;
 using FileContents = QHash<QString, QByteArray>;
 
 // sshHost and sshPort are where the host reaches the guest's SSH server; ip is the guest's address in its own network,
-// and hostIP the host's there.
+// and hostIP the host's there. An argument that is {{vm.login}} becomes all those that have ssh log in to the guest;
+// its value holds each on a line.
 inline const QStringList ofMachines{"vm.name",    "vm.ip",      "vm.sshUser", "vm.bundlePath",
-                                    "vm.sshHost", "vm.sshPort", "vm.hostIP"};
+                                    "vm.sshHost", "vm.sshPort", "vm.login",   "vm.hostIP"};
 
 QStringList namesIn(const QString& text);
 QStringList namesIn(const VMPluginHostCommand& command);

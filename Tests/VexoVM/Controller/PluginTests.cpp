@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/Keyring.h"
 #include "Tests/Support/SshGuest.h"
@@ -129,6 +130,7 @@ TEST_F(Plugins, NothingRunsBeforeItIsTrustedAndAChangedManifestAsksAgain) {
     ASSERT_TRUE(studio.request(plugins.attach("ollama", studio.id())) &&
                 studio.request(plugins.setAutoStart("ollama", true)));
     studio->events.guestHasAddress.post(studio.id(), "10.0.2.15");
+    EXPECT_EQ(studio.error(), "'Mine' didn't start with 'Box': it is not trusted yet.");
     EXPECT_FALSE(await(makeMobileBridgeHandlers(*studio.studio).performPluginAction("ollama", {"start"})).ok);
     EXPECT_TRUE(studio.desktop.alerts.isEmpty());
     EXPECT_FALSE(studio.request(plugins.startHostPluginDaemon("ollama", {})));
@@ -147,6 +149,61 @@ TEST_F(Plugins, NothingRunsBeforeItIsTrustedAndAChangedManifestAsksAgain) {
     EXPECT_TRUE(eventually([&] { return !plugins.find("ollama")->isTrusted(); }));
     EXPECT_FALSE(studio.request(plugins.startHostPluginDaemon("ollama", {})));
     EXPECT_EQ(Files::read(trace), "one\none\n");
+}
+
+TEST_F(Plugins, ACopyThatNobodyEditedFollowsTheCatalogTrustIncluded) {
+    const auto current = [](const char* id) { return VMPluginCatalog::find(id).value(); };
+    VMPluginManagerEngine engine(root);
+    const auto installed = [&](const char* id) {
+        for (const VMInstalledPlugin& plugin : engine.loadInstalledPlugins())
+            if (plugin.manifest.id == id) return plugin;
+        return VMInstalledPlugin();
+    };
+    VMPluginManifest unmarked = current("ssh-socks"), marked = current("nginx"), edited = current("caddy");
+    unmarked.hostCommand->arguments =
+        QString("-N -D 127.0.0.1:11080 -o BatchMode=yes -o ExitOnForwardFailure=yes -o NoHostAuthenticationForLocalhost"
+                "=yes -l {{vm.sshUser}} -p {{vm.sshPort}} -- {{vm.sshHost}}")
+            .split(' ');
+    marked.guestActions[0].commands = edited.guestActions[0].commands = {"what the catalogue had once"};
+    for (const VMPluginManifest& manifest : {unmarked, marked, edited}) engine.install(manifest);
+    engine.updateState("nginx", [&](VMInstalledPluginState& state) { state.catalogDigest = marked.digest(); });
+    engine.updateState("caddy", [&](VMInstalledPluginState& state) { state.catalogDigest = marked.digest(); });
+
+    TestStudio studio;
+    EXPECT_EQ(installed("ssh-socks").manifest, current("ssh-socks"));
+    EXPECT_EQ(installed("nginx").manifest, current("nginx"));
+    EXPECT_EQ(installed("nginx").state.catalogDigest, current("nginx").digest());
+    EXPECT_EQ(installed("caddy").manifest, edited);
+    EXPECT_FALSE(installed("caddy").isTrusted());
+}
+
+TEST_F(Plugins, AGuestChoosesNeitherWhatIsSentNorWhatRunsHere) {
+    TestStudio studio({"Box"});
+    VMStudioPlugins& plugins = studio->plugins();
+    const QString script = outside.filePath("share/run.sh"), tunnel = outside.filePath("share/wg0.conf");
+    Files::makeFolder(outside.filePath("share"));
+    Files::replace(script, "touch " + outside.filePath("ran").toUtf8());
+    Files::replace(outside.filePath("secret"), "secret");
+    QFile::link("../secret", tunnel);
+    const auto choose = [&](const char* id, const QString& file) {
+        return studio.request(plugins.configure(id, plugins.find(id)->manifest.configFields.first(), file));
+    };
+    const auto start = [&] { return studio.request(plugins.startHostPluginDaemon("own-script", studio.id())); };
+    for (const char* id : {"own-script", "wireguard"}) ASSERT_TRUE(studio.request(plugins.installCatalogPlugin(id)));
+    ASSERT_TRUE(choose("own-script", script) && choose("wireguard", tunnel) && start());
+    ASSERT_TRUE(eventually([&] { return QFile::remove(outside.filePath("ran")); }));
+
+    studio->updateMachine(studio.id(), [&](VMMachineSpec& machine) {
+        machine.sharedFolders = {{.id = QUuid::createUuid(), .hostPath = outside.filePath("share")}};
+    });
+    ASSERT_TRUE(eventually([&] { return Platform::GuestGround::guestsCanChange(script); }));
+    EXPECT_FALSE(start());
+    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("Guests can change " + script.toStdString()));
+    EXPECT_FALSE(choose("own-script", script));
+    EXPECT_FALSE(QFile::exists(outside.filePath("ran")));
+    const VMPluginGuestAction install = plugins.find("wireguard")->manifest.guestActions.first();
+    EXPECT_FALSE(studio.request(plugins.runGuestAction("wireguard", install, studio.id())));
+    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("out of a folder that guests can change"));
 }
 
 TEST_F(Plugins, NoAlertAsksForTrustInWhatItCannotShow) {

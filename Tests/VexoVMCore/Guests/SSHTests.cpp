@@ -1,7 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Command.h"
-#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QTcpServer>
 #include <gtest/gtest.h>
@@ -41,16 +41,20 @@ TEST(SSH, HandsTheGuestNothingThatTheUserAllowsAllHosts) {
     Files::replace(config, "Host *\nForwardAgent yes\nForwardX11 yes\nRemoteForward 9000 localhost:22\n"
                            "PermitLocalCommand yes\nLocalCommand true\nControlMaster auto\nControlPath /tmp/%C\n");
     const auto settings = [&](const QStringList& options) {
-        const CommandResult result =
-            runCommand("ssh", QStringList{"-F", config, "-G"} + options + QStringList{"guest"});
-        return result.output.split('\n');
+        return runCommand("ssh", QStringList{"-F", config, "-G"} + options).output.split('\n');
     };
-    EXPECT_TRUE(settings({}).contains("forwardagent yes"));
-    const auto own = settings(VMGuestSSHExecEngine::unattended());
-    for (const char* line : {"forwardagent no", "forwardx11 no", "permitlocalcommand no", "controlmaster false"})
-        EXPECT_TRUE(own.contains(line)) << line;
-    EXPECT_TRUE(std::ranges::none_of(
-        own, [](const auto& line) { return line.startsWith("remoteforward") || line.startsWith("controlpath"); }));
+    const SSHCommand::Login guest{{"guest", "me"}};
+    EXPECT_TRUE(settings({"guest"}).contains("forwardagent yes"));
+    const QStringList proxy{"-D", "127.0.0.1:11080"};
+    for (const QStringList& options :
+         {SSHCommand::run(guest, "true").arguments, proxy + SSHCommand::forwarding(guest)}) {
+        const auto own = settings(options);
+        for (const char* line : {"forwardagent no", "forwardx11 no", "permitlocalcommand no", "controlmaster false"})
+            EXPECT_TRUE(own.contains(line)) << line;
+        EXPECT_TRUE(std::ranges::none_of(
+            own, [](const auto& line) { return line.startsWith("remoteforward") || line.startsWith("controlpath"); }));
+        EXPECT_EQ(own.contains("dynamicforward [127.0.0.1]:11080"), options.startsWith("-D"));
+    }
 }
 
 TEST(SSH, DropsIntoTheFirstSharedFolderThatTheGuestCanWriteTo) {

@@ -7,7 +7,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
-#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 #include <QMimeDatabase>
 
@@ -19,21 +19,11 @@ namespace {
 QString hostAndPort(const Endpoint& endpoint) { return endpoint.host + u':' + QString::number(endpoint.port); }
 QString inAddress(const QString& text) { return QString::fromLatin1(QUrl::toPercentEncoding(text)); }
 
-// One login, for a program of the suite and for a terminal.
-struct SSHLogin {
-    VMGuestSSHExecEngine::Target target;
-    quint16 port;
-
-    bool hasUsualPort() const { return port == VMGuestSSHExecEngine::sshPort; }
-    QUrl link(VexoSuiteApp app, const QString& verb) const {
-        return QUrl(app.slug() + "://" + verb + "?host=" + inAddress(target.host) + "&user=" + inAddress(target.user) +
-                    (hasUsualPort() ? QString() : u"&port=%1"_s.arg(port)));
-    }
-    QString commandLine(const QString& program, const QString& portOption) const {
-        return program + u' ' + (hasUsualPort() ? QString() : u"%1 %2 "_s.arg(portOption).arg(port)) +
-               shellQuoted(target.user + u'@' + target.host);
-    }
-};
+QUrl suiteLink(VexoSuiteApp app, const QString& verb, const SSHCommand::Login& login) {
+    const bool hasUsualPort = login.port == VMGuestSSHExecEngine::sshPort;
+    return QUrl(app.slug() + "://" + verb + "?host=" + inAddress(login.target.host) +
+                "&user=" + inAddress(login.target.user) + (hasUsualPort ? QString() : u"&port=%1"_s.arg(login.port)));
+}
 
 // Nothing where it isn't installed.
 std::optional<VexoProcessResult> runADB(const QString& target, std::stop_token quitting) {
@@ -62,20 +52,20 @@ QCoro::Task<std::optional<Endpoint>> VMStudioGuests::reachService(VMMachineSpec 
 
 Operation VMStudioGuests::openSSHInSuiteTerminal(QUuid id) {
     const Endpoint endpoint = co_await reachSSH(id);
-    const SSHLogin login{VMGuestSSHExecEngine::validateSSHTarget(endpoint.host, studio.requireMachine(id).sshUsername),
-                         endpoint.port};
-    const QString command = login.commandLine("ssh", "-p");
+    const SSHCommand::Login login{
+        VMGuestSSHExecEngine::validateSSHTarget(endpoint.host, studio.requireMachine(id).sshUsername), endpoint.port};
+    const QString command = SSHCommand::shell(login);
     studio.desktop.setClipboardText(command);
-    if (studio.desktop.open(login.link(VexoSuiteApp::vexoTerminal, "connect"))) co_return {};
+    if (studio.desktop.open(suiteLink(VexoSuiteApp::vexoTerminal, "connect", login))) co_return {};
     co_return {vexoText("Copied SSH command: " + command, "SSH komutu panoya kopyalandı: " + command)};
 }
 
 Operation VMStudioGuests::openSFTPInSuiteFileTransfer(QUuid id) {
     const Endpoint endpoint = co_await reachSSH(id);
-    const SSHLogin login{
+    const SSHCommand::Login login{
         VMGuestSSHExecEngine::validatePlainTarget(endpoint.host, studio.requireMachine(id).sshUsername), endpoint.port};
-    if (studio.desktop.open(login.link(VexoSuiteApp::vexoTransfer, "sftp"))) co_return {};
-    studio.desktop.setClipboardText(login.commandLine("sftp", "-P"));
+    if (studio.desktop.open(suiteLink(VexoSuiteApp::vexoTransfer, "sftp", login))) co_return {};
+    studio.desktop.setClipboardText(SSHCommand::fileTransfer(login));
     co_return {vexoText("Copied SFTP command to clipboard.", "SFTP komutu panoya kopyalandı.")};
 }
 

@@ -92,6 +92,11 @@ Operation VMStudioPlugins::renewForwards(VMInstalledPlugin plugin, QUuid vmID) {
 }
 
 void VMStudioPlugins::followManifests() {
+    try {
+        pluginEngine.followCatalog();
+    } catch (const Platform::Error& error) {
+        studio.warn(error.text());
+    }
     reloadInstalledPlugins();
     for (const VMInstalledPlugin& plugin : QList(*installedPlugins))
         if (plugin.state.forwardedPorts != plugin.manifest.forwardedPorts())
@@ -126,8 +131,10 @@ Operation VMStudioPlugins::detach(QString id, QUuid vmID) {
 static QString pluginKeyringService(const QString& id) { return "com.pellandon.vexovm.plugin." + id; }
 
 Operation VMStudioPlugins::configure(QString id, VMPluginConfigField field, QString value) {
-    const QString service = pluginKeyringService(require(id).manifest.id);
+    const VMInstalledPlugin plugin = require(id);
+    const QString service = pluginKeyringService(plugin.manifest.id);
     if (field.kind != VMPluginConfigField::Kind::secret) {
+        co_await checkFileForHost(plugin, field, value);
         updateState(id, [&](VMInstalledPluginState& state) { state.configValues[field.key] = value; });
         co_return {};
     }

@@ -1,13 +1,17 @@
 // Everything that runs a plug-in's commands, and the trust that it takes.
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/MaskSecrets.h"
+#include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QFileInfo>
+
+namespace GuestGround = Platform::GuestGround;
 
 auto VMStudioPlugins::beUnderWay(const QString& key) {
     if (m_underWay.contains(key)) throw Declined(vexoText("That is under way already.", "Bu işlem zaten sürüyor."));
@@ -99,15 +103,38 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
                            {"vm.ip", address.value_or(QString())},
                            {"vm.sshUser", machine.sshUsername},
                            {"vm.bundlePath", machine.bundlePath}});
-    if (names.contains("vm.sshHost") || names.contains("vm.sshPort")) {
+    if (names.contains("vm.sshHost") || names.contains("vm.sshPort") || names.contains("vm.login")) {
         co_await studio.guests().answersWithin(*vmID, std::chrono::seconds(180));
         const auto endpoint = co_await studio.guests().reachSSH(*vmID);
         filling.values.insert({{"vm.sshHost", endpoint.host}, {"vm.sshPort", QString::number(endpoint.port)}});
+        if (names.contains("vm.login")) {
+            const SSHCommand::Login login{VMGuestSSHExecEngine::validateSSHTarget(endpoint.host, machine.sshUsername),
+                                          endpoint.port};
+            const QStringList words = co_await Platform::inBackground(SSHCommand::forwarding, login);
+            filling.values.insert("vm.login", words.join(u'\n'));
+        }
     }
     co_return filling;
 }
 
 // ------------------------------------------------------------------------------------------------ on the host
+// What guests can change would let them run programs here.
+static void mustNotBeGuests(const QStringList& words) {
+    for (const QString& path : words)
+        if (path.startsWith(u'/') && QFileInfo(path).isFile() && GuestGround::guestsCanChange(path))
+            throw Platform::Error(
+                vexoText("Guests can change " + path + ". Choose a file for this computer outside of what they share.",
+                         "Misafirler " + path +
+                             " dosyasını değiştirebilir. Bu bilgisayar için, onlarla paylaşılan "
+                             "klasörlerin dışında bir dosya seçin."));
+}
+
+QCoro::Task<> VMStudioPlugins::checkFileForHost(VMInstalledPlugin plugin, VMPluginConfigField field, QString path) {
+    const auto& command = plugin.manifest.hostCommand;
+    if (command && VMPluginPlaceholders::namesIn(*command).contains("config." + field.key))
+        co_await Platform::inBackground(mustNotBeGuests, QStringList{path});
+}
+
 Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, Asker by) {
     const VMInstalledPlugin plugin = co_await allowedToRun(id, by);
     const auto starting = beUnderWay(plugin.manifest.id);
@@ -128,9 +155,11 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
         command.program = *tool;
     }
     const Filling filling = co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(command), targetVM);
+    command = VMPluginPlaceholders::filled(command, filling.values);
+    co_await Platform::inBackground(mustNotBeGuests, command.arguments + command.environment.values() +
+                                                         filling.filePaths.values() + QStringList{command.program});
     if (studio.work().quitting().stop_requested() || !require(id).state.isEnabled) throw Declined();
-    co_await pluginEngine.startHostDaemon(plugin.manifest.id, VMPluginPlaceholders::filled(command, filling.values),
-                                          filling.secrets);
+    co_await pluginEngine.startHostDaemon(plugin.manifest.id, command, filling.secrets);
     Platform::spawn(probeWhileItComesUp());
     if (!pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
         co_return {vexoText("'" + name + "' ran and has ended.", "'" + name + "' çalıştı ve sona erdi.")};
@@ -146,6 +175,11 @@ Operation VMStudioPlugins::stopHostPluginDaemon(QString id) {
 }
 
 Operation VMStudioPlugins::autoStart(QString id, QUuid vmID) {
+    if (const VMInstalledPlugin plugin = require(id); !plugin.isTrusted()) {
+        const QString name = plugin.manifest.name, machine = studio.requireMachine(vmID).name;
+        throw Platform::Error(vexoText("'" + name + "' didn't start with '" + machine + "': it is not trusted yet.",
+                                       "'" + name + "', '" + machine + "' ile başlamadı: henüz güvenilir değil."));
+    }
     const Outcome outcome = co_await startHostPluginDaemon(id, vmID, Asker::launch);
     if (pluginRuntimeStatuses.value(id).isRunning) m_autoStartedFor.insert(id, vmID);
     if (!facts(studio.status(vmID).state).isActive) stopAutoStartPluginsForVM(vmID); // it has ended meanwhile
@@ -155,8 +189,7 @@ Operation VMStudioPlugins::autoStart(QString id, QUuid vmID) {
 void VMStudioPlugins::startAutoStartPluginsForVM(const QUuid& vmID) {
     for (const VMInstalledPlugin& plugin : QList(*installedPlugins))
         if (plugin.state.isEnabled && plugin.state.autoStart && plugin.state.attachedVMIDs.contains(vmID) &&
-            plugin.manifest.hostCommand && plugin.isTrusted() &&
-            !pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
+            plugin.manifest.hostCommand && !pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
             Platform::spawn(studio.announced(autoStart(plugin.manifest.id, vmID)));
 }
 
@@ -184,11 +217,13 @@ Operation VMStudioPlugins::openWebUI(QString id) {
 // ------------------------------------------------------------------------------------------------ in a guest
 static VMPluginPlaceholders::FileContents readFilesForGuest(const VMPluginPlaceholders::Values& paths) {
     VMPluginPlaceholders::FileContents files;
+    constexpr qint64 largest = 1 << 20;
     for (const auto& [name, path] : paths.asKeyValueRange()) {
-        if (const QFileInfo file(path); !file.isFile() || file.size() > 1 << 20)
+        const QByteArray bytes = GuestGround::openFile(path)->read(largest + 1);
+        if (bytes.size() > largest)
             throw Platform::Files::Error(path, vexoText("A file of at most 1 MiB is expected here.",
                                                         "Burada en çok 1 MiB'lik bir dosya bekleniyor."));
-        files.insert(name, Platform::Files::read(path));
+        files.insert(name, bytes);
     }
     return files;
 }

@@ -67,13 +67,14 @@ private:
     void addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID, const QSet<quint16>& stillClosing = {});
     void dropMachine(const VMInstalledPlugin& plugin, const QUuid& vmID);
     Operation renewForwards(VMInstalledPlugin plugin, QUuid vmID);
-    void followManifests(); // reloads, and gives attached machines the ports that have changed
+    void followManifests(); // reloads, follows the catalogue, and gives attached machines the ports that have changed
     QCoro::Task<QString> secretOf(QString id, VMPluginConfigField field); // empty when there is none
     QCoro::Task<> forgetSecrets(VMPluginManifest manifest);
 
     // RunningPlugins.cpp
     [[nodiscard]] auto beUnderWay(const QString& key);
     QCoro::Task<VMInstalledPlugin> allowedToRun(QString id, Asker by);
+    QCoro::Task<> checkFileForHost(VMInstalledPlugin plugin, VMPluginConfigField field, QString path);
     QCoro::Task<Filling> fillingFor(VMInstalledPlugin plugin, QStringList names, std::optional<QUuid> vmID);
     std::function<void(const QString&)> followingOutput(const QString& key, const QStringList& secrets);
     void startAutoStartPluginsForVM(const QUuid& vmID);

@@ -1,0 +1,72 @@
+#include "VexoVMCore/Guests/SSHCommand.h"
+#include "VexoKit/Host/ShellQuoted.h"
+#include "VexoKit/Host/VexoProcessRunner.h"
+
+using namespace Qt::StringLiterals;
+
+namespace SSHCommand {
+
+static const QString ssh = u"/usr/bin/ssh"_s;
+
+static QStringList unattended() {
+    return {"-o", "BatchMode=yes",
+            "-o", "ForwardAgent=no",
+            "-o", "GSSAPIDelegateCredentials=no",
+            "-o", "ForwardX11=no",
+            "-o", "PermitLocalCommand=no",
+            "-o", "ControlMaster=no",
+            "-o", "ControlPath=none",
+            "-o", "ConnectTimeout=15",
+            "-o", "ServerAliveInterval=3",       // a guest that was reset says so only when spoken to,
+            "-o", "ServerAliveCountMax=1000000", // and a paused one may be silent for long
+            "-o", "StrictHostKeyChecking=accept-new",
+            "-o", "UserKnownHostsFile=/dev/null",
+            "-o", "LogLevel=ERROR"};
+}
+
+static QStringList withoutForwardings() { return unattended() + QStringList{"-o", "ClearAllForwardings=yes"}; }
+
+static QStringList destination(const Login& login) {
+    return {"-p", QString::number(login.port), "--", login.address()};
+}
+
+Line run(const Login& login, const QString& command) {
+    return {ssh, withoutForwardings() + destination(login) << command};
+}
+
+Line copy(const Login& login, const QStringList& items, const QString& folder) {
+    return {u"/usr/bin/scp"_s, QStringList{"-r"} + withoutForwardings() +
+                                   QStringList{"-P", QString::number(login.port), "--"} + items +
+                                   QStringList{login.address() + u':' + folder}};
+}
+
+Line fileCommands(const Login& login) {
+    return {u"/usr/bin/sftp"_s,
+            withoutForwardings() + QStringList{"-b", "-", "-P", QString::number(login.port), "--", login.address()}};
+}
+
+// ssh can only clear all forwardings or none. So it reads no configuration, but is told who the user is by theirs.
+QStringList forwarding(const Login& login) {
+    static const QSet<QString> identity{"identityfile",    "identityagent",  "identitiesonly",
+                                        "certificatefile", "pkcs11provider", "securitykeyprovider"};
+    QStringList options{"-F", "none"};
+    const auto settings = VexoProcessRunner::run(ssh, QStringList{"-G"} + destination(login), {.keptStdout = 1 << 20});
+    for (const QString& line : settings.stdoutString().split(u'\n'))
+        if (const QString key = line.section(u' ', 0, 0); identity.contains(key))
+            options << "-o" << key + u"=\""_s + line.section(u' ', 1) + u'"';
+    return options + unattended() + destination(login);
+}
+
+QString shell(const QString& alias) { return u"ssh "_s + alias; }
+
+static QString typed(const QString& program, const QString& portOption, const Login& login) {
+    const bool isUsual = login.port == VMGuestSSHExecEngine::sshPort;
+    return program + (isUsual ? QString() : u" %1 %2"_s.arg(portOption).arg(login.port)) + u' ' +
+           shellQuoted(login.address());
+}
+
+QString shell(const Login& login) { return typed(u"ssh"_s, u"-p"_s, login); }
+QString fileTransfer(const Login& login) { return typed(u"sftp"_s, u"-P"_s, login); }
+QString giveKey(const Login& login) { return typed(u"ssh-copy-id"_s, u"-p"_s, login); }
+
+} // namespace SSHCommand

@@ -1,0 +1,32 @@
+#pragma once
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+
+// Every line that starts ssh, scp or sftp, whoever runs it. What the user allows all hosts is meant for those that they
+// log in to themselves: it may hand a hostile guest their keys.
+namespace SSHCommand {
+
+struct Login {
+    VMGuestSSHExecEngine::Target target;
+    quint16 port = VMGuestSSHExecEngine::sshPort;
+    QString address() const { return target.user + u'@' + target.host; }
+};
+
+struct Line {
+    QString program;
+    QStringList arguments;
+};
+
+// For the program to run by itself.
+Line run(const Login& login, const QString& command);
+Line copy(const Login& login, const QStringList& items, const QString& folder);
+Line fileCommands(const Login& login); // from its standard input
+// What follows the forwardings in a line of ssh's that is there for these alone. Blocks.
+QStringList forwarding(const Login& login);
+
+// For the person's own terminal.
+QString shell(const QString& alias);
+QString shell(const Login& login);
+QString fileTransfer(const Login& login);
+QString giveKey(const Login& login);
+
+} // namespace SSHCommand
