@@ -90,6 +90,11 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         co_return co_await plugins().installCatalogPlugin(command.nameOrID, by);
     case startPlugin: {
         show(VMStudioSection::plugins);
+        if (const auto plugin = plugins().find(command.nameOrID))
+            by = co_await m->confirmLink({by, left},
+                                         vexoText("Start '" + plugin->manifest.name + "' on this computer?",
+                                                  "'" + plugin->manifest.name + "' bu bilgisayarda başlatılsın mı?"),
+                                         plugin->manifest.summary(), vexoText("Start", "Başlat"));
         const auto target = selectedMachine();
         co_return co_await plugins().startHostPluginDaemon(command.nameOrID,
                                                            target ? std::optional(target->id) : std::nullopt, by);

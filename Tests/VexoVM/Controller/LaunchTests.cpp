@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 
 namespace {
@@ -111,6 +112,7 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
     TestStudio studio({"web"});
     const QString secrets = studio.folder.filePath("secrets"), harmless = studio.folder.filePath("photo.jpg");
     QFile::link(studio.folder.path(), harmless);
+    ASSERT_TRUE(studio.request(studio->plugins().installCatalogPlugin("own-script")));
     const auto follow = [&](const QString& link) {
         const auto before = studio.desktop.alerts.size();
         EXPECT_FALSE(studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(link)))));
@@ -127,6 +129,7 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
         {"vexovm://tor/direct?vm=web", "'web'"},
         {"vexovm://rename/web?to=bank", "bank"},
         {"vexovm://tools/web", "'web'"},
+        {"vexovm://plugin-start/own-script", "'Your Own Script'"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(qPrintable(c.link));
