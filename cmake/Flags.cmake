@@ -21,6 +21,7 @@ if(CMAKE_BUILD_TYPE STREQUAL Debug)
 else()
     set(VEXO_UNITY ON)
     set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+    add_compile_definitions(QT_MESSAGELOGCONTEXT) # by which main.cpp tells our messages from Qt's; Debug has it anyway
     # Inlining only what is small saves a third of the first build; the hot loops are the libraries'.
     add_compile_options("SHELL:-mllvm -inline-threshold=25" "SHELL:-mllvm -inlinehint-threshold=50")
     set(CMAKE_CXX_FLAGS_FUZZ "-O1 -gline-tables-only -fsanitize=fuzzer-no-link")

@@ -68,6 +68,8 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"The virtual machine has no display.", "Sanal makinenin ekranı yok."},
         {"The virtual machine can't be saved now.", "Sanal makine şu anda kaydedilemez."},
         {"The saved memory belongs to other hardware.", "Kayıtlı bellek başka bir donanıma ait."},
+        {"None of the UEFI firmware on this computer suits the machine.",
+         "Bu bilgisayardaki UEFI bellenimlerinin hiçbiri makineye uymuyor."},
     };
     return texts;
 }

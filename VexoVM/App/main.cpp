@@ -60,11 +60,13 @@ static QString isTaken(const Platform::SingleInstance::Holder& holder) {
                         " numaralı süreçte çalışan VexoVM bakıyor ve ona buradan ulaşılamıyor. Önce onu kapatın.");
 }
 
-// Qt tells of every installed font that lacks a script, whenever a text is written in that: a language's name will do.
-static void keepFontsFromTheTerminal() {
+// People read what the studio says, and not that some font lacks a script or that a window without a display can't be
+// raised. Only our code knows its place in a file: Qt's packages are built without.
+static void keepQtFromTheTerminal() {
+    if (qEnvironmentVariableIsSet("QT_LOGGING_RULES")) return; // somebody looks for it
     static const QtMessageHandler usual =
         qInstallMessageHandler([](QtMsgType type, const QMessageLogContext& context, const QString& text) {
-            if (!text.contains("OpenType support missing")) usual(type, context, text);
+            if (context.file || type == QtCriticalMsg || type == QtFatalMsg) usual(type, context, text);
         });
 }
 
@@ -85,7 +87,7 @@ int main(int argc, char** argv) {
     QApplication::setQuitOnLastWindowClosed(false);
 
     qSetMessagePattern("%{time yyyy-MM-dd HH:mm:ss} %{message}");
-    keepFontsFromTheTerminal();
+    keepQtFromTheTerminal();
     if (arguments.contains("--help")) {
         std::puts(qUtf8Printable(usage()));
         return 0;

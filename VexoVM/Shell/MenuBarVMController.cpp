@@ -44,9 +44,7 @@ MenuBarVMController::MenuBarVMController(VMStudioViewModel& viewModel, Actions a
     m_item.setContextMenu(m_menu.get());
     m_observation = std::make_unique<Platform::Observation>([this] { render(); });
     m_visibility = std::make_unique<Platform::Observation>([this] {
-        // An X desktop's tray may still come. Elsewhere Qt would miss it, and complain about that on the terminal.
-        const bool canShow = QSystemTrayIcon::isSystemTrayAvailable() || QGuiApplication::platformName() == "xcb";
-        m_item.setVisible(m_viewModel.settings->showMenuBarItem && canShow);
+        m_item.setVisible(m_viewModel.settings->showMenuBarItem);
         if (!m_item.isVisible() && m_popover) m_popover->close();
     });
 }

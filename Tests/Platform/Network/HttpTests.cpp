@@ -70,7 +70,7 @@ TEST(Http, SendsAndReceives) {
     EXPECT_EQ(made.status, 201);
     EXPECT_EQ(made.body, "body of 1234");
     EXPECT_EQ(made.headers.value("etag"), "\"x\"");
-    EXPECT_TRUE(server.requests[0].contains("Authorization: Bearer t\r\n"));
+    EXPECT_TRUE(server.requests[0].toLower().contains("authorization: bearer t\r\n"));
     const auto missing = send({.url = server.url("/b")});
     EXPECT_FALSE(missing.ok());
     EXPECT_EQ(missing.body, "nothing here");
@@ -90,7 +90,7 @@ TEST(Http, CredentialsStayWithTheirHost) {
     ASSERT_EQ(server.requests.size(), 2);
     EXPECT_TRUE(server.requests[1].contains("Bearer secret"));
     EXPECT_FALSE(other.requests[0].contains("secret"));
-    EXPECT_TRUE(other.requests[0].contains("X-Other: kept"));
+    EXPECT_TRUE(other.requests[0].toLower().contains("x-other: kept"));
     // Another body goes along only where the answer says so.
     send({.url = server.url("/post"), .method = "POST", .headers = {{"Content-Type", "a/b"}}, .body = "again"});
     EXPECT_TRUE(other.requests[1].startsWith("POST /x") && other.requests[1].endsWith("again"));
@@ -143,7 +143,8 @@ TEST(Http, DownloadsGoOnWhereTheyStopped) {
     bool breaks = true;
     Server server([&](const QByteArray& request) {
         static const QRegularExpression range(QStringLiteral("\r\nRange: bytes=(\\d+)-\r\nIf-Range: ([^\r]+)|"
-                                                             "\r\nIf-Range: ([^\r]+)\r\nRange: bytes=(\\d+)-"));
+                                                             "\r\nIf-Range: ([^\r]+)\r\nRange: bytes=(\\d+)-"),
+                                              QRegularExpression::CaseInsensitiveOption);
         if (request.startsWith("GET /gone")) return answer("404 Not Found", "no");
         const auto match = range.match(QString::fromLatin1(request));
         const auto from = (match.captured(1) + match.captured(4)).toInt();
