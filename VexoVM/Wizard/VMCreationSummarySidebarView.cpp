@@ -37,16 +37,14 @@ static View emblemHeaderCard(VMCreationWizard& wizard) {
     });
 }
 
-static View missingImageNotice(VMCreationFormState& form) {
+static View nothingBootsNotice(VMCreationFormState& form, const QString& why) {
     constexpr auto mediaStep = VMCreationStep::mediaNetworkAndFeatures;
-    return sidebarCard({VexoCaption(vexoText("No image is chosen yet: without one, the machine has nothing to boot.",
-                                             "Henüz imaj seçilmedi: imaj olmadan makinenin açacağı bir sistem yok.")),
-                        when(*form.step != mediaStep,
-                             [&] {
-                                 return VexoTintedButton(vexoText("Choose or Download", "Seç veya İndir"),
-                                                         "opticaldisc", warning,
-                                                         [&form] { showStep(form, mediaStep); });
-                             })},
+    return sidebarCard({VexoCaption(why), when(*form.step != mediaStep,
+                                               [&] {
+                                                   return VexoTintedButton(
+                                                       vexoText("Choose or Download", "Seç veya İndir"), "opticaldisc",
+                                                       warning, [&form] { showStep(form, mediaStep); });
+                                               })},
                        warning);
 }
 
@@ -81,10 +79,12 @@ static View firstBootNotice(VMCreationWizard& wizard) {
         if (form.isoPath->isEmpty() && wizard.unfinishedDownload())
             return sidebarCard({VexoCaption(vexoText("The machine waits for the download of its image.",
                                                      "Makine, imajının indirilmesini bekler."))});
-        if (form.isoPath->isEmpty()) return missingImageNotice(form);
-        if (*form.autoProvisionSeedISO && form.canProvision()) return loginNotice(wizard);
-        return when(*form.guestOS == VMGuestOS::linux && form.bootDiskImportPath(),
-                    [&] { return missingSeedNotice(form); });
+        const QString why = wizard.whyNothingBoots();
+        const View nothingBoots = when(!why.isEmpty(), [&] { return nothingBootsNotice(form, why); });
+        if (form.isoPath->isEmpty()) return nothingBoots;
+        if (*form.autoProvisionSeedISO && form.canProvision()) return Group({nothingBoots, loginNotice(wizard)});
+        return Group({nothingBoots, when(*form.guestOS == VMGuestOS::linux && form.bootDiskImportPath(),
+                                         [&] { return missingSeedNotice(form); })});
     });
 }
 
@@ -102,12 +102,13 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
         const VMPerformanceAudit audit = VMPerformanceAdvisor::audit(wizard.form.previewSpec(), wizard.host());
         const auto& tips = audit.recommendations;
         const QColor tint = audit.score >= 90 ? success : audit.score >= 70 ? warning : danger;
-        const QString count = QString::number(tips.size());
+        const QString count = QString::number(audit.optimizations());
         const View verdict =
-            tips.isEmpty() ? Text(vexoText("Optimal CPU, disk & RAM balance", "CPU, disk ve RAM dengesi mükemmel"))
-                                 .font(11)
-                                 .foreground(success)
-                           : VexoCaption(vexoText(count + " tuning tip(s) ready", count + " iyileştirme önerisi var"));
+            audit.optimizations() > 0
+                ? VexoCaption(vexoText(count + " tuning tip(s) ready", count + " iyileştirme önerisi var"))
+                : Text(vexoText("Optimal CPU, disk & RAM balance", "CPU, disk ve RAM dengesi mükemmel"))
+                      .font(11)
+                      .foreground(success);
         const auto tipLine = [&](const VMPerformanceRecommendation& tip) {
             return Row(5, FirstBaseline,
                        {Symbol("sparkle").font(9).foreground(tint), VexoCaption(vexoText(tip.titleEN, tip.titleTR))});

@@ -2,7 +2,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
-#include "VexoVM/Wizard/Form/ImageNameHints.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
@@ -59,25 +59,38 @@ VMAbilities VMCreationWizard::abilities() const { return studio.abilities(form.h
 
 void VMCreationWizard::attachImage(const QString& path) {
     form.attachInstallerPath(path, host());
-    Platform::spawn(findProcessor(path));
+    Platform::spawn(lookInto(path));
 }
 
-QCoro::Task<> VMCreationWizard::findProcessor(QString image) {
-    const auto hints = ImageNameHints::of(image);
-    const bool isTold = hints.architecture || hints.needsLegacyBIOS || *form.guestOS == VMGuestOS::macOS;
-    processorSearch = isTold ? ProcessorSearch::over : ProcessorSearch::running;
-    if (isTold) co_return;
-
+QCoro::Task<> VMCreationWizard::lookInto(QString image) {
+    using enum BootLoaderSearch;
+    m_search = *form.guestOS == VMGuestOS::macOS ? over : running;
+    if (*m_search == over) co_return;
     const BootLoaders found = co_await Platform::inBackground(BootLoaders::of, image, host().qemuImgPath);
     if (*form.isoPath != image) co_return;
-    const bool fits =
-        *form.bootMode == VMBootMode::legacyBIOS ? found.byBIOS : found.byUEFI.contains(*form.architecture);
-    if (!fits && !found.byUEFI.isEmpty())
-        form.imageIsFor(found.byUEFI.first(), VMBootMode::efi, host());
-    else if (!fits && found.byBIOS)
-        form.imageIsFor(VMArchitecture::x86_64QEMU, VMBootMode::legacyBIOS, host());
-    processorSearch = found == BootLoaders() ? ProcessorSearch::inVain : ProcessorSearch::over;
+    VMMachineSpec machine = form.hardware();
+    found.suit(machine);
+    if (machine != form.hardware()) form.imageIsFor(machine.architecture, machine.bootMode, host());
+    m_search = found == BootLoaders() ? inVain : over;
     if (std::exchange(m_isSubmitted, false)) submitCreation();
+}
+
+bool VMCreationWizard::lacksConverter() const {
+    return DiskAndAPFSSnapshotEngine::requiresQemuImgConversion(*form.isoPath) && !host().qemuImgPath;
+}
+
+bool VMCreationWizard::startsNothing() const {
+    return *m_search == BootLoaderSearch::inVain && !form.isoPath->isEmpty() && !lacksConverter() &&
+           !unfinishedDownload();
+}
+
+QString VMCreationWizard::whyNothingBoots() const {
+    if (startsNothing())
+        return vexoText("Nothing on this disc starts a computer: is the download complete?",
+                        "Bu diskte bilgisayarı başlatan bir şey yok: indirme tamamlandı mı?");
+    if (!form.isoPath->isEmpty() || unfinishedDownload()) return {};
+    return vexoText("No image is chosen yet: without one, the machine has nothing to boot.",
+                    "Henüz imaj seçilmedi: imaj olmadan makinenin açacağı bir sistem yok.");
 }
 
 QCoro::Task<> VMCreationWizard::pickInstallerImage() {
@@ -154,7 +167,7 @@ QString VMCreationWizard::refusedUser() const {
 
 void VMCreationWizard::submitCreation() {
     if (!*studio.isCreationSheetPresented) return; // a second press before the sheet has gone
-    m_isSubmitted = *processorSearch == ProcessorSearch::running;
+    m_isSubmitted = *m_search == BootLoaderSearch::running;
     if (m_isSubmitted) return;
     const auto download = unfinishedDownload(); // the machine waits for it
     if (download && form.isoPath->isEmpty()) form.attachInstallerPath(download->destinationPath, host());

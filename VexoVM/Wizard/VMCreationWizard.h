@@ -21,10 +21,12 @@ public:
     qint64 cpuCount() const;       // likewise
     VMAbilities abilities() const; // of the machine that the form describes
 
-    // Which processor it is for stands in its name, in its boot loaders, or nowhere: then the person is asked.
+    // Its boot loaders tell what it starts on. Where there are none, the person is told so, and asked for the processor
+    // unless its name tells that.
     void attachImage(const QString& path);
-    enum class ProcessorSearch { over, running, inVain };
-    Platform::Published<ProcessorSearch> processorSearch{ProcessorSearch::over};
+    bool startsNothing() const;
+    QString whyNothingBoots() const; // empty when something will, as far as can be told
+    bool lacksConverter() const;     // without which a disk is neither looked into nor imported
     QCoro::Task<> pickInstallerImage();
     static std::optional<QString> droppedImage(const QMimeData& data);
     std::optional<QString> libraryImage(const VMTemplateItem& item) const; // that an earlier download left
@@ -42,8 +44,10 @@ public:
 private:
     QCoro::Task<> configureInitialState();
     QCoro::Task<> lookForSSHKey();
-    QCoro::Task<> findProcessor(QString image);
+    QCoro::Task<> lookInto(QString image);
 
+    enum class BootLoaderSearch { over, running, inVain };
+    Platform::Published<BootLoaderSearch> m_search{BootLoaderSearch::over};
     std::optional<Platform::Observation> m_openedImages, m_awaitedDownload;
     bool m_isSubmitted = false; // while the image is still being looked at
 };

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
 #include "VexoVMCore/Disks/Foreign/ImageFile.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include <QFileInfo>
 #include <csignal>
 #include <sys/mman.h>
@@ -29,11 +30,12 @@ public:
     }
 
     quint64 fileSize() const { return m_fileSize; }
+    bool isConverted() const { return bool(m_foreign); }
 
     QByteArray bytes(const Range& range) const { // of whole sectors
         constexpr quint64 most = 128 << 20; // where a partition for boot loaders is larger, they lie near its beginning
         const qsizetype count = qsizetype(qMin(range.size, most));
-        return m_foreign ? converted(range.start, count) : m_image.bytes(range.start, count);
+        return isConverted() ? converted(range.start, count) : m_image.bytes(range.start, count);
     }
 
 private:
@@ -85,6 +87,14 @@ QList<Range> partitionsOf(const GuestView& disk, const QByteArray& bootSector) {
     return partitions;
 }
 
+// Its header tells how large it is. Some tools count a little padding that they then leave out.
+bool isCutOff(const GuestView& disc) {
+    constexpr quint64 padding = 1 << 20;
+    const QByteArray record = disc.bytes({16 * discSector, discSector});
+    return !disc.isConverted() && record.mid(1, 5) == "CD001" &&
+           qFromLittleEndian<quint32>(record.constData() + 80) * discSector > disc.fileSize() + padding;
+}
+
 // What a disc offers to firmwares: for EFI, the image of a small FAT disk.
 struct DiscOffers {
     QList<Range> forEFI;
@@ -123,6 +133,7 @@ bool hasFile(const QByteArray& fat, QByteArrayView name) {
 }
 
 BootLoaders loadersIn(const GuestView& image) {
+    if (isCutOff(image)) return {};
     const QByteArray bootSector = image.bytes({0, sector});
     const bool isBootSector = bootSector.endsWith("\x55\xaa");
     const bool isFAT = bootSector.mid(54, 3) == "FAT" || bootSector.mid(82, 3) == "FAT";
@@ -146,6 +157,24 @@ BootLoaders loadersIn(const GuestView& image) {
 }
 
 } // namespace
+
+void BootLoaders::suit(VMMachineSpec& machine) const {
+    if (machine.bootMode != VMBootMode::efi && machine.bootMode != VMBootMode::legacyBIOS) return;
+    constexpr auto pc = VMArchitecture::x86_64QEMU;
+    const auto startsByUEFI = [&](VMArchitecture processor) { return byUEFI.contains(processor); };
+    const auto use = [&](VMArchitecture processor, VMBootMode mode) {
+        machine.architecture = processor;
+        machine.bootMode = mode;
+        machine.storageBus = VMHostFit::usualStorageBus(machine.guestOS, processor);
+    };
+    if (machine.hasLegacyBIOS() ? byBIOS : startsByUEFI(machine.architecture)) return;
+    if (startsByUEFI(machine.architecture))
+        use(machine.architecture, VMBootMode::efi);
+    else if (byBIOS && (machine.architecture == pc || byUEFI.isEmpty()))
+        use(pc, VMBootMode::legacyBIOS);
+    else if (!byUEFI.isEmpty())
+        use(byUEFI.first(), VMBootMode::efi);
+}
 
 BootLoaders BootLoaders::of(const QString& image, const std::optional<QString>& qemuImg) {
     try {

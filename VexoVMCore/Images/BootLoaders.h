@@ -1,5 +1,5 @@
 #pragma once
-#include "VexoVMCore/Machines/VMArchitecture.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QList>
 #include <optional>
 
@@ -9,6 +9,10 @@ struct BootLoaders {
     bool byBIOS = false; // has a boot sector with code, which only a PC runs
     bool operator==(const BootLoaders&) const = default;
 
-    // Blocks. Nothing is found in an image that can't be read.
+    // Gives the machine a firmware that finds one of them, and another processor only where its own has none. One that
+    // can start from the image as it is stays as it is.
+    void suit(VMMachineSpec& machine) const;
+
+    // Blocks. Nothing is found in an image that can't be read, or in a disc of which the end is missing.
     static BootLoaders of(const QString& image, const std::optional<QString>& qemuImg);
 };

@@ -1,4 +1,5 @@
 // What a new machine still lacks after its creation was cut short.
+#include "Tests/Support/Command.h"
 #include "Tests/Support/WebServers.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
@@ -102,6 +103,41 @@ TEST_F(Setup, TakesAnotherImageInPlaceOfTheOneThatNeverCame) {
     studio.desktop.choices = {{"/images/installer.iso"}};
     EXPECT_TRUE(studio.request(studio->pickISOForMachine(studio.id())));
     EXPECT_FALSE(studio.machine().pendingSetup) << "it is installed from the disc";
+}
+
+// As other programs name their disks. Only a PC's BIOS runs the code in a boot sector.
+TEST_F(Setup, GivesAMovedDiskTheFirmwareThatStartsIt) {
+    const QString disk = studio.folder.filePath("Windows 7 x64.vmdk"), raw = disk + ".raw";
+    Files::replace(raw, QByteArray(510, '\x90') + "\x55\xaa" + QByteArray(1 << 20, 0));
+    ASSERT_TRUE(runCommand("qemu-img", {"convert", "-f", "raw", "-O", "vmdk", raw, disk}).ok);
+    request.architecture = VMArchitecture::x86_64QEMU;
+    request.bootMode = VMBootMode::efi;
+    create({.importBootDiskPath = disk});
+    ASSERT_TRUE(eventually([&] { return !studio.machine().pendingSetup; })) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.machine().hasLegacyBIOS());
+
+    studio->updateMachine(studio.id(), [](VMMachineSpec& machine) {
+        machine.bootMode = VMBootMode::efi;
+        machine.isoInstallerPath = "/images/installer.iso"; // which would start first, ready to install over the disk
+    });
+    studio.desktop.choices = {{disk}};
+    studio.desktop.buttons = {"Replace Disk"};
+    EXPECT_TRUE(studio.request(studio->disks().importAndConvertExternalDisk(studio.id())))
+        << qPrintable(studio.error());
+    EXPECT_TRUE(studio.machine().hasLegacyBIOS());
+    EXPECT_FALSE(studio.machine().isoInstallerPath);
+}
+
+TEST_F(Setup, LeavesADiscThatWasAttachedWhileTheImageCame) {
+    const Nginx server("limit_rate 20k;");
+    server.put("system.raw", QByteArray(400 << 10, 0));
+    create({.importBootDiskPath = image, .imageDownloadURL = server.url("system.raw").toString()});
+    ASSERT_TRUE(eventually([&] { return !studio->images().downloadJobs->isEmpty(); }));
+    studio.desktop.choices = {{"/images/installer.iso"}};
+    EXPECT_TRUE(studio.request(studio->pickISOForMachine(studio.id())));
+    EXPECT_TRUE(isOver()) << "nobody waits for an image that isn't wanted any more";
+    EXPECT_FALSE(studio->images().downloadJobs->first().isCompleted);
+    EXPECT_EQ(studio.machine().isoInstallerPath, "/images/installer.iso");
 }
 
 } // namespace

@@ -139,6 +139,7 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
         {"ubuntu-24.04-live-server-amd64.iso", {"linux", "x86_64"}, false},
         {"ubuntu-24.04-server-cloudimg-arm64.img", {"linux", "arm64"}, true},
         {"Win7_Ultimate_x64.iso", {"windows", "x86_64", "bios"}, false},
+        {"Windows 7 x64.vmdk", {"windows", "x86_64", "bios"}, true},
         {"haos_generic-aarch64-13.2.QCOW2", {"other", "arm64"}, true},
         {"FreeBSD-14.2-RELEASE-arm64-aarch64-disc1.iso", {"bsd", "arm64"}, false},
         {"FreeDOS-1.3.img", {"other", "x86_64", "bios"}, false},
@@ -179,6 +180,23 @@ TEST_F(CreationForm, AnImageGoesByItsOwnSystemUnlessAPersonTypedOtherwise) {
     form.attachInstallerPath("debian-13-generic-arm64.qcow2", host);
     EXPECT_EQ((QStringList{form.effectiveName(), *form.sshUser, *form.distroLabel}),
               (QStringList{"mine", "ada", "Debian"}));
+}
+
+TEST_F(CreationForm, AnImageThatTellsNoSystemGivesTheMachineItsName) {
+    form.attachInstallerPath("/moved/Work Server.vmdk", host);
+    EXPECT_EQ(form.effectiveName(), "Work Server");
+    EXPECT_FALSE(form.distroLabel->contains("Ubuntu"));
+    form.imageIsFor(x86_64QEMU, VMBootMode::efi, host);
+    form.selectGuestOS(windows, host);
+    EXPECT_EQ(form.effectiveName(), "Work Server");
+    form.attachInstallerPath("Accounts x64.vdi", host);
+    EXPECT_EQ(form.effectiveName(), "Accounts x64");
+    form.attachInstallerPath("debian-13-generic-amd64.qcow2", host);
+    EXPECT_TRUE(form.effectiveName().startsWith("Debian")) << qPrintable(form.effectiveName());
+
+    form.applyTemplate(*VMTemplateCatalog::find(u"debian-13-arm64"), host, true);
+    form.attachInstallerPath("netinst.iso", host);
+    EXPECT_EQ(form.effectiveName(), "Debian 13 ARM64") << "its installer, as far as anybody knows";
 }
 
 TEST_F(CreationForm, ACloudImageBringsItsSeedAlongAndTakesItAway) {

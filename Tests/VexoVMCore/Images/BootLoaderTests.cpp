@@ -61,6 +61,42 @@ TEST_F(BootImage, OfADiscTellsItToo) {
     EXPECT_EQ(found(path("old.iso")), (BootLoaders{.byBIOS = true}));
 }
 
+TEST_F(BootImage, OfADiscThatWasCutOffStartsNothing) {
+    QDir().mkpath(path("disc"));
+    QFile::rename(efiSystem("BOOTX64.EFI"), path("disc/efi.img"));
+    replace(path("disc/system"), QByteArray(8 << 20, 'x'));
+    const QString disc = path("half.iso");
+    run("genisoimage", {"-quiet", "-b", "efi.img", "-no-emul-boot", "-o", disc, path("disc")});
+    EXPECT_TRUE(found(disc).byBIOS);
+    QFile::resize(disc, QFileInfo(disc).size() - (100 << 10));
+    EXPECT_TRUE(found(disc).byBIOS) << "some tools count padding that isn't there";
+    QFile::resize(disc, QFileInfo(disc).size() / 2);
+    EXPECT_EQ(found(disc), BootLoaders());
+}
+
+TEST(BootLoaders, DecideTheFirmwareAndTheProcessorOnlyWhereItMustChange) {
+    using enum VMBootMode;
+    const struct {
+        BootLoaders found;
+        std::pair<VMArchitecture, VMBootMode> before, after;
+    } rows[] = {
+        {{.byBIOS = true}, {x86_64QEMU, efi}, {x86_64QEMU, legacyBIOS}},
+        {{.byUEFI = {x86_64QEMU}}, {x86_64QEMU, legacyBIOS}, {x86_64QEMU, efi}},
+        {{.byUEFI = {x86_64QEMU}, .byBIOS = true}, {x86_64QEMU, legacyBIOS}, {x86_64QEMU, legacyBIOS}},
+        {{.byUEFI = {arm64Native, x86_64QEMU}}, {x86_64QEMU, efi}, {x86_64QEMU, efi}},
+        {{.byUEFI = {arm64Native}}, {x86_64QEMU, efi}, {arm64Native, efi}},
+        {{.byBIOS = true}, {arm64Native, efi}, {x86_64QEMU, legacyBIOS}},
+        {{.byBIOS = true}, {x86_64QEMU, directLinuxKernel}, {x86_64QEMU, directLinuxKernel}},
+        {{}, {arm64Native, efi}, {arm64Native, efi}},
+    };
+    for (const auto& row : rows) {
+        VMMachineSpec machine;
+        std::tie(machine.architecture, machine.bootMode) = row.before;
+        row.found.suit(machine);
+        EXPECT_EQ(std::pair(machine.architecture, machine.bootMode), row.after) << &row - rows;
+    }
+}
+
 TEST_F(BootImage, OfWhichNothingIsKnownSaysNothing) {
     replace(path("empty"), "");
     replace(path("zeros"), QByteArray(1 << 20, 0));

@@ -4,6 +4,23 @@
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
+#include "VexoVMCore/Images/BootLoaders.h"
+
+namespace {
+
+struct ImportedDisk {
+    qint64 sizeGB;
+    BootLoaders loaders;
+};
+
+// The machine boots from it: its firmware suits it, and no disc goes first, which may be an installer.
+void takeAsPrimary(VMMachineSpec& machine, const ImportedDisk& disk, const std::optional<QString>& discBefore) {
+    setDiskSize(machine, disk.sizeGB);
+    disk.loaders.suit(machine);
+    if (machine.isoInstallerPath == discBefore) machine.isoInstallerPath = std::nullopt; // else it was attached since
+}
+
+} // namespace
 
 QCoro::Task<> VMStudioDisks::confirmReplacingDisk(QUuid id, QString file) {
     const VMMachineSpec machine = studio.requireMachine(id);
@@ -17,13 +34,15 @@ QCoro::Task<> VMStudioDisks::confirmReplacingDisk(QUuid id, QString file) {
 }
 
 Operation VMStudioDisks::importDisk(QUuid id, QString source) {
-    const QString file = QFileInfo(source).fileName(), name = studio.requireMachine(id).name;
+    const VMMachineSpec before = studio.requireMachine(id);
+    const QString file = QFileInfo(source).fileName(), name = before.name;
     const auto import = [source, qemuImg = studio.hostCapabilities->qemuImgPath](
                             const VMMachineClaim& claim, const VMMachineSpec& machine,
-                            const VMDiskWork& work) -> std::optional<qint64> {
+                            const VMDiskWork& work) -> std::optional<ImportedDisk> {
         try {
-            return DiskAndAPFSSnapshotEngine::importPrimaryDiskImage(claim, source, machine.diskImagePath(),
-                                                                     machine.diskSizeGB, qemuImg, work);
+            const qint64 sizeGB = DiskAndAPFSSnapshotEngine::importPrimaryDiskImage(
+                claim, source, machine.diskImagePath(), machine.diskSizeGB, qemuImg, work);
+            return ImportedDisk{sizeGB, BootLoaders::of(machine.diskImagePath(), {})};
         } catch (const VMDiskError& error) {
             if (error.kind != VMDiskError::Kind::qemuImgNotInstalled) throw;
             return std::nullopt;
@@ -34,15 +53,13 @@ Operation VMStudioDisks::importDisk(QUuid id, QString source) {
         vexoText("Importing bootable disk '" + file + "' into '" + name + "'…",
                  "'" + file + "' önyüklenebilir diski '" + name + "' içine aktarılıyor…"));
     if (!imported.result) throw co_await presentMissingQEMUAlert(studio, true, name);
-    const qint64 sizeGB = *imported.result;
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
-        setDiskSize(machine, sizeGB);
-        machine.isoInstallerPath = std::nullopt;
+        takeAsPrimary(machine, *imported.result, before.isoInstallerPath);
         if (machine.pendingSetup) machine.pendingSetup->diskImage.clear();
     });
     studio.refreshDiskAndHibernationCache();
     co_await studio.work().stored();
-    const QString size = QString::number(sizeGB);
+    const QString size = QString::number(imported.result->sizeGB);
     co_return {vexoText("Imported bootable disk '" + file + "' (" + size + " GB) into '" + name + "'.",
                         "'" + file + "' diski (" + size + " GB) '" + name + "' makinesine başarıyla aktarıldı.")};
 }
@@ -79,11 +96,12 @@ Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
         SavedMemory(machine).mustNotExist();
         VMManagerService::requireChangeableBundle(machine);
         DiskAndAPFSSnapshotEngine::convertExternalDiskToRaw(claim, source, machine.diskImagePath(), tool, work);
-        return diskSizeInGB(machine.diskImagePath());
+        return ImportedDisk{diskSizeInGB(machine.diskImagePath()), BootLoaders::of(machine.diskImagePath(), {})};
     };
+    const auto disc = studio.requireMachine(id).isoInstallerPath;
     const auto converted = co_await studio.work().workOnFiles(
         id, VMMachineClaim::Use::importing, convert, vexoText("Converting " + file + "…", file + " dönüştürülüyor…"));
-    studio.updateMachine(id, [&](VMMachineSpec& machine) { setDiskSize(machine, converted.result); });
+    studio.updateMachine(id, [&](VMMachineSpec& machine) { takeAsPrimary(machine, converted.result, disc); });
     disksChanged();
     co_await studio.work().stored();
     co_return {vexoText("Converted " + file + " to raw disk.", file + " ham diske dönüştürüldü.")};

@@ -76,17 +76,18 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
     }
 }
 
-QCoro::Task<> VMStudioImages::fetchImage(QString title, QString url, QString path) {
+QCoro::Task<> VMStudioImages::fetchImage(QString title, QString url, QString path, std::function<bool()> isWanted) {
     if (co_await Platform::inBackground([path] { return QFileInfo::exists(path); })) co_return;
     const QUuid id = downloader.startDownload(title, QUrl(url), path).id;
     Platform::Wakeup news;
     const Platform::Observation watched([&] {
         (void)*downloadJobs;
+        (void)isWanted();
         news.wake();
     });
     for (;;) {
         const VMDownloadJob job = *std::ranges::find(*downloadJobs, id, &VMDownloadJob::id);
-        if (job.isCompleted) co_return;
+        if (job.isCompleted || !isWanted()) co_return;
         if (job.errorMessage) throw Platform::Error(*job.errorMessage);
         const QString file = QFileInfo(path).fileName();
         if (job.isCancelled)

@@ -21,8 +21,9 @@ public:
     void refreshCachedImages();                                            // returns at once
     Operation startInAppISODownload(VMTemplateItem item); // its official page, where it has no direct address
     Operation openURLInSuiteDownloadManager(QString url); // in the browser, where the suite has none
-    QCoro::Task<> fetchImage(QString title, QString url, QString path); // returns once it is there
-    std::optional<QString> sourceOf(const QString& path) const;         // where a file of the images folder comes from
+    // Returns once it is there, or isn't wanted any more: that may depend on what is published.
+    QCoro::Task<> fetchImage(QString title, QString url, QString path, std::function<bool()> isWanted);
+    std::optional<QString> sourceOf(const QString& path) const; // where a file of the images folder comes from
     void presentWizardFor(const VMDownloadJob& job);
     Operation computeSHA256ForPickedImage();
 

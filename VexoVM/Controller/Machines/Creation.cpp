@@ -2,6 +2,7 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
 
 using Use = VMMachineClaim::Use;
@@ -81,17 +82,26 @@ QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
     const auto over = atExit([this, id] { studio.settingUpVMIDs.remove(id); });
     const auto setup = [&] { return studio.requireMachine(id).pendingSetup.value_or(VMPendingSetup()); };
     co_await studio.hostIsKnown();
-    for (bool isThere = false; !isThere;) {
+    for (;;) { // another disc or disk may take its place at any moment
         const QString url = setup().downloadURL, image = setup().diskImage;
         if (!url.isEmpty()) {
             const VMMachineSpec machine = studio.requireMachine(id);
-            co_await studio.images().fetchImage(machine.name, url,
-                                                image.isEmpty() ? machine.isoInstallerPath.value_or(QString()) : image);
-            studio.updateMachine(id, [](VMMachineSpec& machine) {
-                if (machine.pendingSetup) machine.pendingSetup->downloadURL.clear();
+            const QString path = image.isEmpty() ? machine.isoInstallerPath.value_or(QString()) : image;
+            const auto isWanted = [&] {
+                const auto machine = studio.machine(id);
+                return machine && machine->pendingSetup && machine->pendingSetup->downloadURL == url;
+            };
+            co_await studio.images().fetchImage(machine.name, url, path, isWanted);
+            BootLoaders loaders; // an installer decides the firmware, as a disk does that is imported
+            if (image.isEmpty()) loaders = co_await Platform::inBackground(BootLoaders::of, path, std::nullopt);
+            if (!isWanted()) continue;
+            studio.updateMachine(id, [&](VMMachineSpec& machine) {
+                machine.pendingSetup->downloadURL.clear();
+                loaders.suit(machine);
             });
+        } else if (image.isEmpty() || co_await importPendingDisk(id, image)) {
+            break;
         }
-        isThere = image.isEmpty() || co_await importPendingDisk(id, image);
     }
     if (setup().seed) co_await studio.images().buildFirstBootSeed(id);
     studio.updateMachine(id, [](VMMachineSpec& machine) {

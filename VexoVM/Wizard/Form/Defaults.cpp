@@ -80,14 +80,19 @@ static bool suits(const QString& label, const KnownSystem& system, const QString
 void VMCreationFormState::nameAfterImage() {
     const QString image = QFileInfo(*isoPath).fileName();
     const auto system = ImageNameHints::of(image).system;
+    const QString someSystem = facts(*guestOS).displayName;
+    if (!system && !m_nameOfImage.isEmpty()) {
+        if (selectedTemplate() && *distroLabel == selectedTemplate()->name) distroLabel = someSystem;
+        selectedTemplateID = std::nullopt;
+    }
     if (!system || system->guestOS != *guestOS) return;
     const auto& templates = VMTemplateCatalog::allTemplates();
     const auto& systems = KnownSystem::all();
     const auto holds = [](const auto& rows, auto field, const QString& value) {
         return std::ranges::find(rows, value, field) != rows.end();
     };
-    const bool isTyped =
-        !holds(templates, &VMTemplateItem::name, *distroLabel) && !holds(systems, &KnownSystem::name, *distroLabel);
+    const bool isTyped = *distroLabel != someSystem && !holds(templates, &VMTemplateItem::name, *distroLabel) &&
+                         !holds(systems, &KnownSystem::name, *distroLabel);
     if (isTyped || suits(*distroLabel, *system, image)) return;
     selectedTemplateID = std::nullopt;
     distroLabel = system->name;
@@ -100,8 +105,13 @@ void VMCreationFormState::nameAfterImage() {
 void VMCreationFormState::attachInstallerPath(const QString& path, const Host& host) {
     const auto hints = ImageNameHints::of(path);
     if (hints.isCloudImage != ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = hints.isCloudImage;
+    forgetNameOfImage();
     isoPath = path;
     importAsBootDisk = hints.isBootDisk;
+    // People tell their disks apart by these names. An installer may be one for the template that was chosen.
+    const bool tellsSystem = hints.system || hints.guestOS == VMGuestOS::macOS;
+    if (!tellsSystem && !hasOwnName() && (hints.isBootDisk || name->isEmpty()))
+        name = m_nameOfImage = QFileInfo(path).completeBaseName();
     keepingTuning([&] {
         if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS, host);
         if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture, host);
@@ -115,13 +125,20 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
 }
 
 void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host) {
+    if (mode != *bootMode) storageBus = VMHostFit::usualStorageBus(*guestOS, processor);
     if (processor != *architecture) keepingTuning([&] { selectArchitecture(processor, host); });
     nameAfterImage();
     bootMode = mode;
 }
 
+void VMCreationFormState::forgetNameOfImage() {
+    if (!m_nameOfImage.isEmpty() && *name == m_nameOfImage) name = QString();
+    m_nameOfImage.clear();
+}
+
 void VMCreationFormState::detachInstaller() {
     if (ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = false;
+    forgetNameOfImage();
     isoPath = QString();
     importAsBootDisk = false;
 }

@@ -5,34 +5,35 @@
 // The first row whose word a name holds decides.
 const QList<KnownSystem>& KnownSystem::all() {
     using enum VMGuestOS;
-    static const QList<KnownSystem> rows{{bsd, "FreeBSD", "freebsd", {"freebsd"}},
-                                         {bsd, "OpenBSD", "root", {"openbsd"}},
-                                         {bsd, "NetBSD", "root", {"netbsd"}},
-                                         {bsd, "OPNsense", "root", {"opnsense"}},
-                                         {bsd, "pfSense", "admin", {"pfsense"}},
-                                         {android, "Bliss OS", "root", {"bliss"}},
-                                         {android, "LineageOS", "root", {"lineage"}},
-                                         {android, "Android", "root", {"android"}},
-                                         {other, "Home Assistant OS", "root", {"haos", "home-assistant"}},
-                                         {other, "Haiku", "user", {"haiku"}},
-                                         {other, "FreeDOS", "root", {"freedos", "fd13"}},
-                                         {windows, "Windows 11", "Administrator", {"win11", "windows11", "windows_11"}},
-                                         {windows, "Windows 10", "Administrator", {"win10", "windows10", "windows_10"}},
-                                         {windows, "Windows 7", "Administrator", {"win7", "windows7", "windows_7"}},
-                                         {windows, "Windows", "Administrator", {"windows"}},
-                                         {linux, "Ubuntu", "ubuntu", {"ubuntu", "jammy", "noble"}},
-                                         {linux, "Debian", "debian", {"debian"}},
-                                         {linux, "Fedora", "fedora", {"fedora"}},
-                                         {linux, "Kali Linux", "kali", {"kali"}},
-                                         {linux, "Alpine Linux", "root", {"alpine"}},
-                                         {linux, "Rocky Linux", "rocky", {"rocky"}},
-                                         {linux, "AlmaLinux", "almalinux", {"almalinux"}},
-                                         {linux, "CentOS", "centos", {"centos"}},
-                                         {linux, "Linux Mint", "mint", {"linuxmint"}},
-                                         {linux, "Manjaro", "manjaro", {"manjaro"}},
-                                         {linux, "openSUSE", "opensuse", {"suse"}},
-                                         {linux, "NixOS", "nixos", {"nixos"}},
-                                         {linux, "Arch Linux", "arch", {"archlinux", "arch-linux"}}};
+    static const QList<KnownSystem> rows{
+        {bsd, "FreeBSD", "freebsd", {"freebsd"}},
+        {bsd, "OpenBSD", "root", {"openbsd"}},
+        {bsd, "NetBSD", "root", {"netbsd"}},
+        {bsd, "OPNsense", "root", {"opnsense"}},
+        {bsd, "pfSense", "admin", {"pfsense"}},
+        {android, "Bliss OS", "root", {"bliss"}},
+        {android, "LineageOS", "root", {"lineage"}},
+        {android, "Android", "root", {"android"}},
+        {other, "Home Assistant OS", "root", {"haos", "home-assistant"}},
+        {other, "Haiku", "user", {"haiku"}},
+        {other, "FreeDOS", "root", {"freedos", "fd13"}},
+        {windows, "Windows 11", "Administrator", {"win11", "windows11", "windows_11", "windows 11"}},
+        {windows, "Windows 10", "Administrator", {"win10", "windows10", "windows_10", "windows 10"}},
+        {windows, "Windows 7", "Administrator", {"win7", "windows7", "windows_7", "windows 7"}},
+        {windows, "Windows", "Administrator", {"windows"}},
+        {linux, "Ubuntu", "ubuntu", {"ubuntu", "jammy", "noble"}},
+        {linux, "Debian", "debian", {"debian"}},
+        {linux, "Fedora", "fedora", {"fedora"}},
+        {linux, "Kali Linux", "kali", {"kali"}},
+        {linux, "Alpine Linux", "root", {"alpine"}},
+        {linux, "Rocky Linux", "rocky", {"rocky"}},
+        {linux, "AlmaLinux", "almalinux", {"almalinux"}},
+        {linux, "CentOS", "centos", {"centos"}},
+        {linux, "Linux Mint", "mint", {"linuxmint"}},
+        {linux, "Manjaro", "manjaro", {"manjaro"}},
+        {linux, "openSUSE", "opensuse", {"suse"}},
+        {linux, "NixOS", "nixos", {"nixos"}},
+        {linux, "Arch Linux", "arch", {"archlinux", "arch-linux"}}};
     return rows;
 }
 
@@ -46,7 +47,7 @@ ImageNameHints ImageNameHints::of(const QString& path) {
     hints.isBootDisk = DiskAndAPFSSnapshotEngine::isExternalVirtualDiskFormat(path) ||
                        (name.endsWith(".img") && mentions({"cloudimg", "haos", "disk", "raw"}));
     hints.isCloudImage = hints.isBootDisk && mentions({"cloud", "-generic-"}) && !mentions({"nocloud", "nextcloud"});
-    hints.needsLegacyBIOS = mentions({"freedos", "fd13", "win7", "windows7", "windows_7"});
+    hints.needsLegacyBIOS = mentions({"freedos", "fd13", "win7", "windows7", "windows_7", "windows 7"});
 
     const auto& systems = KnownSystem::all();
     const auto system = std::ranges::find_if(systems, mentions, &KnownSystem::words);

@@ -100,7 +100,9 @@ private:
     void setSizes(const VMMachineSizes& sizes);
     void setRosetta(bool on);
     void nameAfterImage();
+    void forgetNameOfImage();
     bool hasOwnName() const; // one that a person typed
 
     Tuning m_given = tuning(); // by the last template
+    QString m_nameOfImage;     // which the machine got, since it tells no system
 };

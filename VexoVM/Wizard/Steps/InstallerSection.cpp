@@ -1,13 +1,12 @@
 #include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Wizard/Form/ImageNameHints.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
-#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include <QFileInfo>
 
 using namespace UI;
 using namespace VexoGlassTokens;
-using ProcessorSearch = VMCreationWizard::ProcessorSearch;
 
 static View dropInvitation() {
     return Group({Text(vexoText("Drop ISO / QCOW2 / VHDX / VMDK / IMG here or click Browse",
@@ -124,14 +123,13 @@ static View downloadOffer(VMCreationWizard& wizard, const VMTemplateItem& item) 
 static View chosenMedia(VMCreationWizard& wizard) {
     return Component([&wizard] {
         auto& form = wizard.form;
-        const bool lacksConverter =
-            DiskAndAPFSSnapshotEngine::requiresQemuImgConversion(*form.isoPath) && !wizard.host().qemuImgPath;
+        const auto hints = ImageNameHints::of(*form.isoPath);
+        const bool isToldProcessor = hints.architecture || hints.needsLegacyBIOS;
         const auto item = form.isoPath->isEmpty() ? form.selectedTemplate() : std::nullopt;
         return Group({dropCard(wizard),
                       when(form.isoPath->endsWith(".img", Qt::CaseInsensitive), [&] { return bootDiskSwitch(form); }),
-                      when(lacksConverter, [&] { return conversionWarning(wizard); }),
-                      when(!form.isoPath->isEmpty() && *wizard.processorSearch == ProcessorSearch::inVain,
-                           [&] { return processorQuestion(wizard); }),
+                      when(wizard.lacksConverter(), [&] { return conversionWarning(wizard); }),
+                      when(wizard.startsNothing() && !isToldProcessor, [&] { return processorQuestion(wizard); }),
                       when(item.has_value(), [&] { return downloadOffer(wizard, *item); })});
     });
 }
