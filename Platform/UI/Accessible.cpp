@@ -9,7 +9,10 @@ QString textWithin(const Element& element) {
     if (const auto own = element.reads(); !own.isEmpty()) return own;
     QStringList texts;
     for (auto& child : element.children())
-        if (const auto text = textWithin(*child); !text.isEmpty()) texts << text;
+        if (const auto text = textWithin(*child); !text.isEmpty()) {
+            texts << text;
+            if (dynamic_cast<const OneOfSeveral*>(&element)) break;
+        }
     return texts.join(' ');
 }
 
@@ -73,13 +76,15 @@ static Element* elementHostedBy(const QObject* widget) {
     return nullptr;
 }
 
-// Readers say what a dialog reads as soon as it opens.
+// Readers say all that a dialog reads as soon as it opens: a question, which has a name. A sheet that is filled in goes
+// by its title.
 class AccessibleWindow : public QAccessibleWidget {
 public:
     using QAccessibleWidget::QAccessibleWidget;
     QAccessible::Role role() const override {
         if (!widget()->isWindow()) return QAccessibleWidget::role();
-        return widget()->isModal() ? QAccessible::Dialog : QAccessible::Window;
+        const bool asks = widget()->isModal() && !widget()->accessibleName().isEmpty();
+        return asks ? QAccessible::Dialog : QAccessible::Window;
     }
 };
 

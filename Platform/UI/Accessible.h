@@ -5,6 +5,12 @@
 
 namespace UI {
 
+// Shows one of its children, whichever suits. The first says the most.
+class OneOfSeveral {
+public:
+    virtual ~OneOfSeveral() = default;
+};
+
 // What a person reads in an element and all it holds.
 QString textWithin(const Element& element);
 

@@ -1,4 +1,5 @@
 #include "Platform/UI/Layout.h"
+#include "Platform/UI/Accessible.h"
 #include "Platform/UI/Strips.h"
 #include <cmath>
 #include <numeric>
@@ -365,7 +366,7 @@ struct FitsNode : NodeOf<class FitsElement> {
     std::vector<NodePtr> children;
     Qt::Orientations axes;
 };
-class FitsElement : public ElementOf<FitsNode> {
+class FitsElement : public ElementOf<FitsNode>, public OneOfSeveral {
     void update(const FitsNode*) override { setChildren(node().children); }
     Element& chosen(const Proposal& offer) const {
         for (auto& child : children()) {

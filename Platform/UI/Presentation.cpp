@@ -41,6 +41,7 @@ public:
         if (!m_popover) windowHandle()->setTransientParent(foremostOver(parentWidget()->windowHandle()));
         show();
         if (!m_popover) activateWindow(); // also above another sheet, which the desktop would leave the keyboard
+        if (focusWidget()) return;
         // Typing starts in the first field, unless the content would have to scroll there.
         for (auto* widget : findChildren<QWidget*>())
             if ((widget->focusPolicy() & Qt::ClickFocus) && widget->isVisible() &&

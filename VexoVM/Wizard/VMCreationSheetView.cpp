@@ -1,6 +1,7 @@
 #include "VexoVM/Wizard/VMCreationSheetView.h"
 #include "Platform/Foundation/Enum.h"
 #include "VexoKit/Look/VexoBrandMark.h"
+#include "VexoKit/Look/VexoHeard.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 #include "VexoVM/Wizard/VMCreationSummarySidebarView.h"
 
@@ -74,8 +75,11 @@ static View stepNavigationBar(VMCreationFormState& form) {
 static View activeStepContent(VMCreationWizard& wizard) {
     return Component([&wizard] {
         const VMCreationStep step = *wizard.form.step;
-        // The key lets each step begin at its top.
-        return Layers({Scroll(stepFacts(step).view(wizard).fillWidth(Leading).padding(18)).key(keyText(step))});
+        const auto& facts = stepFacts(step);
+        // The key lets each step begin at its top, and with the keyboard at its first choice.
+        const View page = Scroll(facts.view(wizard).fillWidth(Leading).padding(18));
+        return heardBeside(Layers({page.focus({true, [](bool) {}}).key(keyText(step))}),
+                           vexoText(facts.titleEN, facts.titleTR));
     });
 }
 
@@ -108,7 +112,8 @@ static View footerActionBar(VMCreationWizard& wizard) {
                              }),
                         create.shortcut(createKeys, submit)
                             .shortcut(Qt::CTRL | Qt::Key_Enter, submit)
-                            .tooltip(createKeys.toString(QKeySequence::NativeText))});
+                            .tooltip(createKeys.toString(QKeySequence::NativeText))
+                            .accessible({}, wizard.whyNothingBoots())});
     });
 }
 

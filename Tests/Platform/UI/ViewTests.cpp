@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/UI/Layout.h"
 #include "Platform/UI/Scroll.h"
 #include "Tests/Platform/UI/Screen.h"
 #include <QAccessible>
@@ -205,10 +206,12 @@ TEST(View, SpeaksToAScreenReader) {
                                 Text("Machines"),
                                 Row(4, {Text("Debian"), Text("Start").onPress([&] { pressed = pressed.get() + 1; })}),
                                 Circle().onPress([] {}).tooltip("Delete"),
+                                FirstThatFits({Row(4, {Text("4 GB"), Text("#web")}), Text("4 GB")}).onPress([] {}),
                                 Component([&] { return Text(QString("%1 started").arg(pressed.get())); }),
                             }));
     auto* interface = QAccessible::queryAccessibleInterface(&screen.root);
-    EXPECT_EQ(spoken(interface), QStringList({"Machines", "Debian", "[Start]", "[Delete]", "0 started"}));
+    EXPECT_EQ(spoken(interface),
+              QStringList({"Machines", "Debian", "[Start]", "[Delete]", "[4 GB #web]", "0 started"}));
     interface->child(2)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
     EXPECT_TRUE(screen.waitFor([&] { return pressed.get() == 1; }));
     EXPECT_EQ(spoken(interface).last().toStdString(), "1 started");

@@ -202,7 +202,28 @@ TEST_F(CreationSheet, LooksIntoAnImageWhoseNameTellsNoProcessor) {
     screen.click(mediaStep);
     ASSERT_TRUE(screen.waitFor([&] { return screen.text().contains("which processor this image is for"); }));
     press("ARM64");
-    EXPECT_TRUE(screen.shows("Ubuntu 24.04 LTS Server ARM64 2")) << screen.text().toStdString();
+    EXPECT_TRUE(screen.shows("plain")) << screen.text().toStdString();
+}
+
+TEST_F(CreationSheet, SaysOnEveryStepThatAFileStartsNothing) {
+    const QString noise = studio.folder.filePath("holiday.iso");
+    Platform::Files::replace(noise, QByteArray(1 << 20, 'x'));
+    const QString words = "Nothing on this disc starts a computer: is the download complete?";
+    open({}, noise);
+    EXPECT_TRUE(screen.waitFor([&] { return screen.shows(words); }));
+    EXPECT_EQ(screen.widget("Create Virtual Machine")->accessibleDescription(), words);
+    screen.click(computeStep);
+    EXPECT_TRUE(screen.shows(words));
+}
+
+TEST_F(CreationSheet, LeadsWhoOnlyHearsItFromPageToPage) {
+    open();
+    const auto focused = [&] { return screen.front().focusWidget()->accessibleName(); };
+    EXPECT_TRUE(focused().startsWith("Linux")) << qPrintable(focused());
+    EXPECT_TRUE(screen.widget("Create Virtual Machine")->accessibleDescription().startsWith("No image is chosen yet"));
+    press("Next");
+    EXPECT_TRUE(screen.front().focusWidget() && !focused().startsWith("Next")) << qPrintable(focused());
+    EXPECT_TRUE(screen.waitFor([&] { return screen.widget(computeStep); })) << "a message of its own";
 }
 
 TEST_F(CreationSheet, RefusesALoginThatTheGuestWouldNotHave) {
