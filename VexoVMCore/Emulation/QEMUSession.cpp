@@ -5,6 +5,8 @@
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
+#include <QGuiApplication>
+#include <QScreen>
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
@@ -49,6 +51,16 @@ LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOpt
     return plan;
 }
 
+// QEMU's window is as large as the display that the guest chooses, by itself 1280 × 800, and can't be scrolled.
+QStringList displayThatFits() {
+    const QScreen* screen = QGuiApplication::primaryScreen(); // none where the studio has no display
+    if (!screen) return {};
+    constexpr QSize frame(8, 48);
+    const QSize room = screen->availableSize() * screen->devicePixelRatio() - frame;
+    return {u"-global"_s, u"VGA.xres=%1"_s.arg(qMin(1280, room.width()) / 8 * 8), u"-global"_s,
+            u"VGA.yres=%1"_s.arg(qMin(800, room.height()))};
+}
+
 } // namespace
 
 QEMUSession::QEMUSession(const VMMachineSpec& machine, VMStartOptions options, QString program)
@@ -79,7 +91,7 @@ QCoro::Task<> QEMUSession::boot() {
     m_sharedFolder = std::move(plan.sharedFolder);
     mustGoOn();
     try {
-        co_await launch(plan.arguments);
+        co_await launch(plan.arguments + (options.headless ? QStringList() : displayThatFits()));
     } catch (const Error& error) {
         mustGoOn();
         QString complaint = error.text();
