@@ -3,6 +3,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoVM/Dashboard/HostCapabilityRows.h"
+#include "VexoVM/Look/VMAccelerationNotice.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
@@ -28,7 +29,8 @@ static View hostCapabilitiesCard(VMStudioViewModel& viewModel) {
              .symbol = "cpu.fill",
              .trailing = VexoButton(vexoText("Refresh", "Yenile"), "arrow.clockwise",
                                     [&viewModel] { viewModel.refreshHostCapabilities(); })},
-            each(hostCapabilityRows(*viewModel.hostCapabilities, port), &HostCapabilityRow::label, capabilityRow));
+            {VMAccelerationNotice(viewModel),
+             each(hostCapabilityRows(*viewModel.hostCapabilities, port), &HostCapabilityRow::label, capabilityRow)});
     });
 }
 

@@ -20,14 +20,10 @@ VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
     };
     if (!host.runsNatively(machine.architecture)) {
         constexpr int points = 30;
-        const bool isForeign = machine.architecture != VMHostFit::ownArchitecture(host);
-        advise(points,
-               {QStringLiteral("emulated-cpu"),
-                isForeign ? QStringLiteral("Its processor is emulated, many times slower than this computer's own")
-                          : QStringLiteral("Its processor is emulated, many times slower: allow KVM (/dev/kvm)"),
-                isForeign ? QStringLiteral("İşlemcisi emüle edilir, bu bilgisayarınkinden kat kat yavaştır")
-                          : QStringLiteral("İşlemcisi emüle edilir, kat kat yavaştır: KVM'ye (/dev/kvm) izin verin"),
-                QStringLiteral("+10× CPU")});
+        advise(points, {QStringLiteral("emulated-cpu"),
+                        QStringLiteral("Its processor is emulated, many times slower than this computer's own"),
+                        QStringLiteral("İşlemcisi emüle edilir, bu bilgisayarınkinden kat kat yavaştır"),
+                        QStringLiteral("+10× CPU"), false});
         audit.optimizedScore -= points; // only another machine, or another host, would do
     }
     if (machine.cpuCount > cores && host.efficiencyCoreCount < 1)

@@ -6,6 +6,7 @@ struct VMPerformanceRecommendation {
     QString id;
     QString titleEN, titleTR;
     QString impactBadge;
+    bool isApplied = true; // by optimizedSpec()
     bool operator==(const VMPerformanceRecommendation&) const = default;
 };
 
@@ -14,6 +15,10 @@ struct VMPerformanceAudit {
     qint64 optimalCPUCount = 1, optimalMemoryGB = 2;
     QList<VMPerformanceRecommendation> recommendations;
     bool operator==(const VMPerformanceAudit&) const = default;
+
+    qsizetype optimizations() const {
+        return std::ranges::count(recommendations, true, &VMPerformanceRecommendation::isApplied);
+    }
 };
 
 // Grades a machine's hardware against what the host has.

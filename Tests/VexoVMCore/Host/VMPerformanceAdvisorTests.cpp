@@ -88,6 +88,7 @@ TEST(PerformanceAdvisor, KnowsAnEmulatedProcessorAndThatNoSettingMendsIt) {
         change(slow);
         const auto audit = VMPerformanceAdvisor::audit(machine, slow);
         EXPECT_EQ(audit.recommendations.value(0).id, "emulated-cpu");
+        EXPECT_EQ(audit.optimizations(), audit.recommendations.size() - 1);
         EXPECT_LT(audit.score, audit.optimizedScore);
         const auto best = VMPerformanceAdvisor::audit(VMPerformanceAdvisor::optimizedSpec(machine, slow), slow);
         EXPECT_EQ(best.score, audit.optimizedScore);

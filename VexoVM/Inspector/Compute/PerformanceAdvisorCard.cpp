@@ -1,5 +1,7 @@
 #include "VexoVM/Inspector/Compute/PerformanceAdvisorCard.h"
+#include "VexoVM/Look/VMAccelerationNotice.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -7,7 +9,7 @@ using namespace VexoGlassTokens;
 static bool canOptimize(const VMPerformanceAudit& audit) { return audit.score < audit.optimizedScore; }
 
 static QString auditSummary(const VMPerformanceAudit& audit) {
-    const QString count = QString::number(audit.recommendations.size());
+    const QString count = QString::number(audit.optimizations());
     if (canOptimize(audit))
         return vexoText(count + " hardware tuning optimization(s) available.",
                         count + " donanım hızlandırma iyileştirmesi mevcut.");
@@ -64,12 +66,16 @@ static View recommendationRow(const VMPerformanceRecommendation& advice) {
 }
 
 View performanceAdvisorCard(const InspectedMachine& shown) {
-    const auto audit = VMPerformanceAdvisor::audit(shown.machine, *shown.studio.hostCapabilities);
+    const HostVirtualizationCapabilities& host = *shown.studio.hostCapabilities;
+    const auto audit = VMPerformanceAdvisor::audit(shown.machine, host);
+    const bool isHostsKind = shown.machine.architecture == VMHostFit::ownArchitecture(host);
     return VexoCard(
         {VexoSpread(scoreHeader(shown, audit), when(canOptimize(audit), [&] { return optimizeButton(shown); })),
          when(canOptimize(audit) && shown.isHardwareLocked(), [&] { return optimizeLockNotice(shown.status.state); }),
-         when(!audit.recommendations.isEmpty(), [&] {
-             return Column(5, Leading,
-                           each(audit.recommendations, &VMPerformanceRecommendation::id, recommendationRow));
-         })});
+         when(!audit.recommendations.isEmpty(),
+              [&] {
+                  return Column(5, Leading,
+                                each(audit.recommendations, &VMPerformanceRecommendation::id, recommendationRow));
+              }),
+         when(isHostsKind, [&] { return VMAccelerationNotice(shown.studio); })});
 }

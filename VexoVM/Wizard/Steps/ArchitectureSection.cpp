@@ -1,5 +1,6 @@
 // Which architecture is the fast one depends on the host, and the section says what is true here.
 #include "Platform/Virtualization/QEMUPackages.h"
+#include "VexoVM/Look/VMAccelerationNotice.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
 
@@ -102,7 +103,7 @@ View architectureEngineSection(VMCreationWizard& wizard) {
             {.title = vexoText("CPU Architecture & Firmware", "CPU Mimarisi ve Önyükleyici"),
              .subtitle = architecturesSubtitle(wizard.host())},
             {VexoCardGrid({engineCard(wizard, own), engineCard(wizard, other)}, 240, 10),
-             when(isX86, [&] { return firmwareRow(form); }),
+             VMAccelerationNotice(wizard.studio), when(isX86, [&] { return firmwareRow(form); }),
              when(!wizard.host().hasQEMU(*form.architecture), [&] { return missingQEMUNotice(wizard, isX86); })});
     });
 }
