@@ -2,6 +2,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
 #include "VexoVM/Console/VMConsoleTor.h"
+#include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMStateMark.h"
 #include <QFileInfo>
 
@@ -49,7 +50,8 @@ View VMConsoleIdentityStrip(VMConsole& console) {
                     .lineLimit(1)
                     .truncation(Qt::ElideMiddle)
                     .priority(2),
-                when(status.isBurnerSession, [&] { return VexoBadge("BURNER", VexoGlassTokens::warning).fixedSize(); }),
+                when(status.isBurnerSession,
+                     [] { return VexoBadge("BURNER", VexoGlassTokens::warning).fixedSize().tooltip(burnerMeaning()); }),
                 when(status.guestIPAddress.has_value(),
                      [&] {
                          const QString address = *status.guestIPAddress;

@@ -1,6 +1,7 @@
 #include "VexoVM/Dashboard/VMFleetCard.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
@@ -47,7 +48,8 @@ static View fleetButtons(VMStudioViewModel& viewModel, const QUuid& id, const VM
                {VexoPrimaryButton(boot, "play.fill", action(start)),
                 VexoSymbolButton("terminal.fill", vexoText("Boot Headless (Serial TTY)", "Headless Başlat (Seri TTY)"),
                                  action(startHeadless)),
-                VexoSymbolButton("flame.fill", "Burner Sandbox", action(startBurner))})
+                VexoSymbolButton("flame.fill", "Burner Sandbox", action(startBurner))
+                    .tooltip(burnerHelp(viewModel, id))})
         .disabled(!action(start).isAvailable());
 }
 

@@ -2,7 +2,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/Bindings.h"
-#include "VexoVM/Look/CopyCost.h"
+#include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
 #include "VexoVMCore/Machines/VMSmartGuardInterval.h"
@@ -75,15 +75,11 @@ View copyCostCaption(VMStudioViewModel& studio, qint64 bytes) {
 View burnerCard(VMStudioViewModel& studio, const QUuid& id) {
     return Component([&studio, id] {
         const auto start = studio.action(VMMachineAction::startBurner, id);
-        return VexoTitledCard(
-            {vexoText("Burner Sandbox", "Burner İzole Ortam"), "flame.fill", warning},
-            {VexoCaption(vexoText(
-                 "Runs a throw-away copy of this machine. What it writes to its own disks is gone when it shuts down.",
-                 "Bu makinenin tek kullanımlık bir kopyasını çalıştırır. Kendi disklerine yazdıkları kapanınca "
-                 "silinir.")),
-             copyCostCaption(studio, studio.cachedAllocatedDiskBytes.value(id)),
-             VexoButton(vexoText("Launch Burner Sandbox", "Burner İzole Başlat"), "flame.fill", start)
-                 .disabled(!start.isAvailable())});
+        return VexoTitledCard({vexoText("Burner Sandbox", "Burner İzole Ortam"), "flame.fill", warning},
+                              {VexoCaption(burnerMeaning()),
+                               copyCostCaption(studio, studio.cachedAllocatedDiskBytes.value(id)),
+                               VexoButton(vexoText("Launch Burner Sandbox", "Burner İzole Başlat"), "flame.fill", start)
+                                   .disabled(!start.isAvailable())});
     });
 }
 

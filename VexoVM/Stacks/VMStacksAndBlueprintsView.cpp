@@ -2,6 +2,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
+#include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;
@@ -125,7 +126,7 @@ View stackButtons(VMStudioViewModel& studio, const VMStackSpec& stack, const QLi
     return Flow(7, 7,
                 {button(vexoText("Boot Stack", "Yığını Başlat"), "play.fill", canStart, start({}), true),
                  button("Headless", "terminal.fill", canStart, start({.headless = true})),
-                 button("Burner", "flame.fill", canStart, start({.burner = true})),
+                 button("Burner", "flame.fill", canStart, start({.burner = true})).tooltip(burnerMeaning()),
                  button(vexoText("Hibernate", "Hazırda Beklet"), "moon.zzz.fill", anyCan(VMMachineAction::hibernate),
                         [&stacks, id] { return stacks.hibernateStack(id); }),
                  button(vexoText("Snapshot…", "Snapshot…"), "camera.fill", !members.isEmpty(),

@@ -2,6 +2,7 @@
 #include "VexoKit/Look/VexoBrandMark.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
+#include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMStateMark.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
@@ -59,10 +60,10 @@ static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& ma
         return Group({display, symbolButton("stop.fill", vexoText("Force Off…", "Zorla Kapat…"), giveUp)});
     if (!status.isLive() && facts(status.state).isActive) return {}; // it starts, or is being saved
     if (!status.isLive())
-        return Group(
-            {symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"), viewModel.action(VMMachineAction::start, id),
-                          Weight::Prominent),
-             symbolButton("flame.fill", "Burner Sandbox", viewModel.action(VMMachineAction::startBurner, id))});
+        return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"),
+                                   viewModel.action(VMMachineAction::start, id), Weight::Prominent),
+                      symbolButton("flame.fill", "Burner Sandbox", viewModel.action(VMMachineAction::startBurner, id))
+                          .tooltip(burnerHelp(viewModel, id))});
     const auto hibernate = [&] {
         return symbolButton("moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
                             viewModel.action(VMMachineAction::hibernate, id));

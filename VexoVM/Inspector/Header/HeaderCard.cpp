@@ -2,7 +2,7 @@
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Inspector/Header/ConnectionsRow.h"
 #include "VexoVM/Inspector/Header/PendingSetupNotice.h"
-#include "VexoVM/Look/CopyCost.h"
+#include "VexoVM/Look/BurnerMeaning.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -78,7 +78,7 @@ static View idleButtons(const InspectedMachine& shown) {
          VexoButton(vexoText("Headless", "Headless"), "terminal.fill", shown.action(VMMachineAction::startHeadless))
              .tooltip(vexoText("Boot background server VM without GUI window", "Penceresiz arka plan sunucu modu")),
          VexoButton("Burner", "flame.fill", shown.action(VMMachineAction::startBurner))
-             .tooltip(copyCost(shown.studio, shown.studio.cachedAllocatedDiskBytes.value(shown.machine.id))),
+             .tooltip(burnerHelp(shown.studio, shown.machine.id)),
          when(isHibernated, [&] {
              return VexoSymbolButton("trash.slash",
                                      vexoText("Discard saved RAM hibernation state", "Kayıtlı RAM durumunu sil"),
