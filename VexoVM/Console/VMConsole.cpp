@@ -1,5 +1,5 @@
 #include "VexoVM/Console/VMConsole.h"
-#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Look/BurnerMeaning.h"
 
 std::optional<QString> VMConsoleSessionState::inputRefusal() const {
     if (status().state != VMRunState::paused && status().state != VMRunState::savingState) return {};
@@ -19,6 +19,7 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     m_truth = std::make_unique<Platform::Observation>([this] {
         if (const auto notice = *ui.notice; notice && notice->holds && !notice->holds()) ui.notice = std::nullopt;
     });
+    if (session.status().isBurnerSession) note(burnerMeaning());
     m_clipboard =
         std::make_unique<Platform::Observation>([this] { bridge.sharesClipboard = session.spec->enableClipboardSync; });
 }
@@ -32,6 +33,12 @@ bool VMConsole::refusesInput() {
     const auto refusal = session.inputRefusal();
     if (refusal) show({*refusal, Notice::problem, [this] { return session.inputRefusal().has_value(); }});
     return refusal.has_value();
+}
+
+void VMConsole::releaseKeyboard() {
+    if (!bridge.view || bridge.view->window()->focusWidget() != bridge.view) return;
+    bridge.view->clearFocus();
+    note(vexoText("Keyboard released", "Klavye bırakıldı"));
 }
 
 void VMConsole::run(Operation operation, const QString& done) { Platform::spawn(follow(std::move(operation), done)); }

@@ -66,6 +66,7 @@ struct VMConsole : Platform::TaskOwner {
     void run(Operation operation, const QString& done = {});
     void run(VMMachineAction::Kind kind, const QString& done = {}) { run(action(kind).run(), done); }
     void runAndTell(Operation operation); // in the words of its outcome
+    void releaseKeyboard();               // until the window is left and comes back, or its screen is clicked
     VMMachineAction action(VMMachineAction::Kind kind) const { return actions.action(kind, session.vmID); }
 
 private:

@@ -123,10 +123,7 @@ MenuItems keyboardMenu(VMConsole& console) {
              .checked = captures,
              .enabled = !UI::isUnderWayland()},
             {.title = vexoText("Release Keyboard", "Klavyeyi Bırak"),
-             .action =
-                 [&console] {
-                     if (console.bridge.view) console.bridge.view->clearFocus();
-                 },
+             .action = [&console] { console.releaseKeyboard(); },
              .shortcut = releaseChordText()},
             MenuDivider(),
             {.title = vexoText("Type Clipboard Text (BIOS/TTY/OOBE)", "Pano Metnini Yaz (BIOS/TTY/OOBE)"),

@@ -60,7 +60,7 @@ static View inputField(VMConsole& console) {
             .with(TextFieldStyle::Plain)
             .font(11.5)
             .monospaced();
-    return FieldGround(HeardSerialField([&console] { return console.session.serialLog(); }, field)
+    return FieldGround(HeardSerialField([&console] { return console.session.serialLog(); }, field, true)
                            .padding(8, 5)
                            .background(Rounded(6).fill(faded(Qt::white, 0.08))));
 }

@@ -5,6 +5,7 @@
 #include "VexoVM/Console/VMConsoleWindowView.h"
 #include <QApplication>
 #include <QCloseEvent>
+#include <QLineEdit>
 #include <QMenuBar>
 #include <QShortcut>
 #include <QTimer>
@@ -67,6 +68,10 @@ protected:
         // The whole screen is the guest's. The shortcuts of a bar that is hidden would be dead.
         if (event->type() == QEvent::WindowStateChange)
             m_menuBar->setMaximumHeight(isFullScreen() ? 0 : QWIDGETSIZE_MAX);
+        // Left alone, Qt would give the keyboard to the first menu of the toolbar once the guest had released it.
+        const bool isTyping = qobject_cast<QLineEdit*>(focusWidget());
+        if (event->type() == QEvent::ActivationChange && isActiveWindow() && !isTyping && m_console.bridge.view)
+            m_console.bridge.view->setFocus();
     }
     void closeEvent(QCloseEvent* event) override {
         event->ignore(); // the owner closes it

@@ -196,7 +196,7 @@ private:
         if (event->isAutoRepeat() || code <= 0 || !m_bridge.display()) return; // the guest repeats keys by itself
         const bool pressed = event->type() == QEvent::KeyPress;
         if (pressed && code == KEY_G && isHeld(KEY_LEFTCTRL, KEY_RIGHTCTRL) && isHeld(KEY_LEFTALT, KEY_RIGHTALT))
-            return clearFocus();
+            return m_console.releaseKeyboard();
         if (pressed) m_console.refusesInput();
         if (pressed)
             m_held.insert(code);

@@ -66,6 +66,25 @@ TEST_F(Consoles, sendAllThatIsDroppedOnThem) {
     EXPECT_EQ(QDir(share.filePath(u"VexoVM-Inbox"_s)).entryList(QDir::Files), (QStringList{u"group"_s, u"passwd"_s}));
 }
 
+// Else Qt would give it to the first menu of the toolbar, and Enter would open that.
+TEST_F(Consoles, giveTheGuestItsKeysBackWhenOneReturns) {
+    QWidget *window = windows().first(), *screen = nullptr;
+    for (auto* widget : window->findChildren<QWidget*>())
+        if (widget->accessibleName() == u"Web"_s && widget->focusPolicy() == Qt::StrongFocus) screen = widget;
+    ASSERT_TRUE(screen);
+    QWidget other;
+    other.show();
+    screen->setFocus();
+    for (const bool isReleased : {false, true}) {
+        if (isReleased) screen->clearFocus();
+        for (QWidget* next : {&other, window}) {
+            next->activateWindow();
+            ASSERT_TRUE(eventually([&] { return next->isActiveWindow(); }));
+        }
+        EXPECT_TRUE(eventually([&] { return screen->hasFocus(); }));
+    }
+}
+
 TEST_F(Consoles, closeAndLeaveTheGuestRunning) {
     close(VMConsoleCloseBehavior::keepRunning);
     EXPECT_TRUE(windows().isEmpty());
