@@ -67,6 +67,26 @@ template<class Stream> struct Transfer {
 
 namespace {
 
+// Here, such an address would hand the guest whichever disk this host happens to serve.
+bool isServedByItsHost(const VMNetworkBlockDisk& disk) {
+    QString host = QUrl(disk.nbdURL.trimmed()).host();
+    if (host.endsWith(u'.')) host.chop(1);
+    const QHostAddress address(host);
+    return address.isLoopback() || address.isEqual(QHostAddress::AnyIPv4) || address == QHostAddress::AnyIPv6 ||
+           host.section(u'.', -1) == u"localhost";
+}
+
+// Paths tell strangers the user's name and what else lies there, and no other host has it.
+VMMachineSpec withoutItsHost(VMMachineSpec spec) {
+    spec.bundlePath.clear();
+    spec.isoInstallerPath = spec.linuxKernelPath = spec.linuxInitrdPath = spec.cloudInitSeedISOPath = std::nullopt;
+    spec.cloudInit.reset(); // it holds a password
+    spec.pendingSetup.reset();
+    spec.sharedFolders.clear();
+    spec.nbdDisks.removeIf(isServedByItsHost);
+    return spec;
+}
+
 class Writer {
 public:
     Writer(const ByteSink& sink, const VMDiskWork& work, qint64 total)
@@ -217,9 +237,7 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
     // Such an archive could never be imported, and may be about to replace one that can.
     if (!QFileInfo::exists(machine.diskImagePath())) throw VMDiskError::sourceDiskMissing(machine.diskImagePath());
     const Utf8Names utf8;
-    VMMachineSpec manifest = machine;
-    manifest.cloudInit.reset(); // it holds a password
-    manifest.cloudInitSeedISOPath.reset();
+    VMMachineSpec manifest = withoutItsHost(machine);
     // Unpacked, the data disks are new files. Only a memory that fits them here will fit them there.
     for (VMSnapshot& snapshot : manifest.snapshots)
         if (snapshot.includesLiveRAMState())
@@ -350,32 +368,19 @@ std::optional<VMMachineSpec> readManifest(const QString& path) {
     }
 }
 
-// Here, such an address would hand the guest whichever disk this host happens to serve.
-bool isServedByItsHost(const VMNetworkBlockDisk& disk) {
-    QString host = QUrl(disk.nbdURL.trimmed()).host();
-    if (host.endsWith(u'.')) host.chop(1);
-    const QHostAddress address(host);
-    return address.isLoopback() || address.isEqual(QHostAddress::AnyIPv4) || address == QHostAddress::AnyIPv6 ||
-           host.section(u'.', -1) == u"localhost";
-}
-
 VMMachineSpec importedRecord(const VMMachineSpec& manifest) {
-    VMMachineSpec spec = NewBundle::recordFrom(manifest);
+    VMMachineSpec spec = NewBundle::recordFrom(withoutItsHost(manifest));
     spec.name += QStringLiteral(" (Imported)");
     spec.snapshots = manifest.snapshots;
     for (VMSnapshot& snapshot : spec.snapshots) snapshot.usedAPFSClone = false; // unpacked, each takes its full room
-    // Nothing that names a place or a service of the host that it comes from.
+    // Nor what suited the host that it comes from.
     const VMMachineSpec fresh;
     spec.autoExpandDisk = fresh.autoExpandDisk;
     spec.maxAutoExpandDiskGB = fresh.maxAutoExpandDiskGB;
     spec.autoReclaimSSDOnShutdown = fresh.autoReclaimSSDOnShutdown;
     spec.autoRouteThroughTorOnBoot = fresh.autoRouteThroughTorOnBoot;
     spec.torPreferredExitCountry = fresh.torPreferredExitCountry;
-    spec.isoInstallerPath = spec.linuxKernelPath = spec.linuxInitrdPath = std::nullopt;
-    spec.pendingSetup.reset();
     spec.linuxKernelCmdline = fresh.linuxKernelCmdline;
-    spec.sharedFolders.clear();
-    spec.nbdDisks.removeIf(isServedByItsHost);
     for (VMPortForwardRule& rule : spec.portForwards) rule.bindAllInterfaces = false; // that is for this host's owner
     return spec;
 }

@@ -49,6 +49,11 @@ static QString keptText(const VexoProcessResult& result) {
 static QString explainedError(const VexoProcessResult& result, const SSHCommand::Login& login) {
     const QString said = result.stderrString();
     if (result.exitCode != noConnection || !said.contains(login.address() + u": Permission denied ("_s)) return said;
+    if (said.contains(u": Permission denied (publickey)"_s)) // as cloud images do
+        return said + vexoText("The guest lets in only keys that it knows, and yours isn't one. 'Build & Attach "
+                               "Cloud-Init ISO' gives it yours at its next start.",
+                               "Misafir yalnızca tanıdığı anahtarları kabul ediyor, sizinki bunlardan biri değil. "
+                               "'Cloud-Init ISO Üret & Bağla', bir sonraki açılışında ona sizinkini verir.");
     const QString command = SSHCommand::giveKey(login);
     return said + vexoText("VexoVM logs in with your SSH key only. Give it to the guest: " + command,
                            "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: " + command);

@@ -37,7 +37,8 @@ struct Archived : Machine {
         spec.snapshots.append(Engine::createSnapshot(claim(), spec, QStringLiteral("First"), {}));
         spec.snapshots[0].usedAPFSClone = true;
         spec.activeSnapshotID = spec.snapshots[0].id;
-        spec.sharedFolders.append(VMSharedFolder());
+        spec.sharedFolders.append({.hostPath = QStringLiteral("/home/ada/Class 7b")});
+        spec.isoInstallerPath = spec.linuxKernelPath = QStringLiteral("/home/ada/Downloads/a.iso");
         spec.cloudInit = VMCloudInitConfig{.password = QStringLiteral("s3cret")};
         for (const char* name : {"cidata-seed.iso", "BurnerSessions/x/disk.img", "CACHEDIR.TAG"})
             write(spec.bundlePath + u'/' + QLatin1StringView(name), 0, "s3cret");
@@ -70,8 +71,9 @@ TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
             name == QStringLiteral("CACHEDIR.TAG"))
             sent.remove(name);
     EXPECT_EQ(Machine::contents(imported.bundlePath), sent);
-    EXPECT_FALSE(
-        Platform::Files::read(imported.bundlePath + QStringLiteral("/vexovm-manifest.json")).contains("s3cret"));
+    const QByteArray record = Platform::Files::read(imported.bundlePath + QStringLiteral("/vexovm-manifest.json"));
+    for (const QByteArray& stays : {QByteArray("s3cret"), QByteArray("/home/ada"), machine.folder.path().toUtf8()})
+        EXPECT_FALSE(record.contains(stays)) << stays.constData();
     EXPECT_LT(Engine::actualAllocatedBytes(imported.extraDiskPath(imported.extraDisks[0])), Machine::MiB);
 
     EXPECT_EQ(imported.name, QStringLiteral("Dev (Imported)"));

@@ -1,6 +1,7 @@
 // Machines in portable files.
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/ArchiveRemarks.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 
@@ -21,7 +22,7 @@ Operation VMStudioDisks::importPortableArchive(QString path, bool byLink) {
         unpack, vexoText("Importing '" + file + "'…", "'" + file + "' içe aktarılıyor…"));
     co_return {vexoText("Imported portable VM '" + machine.name + "' with fresh MAC & UUID!",
                         "Taşınabilir VM '" + machine.name + "' yeni MAC ve UUID ile içe aktarıldı!") +
-                   forwardsRemark(machine.portForwards),
+                   forwardsRemark(machine.portForwards) + loginRemark(machine),
                machine.id};
 }
 
@@ -65,9 +66,12 @@ Operation VMStudioDisks::exportPortableArchive(QUuid id) {
     const auto write = [target = *target](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                           const VMDiskWork& work) {
         DiskAndAPFSSnapshotEngine::exportBundleArchive(claim, machine, target, work);
+        return memoryRemark(machine);
     };
-    co_await studio.work().workOnFiles(id, VMMachineClaim::Use::exporting, write,
-                                       vexoText("Exporting '" + name + "'…", "'" + name + "' dışa aktarılıyor…"));
+    const auto written =
+        co_await studio.work().workOnFiles(id, VMMachineClaim::Use::exporting, write,
+                                           vexoText("Exporting '" + name + "'…", "'" + name + "' dışa aktarılıyor…"));
     const QString file = QFileInfo(*target).fileName();
-    co_return {vexoText("Exported portable archive: " + file, "Taşınabilir VM arşivi kaydedildi: " + file)};
+    co_return {vexoText("Exported portable archive: " + file, "Taşınabilir VM arşivi kaydedildi: " + file) +
+               written.result};
 }

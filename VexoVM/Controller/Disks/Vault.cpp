@@ -1,5 +1,6 @@
 // Machines in password-protected files.
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Disks/ArchiveRemarks.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
@@ -52,12 +53,14 @@ Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
     const auto encrypt = [target = *target, password](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                                       const VMDiskWork& work) {
         VMSecurityVaultEngine::exportEncryptedBundle(claim, machine, target, password, work);
+        return memoryRemark(machine);
     };
-    co_await studio.work().workOnFiles(
+    const auto written = co_await studio.work().workOnFiles(
         id, VMMachineClaim::Use::exporting, encrypt,
         vexoText("Encrypting '" + name + "' with AES-256-GCM…", "'" + name + "' AES-256-GCM ile şifreleniyor…"));
     const QString file = QFileInfo(*target).fileName();
-    co_return {vexoText("Exported encrypted VM vault: " + file, "Şifreli VM kasası kaydedildi: " + file)};
+    co_return {vexoText("Exported encrypted VM vault: " + file, "Şifreli VM kasası kaydedildi: " + file) +
+               written.result};
 }
 
 Operation VMStudioDisks::pickAndImportEncryptedVaultArchive() {
@@ -81,6 +84,6 @@ Operation VMStudioDisks::importEncryptedVaultArchive(QString path, bool byLink, 
         decrypt, vexoText("Decrypting & importing '" + file + "'…", "'" + file + "' şifresi çözülüp içe aktarılıyor…"));
     co_return {vexoText("Decrypted & imported VM '" + machine.name + "' cleanly!",
                         "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!") +
-                   forwardsRemark(machine.portForwards),
+                   forwardsRemark(machine.portForwards) + loginRemark(machine),
                machine.id};
 }
