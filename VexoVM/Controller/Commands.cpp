@@ -1,5 +1,6 @@
 // Links, files and the suite's commands, which become operations here.
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
@@ -65,8 +66,7 @@ QCoro::Task<Asker> VMStudioViewModel::Private::confirmLink(Link link, QString qu
 
 // A link may lead elsewhere than its name says.
 static QString destinationOf(const QString& path) {
-    const QString real = QFileInfo(path).canonicalFilePath();
-    return real.isEmpty() ? path : real;
+    return QFileInfo::exists(path) ? Platform::GuestGround::Found(path).realPath() : path;
 }
 
 Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_token left) {

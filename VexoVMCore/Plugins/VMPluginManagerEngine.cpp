@@ -1,5 +1,6 @@
 #include "VexoVMCore/Plugins/VMPluginManagerEngine.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/MaskSecrets.h"
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
@@ -117,8 +118,26 @@ QCoro::Task<> VMPluginManagerEngine::follow(QString id, std::shared_ptr<Daemon> 
     if (onRuntimeStatusChanged) onRuntimeStatusChanged(id, {.problem = daemon->problem(exit)});
 }
 
-QCoro::Task<> VMPluginManagerEngine::startHostDaemon(QString id, VMPluginHostCommand command,
-                                                     QStringList secretsToMask) {
+static void mustNotBeGuests(const QStringList& words) {
+    for (const QString& word : words) {
+        const QString path = word.mid(word.indexOf(u'/')); // also of --option=/path
+        if (path.startsWith(u'/') && QFileInfo(path).isFile() && Platform::GuestGround::guestsCanChange(path))
+            throw Platform::Error(
+                vexoText("Guests can change " + path + ". Choose a file for this computer outside of what they share.",
+                         "Misafirler " + path +
+                             " dosyasını değiştirebilir. Bu bilgisayar için, onlarla paylaşılan klasörlerin dışında "
+                             "bir dosya seçin."));
+    }
+}
+
+QCoro::Task<VMPluginManagerEngine::SafeCommand> VMPluginManagerEngine::SafeCommand::of(VMPluginHostCommand command) {
+    const QStringList words = QStringList{command.program} + command.arguments + command.environment.values();
+    co_await Platform::inBackground(mustNotBeGuests, words);
+    co_return SafeCommand(command);
+}
+
+QCoro::Task<> VMPluginManagerEngine::startHostDaemon(QString id, SafeCommand safe, QStringList secretsToMask) {
+    const VMPluginHostCommand& command = safe.m_command;
     if (m_daemons.contains(id)) throw Platform::Error(vexoText("It is running already.", "Zaten çalışıyor."));
     const auto daemon = std::make_shared<Daemon>();
     daemon->secrets = secretsToMask;

@@ -21,8 +21,18 @@ public:
     void remove(const QString& id);
     void updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change);
 
+    // A command whose files no guest can change: by those it could run programs on this computer.
+    class SafeCommand {
+    public:
+        static QCoro::Task<SafeCommand> of(VMPluginHostCommand command); // throws for any other
+
+    private:
+        friend VMPluginManagerEngine;
+        explicit SafeCommand(VMPluginHostCommand command) : m_command(std::move(command)) {}
+        VMPluginHostCommand m_command;
+    };
     // Throws when the daemon is running already, or fails at its outset.
-    QCoro::Task<> startHostDaemon(QString id, VMPluginHostCommand command, QStringList secretsToMask);
+    QCoro::Task<> startHostDaemon(QString id, SafeCommand safe, QStringList secretsToMask);
     QCoro::Task<bool> stopHostDaemon(QString id); // once it has ended; false when none ran
     void stopAllHostDaemons();
 

@@ -200,10 +200,17 @@ TEST_F(Plugins, AGuestChoosesNeitherWhatIsSentNorWhatRunsHere) {
     EXPECT_FALSE(start());
     EXPECT_THAT(qPrintable(studio.error()), HasSubstr("Guests can change " + script.toStdString()));
     EXPECT_FALSE(choose("own-script", script));
+    EXPECT_FALSE(studio.request(plugins.saveEditedPlugin(
+        {.id = "mine", .name = "Mine", .hostCommand = VMPluginHostCommand{"python3", {script}}})));
     EXPECT_FALSE(QFile::exists(outside.filePath("ran")));
     const VMPluginGuestAction install = plugins.find("wireguard")->manifest.guestActions.first();
-    EXPECT_FALSE(studio.request(plugins.runGuestAction("wireguard", install, studio.id())));
-    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("out of a folder that guests can change"));
+    auto drop = *VMURLCommand::parse(QUrl("vexovm://drop/Box?path=" + tunnel));
+    drop.isConfirmed = true;
+    for (const auto& send : {std::function([&] { return plugins.runGuestAction("wireguard", install, studio.id()); }),
+                             std::function([&] { return studio->handleURLCommand(drop); })}) {
+        EXPECT_FALSE(studio.request(send()));
+        EXPECT_THAT(qPrintable(studio.error()), HasSubstr("out of a folder that guests can change"));
+    }
 }
 
 TEST_F(Plugins, NoAlertAsksForTrustInWhatItCannotShow) {

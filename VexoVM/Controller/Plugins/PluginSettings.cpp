@@ -134,7 +134,9 @@ Operation VMStudioPlugins::configure(QString id, VMPluginConfigField field, QStr
     const VMInstalledPlugin plugin = require(id);
     const QString service = pluginKeyringService(plugin.manifest.id);
     if (field.kind != VMPluginConfigField::Kind::secret) {
-        co_await checkFileForHost(plugin, field, value);
+        if (const auto& command = plugin.manifest.hostCommand;
+            command && VMPluginPlaceholders::namesIn(*command).contains("config." + field.key))
+            co_await VMPluginManagerEngine::SafeCommand::of({.program = value});
         updateState(id, [&](VMInstalledPluginState& state) { state.configValues[field.key] = value; });
         co_return {};
     }

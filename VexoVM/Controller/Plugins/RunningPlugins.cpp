@@ -11,8 +11,6 @@
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QFileInfo>
 
-namespace GuestGround = Platform::GuestGround;
-
 auto VMStudioPlugins::beUnderWay(const QString& key) {
     if (m_underWay.contains(key)) throw Declined(vexoText("That is under way already.", "Bu işlem zaten sürüyor."));
     m_underWay.insert(key);
@@ -118,23 +116,6 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
 }
 
 // ------------------------------------------------------------------------------------------------ on the host
-// What guests can change would let them run programs here.
-static void mustNotBeGuests(const QStringList& words) {
-    for (const QString& path : words)
-        if (path.startsWith(u'/') && QFileInfo(path).isFile() && GuestGround::guestsCanChange(path))
-            throw Platform::Error(
-                vexoText("Guests can change " + path + ". Choose a file for this computer outside of what they share.",
-                         "Misafirler " + path +
-                             " dosyasını değiştirebilir. Bu bilgisayar için, onlarla paylaşılan "
-                             "klasörlerin dışında bir dosya seçin."));
-}
-
-QCoro::Task<> VMStudioPlugins::checkFileForHost(VMInstalledPlugin plugin, VMPluginConfigField field, QString path) {
-    const auto& command = plugin.manifest.hostCommand;
-    if (command && VMPluginPlaceholders::namesIn(*command).contains("config." + field.key))
-        co_await Platform::inBackground(mustNotBeGuests, QStringList{path});
-}
-
 Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid> targetVM, Asker by) {
     const VMInstalledPlugin plugin = co_await allowedToRun(id, by);
     const auto starting = beUnderWay(plugin.manifest.id);
@@ -155,11 +136,10 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
         command.program = *tool;
     }
     const Filling filling = co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(command), targetVM);
-    command = VMPluginPlaceholders::filled(command, filling.values);
-    co_await Platform::inBackground(mustNotBeGuests, command.arguments + command.environment.values() +
-                                                         filling.filePaths.values() + QStringList{command.program});
+    const auto safe =
+        co_await VMPluginManagerEngine::SafeCommand::of(VMPluginPlaceholders::filled(command, filling.values));
     if (studio.work().quitting().stop_requested() || !require(id).state.isEnabled) throw Declined();
-    co_await pluginEngine.startHostDaemon(plugin.manifest.id, command, filling.secrets);
+    co_await pluginEngine.startHostDaemon(plugin.manifest.id, safe, filling.secrets);
     Platform::spawn(probeWhileItComesUp());
     if (!pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
         co_return {vexoText("'" + name + "' ran and has ended.", "'" + name + "' çalıştı ve sona erdi.")};
@@ -219,7 +199,7 @@ static VMPluginPlaceholders::FileContents readFilesForGuest(const VMPluginPlaceh
     VMPluginPlaceholders::FileContents files;
     constexpr qint64 largest = 1 << 20;
     for (const auto& [name, path] : paths.asKeyValueRange()) {
-        const QByteArray bytes = GuestGround::openFile(path)->read(largest + 1);
+        const QByteArray bytes = Platform::GuestGround::openFile(path)->read(largest + 1);
         if (bytes.size() > largest)
             throw Platform::Files::Error(path, vexoText("A file of at most 1 MiB is expected here.",
                                                         "Burada en çok 1 MiB'lik bir dosya bekleniyor."));

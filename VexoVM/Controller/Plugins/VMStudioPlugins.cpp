@@ -164,6 +164,7 @@ void VMStudioPlugins::presentVisualPluginEditor(std::optional<VMPluginManifest> 
 Operation VMStudioPlugins::saveEditedPlugin(VMPluginManifest manifest) {
     for (const VMPluginGuestAction& action : manifest.guestActions)
         VMPluginPlaceholders::script(action, {}); // or throws
+    if (manifest.hostCommand) co_await VMPluginManagerEngine::SafeCommand::of(*manifest.hostCommand);
     co_await install(manifest, Asker::person);
     updateState(manifest.id, [&](VMInstalledPluginState& state) { state.trustedDigest = manifest.digest(); });
     isPluginEditorPresented = false;

@@ -74,7 +74,6 @@ private:
     // RunningPlugins.cpp
     [[nodiscard]] auto beUnderWay(const QString& key);
     QCoro::Task<VMInstalledPlugin> allowedToRun(QString id, Asker by);
-    QCoro::Task<> checkFileForHost(VMInstalledPlugin plugin, VMPluginConfigField field, QString path);
     QCoro::Task<Filling> fillingFor(VMInstalledPlugin plugin, QStringList names, std::optional<QUuid> vmID);
     std::function<void(const QString&)> followingOutput(const QString& key, const QStringList& secrets);
     void startAutoStartPluginsForVM(const QUuid& vmID);
