@@ -38,7 +38,7 @@ private:
 set -e -o pipefail
 folder=$(mktemp -d "$2.XXXXXX"); cd "$folder"; trap 'rm -rf "$folder"' EXIT
 zcat "$1" | cpio -idm --quiet 'bin*' 'sbin*' 'usr/bin/*' lib 'lib64*' '*lib/ld*' '*lib/*-linux-gnu*' '*lib/libselinux*' \
-    'usr/sbin*' '*lib/modules/*/modules.*' '*/virtio*.ko*' '*/failover.ko*' '*/net_failover.ko*' '*/drm/drm*.ko*' \
+    'usr/sbin*' 'usr/lib64*' '*lib/modules/*/modules.*' '*/virtio*.ko*' '*/failover.ko*' '*/net_failover.ko*' '*/drm/drm*.ko*' \
     '*/fb_sys_fops.ko*' '*/sys*.ko*' '*/usb-common.ko*' '*/usbcore.ko*' '*/xhci-*.ko*' '*/usb-storage.ko*' \
     '*/scsi_*.ko*' '*/sd_mod.ko*' '*/t10-pi.ko*' '*/crc*.ko*' '*/hid.ko*' '*/hid-generic.ko*' '*/usbhid.ko*' \
     '*/e1000.ko*'

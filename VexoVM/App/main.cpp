@@ -60,8 +60,8 @@ static QString isTaken(const Platform::SingleInstance::Holder& holder) {
                         " numaralı süreçte çalışan VexoVM bakıyor ve ona buradan ulaşılamıyor. Önce onu kapatın.");
 }
 
-// People read what the studio says, and not that some font lacks a script or that a window without a display can't be
-// raised. Only our code knows its place in a file: Qt's packages are built without.
+// People read what the studio says, and not which fonts lack a script or which of the user's locales isn't installed.
+// Only our code knows its place in a file: Qt's packages are built without.
 static void keepQtFromTheTerminal() {
     if (qEnvironmentVariableIsSet("QT_LOGGING_RULES")) return; // somebody looks for it
     static const QtMessageHandler usual =
@@ -71,6 +71,7 @@ static void keepQtFromTheTerminal() {
 }
 
 int main(int argc, char** argv) {
+    keepQtFromTheTerminal();
     Platform::SessionBus::neverLaunch();
     Platform::usePlainEventLoopsInThreads();
     const QStringList arguments = addressed(QStringList(argv + 1, argv + argc));
@@ -87,7 +88,6 @@ int main(int argc, char** argv) {
     QApplication::setQuitOnLastWindowClosed(false);
 
     qSetMessagePattern("%{time yyyy-MM-dd HH:mm:ss} %{message}");
-    keepQtFromTheTerminal();
     if (arguments.contains("--help")) {
         std::puts(qUtf8Printable(usage()));
         return 0;
