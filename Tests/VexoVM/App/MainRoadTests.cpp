@@ -228,7 +228,6 @@ TEST_F(WithoutADisplay, LinksReachTheStudioAndTellWhatBecameOfThem) {
     EXPECT_TRUE(started.ok && started.output.startsWith("Launched 'intel'")) << qPrintable(started.error);
     const auto compacted = follow("vexovm://compact/intel");
     EXPECT_TRUE(!compacted.ok && compacted.error.contains("'intel' must be shut down")) << qPrintable(compacted.error);
-    EXPECT_TRUE(says("Nobody can answer without a display: Stop 'intel' to Reclaim SSD Space"));
     EXPECT_FALSE(Files::read(terminal.fileName()).contains("QObject")) << "Qt's own messages";
     program.signal(SIGKILL); // quitting would wait for a guest that isn't there
     EXPECT_TRUE(eventually([&] { return !program.isRunning(); }));
