@@ -7,6 +7,7 @@
 #include <QPointer>
 #include <QSysInfo>
 #include <QUuid>
+#include <cstring>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/socket.h>
@@ -29,6 +30,8 @@ SingleInstance::OutOfReach::OutOfReach(const Holder& holder)
           translated("Process %1 on %2 has this folder, and doesn't answer.").arg(holder.process).arg(holder.computer))
     , holder(holder) {}
 
+SingleInstance::EarlierVersionRuns::EarlierVersionRuns() : Error(translated("An earlier version is still running.")) {}
+
 bool SingleInstance::lock() {
     if (!m_lock) {
         Files::makePrivateFolder(m_folder);
@@ -41,6 +44,39 @@ bool SingleInstance::lock() {
     if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) == 0) return true; // it ends with its process, however that ends
     if (errno != EWOULDBLOCK && errno != EINTR) throw Files::Error(m_folder, qt_error_string());
     return false;
+}
+
+// They know only their own lock, and would look after the same machines. Shared, it keeps them out, but no studio that
+// has another folder.
+bool SingleInstance::lockOutEarlierVersions() {
+    if (m_formerFolder.isEmpty()) return true;
+    if (!m_formerLock) {
+        const QByteArray path = QFile::encodeName(m_formerFolder + QStringLiteral("/lock"));
+        try {
+            Files::makePrivateFolder(m_formerFolder);
+            m_formerLock = Descriptor(::open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+        } catch (const Files::Error&) { // then none of them runs there either
+        }
+    }
+    return !m_formerLock || ::flock(m_formerLock.get(), LOCK_SH | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+bool SingleInstance::showEarlierVersion() const {
+    QLocalSocket socket;
+    socket.connectToServer(m_formerFolder + QStringLiteral("/socket"));
+    if (!socket.waitForConnected(1000)) return false;
+    socket.write("[]\n"); // opens nothing but its window
+    return socket.waitForReadyRead(10'000);
+}
+
+// A program that was replaced by an update goes on as it was, and can still be read.
+static bool isThisProgram(qint64 process) {
+    QFile ours(QStringLiteral("/proc/self/exe")), theirs(QStringLiteral("/proc/%1/exe").arg(process));
+    if (!ours.open(QFile::ReadOnly) || !theirs.open(QFile::ReadOnly)) return true; // for all we know
+    const qint64 size = ours.size();
+    if (theirs.size() != size) return false;
+    const uchar *one = ours.map(0, size), *other = theirs.map(0, size);
+    return !one || !other || std::memcmp(one, other, size_t(size)) == 0;
 }
 
 SingleInstance::Holder SingleInstance::holder() const {
@@ -67,20 +103,28 @@ std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& m
     QElapsedTimer waiting;
     for (waiting.start();; QThread::msleep(50)) {
         if (lock()) {
-            listen();
-            return {};
+            if (lockOutEarlierVersions()) {
+                listen();
+                return {};
+            }
+            sign({}); // for those who wait for us
+            if (showEarlierVersion() || waiting.hasExpired(120'000)) throw EarlierVersionRuns(); // else it is ending
+            continue;
         }
         const Holder first = holder();
         QLocalSocket socket;
         socket.setSocketOptions(QLocalSocket::AbstractNamespaceOption);
         socket.connectToServer(first.socket);
         if (!first.socket.isEmpty() && socket.waitForConnected(1000) && isOurs(socket)) {
+            const bool isOtherBuild = !isThisProgram(first.process); // it may end by what it is asked
             socket.write(line);
             if (socket.waitForReadyRead(30'000)) { // it has the message, and takes the time that this needs
                 while (!socket.canReadLine() && socket.waitForReadyRead(-1)) {
                 }
-                if (socket.canReadLine()) return Json::read<Answer>(socket.readLine().trimmed());
-                return Answer{{}, true};
+                Answer answer{{}, true};
+                if (socket.canReadLine()) answer = Json::read<Answer>(socket.readLine().trimmed());
+                answer.isFromOtherBuild = isOtherBuild;
+                return answer;
             }
             if (socket.state() == QLocalSocket::ConnectedState) throw OutOfReach(first);
         }

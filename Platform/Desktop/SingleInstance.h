@@ -13,18 +13,22 @@ namespace Platform {
 // the folder for as long as its process lives; later ones hand it what they were started with, and end.
 class SingleInstance {
 public:
-    explicit SingleInstance(const QString& folder) : m_folder(folder) {}
+    // Earlier versions had their lock and socket elsewhere, in `formerFolder`.
+    explicit SingleInstance(const QString& folder, const QString& formerFolder = {})
+        : m_folder(folder)
+        , m_formerFolder(formerFolder) {}
 
     struct Answer {
         QString text; // a failure without a text: the first has quit before it was done
         bool isFailure = false;
+        bool isFromOtherBuild = false; // as after an update: the first isn't the program that was started now
         static void fields(auto& f) {
             f.field("text", &Answer::text);
             f.field("isFailure", &Answer::isFailure);
         }
     };
     // None for the first: the folder is its own. Else what the first says, once it has done what the message asks for.
-    // Throws OutOfReach when the first can't be asked.
+    // Throws OutOfReach when the first can't be asked, and EarlierVersionRuns once that one shows its window.
     std::optional<Answer> claim(const QStringList& message);
 
     // Returns the text of the answer, or throws it. `left` tells that the other start has ended and waits for none. On
@@ -49,15 +53,20 @@ public:
         explicit OutOfReach(const Holder& holder);
         Holder holder;
     };
+    struct EarlierVersionRuns : Error {
+        EarlierVersionRuns();
+    };
 
 private:
     bool lock();
+    bool lockOutEarlierVersions();
+    bool showEarlierVersion() const;
     void listen();
     void sign(const QString& socket);
     Holder holder() const;
 
-    const QString m_folder;
-    Descriptor m_lock;
+    const QString m_folder, m_formerFolder;
+    Descriptor m_lock, m_formerLock;
     QLocalServer m_server;
 };
 

@@ -70,6 +70,12 @@ static void keepQtFromTheTerminal() {
         });
 }
 
+// Where versions before this one had their lock and socket.
+static QString formerInstanceFolder() {
+    const QString runtime = qEnvironmentVariable("XDG_RUNTIME_DIR"), user = QFileInfo("/proc/self").owner();
+    return (runtime.isEmpty() ? QDir::tempPath() + "/runtime-" + user : runtime) + "/VexoVM";
+}
+
 int main(int argc, char** argv) {
     keepQtFromTheTerminal();
     Platform::SessionBus::neverLaunch();
@@ -102,7 +108,8 @@ int main(int argc, char** argv) {
     }
 
     // Before anything is read or swept: two studios would take each other's running machines for stopped ones.
-    Platform::SingleInstance instance(VMStore::defaultDirectory());
+    Platform::SingleInstance instance(VMStore::defaultDirectory(), formerInstanceFolder());
+    const bool isSilent = headless || isUnseen;
     QString problem;
     try {
         if (const auto answer = instance.claim(QStringList(activationToken) + arguments)) {
@@ -111,16 +118,27 @@ int main(int argc, char** argv) {
                 hasQuit ? vexoText("VexoVM has quit before this was done.", "VexoVM bu iş bitmeden kapandı.")
                         : answer->text;
             if (!text.isEmpty()) std::fprintf(answer->isFailure ? stderr : stdout, "%s\n", qUtf8Printable(text));
+            if (answer->isFromOtherBuild) {
+                const QString news = vexoText(
+                    "Another version of VexoVM is still running, as after an update. Quit it, then start again.",
+                    "Güncellemeden sonra olduğu gibi, VexoVM'in başka bir sürümü hâlâ çalışıyor. Onu kapatıp yeniden "
+                    "başlatın.");
+                std::fprintf(stderr, "%s\n", qUtf8Printable(news));
+                if (!isSilent && arguments.isEmpty()) QMessageBox::information(nullptr, "VexoVM", news);
+            }
             return answer->isFailure ? 1 : 0;
         }
     } catch (const Platform::SingleInstance::OutOfReach& error) {
         problem = isTaken(error.holder);
+    } catch (const Platform::SingleInstance::EarlierVersionRuns&) {
+        problem = vexoText("An older VexoVM still runs. Quit it, then start again.",
+                           "Daha eski bir VexoVM hâlâ çalışıyor. Onu kapatıp yeniden başlatın.");
     } catch (const Platform::Error& error) {
         problem = error.text();
     }
     if (!problem.isEmpty()) {
         std::fprintf(stderr, "%s\n", qUtf8Printable(problem));
-        if (!headless && !isUnseen) QMessageBox::critical(nullptr, "VexoVM", problem);
+        if (!isSilent) QMessageBox::critical(nullptr, "VexoVM", problem);
         return 1;
     }
     // Only now: a script needs no display to hand a link to the studio that runs.

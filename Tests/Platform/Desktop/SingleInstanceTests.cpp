@@ -1,6 +1,8 @@
 #include "Platform/Desktop/SingleInstance.h"
+#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Eventually.h"
+#include <QLocalSocket>
 #include <QTemporaryDir>
 #include <fcntl.h>
 #include <gtest/gtest.h>
@@ -73,6 +75,58 @@ TEST_F(OneFolder, WhoCantBeReachedIsNamed) {
         EXPECT_EQ(error.holder.computer, QStringLiteral("attic"));
         EXPECT_EQ(error.holder.process, 7);
     }
+}
+
+// Theirs is a lock and a socket of another place, and their inventory the same.
+TEST_F(OneFolder, AnEarlierVersionIsShownAndNothingBegunBesideIt) {
+    const QString former = parent.filePath(QStringLiteral("former")), path = former + QStringLiteral("/lock");
+    Platform::Files::makePrivateFolder(former);
+    Platform::Descriptor theirs(::open(QFile::encodeName(path).constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    ASSERT_EQ(::flock(theirs.get(), LOCK_EX), 0);
+    QLocalServer earlier;
+    ASSERT_TRUE(earlier.listen(former + QStringLiteral("/socket")));
+    QByteArray received;
+    QObject::connect(&earlier, &QLocalServer::newConnection, &earlier, [&] {
+        QLocalSocket* socket = earlier.nextPendingConnection();
+        QObject::connect(socket, &QLocalSocket::readyRead, socket, [&received, socket] {
+            received = socket->readAll();
+            socket->write("1");
+            socket->disconnectFromServer();
+        });
+    });
+    std::atomic<int> refused = 0;
+    std::thread later([&] {
+        EXPECT_THROW(SingleInstance(folder, former).claim({}), SingleInstance::EarlierVersionRuns);
+        refused = 1;
+    });
+    EXPECT_TRUE(eventually([&] { return refused == 1; }));
+    later.join();
+    EXPECT_EQ(Json::read<QStringList>(received), QStringList()) << "nothing but its window";
+
+    theirs.close();
+    SingleInstance first(folder, former), beside(parent.filePath(QStringLiteral("another home")), former);
+    EXPECT_FALSE(first.claim({}));
+    EXPECT_FALSE(beside.claim({}));
+    theirs = Platform::Descriptor(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
+    EXPECT_NE(::flock(theirs.get(), LOCK_EX | LOCK_NB), 0) << "and none of them begins beside this one";
+}
+
+TEST_F(OneFolder, WhoIsAnsweredByAnotherBuildLearnsOfIt) {
+    SingleInstance first(folder);
+    first.onOtherStart = [](QStringList, std::stop_token) -> QCoro::Task<QString> { co_return QString(); };
+    ASSERT_FALSE(first.claim({}));
+    EXPECT_FALSE(start({})->isFromOtherBuild);
+    const Platform::ChildProcess updated(
+        {.program = QStringLiteral("/bin/sleep"), .arguments = {QStringLiteral("60")}});
+    QFile lock(folder + QStringLiteral("/lock"));
+    ASSERT_TRUE(lock.open(QFile::ReadWrite));
+    auto holder = Json::read<SingleInstance::Holder>(lock.readAll());
+    holder.process = updated.pid();
+    lock.resize(0);
+    lock.seek(0);
+    lock.write(Json::write(holder));
+    lock.close();
+    EXPECT_TRUE(start({})->isFromOtherBuild);
 }
 
 } // namespace
