@@ -35,6 +35,9 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     m_hardware << u"-uuid"_s << configuration.identifier.toString(QUuid::WithoutBraces);
 
     if (configuration.hasLocalTime) back("-rtc", u"base=localtime"_s);
+    // Halted, a guest can go on once its drive is back. Told of an error, it would give up its file systems.
+    for (const char* disk : {"virtio-blk-device", "ide-hd", "usb-storage"})
+        back("-global", u"%1.werror=stop"_s.arg(QLatin1StringView(disk)));
 
     device(u"qemu-xhci,id=usb,p2=8,p3=8,addr=%1"_s.arg(m_isPC ? Slot::usbOfPC : Slot::usb));
     device(u"virtio-rng-pci,addr=%1"_s.arg(Slot::entropy));

@@ -58,8 +58,9 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     const auto device = [&](const QString& description) { add({QStringLiteral("-device"), description}); };
 
     LegacyDisks places(given(machine.isoInstallerPath));
-    const auto disk = [&](const QString& description) { // without "discard" the guest's trimming frees nothing
-        arguments << places.add(description + ",discard=unmap", QStringLiteral("ide-hd"));
+    // Without "discard" the guest's trimming frees nothing. Halted, it can go on once its drive is back.
+    const auto disk = [&](const QString& description) {
+        arguments << places.add(description + ",discard=unmap,werror=stop", QStringLiteral("ide-hd"));
     };
 
     add({QStringLiteral("-name"), QStringLiteral("guest=") + escapeQEMUOptionValue(machine.name)});

@@ -187,10 +187,13 @@ void VMSession::reportPause(const QString& message, bool isHaltedByFullDisk) con
     if (!isHaltedByFullDisk) return report(message);
     const QString& name = specSnapshot.name;
     VMRuntimeStatus halted =
-        status(vexoText("Paused: the host's disk is full", "Duraklatıldı: ana makinenin diski dolu"));
-    halted.lastErrorMessage =
-        vexoText("'" + name + "' was paused because the host's disk is full. Free up some space, then resume it.",
-                 "'" + name + "' ana makinenin diski dolduğu için duraklatıldı. Biraz yer açıp devam ettirin.");
+        status(vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor"));
+    halted.lastErrorMessage = vexoText(
+        "'" + name + "' was paused because its drive takes nothing more: it is full, fails or is gone. Resume '" +
+            name + "' once that is mended; nothing is lost until then.",
+        "'" + name +
+            "' sürücüsüne artık yazılamadığı için duraklatıldı: dolu, arızalı ya da çıkarılmış. "
+            "Düzelince devam ettirin; o zamana dek hiçbir şey kaybolmaz.");
     report(halted);
 }
 

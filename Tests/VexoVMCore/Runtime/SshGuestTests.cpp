@@ -1,3 +1,4 @@
+#include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/SshGuest.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include <gtest/gtest.h>
@@ -67,4 +68,28 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
     const QString move =
         "cd /mnt; mkdir Letters/a; echo text > Letters/a/b; mv Letters/a Sent; truncate -s 2 Sent/a/b; cat Sent/a/b";
     EXPECT_EQ(guest.run(address, "sudo sh -ec '" + move + "'").output, "te");
+}
+
+// As when its drive is pulled. Told of the error, a guest would give up its file system.
+TEST(RunningMachine, isPausedWhenItsDiskFails) {
+    const SshGuest& guest = SshGuest::amd64();
+    const QTemporaryDir folder;
+    std::optional<NetworkDisk> remote(std::in_place);
+    VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
+    machine.bundlePath = folder.path();
+    guest.installLight(machine);
+    machine.nbdDisks = {{.nbdURL = remote->url}};
+
+    VMRuntimeController controller;
+    QString address;
+    VMRuntimeStatus last;
+    controller.onGuestAddress = [&](const QUuid&, const QString& found) { address = found; };
+    controller.onStatusChange = [&](const QUuid&, const VMRuntimeStatus& status) { last = status; };
+    await(controller.start(machine, {.headless = true}));
+    ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }, 240) && guest.answers(address));
+    remote.reset();
+    guest.run(address, "sudo setsid -f dd if=/dev/zero of=/dev/vdb bs=64k count=1 conv=fsync >/dev/null 2>&1");
+    EXPECT_TRUE(eventually([&] { return last.state == VMRunState::paused; }, 90));
+    EXPECT_TRUE(last.lastErrorMessage.value_or(QString()).contains(u"takes nothing more"));
+    await(controller.forceStop(machine.id));
 }
