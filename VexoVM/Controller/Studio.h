@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/MovedBundles.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 #include <QElapsedTimer>
 #include <QTimer>
@@ -69,8 +70,12 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     bool isADiskAway = false; // its drive may come back, with a saved memory on it
     QCoro::Task<> measureDisks();
 
+    // Machines whose files are elsewhere than their records say.
     QCoro::Task<> findMovedMachines();
-    QCoro::Task<> followIfMoved(QUuid id);
+    QCoro::Task<> storageFolderChanged();
+    QCoro::Task<> followBeforeStart(QUuid id, Asker by); // also to an outdated copy, if the person wants that
+    QCoro::Task<std::optional<MovedBundles::Found>> findMoved(QUuid id);
+    void follow(const VMMachineSpec& machine, const QString& bundlePath);
 
     // Starting.
     Platform::PublishedSet<QUuid> startingVMIDs; // from the request until their engine has started them

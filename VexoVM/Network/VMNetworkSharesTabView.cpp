@@ -7,6 +7,7 @@
 #include "VexoVM/Look/VMHardwareLockedBanner.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMTorGatewayCardView.h"
+#include "VexoVMCore/Machines/VMGuestRecipe.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -115,7 +116,7 @@ View sharedFolderRow(VMStudioViewModel& studio, const QUuid& id, const VMSharedF
 
 View mountHint(bool isLive) {
     if (isLive)
-        return VexoCode("Linux mount: sudo mkdir -p /mnt/VexoShare && sudo mount -t virtiofs VexoShare /mnt/VexoShare")
+        return VexoCode("Linux mount: " + mountSharedFoldersCommand())
             .font(TextStyle::Caption2)
             .foreground(textSecondary);
     return VMFolderAsDiskCaption();

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Disks/MovedBundles.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoVMCore/Disks/RecordedFiles.h"
 #include <QDir>
 
 namespace MovedBundles {
@@ -8,15 +9,32 @@ namespace MovedBundles {
 static bool isFolder(const QString& path) { return QFileInfo(path).isDir(); }
 static bool answers(const QString& path) { return Platform::driveAnswers(QFileInfo(path).path()); }
 
-std::optional<QString> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory) {
+// None where there is no disk.
+static std::optional<QDateTime> lastWritten(VMMachineSpec machine, const QString& bundlePath) {
+    machine.bundlePath = bundlePath;
+    const QFileInfo disk(machine.diskImagePath());
+    if (!disk.isFile()) return {};
+    QDateTime latest = qMax(disk.lastModified(), QFileInfo(machine.savedStatePath()).lastModified());
+    for (const QString& file : recordedFiles(machine)) latest = qMax(latest, QFileInfo(file).lastModified());
+    return latest;
+}
+
+std::optional<Found> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory) {
     const QString known = QDir::cleanPath(machine.bundlePath), name = QFileInfo(known).fileName();
     if (name.isEmpty() || !answers(known) || isFolder(known)) return {};
+    std::optional<Found> latest;
     for (const QString& root : {inventory.settings.vmStorageRootPath, VexoVMSettings::defaultStorageRoot()}) {
         const QString path = QDir::cleanPath(root) + u'/' + name;
         const auto hasIt = [&](const VMMachineSpec& other) { return QDir::cleanPath(other.bundlePath) == path; };
-        if (answers(path) && isFolder(path) && std::ranges::none_of(inventory.machines, hasIt)) return path;
+        if (!answers(path) || std::ranges::any_of(inventory.machines, hasIt)) continue;
+        const auto written = lastWritten(machine, path);
+        if (written && (!latest || *written > latest->lastWritten)) latest = Found{path, *written};
     }
-    return {};
+    // A guest that has little to do writes little, but it always does when it shuts down.
+    constexpr std::chrono::minutes idle(5);
+    if (latest && machine.lastBootedAt)
+        latest->isOutdated = latest->lastWritten.addDuration(idle) < *machine.lastBootedAt;
+    return latest;
 }
 
 void follow(VMMachineSpec& machine, const QString& bundlePath) {

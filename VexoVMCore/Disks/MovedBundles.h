@@ -7,7 +7,12 @@ namespace MovedBundles {
 
 // Where the machine's folder is now, if it's gone from its place: in the storage folder or in the home's own. None as
 // well while another record has that folder. Blocks.
-std::optional<QString> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory);
+struct Found {
+    QString path;
+    QDateTime lastWritten;
+    bool isOutdated = false; // it is a copy: the machine has run on since, and only a person can want that back
+};
+std::optional<Found> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory);
 
 // The record's paths follow its folder, and whatever came along beside it.
 void follow(VMMachineSpec& machine, const QString& bundlePath);

@@ -30,7 +30,8 @@ QStringList namedByAny(const QList<VMMachineSpec>& machines, const QStringList& 
         const auto mayBeIts = [&](const QString& path) { return path.split(u'/').contains(folder); };
         if (std::ranges::none_of(paths, mayBeIts) || !Platform::driveAnswers(QFileInfo(machine.bundlePath).path()))
             continue;
-        for (const QString& file : recordedFiles(machine) << machine.bundlePath) named << place(file);
+        named << place(machine.bundlePath);
+        for (const QString& file : recordedFiles(machine)) named << place(file);
     }
     QStringList found = paths;
     found.removeIf([&](const QString& path) { return !named.contains(place(path)); });

@@ -7,6 +7,7 @@
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
 #include "VexoVMCore/Guests/SSHCommand.h"
+#include "VexoVMCore/Machines/VMGuestRecipe.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QElapsedTimer>
 #include <QRegularExpression>
@@ -110,7 +111,7 @@ static std::optional<QString> copyToSharedFolder(const QStringList& paths, const
     const QString dropped =
         u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->nameInGuest);
     if (spec.guestOS != VMGuestOS::linux) return dropped;
-    const QString mount = u"sudo mkdir -p /mnt/VexoShare && sudo mount -t virtiofs VexoShare /mnt/VexoShare"_s;
+    const QString mount = mountSharedFoldersCommand();
     return dropped +
            vexoText(" (if the guest hasn't mounted it: " + mount + ")", " (misafir onu bağlamadıysa: " + mount + ")");
 }

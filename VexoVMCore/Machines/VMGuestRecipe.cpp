@@ -2,14 +2,19 @@
 
 using namespace Qt::StringLiterals;
 
+QString mountSharedFoldersCommand() {
+    return u"sudo umount -l /mnt/VexoShare 2>/dev/null; "
+           "sudo mkdir -p /mnt/VexoShare && sudo mount -t virtiofs VexoShare /mnt/VexoShare"_s;
+}
+
 const QList<VMGuestRecipe>& VMGuestRecipe::recipes(VMGuestOS guestOS) {
     static const QList<VMGuestRecipe> linux{
         {u"health"_s, u"Guest System Health"_s, u"Misafir Sistem Sağlığı"_s, u"heart.text.square.fill"_s,
          u"uname -srm && echo '--- CPU ---' && nproc && echo '--- RAM ---' && free -h && echo '--- DISK ---' && df -h /"_s},
         {u"mount-share"_s, u"Mount VexoShare (VirtioFS)"_s, u"VexoShare Bağla (VirtioFS)"_s,
          u"folder.badge.gearshape"_s,
-         u"sudo mkdir -p /mnt/VexoShare && (mountpoint -q /mnt/VexoShare || sudo mount -t virtiofs VexoShare "
-         "/mnt/VexoShare) && ls -la /mnt/VexoShare"_s},
+         u"mountpoint -q /mnt/VexoShare && ls /mnt/VexoShare >/dev/null 2>&1 || (%1) && ls -la /mnt/VexoShare"_s.arg(
+             mountSharedFoldersCommand())},
         {u"rosetta-check"_s, u"Verify Rosetta 2 x86_64"_s, u"Rosetta 2 x86_64 Kontrol"_s, u"bolt.circle.fill"_s,
          u"ls -la /proc/sys/fs/binfmt_misc/rosetta 2>/dev/null || echo 'Rosetta binfmt not registered yet — mount "
          "tag: rosetta'"_s},

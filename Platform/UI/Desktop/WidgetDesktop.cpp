@@ -304,7 +304,9 @@ QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
 QCoro::Task<std::optional<QString>> WidgetDesktop::chooseTarget(SavePanel panel) {
     auto* dialog = new QFileDialog(panelOwner(), panel.title, panel.folder);
     if (panel.folder.isEmpty()) openAtLastChoice(dialog);
-    dialog->setAcceptMode(QFileDialog::AcceptSave); // asks before it replaces a file
+    dialog->setAcceptMode(QFileDialog::AcceptSave);
+    // Qt's own question waits in a nested loop: asked twice, or while the session ends, it takes the program with it.
+    dialog->setOption(QFileDialog::DontConfirmOverwrite);
     if (!panel.extensions.isEmpty()) {
         dialog->setNameFilter(QStringLiteral("(%1)").arg(patterns(panel.extensions).join(u' ')));
         dialog->setDefaultSuffix(panel.extensions.first());

@@ -40,6 +40,64 @@ TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
     EXPECT_TRUE(studio.request(studio->snapshots().createSnapshot(studio.id(), "A", ""))) << qPrintable(studio.error());
 }
 
+// Whoever has copied the machines to a bigger drive works on in the old place, and deletes that one day. And a drive
+// that is unplugged leaves its backup as the only one in sight.
+TEST(Drives, AMachineGoesOnFromAnOlderCopyOnlyIfItsOwnerWantsThat) {
+    TestStudio studio(
+        {"web"}, [](VMStore::PersistedState& state) { state.machines[0].lastBootedAt = QDateTime::currentDateTimeUtc(); });
+    const VMMachineSpec before = studio.machine();
+    const QString larger = studio.folder.filePath("larger"),
+                  copy = larger + '/' + QFileInfo(before.bundlePath).fileName();
+    ASSERT_TRUE(QDir().mkpath(larger) && QDir().rename(before.bundlePath, copy));
+    QFile disk(copy + "/disk.img");
+    ASSERT_TRUE(disk.open(QFile::ReadWrite) &&
+                disk.setFileTime(QDateTime(QDate(2026, 1, 3), QTime(9, 15)), QFile::FileModificationTime));
+    disk.close();
+    studio->updateSettings([&](auto& settings) { settings.vmStorageRootPath = larger; });
+    EXPECT_TRUE(eventually([&] { return studio.error().contains("An older copy is in " + larger); }));
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.headless = true})));
+    ASSERT_EQ(studio.desktop.alerts.size(), 1);
+    EXPECT_TRUE(
+        studio.desktop.alerts[0].information.contains(QLocale().toString(QDate(2026, 1, 3), QLocale::ShortFormat)))
+        << qPrintable(studio.desktop.alerts[0].information);
+    EXPECT_EQ(studio.machine().bundlePath, before.bundlePath);
+
+    studio.desktop.buttons = {"Use the Older Copy"};
+    studio.request(studio->startMachine(studio.id(), {.headless = true})); // it has no system to boot
+    EXPECT_EQ(studio.machine().bundlePath, copy);
+    await(studio->forceStop(studio.id()));
+}
+
+TEST(Drives, WhoChoosesAnotherStorageFolderLearnsWhatStaysInTheOldOne) {
+    TestStudio studio({"web"});
+    const QString larger = studio.folder.filePath("larger"), there = studio.machine().bundlePath;
+    studio->updateSettings([&](auto& settings) { settings.vmStorageRootPath = larger; });
+    EXPECT_TRUE(eventually([&] { return studio.status().contains("These stay where they are: web"); }));
+    EXPECT_EQ(studio.machine().bundlePath, there);
+}
+
+TEST(Drives, AMachineThatStandsTwiceInTheListLosesOnlyOneRecord) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        const QFileInfo bundle(state.machines[0].bundlePath);
+        const QString otherWay = bundle.path() + "-link";
+        ASSERT_TRUE(QFile::link(bundle.path(), otherWay));
+        for (const QString& folder : {bundle.path(), otherWay}) {
+            VMMachineSpec twin = state.machines[0];
+            twin.id = QUuid::createUuid();
+            twin.bundlePath = folder + '/' + bundle.fileName();
+            state.machines << twin;
+        }
+    });
+    const QString disk = studio.machine().diskImagePath();
+    for (const char* left : {"two", "one"}) {
+        EXPECT_TRUE(studio.request(studio->deleteMachine(studio.id()))) << qPrintable(studio.error());
+        EXPECT_TRUE(studio.status().contains("has the same folder")) << qPrintable(studio.status());
+        EXPECT_TRUE(QFileInfo::exists(disk)) << left;
+    }
+    EXPECT_TRUE(studio.request(studio->deleteMachine(studio.id())));
+    EXPECT_FALSE(QFileInfo::exists(disk));
+}
+
 TEST(Drives, OneThatNeverAnswersHoldsUpOnlyItsOwnMachines) {
     const SilentDrive drive;
     if (!drive) GTEST_SKIP() << "only root can mount one";
@@ -69,6 +127,21 @@ TEST(Drives, DeletingSaysWhatItDidNotErase) {
     EXPECT_TRUE(studio.request(studio->deleteMachine(studio.id(1))));
     EXPECT_TRUE(studio.status().contains("Nothing was erased")) << qPrintable(studio.status());
     EXPECT_EQ(studio->machines->size(), 1);
+}
+
+TEST(Drives, WhatOneWontLetGoOfStaysInTheRecord) {
+    TestStudio studio({"web"});
+    const QUuid id = studio.id();
+    studio.request(studio->disks().addSecondaryDisk(id, "Data", 8));
+    studio.request(studio->snapshots().createSnapshot(id, "A", ""));
+    const VMMachineSpec before = studio.machine();
+    for (const QString& folder : {before.snapshotsDirectory(), before.extraDisksDirectory()})
+        ASSERT_TRUE(QDir(folder).removeRecursively() && QFile::link("/sys/kernel", folder)); // not even for root
+    EXPECT_FALSE(studio.request(studio->snapshots().deleteSnapshot(before.snapshots[0].id, id)));
+    EXPECT_TRUE(studio.error().contains(before.snapshots[0].diskCloneFilename)) << qPrintable(studio.error());
+    EXPECT_FALSE(studio.request(studio->disks().removeSecondaryDisk(before.extraDisks[0].id, id)));
+    EXPECT_EQ(std::tuple(studio.machine().snapshots, studio.machine().extraDisks),
+              std::tuple(before.snapshots, before.extraDisks));
 }
 
 TEST(Drives, AChangeThatCantBeSavedIsNotKeptSecret) {

@@ -1,5 +1,6 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "Tests/VexoVMCore/Images/TestTartImage.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include <sys/stat.h>
 
 namespace Files = Platform::Files;
@@ -68,9 +69,10 @@ TEST(Images, ANewPullEndsTheOldOneAndKeepsItsOwnProgress) {
     EXPECT_EQ(studio.store.load().machines.size(), 2);
     EXPECT_FALSE(*images.activeTartPull);
 
-    // The studio may end in the middle of one.
+    // The studio may end in the middle of one, and asks before.
     studio->request(images.pullTartOCIImage(endless));
     ASSERT_TRUE(eventually(isUnderWay));
+    EXPECT_EQ(studio->work().inProgress().size(), 1);
     studio.studio.reset();
     const auto bundles = [&] {
         return QDir(studio.folder.filePath("VMs")).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot);

@@ -3,6 +3,7 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
+#include "VexoVMCore/Machines/VMGuestRecipe.h"
 
 namespace {
 
@@ -121,6 +122,34 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     EXPECT_TRUE(eventually([&] { return !Files::read(config).contains(alias.toUtf8()); }));
     EXPECT_FALSE(guests.guestDropBridge.isListening());
     EXPECT_FALSE(studio.request(guests.transferDroppedFilesToGuest(id, {file})));
+}
+
+TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
+    TestStudio studio({"web"}, [](auto& state) {
+        SshGuest::amd64().installLight(state.machines[0]);
+        state.machines[0].headlessByDefault = true;
+        state.machines[0].sharedFolders = {{.id = QUuid::createUuid(), .hostPath = "/usr/share/doc/ssh"}};
+    });
+    const QUuid id = studio.id();
+    const auto output = [&](const QString& line) {
+        return await(studio->guests().runInGuest(id, {.text = line, .patience = 300s}), 400s).standardOutput.trimmed();
+    };
+    const auto& recipes = VMGuestRecipe::recipes(VMGuestOS::linux);
+    const QString mount = std::ranges::find(recipes, "mount-share", &VMGuestRecipe::id)->command;
+    ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
+    ASSERT_TRUE(output("sudo modprobe virtiofs; " + mount).endsWith(" ssh"));
+
+    ASSERT_TRUE(studio.request(studio->hibernateMachine(id))) << qPrintable(studio.error());
+    ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
+    EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "ssh"; }, 120));
+    EXPECT_EQ(studio.error(), "");
+
+    // By hand, where the studio can't log in.
+    await(studio->runtimeController.hibernate(id));
+    await(studio->runtimeController.start(studio.machine(), {.headless = true}));
+    EXPECT_EQ(output("ls /mnt/VexoShare"), "") << "else this shows nothing";
+    EXPECT_TRUE(output(mount).endsWith(" ssh"));
+    studio.request(studio->forceStop(id));
 }
 
 TEST(IntoTheGuest, TheToolsDiscSaysWhoseSeatItTakes) {

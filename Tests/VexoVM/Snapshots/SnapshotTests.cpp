@@ -2,6 +2,7 @@
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
 #include "VexoVM/Snapshots/VMSnapshotsAndBurnerView.h"
 
@@ -59,6 +60,52 @@ TEST(SmartGuard, AFailedAttemptCountsAndIsTold) {
     studio.report(VMRunState::paused); // with no engine behind it
     EXPECT_EQ((QList{triesAfter(50), triesAfter(60), triesAfter(61), triesAfter(121)}),
               (QList{false, true, false, true}));
+}
+
+TEST(SmartGuard, GoesOnAfterTheClockWasAhead) {
+    const QDateTime now = QDateTime::currentDateTime();
+    TestStudio studio({"web"}, [&](auto& state) {
+        state.machines[0].smartGuardIntervalMinutes = 60;
+        state.machines[0].lastBootedAt = now.addYears(1);
+    });
+    studio.report(VMRunState::paused);
+    const auto tries = [&](const QDateTime& time) {
+        studio.forgetNews();
+        await(studio->smartGuard().evaluateSmartGuardSnapshotsIfDue(time));
+        return !studio.error().isEmpty();
+    };
+    EXPECT_EQ((QList{tries(now.addYears(1)), tries(now), tries(now.addSecs(60))}), (QList{false, true, false}));
+    studio->updateMachine(studio.id(), [&](VMMachineSpec& machine) {
+        machine.snapshots = {{.id = QUuid::createUuid(), .name = "SmartGuard", .createdAt = now.addYears(1)}};
+    });
+    EXPECT_EQ((QList{tries(now.addSecs(120)), tries(now.addSecs(3700))}), (QList{false, true}));
+}
+
+// Copies take minutes where a file system can't share blocks, and automatic snapshots are cleared out unasked.
+TEST(Snapshots, WhatIsBeingReadOutlivesItsDeletion) {
+    TestStudio studio({"web"});
+    const QUuid id = studio.id();
+    {
+        QFile disk(studio.machine().diskImagePath());
+        ASSERT_TRUE(disk.open(QFile::ReadWrite));
+        for (int i = 0; i < 16; ++i) disk.write(QByteArray(32 << 20, 'x'));
+    }
+    Files::replace(studio.machine().efiVariableStorePath(), "variables"); // which are opened after the disk is copied
+    for (const bool restores : {false, true}) {
+        ASSERT_TRUE(studio.request(studio->snapshots().createSnapshot(id, "S", {}))) << qPrintable(studio.error());
+        const VMSnapshot point = studio->machine(id)->snapshots.first();
+        const QString copy = studio->machine(id)->snapshotFilePath(point.diskCloneFilename);
+        auto reading = Platform::Failure::of(restores ? studio->snapshots().restoreSnapshot(point.id, id)
+                                                      : studio->snapshots().branchNewVMFromSnapshot(point.id, id, "B"));
+        ASSERT_TRUE(eventually([&] { return !studio->work().inProgress().isEmpty(); }));
+        EXPECT_TRUE(studio.request(studio->snapshots().deleteSnapshot(point.id, id))) << qPrintable(studio.error());
+        EXPECT_TRUE(studio->machine(id)->snapshots.isEmpty());
+        const auto failure = await(std::move(reading));
+        EXPECT_FALSE(failure) << restores << qPrintable(failure.text());
+        EXPECT_TRUE(eventually([&] { return !QFileInfo::exists(copy); })) << "it goes after that";
+    }
+    for (const VMMachineSpec& machine : *studio->machines)
+        EXPECT_EQ(Files::read(machine.efiVariableStorePath()), "variables");
 }
 
 struct SmartGuardWithGuest : testing::TestWithParam<VMArchitecture> {};

@@ -189,6 +189,17 @@ TEST(Unrecorded, AMachinesFirstDataDiskIsSettledToo) {
     EXPECT_TRUE(QDir(machine.spec.extraDisksDirectory()).isEmpty());
 }
 
+TEST(Unrecorded, RemovingSaysWhatIsLeft) {
+    const Machine machine;
+    try {
+        Unrecorded::remove({QStringLiteral("/proc/self/comm"), machine.spec.diskImagePath()});
+        ADD_FAILURE();
+    } catch (const Platform::Files::Error& error) {
+        EXPECT_EQ(error.path, QStringLiteral("/proc/self/comm"));
+    }
+    EXPECT_FALSE(QFileInfo::exists(machine.spec.diskImagePath())) << "the others go";
+}
+
 // After a power cut, an inventory without the machine must meet the mark that tells of it.
 TEST(Unrecorded, AMarkIsOnTheDriveBeforeAnythingElseHappens) {
     const Machine machine;

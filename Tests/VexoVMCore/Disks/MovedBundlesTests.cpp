@@ -37,7 +37,7 @@ TEST_F(Moved, AMachineIsFoundInTheStorageFolderOrTheHomesOwn) {
         VMMachineSpec& spec = found.machines[0];
         const auto path = MovedBundles::find(spec, found);
         ASSERT_TRUE(path);
-        MovedBundles::follow(spec, *path);
+        MovedBundles::follow(spec, path->path);
         EXPECT_EQ(spec.bundlePath, root + u'/' + name);
         EXPECT_EQ(spec.isoInstallerPath, root + QStringLiteral("/Images/debian.iso"));
         EXPECT_EQ(spec.cloudInitSeedISOPath, spec.bundlePath + QStringLiteral("/cidata-seed.iso"));

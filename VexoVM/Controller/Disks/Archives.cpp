@@ -1,9 +1,11 @@
 // Machines in portable files.
+#include "Platform/Foundation/NewFile.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Disks/ArchiveRemarks.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/NameSlug.h"
 
 Operation VMStudioDisks::pickAndImportPortableArchive() {
     const QString path = co_await studio.work().chooseFile(
@@ -58,20 +60,18 @@ Operation VMStudioDisks::exportPortableArchive(QUuid id) {
              .blockHibernated = false,
              .lockedActionEN = "Export",
              .lockedActionTR = "Dışa Aktar"});
-    const std::optional<QString> target = co_await studio.desktop.chooseTarget(
-        {.name = VMManagerService::sanitizeBundleSlug(name) + ".vexovm.tar.gz", .extensions = {"tar.gz", "tgz"}});
-    if (!target) throw Declined();
-    co_await confirmArchiveFits(id, *target);
+    const QString target = co_await studio.work().chooseTarget(
+        {.name = Platform::fittingName(nameSlug(name), ".vexovm.tar.gz"), .extensions = {"tar.gz", "tgz"}}, id);
+    co_await confirmArchiveFits(id, target);
 
-    const auto write = [target = *target](const VMMachineClaim& claim, const VMMachineSpec& machine,
-                                          const VMDiskWork& work) {
+    const auto write = [target](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
         DiskAndAPFSSnapshotEngine::exportBundleArchive(claim, machine, target, work);
         return memoryRemark(machine);
     };
     const auto written =
         co_await studio.work().workOnFiles(id, VMMachineClaim::Use::exporting, write,
                                            vexoText("Exporting '" + name + "'…", "'" + name + "' dışa aktarılıyor…"));
-    const QString file = QFileInfo(*target).fileName();
+    const QString file = QFileInfo(target).fileName();
     co_return {vexoText("Exported portable archive: " + file, "Taşınabilir VM arşivi kaydedildi: " + file) +
                written.result};
 }

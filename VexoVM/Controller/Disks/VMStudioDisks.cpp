@@ -94,8 +94,7 @@ Operation VMStudioDisks::removeSecondaryDisk(QUuid diskID, QUuid id) {
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         machine.extraDisks.removeIf([&](const VMExtraDisk& disk) { return disk.id == diskID; });
     });
-    const auto remove = [files = given.result] { Unrecorded::remove(files); };
-    co_await studio.work().discard(remove);
+    co_await studio.work().discard(given.result);
     co_return {};
 }
 

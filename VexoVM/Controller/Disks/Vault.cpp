@@ -1,4 +1,5 @@
 // Machines in password-protected files.
+#include "Platform/Foundation/NewFile.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Disks/ArchiveRemarks.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
@@ -44,21 +45,20 @@ Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
                  "'" + name +
                      ".vexovm.enc' için güçlü bir parola belirleyin. PBKDF2-HMAC-SHA256 (200 bin tur) + AES-256-GCM "
                      "ile korunur."));
-    const QString proposed = QString(name).replace(u' ', u'-').replace(u'/', u'-') + ".vexovm.enc";
-    const std::optional<QString> target =
-        co_await studio.desktop.chooseTarget({.name = proposed, .extensions = {"enc"}});
-    if (!target) throw Declined();
-    co_await confirmArchiveFits(id, *target);
+    const QString proposed =
+        Platform::fittingName(QString(name).replace(u' ', u'-').replace(u'/', u'-'), ".vexovm.enc");
+    const QString target = co_await studio.work().chooseTarget({.name = proposed, .extensions = {"enc"}}, id);
+    co_await confirmArchiveFits(id, target);
 
-    const auto encrypt = [target = *target, password](const VMMachineClaim& claim, const VMMachineSpec& machine,
-                                                      const VMDiskWork& work) {
+    const auto encrypt = [target, password](const VMMachineClaim& claim, const VMMachineSpec& machine,
+                                            const VMDiskWork& work) {
         VMSecurityVaultEngine::exportEncryptedBundle(claim, machine, target, password, work);
         return memoryRemark(machine);
     };
     const auto written = co_await studio.work().workOnFiles(
         id, VMMachineClaim::Use::exporting, encrypt,
         vexoText("Encrypting '" + name + "' with AES-256-GCM…", "'" + name + "' AES-256-GCM ile şifreleniyor…"));
-    const QString file = QFileInfo(*target).fileName();
+    const QString file = QFileInfo(target).fileName();
     co_return {vexoText("Exported encrypted VM vault: " + file, "Şifreli VM kasası kaydedildi: " + file) +
                written.result};
 }

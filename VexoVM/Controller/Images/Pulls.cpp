@@ -24,7 +24,11 @@ Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QStr
     OCIImageReference::parse(reference); // a slip of the hand doesn't cost the pull that runs
     cancelTartOCIPull();
     std::stop_source pull = m_tartPull = {};
-    const std::stop_callback atQuitting(studio.work().quitting(), [&] { pull.request_stop(); });
+    // Its card shows how far it is. This counts it among what quitting would cut off.
+    const auto progress =
+        studio.work().showProgress(vexoText("Downloading " + reference + "…", reference + " indiriliyor…"));
+    const VMDiskWork work = progress.diskWork();
+    const std::stop_callback cancelled(work.stop, [&] { pull.request_stop(); });
     const auto cleared = atExit([&] {
         if (pull == m_tartPull) activeTartPull = std::nullopt;
     });
@@ -38,7 +42,12 @@ Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QStr
             reference, {.customName = customName,
                         .storageRoot = studio.settings->vmStorageRootPath,
                         .host = *studio.hostCapabilities,
-                        .onProgress = [this](const TartPullProgress& progress) { activeTartPull = progress; },
+                        .onProgress =
+                            [this, work](const TartPullProgress& now) {
+                                activeTartPull = now;
+                                if (now.totalCompressedBytes > 0)
+                                    work.progress(now.bytesDownloaded, now.totalCompressedBytes);
+                            },
                         .stop = pull.get_token()});
     } catch (const VMDiskWorkStopped&) {
         throw Declined(vexoText("Cancelled Tart OCI VM pull.", "Tart OCI VM indirmesi iptal edildi."));

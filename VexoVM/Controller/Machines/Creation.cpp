@@ -192,8 +192,20 @@ Operation VMStudioViewModel::deleteMachine(QUuid id) {
     persist();
     publishTelemetry();
     events.machineRemoved.post(removed);
-    co_await work().discard([given] { VMManagerService::deleteMachineBundle(given.claim, given.result.first); });
-    if (const QString folder = removed.bundlePath; !hadFiles)
+    const QString folder = removed.bundlePath;
+    const auto remove = [given](const QStringList&) {
+        VMManagerService::deleteMachineBundle(given.claim, given.result.first);
+    };
+    if (!(co_await work().discard({folder}, remove)).isEmpty())
+        co_return {vexoText("Removed '" + name +
+                                "' from the list. Nothing was erased: another machine in the list has "
+                                "the same folder, " +
+                                folder + '.',
+                            "'" + name +
+                                "' listeden kaldırıldı. Hiçbir şey silinmedi: listedeki başka bir makine de aynı "
+                                "klasörü kullanıyor: " +
+                                folder)};
+    if (!hadFiles)
         co_return {vexoText("Removed '" + name + "' from the list. Nothing was erased: " + folder + " isn't there.",
                             "'" + name + "' listeden kaldırıldı. Hiçbir şey silinmedi: " + folder + " bulunamadı.")};
     co_return {vexoText("Deleted VM '" + name + "'.", "'" + name + "' silindi.")};

@@ -1,6 +1,5 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Studio.h"
-#include "VexoVMCore/Disks/MovedBundles.h"
 
 // What a machine that runs, or is about to, takes over at once. What can't be applied now holds from the next start on.
 static QCoro::Task<> applyLive(VMEngine& engine, VMMachineSpec before, VMMachineSpec now) {
@@ -40,27 +39,9 @@ void VMStudioViewModel::updateSettings(const std::function<void(VexoVMSettings&)
     persist();
     if (settings->vmStorageRootPath != before.vmStorageRootPath) {
         refreshHostCapabilities();
-        Platform::spawn(m->findMovedMachines());
+        Platform::spawn(m->storageFolderChanged());
     }
     events.settingsChanged.post(before);
-}
-
-QCoro::Task<> VMStudioViewModel::Private::followIfMoved(QUuid id) {
-    const auto machine = studio.machine(id);
-    if (!machine) co_return;
-    const VMStore::PersistedState inventory{*studio.machines, {}, *studio.settings};
-    const auto path = co_await Platform::inBackground(MovedBundles::find, *machine, inventory);
-    if (!path) co_return;
-    studio.logger.info(QStringLiteral("'%1' is in %2 now.").arg(machine->name, *path), "vm");
-    studio.updateMachine(id, [&](VMMachineSpec& record) {
-        if (record.bundlePath == machine->bundlePath) MovedBundles::follow(record, *path);
-    });
-}
-
-// At the launch, and when another storage folder is chosen: so says who has moved the machines to a bigger drive.
-QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
-    for (const VMMachineSpec& machine : QList(*studio.machines)) co_await followIfMoved(machine.id);
-    studio.refreshDiskAndHibernationCache();
 }
 
 void VMStudioViewModel::persist() { store.persist({*machines, *stacks, *settings}); }

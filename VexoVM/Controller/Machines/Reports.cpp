@@ -59,6 +59,9 @@ void VMStudioViewModel::Private::guestHasAddress(const QUuid& id, const QString&
 void VMStudioViewModel::Private::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
     if (studio.onCloseConsoleWindow) studio.onCloseConsoleWindow(id);
     studio.portForwardMetrics.remove(id);
+    // Until now it has written its disk: that tells an outdated copy from the machine itself.
+    if (before.startedAt && !before.isBurnerSession)
+        studio.updateMachine(id, [](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     studio.events.machineCameToRest.post(id, before);
     studio.refreshDiskAndHibernationCache();
 }

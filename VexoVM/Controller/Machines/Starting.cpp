@@ -1,5 +1,6 @@
 // What lies between "Start" and a running machine.
 #include "Platform/Desktop/Display.h"
+#include "VexoVM/Controller/Guests/SharedMounts.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
@@ -42,7 +43,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     m->startingVMIDs.insert(id);
     const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
 
-    co_await m->followIfMoved(id);
+    co_await m->followBeforeStart(id, options.by);
     co_await confirmFirstStart(id, options.by);
     co_await authorizeLockedVMIfNeeded(id, "Boot", "Başlat", options.by);
     co_await confirmHostStorageBeforeBoot(id, options.by);
@@ -142,9 +143,6 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
 
 void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start) {
     QStringList losses;
-    if (start.mustMountSharesAgain)
-        losses << vexoText("'" + name + "' has resumed. Its shared folders must be mounted again inside the guest.",
-                           "'" + name + "' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.");
     if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("Started '" + name + "' without these disks, which can't be reached: " + disks,
@@ -209,7 +207,9 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     const VMStartOutcome start = co_await launch(machine, options, isHeadless);
 
     if (start.hasResumed) Platform::spawn(studio.guests().correctClock(id));
-    studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
+    if (start.mustMountSharesAgain) Platform::spawn(mountSharesAgain(studio, id));
+    if (!options.burner)
+        studio.updateMachine(id, [](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;
     Outcome outcome;
     if (isHeadless || !studio.desktop.isSeen())

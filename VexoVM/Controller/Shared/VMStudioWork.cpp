@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
-#include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Disks/RecordedFiles.h"
 #include <QCoroTimer>
 #include <QDir>
 #include <QRegularExpression>
@@ -51,6 +51,18 @@ QCoro::Task<QString> VMStudioWork::chooseFile(Platform::OpenPanel panel) {
     co_return chosen.first();
 }
 
+QCoro::Task<QString> VMStudioWork::chooseTarget(Platform::SavePanel panel, QUuid machine) {
+    const std::optional<QString> target = co_await m_studio.desktop.chooseTarget(panel);
+    if (!target) throw Declined();
+    const auto isTaken = [path = *target] { return QFileInfo::exists(path); };
+    if (const QString file = QFileInfo(*target).fileName(); co_await Platform::inBackground(isTaken))
+        co_await m_studio.confirmLoss(vexoText("Replace '" + file + "'?", "'" + file + "' değiştirilsin mi?"),
+                                      vexoText("What it holds now is erased. This can't be undone.",
+                                               "Şu an içindekiler silinir. Bu işlem geri alınamaz."),
+                                      vexoText("Replace", "Değiştir"), {.machine = machine});
+    co_return *target;
+}
+
 QCoro::Task<> VMStudioWork::stored(QStringList newFiles) {
     const bool isWritten = co_await m_studio.store.written();
     // Also when it isn't: the user sees and uses what was made, and no later launch may remove that.
@@ -60,11 +72,28 @@ QCoro::Task<> VMStudioWork::stored(QStringList newFiles) {
 
 // The record goes first, then the files: whenever the studio ends, what they belong to is there whole or not at all.
 // Where the inventory can't be written the files go all the same. On a full disk, people delete to make room for it.
-QCoro::Task<> VMStudioWork::discard(std::function<void()> removeFiles) {
+QCoro::Task<QStringList> VMStudioWork::discard(QStringList paths, std::function<void(const QStringList&)> remove) {
     const auto measured = atExit([this] { m_studio.refreshDiskAndHibernationCache(); });
     co_await m_studio.store.written();
-    co_await Platform::inBackground(removeFiles);
+    const auto isRead = [this](const QString& path) { return m_beingRead.contains(path); };
+    std::ranges::copy_if(paths, std::back_inserter(m_discardedMeanwhile), isRead);
+    paths.removeIf(isRead);
+    const auto removeUnnamed = [paths, remove, machines = *m_studio.machines] {
+        const QStringList kept = namedByAny(machines, paths);
+        Unrecorded::forget(kept);
+        QStringList others = paths;
+        others.removeIf([&](const QString& path) { return kept.contains(path); });
+        if (!others.isEmpty()) remove(others);
+        return kept;
+    };
+    const QStringList kept = co_await Platform::inBackground(removeUnnamed);
     co_await stored();
+    co_return kept;
+}
+
+QCoro::Task<> VMStudioWork::discardOrWarn(QStringList paths) {
+    if (paths.isEmpty()) co_return;
+    if (const auto failure = co_await Platform::Failure::of(discard(paths))) m_studio.warn(failure.text());
 }
 
 QCoro::Task<> VMStudioWork::addSnapshot(QUuid id, VMSnapshot snapshot,
@@ -77,9 +106,11 @@ QCoro::Task<> VMStudioWork::addSnapshot(QUuid id, VMSnapshot snapshot,
         made = snapshotFiles(snapshot, machine);
         for (const VMSnapshot& surplus : retain(machine)) old += snapshotFiles(surplus, machine);
     });
-    co_await Platform::inBackground(Unrecorded::mark, old);
+    const auto mark = [](QStringList old) -> QCoro::Task<> { co_await Platform::inBackground(Unrecorded::mark, old); };
+    co_await Platform::Failure::of(mark(old)); // what is wrong with the drive, their removal tells
     const auto unsaved = co_await Platform::Failure::of(stored(made));
-    co_await discard([old] { Unrecorded::remove(old); });
+    co_await discardOrWarn(old); // the new one is there all the same
+    m_studio.refreshDiskAndHibernationCache();
     if (unsaved) unsaved.rethrow();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include <variant>
@@ -71,11 +72,24 @@ public:
 
     // One file or folder. Declines when the person dismisses the panel.
     QCoro::Task<QString> chooseFile(Platform::OpenPanel panel);
+    // Where to save something. Declines as well when a file there isn't to be replaced.
+    QCoro::Task<QString> chooseTarget(Platform::SavePanel panel, QUuid machine = {});
 
     // Waits until the inventory names what was done, and the files that were made for it. Throws when it can't.
     QCoro::Task<> stored(QStringList newFiles = {});
-    // Removes what no record names any more; mark it as unrecorded before.
-    QCoro::Task<> discard(std::function<void()> removeFiles);
+    // Removes what its record no longer names; mark it as unrecorded before. Throws when something is left. What
+    // another record names too stays, and is returned. What is being read goes after that.
+    QCoro::Task<QStringList> discard(QStringList paths,
+                                     std::function<void(const QStringList&)> remove = Unrecorded::remove);
+    // While the guard lives, nobody's discarding takes these away.
+    [[nodiscard]] auto reading(QStringList paths) {
+        m_beingRead += paths;
+        return atExit([this, paths] {
+            for (const QString& path : paths) m_beingRead.removeOne(path);
+            if (!m_discardedMeanwhile.isEmpty())
+                Platform::spawn(discardOrWarn(std::exchange(m_discardedMeanwhile, {})));
+        });
+    }
     // Records a snapshot that was just taken, below the active one. `retain` then takes those that are too many out of
     // the record and returns them: their files go.
     QCoro::Task<> addSnapshot(QUuid id, VMSnapshot snapshot, std::function<QList<VMSnapshot>(VMMachineSpec&)> retain);
@@ -91,6 +105,8 @@ private:
     VMStudioViewModel& m_studio;
     std::stop_source m_quitting;
     int m_busyCount = 0;
+    QStringList m_beingRead, m_discardedMeanwhile;
+    QCoro::Task<> discardOrWarn(QStringList paths);
 };
 
 // A name may come from a stranger's archive or link: on one line, and without signs that turn what follows it around.

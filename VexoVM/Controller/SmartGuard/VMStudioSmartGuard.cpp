@@ -20,11 +20,16 @@ bool VMStudioSmartGuard::isDue(const VMMachineSpec& machine, const QDateTime& no
     // A burner run leaves the disk as it is: copies of that would only push older snapshots out.
     if (const VMRuntimeStatus status = studio.status(machine.id); !status.isLive() || status.isBurnerSession)
         return false;
-    QDateTime last = lastSmartGuardCheckByVM.value(machine.id);
-    for (const VMSnapshot& snapshot : guardedSnapshots(machine))
-        if (!last.isValid() || snapshot.createdAt > last) last = snapshot.createdAt;
-    if (!last.isValid()) last = machine.lastBootedAt.value_or(machine.createdAt);
-    return last.secsTo(now) >= machine.smartGuardIntervalMinutes * 60;
+    QList<QDateTime> taken;
+    if (const auto attempt = lastSmartGuardCheckByVM.constFind(machine.id); attempt != lastSmartGuardCheckByVM.cend())
+        taken << *attempt;
+    for (const VMSnapshot& snapshot : guardedSnapshots(machine)) taken << snapshot.createdAt;
+    if (taken.isEmpty()) taken << machine.lastBootedAt.value_or(machine.createdAt);
+    // While the clock was ahead, it may have written dates that are long in coming.
+    const auto isRecent = [&](const QDateTime& date) {
+        return date <= now && date.secsTo(now) < machine.smartGuardIntervalMinutes * 60;
+    };
+    return std::ranges::none_of(taken, isRecent);
 }
 
 QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now) {

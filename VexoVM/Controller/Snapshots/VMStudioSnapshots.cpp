@@ -102,6 +102,7 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
         const bool isHibernated = DiskAndAPFSSnapshotEngine::restoreSnapshot(claim, snapshot, machine, work);
         return Restored{isHibernated, loss, diskSizeInGB(machine.diskImagePath())};
     };
+    const auto reading = studio.work().reading(DiskAndAPFSSnapshotEngine::snapshotFiles(*snapshot, machine));
     const auto restored = co_await studio.work().workOnFiles(
         id, Use::snapshot, copy,
         vexoText("Rolling back '" + name + "' to '" + point + "'…", "'" + name + "' → '" + point + "' dönülüyor…"));
@@ -147,6 +148,7 @@ Operation VMStudioSnapshots::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
         std::optional<VMMemoryLoss> loss;
     };
     const auto copied = std::make_shared<Copied>();
+    const auto reading = studio.work().reading(DiskAndAPFSSnapshotEngine::snapshotFiles(*snapshot, source));
     const auto copy = [claim = *claim, snapshot = *snapshot, source, name, copied](const QString& root,
                                                                                    const VMDiskWork& work) {
         copied->loss = DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, source);
@@ -180,7 +182,7 @@ Operation VMStudioSnapshots::deleteSnapshot(QUuid snapshotID, QUuid id) {
     co_await Platform::inBackground(giveUp);
     studio.updateMachine(
         id, [&](VMMachineSpec& machine) { DiskAndAPFSSnapshotEngine::removeSnapshotRecord(machine, snapshotID); });
-    co_await studio.work().discard([files] { Unrecorded::remove(files); });
+    co_await studio.work().discard(files);
     co_return {};
 }
 

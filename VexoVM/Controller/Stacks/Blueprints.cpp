@@ -46,11 +46,10 @@ Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
 
 Operation VMStudioStacks::exportBlueprintYAML(QString stackName, qint64 staggerSeconds, QList<VMMachineSpec> targets) {
     if (targets.isEmpty()) throw Declined();
-    const auto path = co_await studio.desktop.chooseTarget(
+    const QString path = co_await studio.work().chooseTarget(
         {.name = VMManagerService::sanitizeBundleSlug(stackName) + "-vexovm.yaml"});
-    if (!path) throw Declined();
     co_await Platform::inBackground(
-        [=] { Platform::Files::replace(*path, VMBlueprintCodec::encodeYAML(stackName, staggerSeconds, targets)); });
-    const QString file = QFileInfo(*path).fileName();
+        [=] { Platform::Files::replace(path, VMBlueprintCodec::encodeYAML(stackName, staggerSeconds, targets)); });
+    const QString file = QFileInfo(path).fileName();
     co_return {vexoText("Exported declarative blueprint: " + file, "YAML şablonu dışa aktarıldı: " + file)};
 }

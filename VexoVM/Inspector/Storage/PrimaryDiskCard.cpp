@@ -32,6 +32,13 @@ static View primaryDiskUsage(const VMMachineSpec& machine, qint64 allocated) {
                                             " GB kapasitenin %" + percent + "'i kullanılıyor)."))});
 }
 
+// People copy machines to another drive, and must see which of the two goes on.
+static View placeRow(const VMMachineSpec& machine) {
+    return VexoSpread(
+        VexoCaption(vexoText("Stored in", "Konumu")),
+        VexoCode(machine.bundlePath).lineLimit(1).truncation(Qt::ElideMiddle).tooltip(machine.bundlePath));
+}
+
 static View expansionCeilingRow(const InspectedMachine& shown) {
     const qint64 size = shown.machine.diskSizeGB, ceiling = qMax(size, shown.machine.maxAutoExpandDiskGB);
     QList<Choice<qint64>> choices;
@@ -110,6 +117,6 @@ static View primaryDiskActions(const InspectedMachine& shown) {
 View primaryDiskCard(const InspectedMachine& shown) {
     const qint64 allocated = shown.studio.cachedPrimaryDiskBytes.value(shown.machine.id);
     return VexoTitledCard(primaryDiskTitle(shown.machine, allocated),
-                          {primaryDiskUsage(shown.machine, allocated), autoExpandRow(shown), autoTrimRow(shown),
-                           primaryDiskActions(shown)});
+                          {primaryDiskUsage(shown.machine, allocated), placeRow(shown.machine), autoExpandRow(shown),
+                           autoTrimRow(shown), primaryDiskActions(shown)});
 }

@@ -1,0 +1,26 @@
+#include "VexoVM/Controller/Guests/SharedMounts.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Guests/GuestFiles.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+
+static QCoro::Task<> logInAndMount(VMStudioViewModel& studio, QUuid id) {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    if (machine.guestOS != VMGuestOS::linux || !co_await studio.guests().answersWithin(id, std::chrono::seconds(30)))
+        throw Declined();
+    const auto endpoint = co_await studio.guests().reachSSH(id);
+    const auto result = co_await VMGuestSSHExecEngine::runCommand(
+        endpoint.host, machine.sshUsername, endpoint.port, "sh -s",
+        {.input = renderGuestFile("mount-shares.sh").toUtf8(), .cancellation = studio.work().quitting()});
+    if (!result.succeeded()) throw Platform::Error(result.standardError);
+}
+
+QCoro::Task<> mountSharesAgain(VMStudioViewModel& studio, QUuid id) {
+    const auto failure = co_await Platform::Failure::of(logInAndMount(studio, id));
+    if (!failure || !facts(studio.status(id).state).isActive) co_return;
+    studio.logger.info("Shared folders aren't mounted again: " + failure.text(), "vm");
+    const QString name = studio.requireMachine(id).name;
+    studio.warn(vexoText("'" + name + "' has resumed. Its shared folders must be mounted again inside the guest.",
+                         "'" + name + "' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı."));
+}

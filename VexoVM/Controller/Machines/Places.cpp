@@ -1,0 +1,90 @@
+// Where machines lie. People move them to another drive, or copy them there.
+#include "VexoVM/Controller/Studio.h"
+#include <QDir>
+#include <QLocale>
+
+static QString folderOf(const VMMachineSpec& machine) { return QFileInfo(QDir::cleanPath(machine.bundlePath)).path(); }
+
+static QString listed(const QList<VMMachineSpec>& machines) {
+    QStringList names;
+    for (const VMMachineSpec& machine : machines) names << machine.name;
+    return names.join(", ");
+}
+
+static QString foundIn(const QString& folder, const QString& names) {
+    return vexoText("Now in " + folder + ": " + names, "Artık " + folder + " içinde: " + names);
+}
+
+QCoro::Task<std::optional<MovedBundles::Found>> VMStudioViewModel::Private::findMoved(QUuid id) {
+    const auto machine = studio.machine(id);
+    if (!machine) co_return std::nullopt;
+    const VMStore::PersistedState inventory{*studio.machines, {}, *studio.settings};
+    co_return co_await Platform::inBackground(MovedBundles::find, *machine, inventory);
+}
+
+void VMStudioViewModel::Private::follow(const VMMachineSpec& machine, const QString& bundlePath) {
+    studio.logger.info(QStringLiteral("'%1' is in %2 now.").arg(machine.name, bundlePath), "vm");
+    studio.updateMachine(machine.id, [&](VMMachineSpec& record) {
+        if (record.bundlePath == machine.bundlePath) MovedBundles::follow(record, bundlePath);
+    });
+}
+
+// At the launch, and when another storage folder is chosen: so says who has moved the machines to a bigger drive.
+QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
+    QMap<QString, QList<VMMachineSpec>> moved; // by where they are now
+    for (const VMMachineSpec& machine : QList(*studio.machines)) {
+        const auto found = co_await findMoved(machine.id);
+        if (!found) continue;
+        if (found->isOutdated) {
+            studio.warn(vexoText("'" + machine.name + "' is missing from " + folderOf(machine) +
+                                     ". An older copy is in " + QFileInfo(found->path).path() + ".",
+                                 "'" + machine.name + "' şurada bulunamadı: " + folderOf(machine) +
+                                     ". Daha eski bir kopyası şurada: " + QFileInfo(found->path).path()),
+                        machine.id);
+            continue;
+        }
+        follow(machine, found->path);
+        moved[QFileInfo(found->path).path()] << machine;
+    }
+    for (const auto& [folder, machines] : moved.asKeyValueRange()) studio.note(foundIn(folder, listed(machines)));
+    studio.refreshDiskAndHibernationCache();
+}
+
+QCoro::Task<> VMStudioViewModel::Private::storageFolderChanged() {
+    co_await findMovedMachines();
+    const QString chosen = QDir::cleanPath(studio.settings->vmStorageRootPath);
+    QList<VMMachineSpec> others = *studio.machines;
+    others.removeIf([&](const VMMachineSpec& machine) { return folderOf(machine) == chosen; });
+    if (others.isEmpty()) co_return;
+    // Whoever has copied them there would else work on in the old place, and delete it one day.
+    studio.note(
+        vexoText("New machines go to " + chosen + ". These stay where they are: " + listed(others),
+                 "Yeni makineler şuraya kaydedilecek: " + chosen + ". Şunlar yerinde kalıyor: " + listed(others)));
+}
+
+QCoro::Task<> VMStudioViewModel::Private::followBeforeStart(QUuid id, Asker by) {
+    const auto found = co_await findMoved(id);
+    if (!found) co_return;
+    const VMMachineSpec machine = studio.requireMachine(id);
+    if (found->isOutdated) {
+        const auto shown = [](const QDateTime& date) {
+            return QLocale().toString(date.toLocalTime(), QLocale::ShortFormat);
+        };
+        const QString name = machine.name, ran = shown(*machine.lastBootedAt), written = shown(found->lastWritten),
+                      from = folderOf(machine), to = QFileInfo(found->path).path();
+        const QString question = vexoText("Go on from an older copy of '" + name + "'?",
+                                          "'" + name + "' daha eski bir kopyasından sürdürülsün mü?");
+        const QString facts = vexoText(
+            "'" + name + "' last ran on " + ran + " and is missing from " + from + ". The copy in " + to + " is from " +
+                written + ": what was done since isn't in it. Cancel if the drive can be connected again.",
+            "'" + name + "' en son " + ran + " tarihinde çalıştı ve şurada bulunamıyor: " + from + ". " + to +
+                " içindeki kopya " + written +
+                " tarihli: sonrasında yapılanlar onda yok. Sürücü yeniden "
+                "bağlanabilecekse vazgeçin.");
+        co_await studio.confirmLoss(question, facts, vexoText("Use the Older Copy", "Eski Kopyayı Kullan"),
+                                    {.machine = id, .by = by, .refusal = facts});
+        if (!co_await findMoved(id)) co_return; // its drive is back
+    }
+    follow(machine, found->path);
+    studio.note(foundIn(QFileInfo(found->path).path(), machine.name), id);
+}
