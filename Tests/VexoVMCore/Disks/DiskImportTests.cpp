@@ -135,46 +135,32 @@ TEST(DiskImport, ReferencesAreCheckedAsTheToolWouldReadThem) {
     EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
 }
 
-// It swaps a part for a link, or rewrites what the image says of its parts, while the image is imported.
+// The guest acts after the image was checked and before the tool opens it.
 TEST(DiskImport, AGuestThatChangesItsImageMeanwhileBringsNothingElseIn) {
+    const char* const swap = "mv source.raw aside; ln -s ../secret source.raw";
+    for (const auto& [name, attack] :
+         {std::pair("image.qcow2", swap), {"image.vmdk", swap}, {"image.vmdk", "cat evil.vmdk >image.vmdk"}}) {
+        const Importing machine;
+        const QString secret = machine.folder.filePath(QStringLiteral("secret"));
+        Machine::write(secret, 0, QByteArray(10 << 20, 's'));
+        machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b source.raw image.qcow2"));
+        for (const auto& [vmdk, part] : {std::pair("image.vmdk", QStringLiteral("source.raw")), {"evil.vmdk", secret}})
+            Machine::write(machine.file(QLatin1StringView(vmdk)), 0,
+                           "# Disk DescriptorFile\nversion=1\nCID=fffffffe\nparentCID=ffffffff\ncreateType=\"vmfs\"\n"
+                           "RW 2048 FLAT \"" +
+                               part.toUtf8() + "\" 0\n");
+        const QString tool = machine.file(QStringLiteral("tool"));
+        Platform::Files::replace(tool, "#!/bin/sh\ncd " + machine.file({}).toUtf8() + "\n" + attack +
+                                           "\nexec qemu-img \"$@\"\n");
+        QFile::setPermissions(tool, QFile::ReadOwner | QFile::ExeOwner);
+        EXPECT_TRUE(machine.refusal(QLatin1StringView(name), 1, tool).contains(u"was changed while it was read"))
+            << name << ": " << attack;
+    }
     const Importing machine;
-    const QString secret = machine.folder.filePath(QStringLiteral("secret"));
-    Machine::write(secret, 0, QByteArray(1 << 20, 's'));
     Platform::GuestGround::set({machine.file({})});
     const auto forgotten = qScopeGuard([] { Platform::GuestGround::set({}); });
-    machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b source.raw image.qcow2"));
-    const QString vmdk = machine.file(QStringLiteral("image.vmdk"));
-    const auto write = [&](const QByteArray& part) {
-        const QByteArray text = "# Disk DescriptorFile\ncreateType=\"vmfs\"\nRW 2048 FLAT \"" + part + "\" 0\n";
-        Machine::write(vmdk, 0, text.leftJustified(512, '\n'));
-    };
-    write("source.raw");
-
-    const std::string part = machine.file(QStringLiteral("source.raw")).toStdString(), aside = part + "-aside";
-    const auto swap = [&] {
-        ::rename(part.c_str(), aside.c_str());
-        ::symlink("../secret", part.c_str());
-        std::this_thread::yield();
-        ::rename(aside.c_str(), part.c_str());
-    };
-    const auto rewrite = [&] {
-        write(secret.toUtf8());
-        std::this_thread::yield();
-        write("source.raw");
-    };
-    for (const auto& [name, attack] : {std::pair<const char*, std::function<void()>>{"image.qcow2", swap},
-                                       {"source.raw", swap},
-                                       {"image.vmdk", swap},
-                                       {"image.vmdk", rewrite}}) {
-        const std::jthread guest([&](std::stop_token stop) {
-            while (!stop.stop_requested()) attack();
-        });
-        for (int time = 0; time < 50; ++time) try {
-                machine.take(QLatin1StringView(name));
-                ASSERT_NE(Machine::read(machine.spec.diskImagePath(), 0, 1), QByteArray("s")) << name;
-            } catch (const Platform::Error&) { // it only harms itself
-            }
-    }
+    QFile::link(QStringLiteral("/etc/hostname"), machine.file(QStringLiteral("link.raw")));
+    EXPECT_TRUE(machine.refusal(QStringLiteral("link.raw")).contains(u"out of a folder that guests can change"));
 }
 
 TEST(DiskImport, OtherFormatsThatWereCutOffAreRefused) {
