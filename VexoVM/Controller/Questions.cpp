@@ -3,7 +3,7 @@
 
 QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert question, QuestionAbout about,
                                                           std::source_location place) {
-    if (!canBeAsked(about.by)) throw Platform::Error(about.refusal.isEmpty() ? question.message : about.refusal);
+    if (!canBeAsked(about.by)) throw Refused(question.message, about);
     const QString subject = about.machine.isNull()
                                 ? QString::fromLatin1(place.file_name()) + u':' + QString::number(place.line())
                                 : about.machine.toString();

@@ -24,6 +24,10 @@ Operation VMStudioViewModel::Private::told(Operation operation, VMNews about) {
         throw;
     } catch (const std::exception& error) {
         about.text = Platform::errorText(error);
+        if (const auto* refused = dynamic_cast<const Refused*>(&error)) {
+            about.machine = refused->about.machine;
+            about.holds = refused->about.holds;
+        }
         about.isAnswerAtOnce &= !sinceRequest.hasExpired(atOnce);
         if (const QString detail = Platform::errorDetail(error); !detail.isEmpty())
             studio.logger.warn(about.text + u' ' + detail, "studio");

@@ -67,7 +67,7 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     studio->request(studio->guests().growGuestRootPartition(tiny));
     EXPECT_TRUE(studio.status().startsWith("Growing")) << qPrintable(studio.status());
     EXPECT_TRUE(eventually([&] { return !*studio->guests().isRunningGuestCommand; }));
-    EXPECT_EQ(studio.status(), "");
+    EXPECT_FALSE(studio.status().startsWith("Growing"));
     EXPECT_NE(studio.error(), "");
 
     studio->sendSerialLine(tiny, "remembered=this");

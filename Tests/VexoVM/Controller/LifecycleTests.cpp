@@ -67,7 +67,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     studio->onOpenConsoleWindow = [&](const QUuid& id) { shown << id; };
     studio.request(studio->startMachine(id));
     EXPECT_EQ(shown, QList{id});
-    EXPECT_EQ(studio.error(), "");
+    EXPECT_TRUE(studio.error().startsWith("Started 'tiny' without")) << "it still is";
     studio->onOpenConsoleWindow = {};
     ASSERT_TRUE(says("Ready at"));
     EXPECT_TRUE(eventually([&] {

@@ -78,7 +78,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
         if (studio.status(id).isLive()) alert.buttons.append({.title = vexoText("Shut Down VM", "VM'i Düzenli Kapat")});
         about.holds = [this, id] { return facts(studio.status(id).state).isActive; };
         const Platform::AlertAnswer answer = co_await studio.ask(alert, about);
-        if (answer.button != 1) throw Platform::Error(detail);
+        if (answer.button != 1) throw Refused(detail, about);
         co_await studio.gracefulShutdown(id);
         throw Declined(); // that it runs would soon be untrue
     }

@@ -1,5 +1,5 @@
 #pragma once
-#include <QString>
+#include "Platform/Foundation/Error.h"
 #include <QUuid>
 #include <functional>
 
@@ -21,4 +21,12 @@ struct QuestionAbout {
     QString refusal = {};             // for who can't be asked, where the question's own words wouldn't do
     std::function<bool()> holds = {}; // given: the question closes when this is no longer so, as declined. It may read
                                       // any Published value
+};
+
+// What a question says to who can't answer it, or has only taken note of it. As news it goes with what it is about.
+struct Refused : Platform::Error {
+    Refused(const QString& question, QuestionAbout about)
+        : Error(about.refusal.isEmpty() ? question : about.refusal)
+        , about(std::move(about)) {}
+    QuestionAbout about;
 };
