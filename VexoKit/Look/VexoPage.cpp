@@ -76,7 +76,7 @@ View pageTitle(const VexoPageTitle& title) {
 
 View VexoPage(const Views& cards, Scroller* scroller) {
     return Scroll({.scroller = scroller},
-                  Column(14, Leading, cards).fillWidth(Leading).padding({16, 16, 16, roomForBanner}));
+                  Column(14, Leading, cards).fillWidth(Leading).padding({16, 16, 16, roomForNews}));
 }
 
 View VexoPageHeading(const VexoPageTitle& title) {

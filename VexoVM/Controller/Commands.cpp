@@ -57,7 +57,7 @@ QCoro::Task<Asker> VMStudioViewModel::Private::confirmLink(Link link, QString qu
                          "Bunu bir bağlantı veya başka bir program istiyor. Siz istemediyseniz vazgeçin."),
             action, {.holds = [isAwaited] { return **isAwaited; }});
     } catch (const Declined&) {
-        if (**isAwaited) throw;
+        if (**isAwaited || link.left.stop_requested()) throw;
         throw Declined(vexoText("Nobody has said whether to do this. Add --yes to do it.",
                                 "Bunun yapılıp yapılmayacağını kimse söylemedi. Yapmak için --yes ekleyin."));
     }

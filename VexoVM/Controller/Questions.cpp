@@ -1,6 +1,10 @@
 // The one place where somebody is asked something.
 #include "VexoVM/Controller/Studio.h"
 
+bool VMStudioViewModel::canBeAsked(Asker by) const {
+    return by == Asker::person && desktop.isSeen() && (!*isEnding || *m->isQuittingAttended);
+}
+
 QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert question, QuestionAbout about,
                                                           std::source_location place) {
     if (!canBeAsked(about.by)) throw Refused(question.message, about);
@@ -9,8 +13,9 @@ QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert questi
                                 : about.machine.toString();
     const int turn = ++m->questionsAsked;
     m->questions.set(subject, turn);
-    question.stands = [this, alive = lifetime(), turn, subject, id = about.machine, holds = about.holds] {
-        return alive && m->questions.value(subject) == turn && (id.isNull() || machine(id)) && (!holds || holds());
+    question.stands = [this, alive = lifetime(), turn, subject, about, wasEnding = *isEnding] {
+        return alive && m->questions.value(subject) == turn && *isEnding == wasEnding &&
+               (about.machine.isNull() || machine(about.machine)) && (!about.holds || about.holds());
     };
     if (!question.stands()) throw Declined();
     const Platform::AlertAnswer answer = co_await desktop.ask(question);

@@ -88,7 +88,7 @@ public:
     // about has ended meanwhile, which closes it.
     QCoro::Task<Platform::AlertAnswer> ask(Platform::Alert question, QuestionAbout about,
                                            std::source_location place = std::source_location::current());
-    bool canBeAsked(Asker by) const { return by == Asker::person && desktop.isSeen(); }
+    bool canBeAsked(Asker by) const;
     QCoro::Task<> confirmLoss(QString question, QString consequence, QString action, QuestionAbout about = {},
                               std::source_location place = std::source_location::current()); // Return cancels
 

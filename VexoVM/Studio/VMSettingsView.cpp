@@ -162,5 +162,5 @@ View VMSettingsView(VMStudioViewModel& viewModel) {
     const View cards =
         Column(14, Leading, {preferencesCard(viewModel), aiCard(viewModel), VMCommandLineCard(viewModel)});
     return Scroll(Column(0, Leading, {cards.padding({margin, margin, margin, 0}), versions})
-                      .padding({.bottom = roomForBanner - margin}));
+                      .padding({.bottom = roomForNews - margin}));
 }

@@ -117,8 +117,7 @@ TEST(Questions, ALinksQuestionGoesWithWhoeverWaitsForIt) {
     };
     studio.desktop.buttons = {"Rename"};
     const auto command = *VMURLCommand::parse(QUrl("vexovm://rename/web?to=db"));
-    const auto refused = await(Platform::Failure::of(studio->handleURLCommand(command, left.get_token())));
-    EXPECT_TRUE(refused.text().contains("--yes")) << qPrintable(refused.text());
+    EXPECT_TRUE(await(Platform::Failure::of(studio->handleURLCommand(command, left.get_token()))));
     EXPECT_EQ(studio.machine().name, "web");
 }
 

@@ -60,6 +60,24 @@ TEST(Opening, WhoSaysYesIsNotAsked) {
     EXPECT_TRUE(application.desktop.alerts.isEmpty());
 }
 
+// So that a script can say `stop && start`.
+TEST(Opening, AStopIsAnsweredOnceTheMachineIsOffOrStaysUp) {
+    for (const VMRunState end : {VMRunState::stopped, VMRunState::running}) {
+        TestApplication application({"web"});
+        application.report(VMRunState::running);
+        std::optional<Platform::Failure> answer;
+        const auto stop = [](VexoVMAppDelegate& app, std::optional<Platform::Failure>& answer) -> QCoro::Task<> {
+            answer = co_await Platform::Failure::of(app.openFromOtherStart({"vexovm://stop/web"}));
+        };
+        Platform::spawn(stop(*application.app, answer));
+        application.report(VMRunState::stopping);
+        EXPECT_FALSE(eventually([&] { return answer.has_value(); }, 1));
+        application.report(end);
+        ASSERT_TRUE(eventually([&] { return answer.has_value(); }));
+        EXPECT_EQ(bool(*answer), end == VMRunState::running);
+    }
+}
+
 TEST(Opening, AStartShowsTheStudioUnlessItIsInTheBackground) {
     const struct {
         QStringList arguments;
