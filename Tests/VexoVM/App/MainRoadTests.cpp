@@ -197,6 +197,7 @@ struct WithoutADisplay : testing::Test {
         Files::makeFolder(machine.bundlePath);
         Files::replace(machine.diskImagePath(), QByteArray(1 << 20, 0));
         state.machines = {machine};
+        state.settings.autoSyncSSHConfig = false; // a start would wait for its name, and it has no system
         VMStore().save(state);
         for (const char* variable : {"DISPLAY", "WAYLAND_DISPLAY", "QT_QPA_PLATFORM"}) qunsetenv(variable);
         EXPECT_TRUE(terminal.open());

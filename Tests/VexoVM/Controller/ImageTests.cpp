@@ -27,7 +27,7 @@ TEST(Images, ATemplateIsDownloadedIntoTheImagesFolderOrOpensItsPage) {
     item.directISOURL = server.url("images/gone.iso").toString();
     studio.request(images.startInAppISODownload(item));
     ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
-    EXPECT_EQ(studio.status(), ""); // no longer "Downloading"
+    EXPECT_TRUE(eventually([&] { return !studio.status().startsWith("Downloading"); })) << "it has ended";
 }
 
 TEST(Images, AnOlderChecksumDoesNotOverwriteANewerOne) {

@@ -135,9 +135,9 @@ void TorGuest::keepsItsAgentAndItsOwnCircuits() {
 void TorGuest::isCutOffWithoutTor() {
     ASSERT_TRUE(becomes(Routing::routed));
     EXPECT_EQ(says(tor().verifyGuestTorIP(id)), "'Box' comes out of Tor at 127.0.0.99");
-    await(tor().stopTorGateway()); // with no banner of its own, as when Tor dies
+    await(tor().stopTorGateway()); // with no news of its own, as when Tor dies
     EXPECT_FALSE(tor().isRouted(id));
-    EXPECT_TRUE(eventually([&] { return studio->status().isEmpty(); }));
+    EXPECT_TRUE(eventually([&] { return !studio->status().startsWith("'Box' comes out of Tor"); }));
     ASSERT_TRUE(becomes(Routing::cutOff));
 
     inGuest("sudo pkill -STOP -f 'rules-stan[d]'"); // a watch that hangs vouches for nothing

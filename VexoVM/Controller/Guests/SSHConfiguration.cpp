@@ -39,10 +39,10 @@ QCoro::Task<> VMStudioGuests::hasAlias(QUuid id) {
     const auto isOver = [this, id] {
         const auto machine = studio.machine(id);
         return !machine || !facts(studio.status(id).state).isActive || !studio.settings->autoSyncSSHConfig ||
-               !MachineNetwork::card(*machine) || m_refusedBySSHConfig.contains(machine->name) ||
-               syncedSSHAliases->contains(sshAlias(id));
+               !MachineNetwork::card(*machine) || machine->isoInstallerPath ||
+               m_refusedBySSHConfig.contains(machine->name) || syncedSSHAliases->contains(sshAlias(id));
     };
-    co_await happensWithin(std::chrono::minutes(3), isOver); // it may have no system yet
+    co_await happensWithin(std::chrono::minutes(3), isOver); // it may have no system
 }
 
 static QString leftOutOfSSHConfig(const QStringList& machines) {
