@@ -1,5 +1,6 @@
 #include "Platform/Desktop/DesktopSession.h"
 #include <QCoreApplication>
+#include <QCoroDBusPendingCall>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusObjectPath>
@@ -54,6 +55,16 @@ Subscription DesktopSession::observeEnd(std::function<QCoro::Task<>()> handler) 
     session->handler = std::move(handler);
     inBackground([session, application = QCoreApplication::applicationName()] { session->join(application); });
     return Subscription([session] { session->handler = nullptr; });
+}
+
+QCoro::Task<bool> DesktopSession::isEnding() {
+    auto request =
+        QDBusMessage::createMethodCall(QStringLiteral("org.kde.ksmserver"), QStringLiteral("/KSMServer"),
+                                       QStringLiteral("org.kde.KSMServerInterface"), QStringLiteral("isShuttingDown"));
+    request.setAutoStartService(false);
+    const QDBusMessage answer = co_await QDBusConnection::sessionBus().asyncCall(request);
+    if (answer.type() != QDBusMessage::ReplyMessage) co_return false;
+    co_return answer.arguments().value(0).toBool();
 }
 
 } // namespace Platform

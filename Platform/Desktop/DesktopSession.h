@@ -8,4 +8,7 @@ namespace Platform::DesktopSession {
 // the session bus, as GNOME's does. The session waits for its end, within a bound of its own.
 Subscription observeEnd(std::function<QCoro::Task<>()> handler);
 
+// Whether the user is logging out of Plasma, which under Wayland tells its programs only to close their windows.
+QCoro::Task<bool> isEnding();
+
 } // namespace Platform::DesktopSession

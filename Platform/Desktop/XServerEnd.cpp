@@ -1,8 +1,12 @@
 #include "Platform/Desktop/XServerEnd.h"
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Tasks.h"
+#include <X11/ICE/ICElib.h>
 #include <atomic>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <mutex>
+#include <sys/eventfd.h>
 #include <xcb/xcb.h>
 
 struct _XDisplay;
@@ -47,7 +51,14 @@ int xcb_take_socket(xcb_connection_t* connection, void (*giveBack)(void*), void*
 
 } // extern "C"
 
+// Qt would read from it for ever.
+static void silence(IceConn connection) {
+    const Platform::Descriptor silent(::eventfd(0, EFD_CLOEXEC));
+    ::dup3(silent.get(), ::IceConnectionNumber(connection), O_CLOEXEC);
+}
+
 void Platform::outliveXServer(std::function<void()> gone) {
     onGone = std::move(gone);
     outlivesXServer = true;
+    ::IceSetIOErrorHandler(silence);
 }

@@ -26,27 +26,27 @@ Font Font::style(TextStyle style) {
 }
 
 double textScale() {
-    static const double scale = [] {
-        constexpr double usual = 11, largest = 2; // points
-        return std::clamp(QFontDatabase::systemFont(QFontDatabase::GeneralFont).pointSizeF() / usual, 1.0, largest);
-    }();
-    return scale;
+    constexpr double usual = 11, largest = 2; // points
+    static const double ofFont =
+        std::max(1.0, QFontDatabase::systemFont(QFontDatabase::GeneralFont).pointSizeF() / usual);
+    return std::clamp(ofFont * *textSizeFactor, 1.0, largest);
 }
 
 QFont Font::resolved() const {
-    using Key = std::tuple<double, int, bool, double>;
+    using Key = std::tuple<double, int, bool>;
     static std::map<Key, QFont> known;
     // Only a size in points may have a fraction, so pixels are turned into points of this screen.
     const auto* screen = QGuiApplication::primaryScreen();
     const double dpi = screen ? screen->logicalDotsPerInchY() : 96;
     const auto weight = chosen.value_or(this->weight);
-    const auto [at, isNew] = known.try_emplace({size, int(weight), monospaced, dpi});
+    const double points = size * textScale() * 72 / dpi;
+    const auto [at, isNew] = known.try_emplace({points, int(weight), monospaced});
     QFont& font = at->second;
     if (isNew) {
         font = QFontDatabase::systemFont(monospaced ? QFontDatabase::FixedFont : QFontDatabase::GeneralFont);
         const auto& wanted = monospaced ? fixedFamilies : families;
         if (!wanted.isEmpty()) font.setFamilies(wanted + font.families());
-        font.setPointSizeF(size * textScale() * 72 / dpi);
+        font.setPointSizeF(points);
         font.setWeight(weight);
         font.setHintingPreference(QFont::PreferNoHinting);
         // No ligatures in addresses and commands.

@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/CompositorHints.h"
 #include "Platform/UI/Popover.h"
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Shape.h"
@@ -182,6 +183,7 @@ QWidget* openPopover(const QRect& anchor, std::function<View()> content) {
     window->setAttribute(Qt::WA_NoMouseReplay);
     window->setClosed([window] { window->end(); });
     window->openAt(anchor);
+    CompositorHints::openAtPointer(window->windowHandle()); // Wayland knows nothing of the anchor
     return window;
 }
 

@@ -2,6 +2,7 @@
 #include "Platform/UI/Accessible.h"
 #include "Platform/UI/KeyList.h"
 #include "Platform/UI/ScrollElement.h"
+#include "Platform/UI/TextScale.h"
 #include <QAbstractButton>
 #include <QApplication>
 #include <QPaintEvent>
@@ -65,6 +66,7 @@ Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
     m_language = std::make_unique<Platform::Observation>([this, inherited] {
         auto environment = std::make_shared<Environment>(*inherited);
         environment->locale = language().get();
+        textSizeFactor.get(); // which every text follows
         environment->mirrored = environment->locale.textDirection() == Qt::RightToLeft;
         environment->root = this;
         environment->host = this;

@@ -1,5 +1,6 @@
 #include "Platform/UI/MarkedText.h"
 #include "Platform/UI/SuitedFont.h"
+#include "Platform/UI/TextScale.h"
 #include "Platform/UI/View.h"
 #include <QFontMetricsF>
 #include <QTextEdit>
@@ -79,8 +80,13 @@ class TextElement : public ElementOf<TextNode> {
 
     void update(const TextNode* before) override {
         const auto& e = environment();
-        const Look look{
-            suited(e.font, node().text), e.foreground, e.lineLimit, e.truncation, e.smallestScale, e.textAlign};
+        const Look look{suited(e.font, node().text),
+                        textScale(),
+                        e.foreground,
+                        e.lineLimit,
+                        e.truncation,
+                        e.smallestScale,
+                        e.textAlign};
         if (before && before->text == node().text && look == m_look && m_mirrored == e.mirrored) return;
         m_look = look;
         m_marked = e.font.monospaced ? MarkedText{node().text} : MarkedText::read(node().text); // or it is all code
@@ -256,6 +262,7 @@ class TextElement : public ElementOf<TextNode> {
 
     struct Look {
         Font font;
+        double scale = 1;
         Fill foreground;
         int lineLimit = 0;
         Qt::TextElideMode truncation = Qt::ElideRight;

@@ -34,9 +34,11 @@ void installVexoLook(VexoProductPalette palette) {
     colors.setColor(QPalette::Highlight, stops.topLeft.lighter(130));
     colors.setColor(QPalette::Link, accentColor(palette));
     QApplication::setPalette(colors);
-    QApplication::setFont(Font{}.resolved());
     QToolTip::setPalette(colors);
-    QToolTip::setFont(Font{11.5}.resolved());
+    static const Platform::Observation fonts([] {
+        QApplication::setFont(Font{}.resolved());
+        QToolTip::setFont(Font{11.5}.resolved());
+    });
 
     language() = VexoLanguage::current().locale();
     static const auto follow =

@@ -197,12 +197,10 @@ QMenuBar* VexoAppMenuController::makeMenuBar(QWidget* window) const {
     auto* bar = new QMenuBar(window);
     bar->setNativeMenuBar(false);
     bar->setStyle(UI::MenuStyle::shared());
-    bar->setFont(UI::Font{13}.resolved());
     QList<std::pair<QMenu*, std::function<QString()>>> menus;
     const auto add = [&](std::function<QString()> title, const Elements& elements) {
         auto* menu = new QMenu(bar);
         menu->setStyle(bar->style());
-        menu->setFont(bar->font());
         fill(menu, elements);
         bar->addMenu(menu);
         menus.append({menu, std::move(title)});
@@ -215,9 +213,13 @@ QMenuBar* VexoAppMenuController::makeMenuBar(QWidget* window) const {
     add([] { return vexoText("Window", "Pencere"); }, [this, window] { return windowMenu(window); });
 
     // The bar's own titles are always in sight.
-    auto* titles = new Platform::Observation([menus] {
+    auto* titles = new Platform::Observation([bar, menus] {
         UI::language().get();
-        for (const auto& [menu, title] : menus) menu->setTitle(plain(title()));
+        bar->setFont(UI::Font{13}.resolved());
+        for (const auto& [menu, title] : menus) {
+            menu->setFont(bar->font());
+            menu->setTitle(plain(title()));
+        }
     });
     QObject::connect(bar, &QObject::destroyed, [titles] { delete titles; });
     return bar;

@@ -5,10 +5,13 @@
 #include "Platform/Desktop/HostPower.h"
 #include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
+#include "Platform/Desktop/TextSize.h"
 #include "Platform/Desktop/XServerEnd.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/LogoutByClosing.h"
 #include "Platform/UI/Desktop/UnseenDesktop.h"
+#include "Platform/UI/TextScale.h"
 #include "VexoKit/Look/ApplicationIcon.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Permissions/VexoLaunchAtLogin.h"
@@ -147,6 +150,8 @@ int main(int argc, char** argv) {
         return 1;
     }
 
+    Platform::Subscription textSize;
+    if (!isUnseen) textSize = Platform::observeTextSize([](double factor) { UI::textSizeFactor = factor; });
     VexoLocalizationStore::shared().preloadIfNeeded(VexoLanguage::current());
     installVexoLook(VexoProductPalette::deepCobalt);
     QApplication::setWindowIcon(
@@ -173,6 +178,8 @@ int main(int argc, char** argv) {
         for (QWidget* window : QApplication::topLevelWidgets()) window->setUpdatesEnabled(false);
         Platform::spawn(quitAtOnce());
     };
+    std::optional<UI::LogoutByClosing> logout;
+    if (UI::isUnderWayland()) logout.emplace(quitAtOnce);
     compositor.watch(displayHasGone);
     Platform::outliveXServer(displayHasGone);
     // The desktop's session ends after this returns, so it waits for the machines.

@@ -15,12 +15,11 @@
 static const QColor logGround("#02040A");
 static const UI::Font logFont{.size = 11, .monospaced = true};
 
-SerialLogView::SerialLogView() {
+SerialLogView::SerialLogView() : m_font([this] { setFont(logFont.resolved()); }) {
     setReadOnly(true);
     setAccessibleName(vexoText("Serial Log", "Seri Günlük"));
     setUndoRedoEnabled(false);
     setFrameShape(QFrame::NoFrame);
-    setFont(logFont.resolved());
     setWordWrapMode(QTextOption::WrapAnywhere);
     setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);

@@ -12,7 +12,7 @@ public:
     SerialLogView(std::function<QString()> log, std::function<QString()> placeholder); // follows what they read
 
     using QPlainTextEdit::show;
-    void show(const QString& latest); // all of the text
+    void show(const QString& latest);            // all of the text
     static QString readable(const QString& log); // the text of it that a person sees
 
 protected:
@@ -32,6 +32,7 @@ private:
     bool m_isAtEnd = true;
     QString m_placeholder; // a sentence, in its own font and direction
     std::unique_ptr<Platform::Observation> m_log;
+    const Platform::Observation m_font;
 };
 
 // One in a rounded frame, in all the room it is offered.

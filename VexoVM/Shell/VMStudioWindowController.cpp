@@ -3,6 +3,7 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Root.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include <QCloseEvent>
 #include <QMenuBar>
@@ -30,11 +31,16 @@ protected:
         if (m_owner.hasOtherWayIn && m_owner.hasOtherWayIn()) return QWidget::closeEvent(event);
         event->ignore();
         showMinimized();
+        // GNOME's "Quit" does no more than this, and would seem to have ended the machines.
+        if (!std::exchange(m_hasToldHowToQuit, true))
+            m_owner.m_viewModel.desktop.notify("VexoVM", vexoText("VexoVM keeps running. Ctrl+Q quits.",
+                                                                  "VexoVM çalışmaya devam ediyor. Ctrl+Q kapatır."));
     }
 
 private:
     static QString frameKey() { return vexoIdentifier("vexovm.studioWindow"); }
     VMStudioWindowController& m_owner;
+    bool m_hasToldHowToQuit = false;
 };
 
 VMStudioWindowController::VMStudioWindowController(VMStudioViewModel& viewModel, const VexoAppMenuController& menus)

@@ -66,7 +66,9 @@ std::optional<QUuid> VexoVMAppDelegate::meantMachine() const {
 
 void VexoVMAppDelegate::installHooks() {
     m_viewModel.onOpenConsoleWindow = [this](const QUuid& id) { m_consoles.showConsole(id); };
-    m_viewModel.onCloseConsoleWindow = [this](const QUuid& id) { m_consoles.closeConsole(id); };
+    m_viewModel.onCloseConsoleWindow = [this](const QUuid& id) {
+        if (!m_isLoggingOut) m_consoles.closeConsole(id);
+    };
     m_viewModel.onUpdateConsoleTitle = [this](const VMMachineSpec& machine) { m_consoles.updateWindowTitle(machine); };
     m_viewModel.isStudioWindowInFront = [this] { return m_studio.isInFront(); };
     m_viewModel.phones().onCaptureDisplayFrame =
@@ -289,7 +291,10 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
 
 QCoro::Task<> VexoVMAppDelegate::quit(Asker by) {
     const bool asks = m_viewModel.canBeAsked(by);
-    if (!asks) m_viewModel.quitUnattended();
+    if (!asks) {
+        m_isLoggingOut = true;
+        m_viewModel.quitUnattended();
+    }
     if (*m_phase == Phase::ending || *m_phase == Phase::finished) co_return;
     if (*m_phase == Phase::asking && asks) {
         m_desktop.activate(); // the question stands already, perhaps behind other windows

@@ -39,6 +39,7 @@ private:
 
     enum class Phase { running, asking, ending, finished };
     Platform::Published<Phase> m_phase{Phase::running};
+    bool m_isLoggingOut = false; // desktops wait for a program only while they see a window of it
     QCoro::Task<Platform::AlertAnswer> askBeforeQuitting(Platform::Alert alert);
     Platform::Desktop& m_desktop;
     VMStudioViewModel m_viewModel;

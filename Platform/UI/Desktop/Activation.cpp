@@ -1,4 +1,5 @@
 #include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/CompositorHints.h"
 #include <QApplication>
 #include <QScreen>
 #include <QTimer>
@@ -20,8 +21,9 @@ QList<QWidget*> openWindows() {
 constexpr QMargins usualFrame(4, 40, 4, 8); // the desktop tells its real size only once the window is shown
 
 static QRect roomOn(const QScreen* screen) {
-    const QMargins panel(0, isUnderWayland() ? 32 : 0, 0, 0); // Wayland doesn't tell what its panels take
-    return screen->availableGeometry() - panel;
+    if (!isUnderWayland()) return screen->availableGeometry();
+    constexpr QMargins panel(0, 32, 0, 0); // Wayland doesn't tell what its panels take
+    return QRect(screen->geometry().topLeft(), CompositorHints::sizeOf(*screen)) - panel;
 }
 
 namespace {
@@ -30,6 +32,7 @@ class ScreenFit : public QObject {
 public:
     ScreenFit(QWidget* window, QSize least) : QObject(window), m_window(*window), m_least(least) {
         window->installEventFilter(this);
+        connect(qApp, &QGuiApplication::screenAdded, this, &ScreenFit::fit);
         follow();
     }
 
@@ -50,6 +53,7 @@ private:
     // It may have been left at the far end of a larger screen. Before it is shown its frame isn't known, and a place
     // for both would be taken for that of its content: the title bar would leave the screen.
     void comeIntoSight() {
+        if (isUnderWayland()) return; // which sees to that, and tells no places
         const QRect content = m_window.geometry(), screen = roomOn(m_window.screen()), room = screen - usualFrame;
         if (m_window.isMaximized() || m_window.isFullScreen() || screen.contains(content)) return;
         const QSize left = (room.size() - content.size()).expandedTo({0, 0});
@@ -58,8 +62,12 @@ private:
         m_window.setGeometry({room.topLeft() + inSight, content.size()});
     }
     void fit() {
+        // Wayland tells where a window goes only when it is there, too late for the size that it gets.
+        QSize least = m_least;
+        for (const QScreen* screen : isUnderWayland() ? QGuiApplication::screens() : QList{m_window.screen()})
+            least = least.boundedTo(roomOn(screen).size().shrunkBy(usualFrame));
+        m_window.setMinimumSize(least);
         const QSize room = roomOn(m_window.screen()).size().shrunkBy(usualFrame);
-        m_window.setMinimumSize(m_least.boundedTo(room));
         if (!m_window.isMaximized() && !m_window.isFullScreen()) m_window.resize(m_window.size().boundedTo(room));
     }
     QWidget& m_window;
@@ -85,19 +93,23 @@ QWindow* foremostOver(QWindow* window) {
     return window;
 }
 
-// For the compositor only: the widgets aren't hidden.
-static void makeAnew(QWindow* window) {
-    QWidget* widget = QWidget::find(window->winId());
-    if (!widget) return;
-    window->handle()->setVisible(false);
-    // The size that it starts with is the one that it returns to from the full screen.
-    if (widget->isFullScreen() || widget->isMaximized()) window->resize(widget->normalGeometry().size());
-    window->handle()->setVisible(true);
-    widget->update(); // an old picture is never sent again
+// The window and what stands over it, up to the foremost. For the compositor only: the widgets aren't hidden.
+static void makeAnew(QWindow* window, QWindow* foremost) {
+    QList<QWindow*> stack{foremost};
+    while (stack.first() != window && stack.first()->transientParent()) stack.prepend(stack.first()->transientParent());
+    for (auto over = stack.rbegin(); over != stack.rend(); ++over) (*over)->handle()->setVisible(false);
+    for (QWindow* next : stack) {
+        QWidget* widget = QWidget::find(next->winId());
+        // The size that it starts with is the one that it returns to from the full screen.
+        if (widget->isFullScreen() || widget->isMaximized()) next->resize(widget->normalGeometry().size());
+        next->handle()->setVisible(true);
+        if (next->isModal()) CompositorHints::isModal(next);
+        widget->update(); // an old picture is never sent again
+    }
 }
 
-// A Wayland compositor may not listen, or only mark the window, but it shows every new one. A window made anew would
-// cover its own sheet, so its turn comes when that has gone.
+// A Wayland compositor may not listen, or only mark the window, but it shows every new one. One that was minimised has
+// taken its question along.
 static void insistOnFront(QWindow* window) {
     auto* patience = new QTimer(window);
     QObject::connect(qApp, &QGuiApplication::focusWindowChanged, patience, [window, patience](QWindow* focused) {
@@ -105,9 +117,8 @@ static void insistOnFront(QWindow* window) {
     });
     patience->callOnTimeout([window, patience] {
         QWindow* foremost = foremostOver(window);
-        if (window->isVisible() && !foremost->isActive()) makeAnew(foremost);
-        if (foremost == window) return patience->deleteLater();
-        QObject::connect(foremost, &QWindow::visibleChanged, patience, qOverload<>(&QTimer::start));
+        if (window->isVisible() && !foremost->isActive()) makeAnew(window, foremost);
+        patience->deleteLater();
     });
     patience->setSingleShot(true);
     patience->start(300);

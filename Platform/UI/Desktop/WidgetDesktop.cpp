@@ -4,6 +4,7 @@
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Controls/Toggle.h"
 #include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/CompositorHints.h"
 #include "Platform/UI/Layout.h"
 #include "Platform/UI/MarkedText.h"
 #include "Platform/UI/Root.h"
@@ -237,6 +238,7 @@ QStringList patterns(const QStringList& extensions) {
 } // namespace
 
 WidgetDesktop::WidgetDesktop() {
+    CompositorHints::begin();
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] { ++m_clipboardChanges; });
 }
 

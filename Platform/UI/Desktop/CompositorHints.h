@@ -1,0 +1,20 @@
+#pragma once
+#include <QSize>
+class QScreen;
+class QWindow;
+
+// What a program under Wayland can't do by itself, and Qt doesn't ask for: in the desktops' own protocols. On others
+// nothing happens. A hint holds until the window is hidden, and is given right after it was shown.
+namespace UI::CompositorHints {
+
+// Once, before the first window. From then on GNOME knows questions and sheets for what they are: else it would put
+// them into the screen's corner, and let them be minimised apart from the window that they lock.
+void begin();
+
+void isModal(QWindow* window);       // for one that was shown behind Qt's back
+void openAtPointer(QWindow* window); // in Plasma
+
+// In the pixels of windows. GNOME tells Qt those of the screen itself, where its scales are whole numbers.
+QSize sizeOf(const QScreen& screen);
+
+} // namespace UI::CompositorHints
