@@ -88,11 +88,13 @@ void TcpRelayConnection::relay() {
 
 void TcpRelayConnection::relay(Direction& d) {
     for (int round = 0; round < 4; ++round) {
-        const Outcome flushed = flush(d);
-        if (flushed == Outcome::done && d.allRead) return end(d);
-        const TcpRelay::Link link = m_state->link.load(std::memory_order_relaxed);
-        if (d.allRead || (flushed == Outcome::blocked && link.bytesPerSecond == 0)) return;
-        const Outcome outcome = flushed == Outcome::failed ? flushed : read(d, link);
+        Outcome outcome = d.to.isBroken ? Outcome::failed : flush(d);
+        if (outcome == Outcome::done && d.allRead) return end(d);
+        if (outcome != Outcome::failed) {
+            const TcpRelay::Link link = m_state->link.load(std::memory_order_relaxed);
+            if (d.allRead || (outcome == Outcome::blocked && link.bytesPerSecond == 0)) return;
+            outcome = read(d, link);
+        }
         if (outcome == Outcome::blocked) return;
         if (outcome == Outcome::failed) {
             d.held.clear();

@@ -179,6 +179,28 @@ TEST(TcpRelay, StalledStreamsAreKeptApart) {
     }
 }
 
+TEST(TcpRelay, AClientThatBreaksOffAfterSendingAllLeavesNothingOpen) {
+    const Guest guest;
+    for (const TcpRelay::Link link :
+         {TcpRelay::Link{}, TcpRelay::Link{.bytesPerSecond = 20'000, .oneWayLatencyMs = 50}})
+        for (const qsizetype reply : {0, 20'000}) {
+            TcpRelay relay(0, Accept::thisHost, guest.reach(), link);
+            Descriptor client = connectTo(relay.port()), served;
+            sendAll(client, "request");
+            ::shutdown(client.get(), SHUT_WR);
+            const auto answered = inBackground([&] {
+                served = guest.accept();
+                const QByteArray heard = receiveAll(served).bytes;
+                return sendAll(served, noise(reply)) ? heard : QByteArray(); // and keeps its end open
+            });
+            EXPECT_EQ(result(answered), "request");
+            const linger reset{.l_onoff = 1, .l_linger = 0};
+            ::setsockopt(client.get(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+            client.close();
+            EXPECT_TRUE(eventually([&] { return relay.activeConnections() == 0; }, 10)) << link.bytesPerSecond << reply;
+        }
+}
+
 TEST(TcpRelay, ItsEndClosesThePortAndCutsConnections) {
     const Guest guest;
     auto relay = std::make_unique<TcpRelay>(0, Accept::thisHost, guest.reach(), TcpRelay::Link{});
