@@ -54,6 +54,7 @@ struct FileInTransit {
     qint64 left = 0;
     QByteArray piece;
     qint64 sentOfPiece = 0;
+    bool isFast = false; // the last piece that came was large
     bool hasFailed = false;
 
     void write(QByteArrayView bytes) {
@@ -64,11 +65,12 @@ struct FileInTransit {
     Step receiveFrom(TcpPeer& peer) {
         if (left == 0 || hasFailed) return Step::over;
         piece.resize(pieceSize);
-        // A sender at full speed is back sooner than this thread would be by way of the loop.
+        // A sender at full speed is back sooner than this thread would be by way of the loop. No other is waited for.
         pollfd socket{.fd = peer.socket.get(), .events = POLLIN};
-        ::poll(&socket, 1, 20);
+        if (isFast) ::poll(&socket, 1, 2);
         qint64 count = 0;
         const Step step = peer.receive(piece.data(), std::min<qint64>(left, piece.size()), count);
+        isFast = count >= 16 << 10;
         if (count > 0) write(QByteArrayView(piece).first(count));
         return step;
     }

@@ -24,15 +24,25 @@ void TcpPeer::ready(quint32) {
     if (m_self && !m_isStepping) proceed();
 }
 
+// Threads of their own, since whoever sends or fetches files decides how long that takes.
+static QThreadPool& transfers() {
+    static QThreadPool* pool = [] {
+        auto* made = new QThreadPool; // lives as long as the process
+        made->setMaxThreadCount(8);
+        return made;
+    }();
+    return *pool;
+}
+
 void TcpPeer::proceed() {
     m_hasNews = false;
     m_isStepping = true;
     if (!m_transfer.touchesDisk) return afterSteps(takeSteps());
-    blockingPool().start([this] { loop.post([this, last = takeSteps()] { afterSteps(last); }); });
+    transfers().start([this] { loop.post([this, last = takeSteps()] { afterSteps(last); }); });
 }
 
 TcpPeer::Step TcpPeer::takeSteps() {
-    const int turn = m_transfer.touchesDisk ? 256 : 16; // a thread of the pool keeps nobody else waiting
+    const int turn = m_transfer.touchesDisk ? 256 : 16;
     int count = 0;
     Step step;
     while ((step = m_transfer.step()) == Step::moved && ++count < turn) {

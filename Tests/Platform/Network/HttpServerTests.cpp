@@ -3,6 +3,7 @@
 #include "Tests/Platform/Network/Sockets.h"
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <thread>
 
 using namespace Platform;
 using namespace Sockets;
@@ -180,6 +181,34 @@ TEST_F(HttpServer, NobodyTakesAllConnections) {
     first.close();
     second.close();
     EXPECT_TRUE(eventually([&] { return isServed(connectFrom(1)); }));
+}
+
+QCoro::Task<Reply> store(Http::ServerRequest request, QString path) {
+    co_await request.saveBody(path, 1 << 20);
+    co_return Reply();
+}
+
+TEST_F(HttpServer, UploadsThatDribbleHoldNoThreadThatOthersNeed) {
+    QTemporaryDir uploads;
+    int begun = 0;
+    server = std::make_unique<Http::Server>(
+        [&](Http::ServerRequest request) { return store(request, uploads.filePath(QString::number(++begun))); },
+        Http::Server::Options());
+    std::vector<Descriptor> clients(150);
+    for (Descriptor& client : clients) {
+        client = connectTo(server->port());
+        sendAll(client, post("/", {}, 1 << 20));
+    }
+    ASSERT_TRUE(eventually([&] { return begun == 150; }));
+    const std::jthread dribble([&](std::stop_token stop) {
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(10ms))
+            for (const Descriptor& client : clients) sendAll(client, "x");
+    });
+    eventually([] { return false; }, 1);
+    QElapsedTimer timer;
+    timer.start();
+    for (int i = 0; i < 20; ++i) result(inBackground([] { return true; }));
+    EXPECT_LT(timer.elapsed(), 5000); // in vain for half a minute where each holds one
 }
 
 TEST_F(HttpServer, TheOwnerWordsRefusals) {
