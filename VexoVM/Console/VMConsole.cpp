@@ -43,7 +43,13 @@ void VMConsole::releaseKeyboard() {
 
 void VMConsole::run(Operation operation, const QString& done) { Platform::spawn(follow(std::move(operation), done)); }
 
-void VMConsole::runAndTell(Operation operation) { Platform::spawn(follow(std::move(operation), {})); }
+void VMConsole::runAndTell(Operation operation, const QString& meanwhile) {
+    if (!meanwhile.isEmpty()) {
+        note(meanwhile);
+        m_noticeEnds.stop();
+    }
+    Platform::spawn(follow(std::move(operation), {}));
+}
 
 QCoro::Task<> VMConsole::follow(Operation operation, std::optional<QString> done) {
     try {

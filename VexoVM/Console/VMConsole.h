@@ -65,8 +65,9 @@ struct VMConsole : Platform::TaskOwner {
     // A person's request in this window, which tells how it went: `done`, or what went wrong.
     void run(Operation operation, const QString& done = {});
     void run(VMMachineAction::Kind kind, const QString& done = {}) { run(action(kind).run(), done); }
-    void runAndTell(Operation operation); // in the words of its outcome
-    void releaseKeyboard();               // until the window is left and comes back, or its screen is clicked
+    // In the words of its outcome, and given some, in others until then.
+    void runAndTell(Operation operation, const QString& meanwhile = {});
+    void releaseKeyboard(); // until the window is left and comes back, or its screen is clicked
     VMMachineAction action(VMMachineAction::Kind kind) const { return actions.action(kind, session.vmID); }
 
 private:

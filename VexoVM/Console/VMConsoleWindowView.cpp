@@ -60,7 +60,10 @@ static QStringList localFiles(const QMimeData& data) {
 }
 
 static void sendFiles(VMConsole& console, const QMimeData& data) {
-    console.runAndTell(console.actions.guests().transferDroppedFilesToGuest(console.session.vmID, localFiles(data)));
+    const QString name = console.session.spec->name;
+    console.runAndTell(
+        console.actions.guests().transferDroppedFilesToGuest(console.session.vmID, localFiles(data)),
+        vexoText("Sending files to '" + name + "'…", "Dosyalar '" + name + "' makinesine gönderiliyor…"));
 }
 
 View VMConsoleWindowView(VMConsole& console) {

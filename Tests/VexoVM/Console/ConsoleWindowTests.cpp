@@ -136,6 +136,14 @@ TEST_F(Consoles, keepEachButtonInItsPlaceWhileTheMemoryIsSaved) {
     EXPECT_EQ(button(hibernate)->mapToGlobal(QPoint()), place);
 }
 
+TEST_F(Consoles, pullThePlugOnlyAfterAsking) {
+    for (auto* button : windows().first()->findChildren<QAbstractButton*>())
+        if (button->accessibleName() == u"Force Power Off"_s) button->click();
+    ASSERT_TRUE(eventually([&] { return !studio.desktop.alerts.isEmpty(); }));
+    EXPECT_EQ(studio.desktop.alerts[0].message, u"Force 'Web' off?"_s);
+    EXPECT_TRUE(studio.desktop.alerts[0].buttons.last().isDefault) << "Return cancels";
+}
+
 // The second click on "Force Power Off" would reach the next console's.
 TEST_F(Consoles, keepLateClicksFromWhatStandsBehindThem) {
     QPushButton behind;

@@ -64,6 +64,18 @@ Operation askAndDelete(Studio& studio, QUuid id) {
     co_return co_await studio.deleteMachine(id);
 }
 
+Operation askAndForceOff(Studio& studio, QUuid id) {
+    if (studio.status(id).state == VMRunState::stopping) co_return co_await studio.offerToForceOff(id);
+    const QString name = studio.requireMachine(id).name;
+    co_await studio.confirmLoss(
+        vexoText("Force '" + name + "' off?", "'" + name + "' zorla kapatılsın mı?"),
+        vexoText("Forcing it off is like pulling the plug: what the guest hasn't saved is lost.",
+                 "Zorla kapatmak fişi çekmek gibidir: misafirin kaydetmediği her şey kaybolur."),
+        vexoText("Force Off", "Zorla Kapat"),
+        {.machine = id, .holds = [&studio, id] { return facts(studio.status(id).state).isActive; }});
+    co_return co_await studio.forceStop(id);
+}
+
 Operation openBundleFolder(Studio& studio, QUuid id) {
     co_return openFolder(studio.desktop, studio.requireMachine(id).bundlePath);
 }
@@ -111,7 +123,7 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case hibernate: return {isWorthSaving, call<&Studio::hibernateMachine>, &VMAbilities::hibernate};
     case shutDown: return {isUp, call<&Studio::gracefulShutdown>};
     case close: return {isLive, call<&Studio::requestInteractiveClose>};
-    case forceStop: return {isActive, call<&Studio::forceStop>};
+    case forceStop: return {isActive, askAndForceOff};
     case giveUpShutdown: return {isStopping, [](Studio& s, QUuid id) { return s.offerToForceOff(id); }};
     case quickSnapshot: return {isAtRest, takeQuickSnapshot};
     case liveSnapshot: return {always, takeLiveSnapshot, &VMAbilities::hibernate};
