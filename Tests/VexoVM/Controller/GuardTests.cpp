@@ -57,6 +57,11 @@ TEST(Guards, AFullDiskStopsAStart) {
     full.desktop.buttons = {"Boot Anyway"};
     EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), Asker::person)));
 
+    // It is the machine that fills the drive: its disk is among those that are compacted, had it one here.
+    full.desktop.buttons = {"Reclaim Stopped VM SSD Space"};
+    EXPECT_FALSE(full.request(full->startMachine(full.id())));
+    EXPECT_TRUE(eventually([&] { return full.error().startsWith("web: "); })) << qPrintable(full.status());
+
     // Nobody else is asked: a refusal where somebody could still decide, and a warning where nobody would come.
     full.desktop.alerts.clear();
     for (const auto& [by, starts] :

@@ -159,6 +159,8 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by
                                 "Başlatma duraklatıldı — ana makinenin SSD'sinde yer açıp (şu an " + left +
                                     " boş) yeniden deneyin."));
     if (answer.button == 1) co_return;
-    Platform::spawn(announced(disks().compactAllStoppedMachines()));
+    Platform::onMainThread([this, alive = lifetime()] { // when this machine is at rest again, and compacted too
+        if (alive) Platform::spawn(announced(disks().compactAllStoppedMachines()));
+    });
     throw Declined();
 }

@@ -62,9 +62,8 @@ Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) 
     using enum MobileVMActionKind;
     switch (request.action) {
     case start:
-        if (studio.action(VMMachineAction::openConsole, id).isAvailable())
-            return carriedOut(studio, run(VMMachineAction::openConsole),
-                              "Opened the display of " + name + " on the host.");
+        if (studio.action(VMMachineAction::openConsole, id).isAvailable()) // and a paused one goes on
+            return carriedOut(studio, boot(false, false), "Opened the display of " + name + " on the host.");
         return accepted(studio, boot(false, false), "Booting " + name + " on the host…");
     case startHeadless: return accepted(studio, boot(false, true), "Booting " + name + " in Headless Serial Mode…");
     case burner: return accepted(studio, boot(true, true), "Launching disposable Burner clone of " + name + "…");
@@ -75,7 +74,7 @@ Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) 
     case forceStop:
         if (!studio.action(VMMachineAction::forceStop, id).isAvailable())
             return answered(refused(name + " is not running."));
-        return accepted(studio, run(VMMachineAction::forceStop), "Force stopping " + name + "…");
+        return accepted(studio, studio.forceStop(id), "Force stopping " + name + "…");
     case snapshot:
         return carriedOut(studio, takeSnapshot(studio, *machine, request.snapshotName.value_or(QString()).trimmed()));
     case reclaimRAM: {
