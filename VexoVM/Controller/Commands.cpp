@@ -76,6 +76,11 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         showSection(section);
         return Outcome();
     };
+    // A script's link may come while somebody works here: their page stays.
+    const bool isInUse = isStudioWindowInFront && isStudioWindowInFront();
+    const auto lead = [&](VMStudioSection section) {
+        if (!isInUse) showSection(section);
+    };
     switch (command.action) {
     case open: co_return show(VMStudioSection::machines);
     case openTemplates: co_return show(VMStudioSection::templates);
@@ -86,10 +91,10 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
                                                 : openFromOutside(command.path, true, left));
 
     case installPlugin:
-        show(VMStudioSection::plugins);
+        lead(VMStudioSection::plugins);
         co_return co_await plugins().installCatalogPlugin(command.nameOrID, by);
     case startPlugin: {
-        show(VMStudioSection::plugins);
+        lead(VMStudioSection::plugins);
         if (const auto plugin = plugins().find(command.nameOrID))
             by = co_await m->confirmLink({by, left},
                                          vexoText("Start '" + plugin->manifest.name + "' on this computer?",
@@ -100,7 +105,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
                                                            target ? std::optional(target->id) : std::nullopt, by);
     }
     case stopPlugin:
-        show(VMStudioSection::plugins);
+        lead(VMStudioSection::plugins);
         co_return co_await plugins().stopHostPluginDaemon(command.nameOrID);
 
     case syncSSHConfig: co_return co_await guests().syncSSHConfig();
@@ -108,12 +113,12 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     case bootStack: {
         const auto stack = stackManager().findStack(command.nameOrID);
         if (!stack) throw Declined();
-        show(VMStudioSection::stacks);
+        lead(VMStudioSection::stacks);
         co_return co_await stackManager().startStack(stack->id, {.by = by});
     }
 
     case pullOCI:
-        show(VMStudioSection::templates);
+        lead(VMStudioSection::templates);
         co_await m->confirmLink(
             {by, left},
             vexoText("Download this image and make a machine of it?", "Bu imaj indirilip bir makine oluşturulsun mu?"),
@@ -136,20 +141,23 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
     if (!machine) throw Declined(); // what is meant for a machine that isn't there does nothing
     const QUuid id = machine->id;
+    const auto select = [&] {
+        if (!isInUse) selectedMachineID = id;
+    };
     const auto selectAndStart = [&](StartOptions options) {
-        selectedMachineID = id;
+        select();
         options.by = by;
         return startAndShow(id, options);
     };
     const auto inspect = [&] {
-        selectedMachineID = id;
-        show(VMStudioSection::machines);
+        select();
+        lead(VMStudioSection::machines);
     };
     switch (command.action) {
     case start: co_return co_await selectAndStart({});
     case startHeadless: co_return co_await selectAndStart({.headless = true});
     case launchBurner: co_return co_await selectAndStart({.burner = true});
-    case hibernate: selectedMachineID = id; co_return co_await hibernateMachine(id);
+    case hibernate: select(); co_return co_await hibernateMachine(id);
     case stop: co_return co_await gracefulShutdown(id);
     case createSnapshot:
         co_return co_await snapshots().createSnapshot(id, command.label.value_or("Quick Snapshot"), {});
@@ -175,7 +183,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     case optimizeMachine: inspect(); co_return co_await optimizeMachineForAppleSilicon(id, by);
 
     case dropFile: {
-        selectedMachineID = id;
+        select();
         const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
         co_await m->confirmLink(
             {by, left},
@@ -192,7 +200,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
             vexoText("The guest can then exchange files and clipboard text with this computer.",
                      "Misafir böylece bu bilgisayarla dosya ve pano metni alışverişi yapabilir."),
             vexoText("Install", "Kur"));
-        selectedMachineID = id;
+        select();
         co_return co_await guests().mountWindowsGuestToolsISO(id, by);
     default: Q_UNREACHABLE();
     }

@@ -22,5 +22,6 @@ static View inspectorTab(VMInspectorTab tab, const InspectedMachine& shown) {
 
 View VMLiveInspectorTabsView(const InspectedMachine& shown) {
     const VMInspectorTab tab = *shown.studio.selectedInspectorTab;
-    return inspectorTab(tab, shown).key(keyText(tab));
+    // What is typed for one machine never stands in another's fields.
+    return inspectorTab(tab, shown).key(keyText(tab) + u' ' + keyText(shown.machine.id));
 }

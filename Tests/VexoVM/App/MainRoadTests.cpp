@@ -127,7 +127,7 @@ TEST_F(MainRoad, AMachineFromTheWizardGoesOnAfterTheProgramWasRestarted) {
     };
     ASSERT_TRUE(repeatedly(pageIsServed));
 
-    ASSERT_TRUE(window.press("Capture Live RAM") && window.isTold("'Snapshot 1' captured", patience));
+    ASSERT_TRUE(window.press("Capture Live RAM") && window.isTold("Snapshot 'Snapshot 1' of", patience));
     ASSERT_TRUE(window.press("Instant Resume") && repeatedly(pageIsServed));
     ASSERT_TRUE(window.press("Hibernate") && window.isTold("'Road' hibernated", patience));
     EXPECT_FALSE(pageIsServed());

@@ -42,7 +42,7 @@ TEST(Commands, AnOpenedArchiveBecomesAMachine) {
     }
     studio->openFiles({archive});
     ASSERT_TRUE(eventually([&] { return studio->machines->size() == 2; })) << qPrintable(studio.error());
-    EXPECT_EQ(*studio->selectedMachineID, studio.id(0));
+    EXPECT_TRUE(eventually([&] { return *studio->selectedMachineID == studio.id(0); }));
     studio.desktop.buttons = {"Decrypt & Import", "Decrypt & Import"};
     studio.desktop.fieldText = "wrong";
     studio->openFiles({vault});
@@ -88,6 +88,12 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     follow("vexovm://rename/my?to=store");
     follow("vexovm://start/nobody");
     EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
+    studio->isStudioWindowInFront = [] { return true; };
+    studio->selectedSection = VMStudioSection::snapshots;
+    follow("vexovm://optimize/web"); // a script's, while somebody works in the window
+    EXPECT_EQ(*studio->selectedMachineID, studio.id(1));
+    EXPECT_EQ(*studio->selectedSection, VMStudioSection::snapshots);
+    studio->isStudioWindowInFront = {};
     follow("vexovm://snapshot/web?label=Point%201");
     follow("vexovm://snapshot/web?label=Point%2010");
     follow("vexovm://branch/web?snapshot=point%201");

@@ -203,6 +203,28 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
 }
 
+TEST(Lifecycle, WhatIsMadeShowsItselfOnlyToWhoStillLooksAtTheSame) {
+    TestStudio studio({"web", "db"});
+    const QUuid web = studio.id(0), db = studio.id(1);
+    auto clone = studio->cloneMachine(web);
+    studio->selectedMachineID = db; // to take a snapshot before the upgrade, say
+    const Outcome made = await(std::move(clone));
+    EXPECT_EQ(*studio->selectedMachineID, db);
+    const Outcome another = await(studio->cloneMachine(web));
+    EXPECT_EQ(*studio->selectedMachineID, another.created);
+    EXPECT_NE(made.created, another.created);
+}
+
+TEST(Lifecycle, AStartThatIsForcedOffWhileItIsPreparedGoesNoFurther) {
+    TestStudio studio({"web"}, [](auto& state) { state.machines[0].cameByLink = true; });
+    studio.desktop.buttons = {"Start"};
+    studio.desktop.whileAsking = [&] { Platform::spawn(studio->announced(studio->forceStop(studio.id()))); };
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.headless = true})));
+    EXPECT_EQ(studio->status(studio.id()).state, VMRunState::stopped);
+    EXPECT_FALSE(studio->runtimeController.isRunning(studio.id()));
+    EXPECT_EQ(studio.error(), "");
+}
+
 TEST(Lifecycle, SnapshotsFormATree) {
     TestStudio studio({"web"});
     const QUuid id = studio.id();

@@ -21,7 +21,7 @@ TEST(SnapshotSection, GoesBackAndDeletesOnlyAfterAskingAndBranches) {
     };
     screen.type("Name", "Clean");
     screen.click("Take Snapshot");
-    ASSERT_TRUE(says("Snapshot 'Clean' captured"));
+    ASSERT_TRUE(says("Snapshot 'Clean' of 'web' captured"));
     Files::replace(disk, "after");
 
     for (const char* button : {"Restore 'Clean'", "Delete 'Clean'"}) {

@@ -3,6 +3,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVMCore/Images/OCIRegistryPullEngine.h"
 #include "VexoVMCore/Images/TartOCIPullEngine.h"
 
@@ -19,6 +20,7 @@ Operation VMStudioImages::inspectOCIImage(QString reference) {
 }
 
 Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QString> customName, bool byLink) {
+    const Whereabouts asked(studio);
     reference = reference.trimmed();
     if (reference.isEmpty()) throw Declined();
     OCIImageReference::parse(reference); // a slip of the hand doesn't cost the pull that runs
@@ -53,9 +55,9 @@ Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QStr
         throw Declined(vexoText("Cancelled Tart OCI VM pull.", "Tart OCI VM indirmesi iptal edildi."));
     }
     machine.cameByLink = byLink;
-    studio.selectedSection = VMStudioSection::machines;
     co_await studio.work().addMachine(machine);
     machine = studio.requireMachine(machine.id);
+    asked.leadTo(machine.id);
     co_return {
         vexoText("Pulled ready-to-boot Tart VM '" + machine.name + "'! Default Tart SSH/login: admin / admin.",
                  "Başlatılmaya hazır Tart VM '" + machine.name + "' indirildi! Varsayılan Tart giriş: admin / admin."),

@@ -1,6 +1,7 @@
 // Machines are made, multiplied and deleted.
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
@@ -15,6 +16,7 @@ void VMStudioViewModel::presentCreationWizard(const std::optional<VMTemplateItem
 }
 
 Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wanted, CreationOptions options) {
+    const Whereabouts asked(*this);
     co_await hostIsKnown();
     VMMachineSpec machine;
     try {
@@ -32,7 +34,7 @@ Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wan
     if (!setup.isOver()) machine.pendingSetup = setup;
     const auto unsaved = co_await Platform::Failure::of(work().addMachine(machine));
     machine = requireMachine(machine.id);
-    selectedSection = VMStudioSection::machines;
+    asked.leadTo(machine.id);
     logger.info(QStringLiteral("Created VM %1 [%2] at %3")
                     .arg(machine.name, Platform::rawValue(machine.guestOS), machine.bundlePath),
                 "vm");
@@ -140,6 +142,7 @@ QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QStrin
 }
 
 Operation VMStudioViewModel::cloneMachine(QUuid id) {
+    const Whereabouts asked(*this);
     const QString name = requireMachine(id).name;
     requireSetUp(id);
     co_await guardMutationAllowed(
@@ -159,6 +162,7 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
                                                    vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));
     co_await work().addMachine(clone.result.machine);
     const VMMachineSpec made = requireMachine(clone.result.machine.id);
+    asked.leadTo(made.id);
     co_return {clone.result.sharesBlocks
                    ? vexoText("Instant clone '" + made.name + "' ready.", "Anlık klon '" + made.name + "' hazır.")
                    : vexoText("Clone '" + made.name + "' ready.", "Klon '" + made.name + "' hazır."),

@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Guests/SharedMounts.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
+#include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
@@ -72,14 +73,9 @@ QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, Asker by) {
 }
 
 Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {
-    const auto place = [this] { return std::tuple(*selectedSection, *selectedMachineID, *selectedInspectorTab); };
-    const auto left = place();
+    const Whereabouts asked(*this);
     const Outcome outcome = co_await startMachine(id, options);
-    if (status(id).isHeadless && place() == left) { // else they have gone elsewhere meanwhile
-        selectedMachineID = id;
-        selectedSection = VMStudioSection::machines;
-        selectedInspectorTab = VMInspectorTab::serialConsole;
-    }
+    if (status(id).isHeadless) asked.leadTo(id, VMInspectorTab::serialConsole);
     co_return outcome;
 }
 
@@ -197,7 +193,7 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
 
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     VMMachineSpec machine = studio.requireMachine(id);
-    if (isQuitting()) throw Declined();
+    if (isQuitting() || !startingVMIDs.contains(id)) throw Declined(); // somebody forced it off meanwhile
     machine.retinaHiDPI = isShownHiDPI(machine);
     const bool cantOpenWindow = !studio.abilities(machine).consoleWindow && !Platform::hasDisplay(); // QEMU's own
     const bool isHeadless = cantOpenWindow || options.headless.value_or(machine.headlessByDefault);

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
 #include <QCoroTimer>
@@ -129,7 +130,6 @@ QString VMStudioWork::freeName(const QString& wanted) const {
 QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     machine.name = freeName(plainName(machine.name));
     m_studio.machines = QList{machine} + *m_studio.machines;
-    m_studio.selectedMachineID = machine.id;
     m_studio.persist();
     m_studio.refreshDiskAndHibernationCache();
     m_studio.publishTelemetry();
@@ -147,12 +147,13 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
 
 QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSpec(QString, VMDiskWork)> make,
                                                        QString progressText) {
+    const Whereabouts asked(m_studio);
     const auto busy = beBusy();
     const auto progress = showProgress(progressText);
     const VMMachineSpec machine =
         co_await Platform::inBackground(make, m_studio.settings->vmStorageRootPath, progress.diskWork());
     co_await addMachine(machine);
-    m_studio.selectedSection = VMStudioSection::machines;
+    asked.leadTo(machine.id);
     co_return m_studio.requireMachine(machine.id);
 }
 

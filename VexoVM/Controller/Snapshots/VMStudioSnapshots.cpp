@@ -31,9 +31,9 @@ Operation VMStudioSnapshots::createSnapshot(QUuid id, QString name, QString note
         return DiskAndAPFSSnapshotEngine::enforceAutoSnapshotRetention(record);
     });
     const QString memory = snapshot.includesLiveRAMState() ? " + RAM State" : QString();
-    co_return {vexoText("Snapshot '" + snapshot.name + "' captured (" +
+    co_return {vexoText("Snapshot '" + snapshot.name + "' of '" + machine.name + "' captured (" +
                             (snapshot.usedAPFSClone ? "Zero-Copy CoW" : "Copy") + memory + ").",
-                        "Snapshot '" + snapshot.name + "' alındı (" +
+                        "'" + machine.name + "' için '" + snapshot.name + "' snapshot'ı alındı (" +
                             (snapshot.usedAPFSClone ? "Sıfır-Kopya CoW" : "Kopya") + memory + ")."),
                snapshot.id};
 }

@@ -2,6 +2,7 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVMCore/Blueprints/VMBlueprintCodec.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
@@ -17,6 +18,7 @@ Operation VMStudioStacks::importBlueprintYAML() {
 
 // Each machine is stored as soon as it is made: those before a failure stay.
 Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
+    const Whereabouts asked(studio);
     const auto busy = studio.work().beBusy();
     co_await studio.hostIsKnown();
     const auto document =
@@ -37,7 +39,7 @@ Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
     if (made.size() > 1)
         co_await createStack(document.stackName, "Imported from " + QFileInfo(path).fileName(), made,
                              document.staggerSeconds);
-    studio.selectedMachineID = made.first();
+    asked.leadTo(made.first());
     const QString count = QString::number(made.size());
     co_return {vexoText("Provisioned " + count + " VM(s) from blueprint '" + document.stackName + "'!",
                         "'" + document.stackName + "' YAML şablonundan " + count + " VM oluşturuldu!") +

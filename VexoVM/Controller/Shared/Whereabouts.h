@@ -1,0 +1,24 @@
+#pragma once
+#include "VexoVM/Controller/VMStudioViewModel.h"
+
+// What the studio's window showed when something was asked for there. What came of it is shown only to who still looks
+// at the same: a page that turned by itself would take what they type, or the next click, to another machine.
+class Whereabouts {
+public:
+    explicit Whereabouts(VMStudioViewModel& studio) : m_studio(studio) {}
+
+    void leadTo(const QUuid& machine, std::optional<VMInspectorTab> tab = {}) const {
+        if (m_asked != now()) return;
+        m_studio.selectedMachineID = machine;
+        m_studio.selectedSection = VMStudioSection::machines;
+        if (tab) m_studio.selectedInspectorTab = *tab;
+    }
+
+private:
+    using Place = std::tuple<VMStudioSection, std::optional<QUuid>, VMInspectorTab>;
+    Place now() const {
+        return {*m_studio.selectedSection, *m_studio.selectedMachineID, *m_studio.selectedInspectorTab};
+    }
+    VMStudioViewModel& m_studio;
+    const Place m_asked = now();
+};
