@@ -6,6 +6,7 @@
 #include "VexoVM/Console/VMConsoleToolbarView.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include <QLineEdit>
 
 using namespace UI;
 
@@ -66,6 +67,13 @@ static void sendFiles(VMConsole& console, const QMimeData& data) {
         vexoText("Sending files to '" + name + "'…", "Dosyalar '" + name + "' makinesine gönderiliyor…"));
 }
 
+// Whoever typed in the drawer goes on in the guest. A button that was reached by keyboard keeps it.
+static void leaveDrawer(VMConsole& console) {
+    QWidget* screen = console.bridge.view;
+    const QWidget* typed = screen ? screen->window()->focusWidget() : nullptr;
+    if (screen && (!typed || qobject_cast<const QLineEdit*>(typed))) screen->setFocus();
+}
+
 View VMConsoleWindowView(VMConsole& console) {
     const auto isOverlaid = [&console] {
         const auto notice = console.ui.notice.get();
@@ -79,8 +87,10 @@ View VMConsoleWindowView(VMConsole& console) {
                                      [&console](const QMimeData& data) { sendFiles(console, data); },
                                      [&console](bool over) { console.ui.isDropTargeted = over; }),
                          Component([&console] {
-                             return when(console.ui.isSerialDrawerOpen.get(),
-                                         [&] { return VMConsoleSerialDrawerView(console); });
+                             return when(console.ui.isSerialDrawerOpen.get(), [&] {
+                                 return VMConsoleSerialDrawerView(console).onDisappear(
+                                     [&console] { leaveDrawer(console); });
+                             });
                          }),
                      });
 }

@@ -50,6 +50,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     co_await confirmHostStorageBeforeBoot(id, options.by);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
+    if (!m->startingVMIDs.contains(id)) throw Declined(); // it was forced off meanwhile
     try {
         co_return co_await m->boot(id, options);
     } catch (const std::exception& error) {
@@ -193,7 +194,7 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
 
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     VMMachineSpec machine = studio.requireMachine(id);
-    if (isQuitting() || !startingVMIDs.contains(id)) throw Declined(); // somebody forced it off meanwhile
+    if (isQuitting()) throw Declined();
     machine.retinaHiDPI = isShownHiDPI(machine);
     const bool cantOpenWindow = !studio.abilities(machine).consoleWindow && !Platform::hasDisplay(); // QEMU's own
     const bool isHeadless = cantOpenWindow || options.headless.value_or(machine.headlessByDefault);
