@@ -26,7 +26,8 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
 
 void VMConsole::show(const Notice& notice) {
     ui.notice = notice;
-    m_noticeEnds.start(notice.isError() ? 8000 : 4000); // an error takes longer to read
+    constexpr int shortText = 80;
+    m_noticeEnds.start(notice.isError() || notice.text.size() > shortText ? 8000 : 4000); // longer to read, and to hear
 }
 
 bool VMConsole::refusesInput() {

@@ -63,6 +63,12 @@ TEST_F(Consoles, sendAllThatIsDroppedOnThem) {
     QDropEvent drop({300, 300}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
     QCoreApplication::sendEvent(target, &drop);
     ASSERT_TRUE(eventually([&] { return studio.status().startsWith(u"Dropped 2 item(s)"); }));
+    EXPECT_TRUE(eventually([&] { // in the console too, which covers the studio
+        return std::ranges::any_of(UI::Root::all(), [&](UI::Root* part) {
+            return windows().first()->isAncestorOf(part) &&
+                   UI::textWithin(part->element()).contains(u"Dropped 2 item(s)");
+        });
+    }));
     EXPECT_EQ(QDir(share.filePath(u"VexoVM-Inbox"_s)).entryList(QDir::Files), (QStringList{u"group"_s, u"passwd"_s}));
 }
 

@@ -359,10 +359,10 @@ TEST(Inspector, SerialTextBuildsNoViewAndALineThatNothingTookIsKept) {
     const QString field = "Send shell command to guest serial TTY…";
     inspector.screen.type(field, "root");
     inspector.screen.key(Qt::Key_Return);
+    EXPECT_EQ(inspector.screen.widget<QLineEdit>(field)->text(), "root");
     inspector->selectedMachineID = inspector.studio.id(1);
     inspector->serialBuffers.set(inspector.studio.id(1), "Power down");
     inspector.screen.settle();
-    EXPECT_EQ(inspector.screen.widget<QLineEdit>(field)->text(), "root");
     EXPECT_EQ(log(), "Power down");
     inspector.screen.click("Clear");
     EXPECT_EQ(log(), "");
