@@ -6,6 +6,7 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/FindNamed.h"
+#include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
@@ -76,8 +77,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         showSection(section);
         return Outcome();
     };
-    // A script's link may come while somebody works here: their page stays.
-    const bool isInUse = isStudioWindowInFront && isStudioWindowInFront();
+    const bool isInUse = isWindowInUse(*this);
     const auto lead = [&](VMStudioSection section) {
         if (!isInUse) showSection(section);
     };

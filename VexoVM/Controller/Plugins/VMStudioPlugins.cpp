@@ -1,6 +1,7 @@
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
 
 VMStudioPlugins::VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability(studio) {
@@ -139,13 +140,14 @@ Operation VMStudioPlugins::installStarterPack(VMPluginStarterPack pack) {
 }
 
 Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path, Asker by) {
+    const Whereabouts asked(studio);
     if (!path)
         path = co_await studio.work().chooseFile(
             {.title = vexoText("Import Plugin", "Eklentiyi İçe Aktar"), .extensions = {"vexovmplugin", "json", "zip"}});
     const VMPluginManifest manifest = co_await Platform::inBackground(readPluginPackage, *path);
     const QStringList others = co_await Platform::inBackground(otherFilesInPluginPackage, *path);
     co_await install(manifest, by);
-    studio.selectedSection = VMStudioSection::plugins;
+    asked.leadTo(VMStudioSection::plugins);
     const QString named = "'" + manifest.name + "' (" + manifest.id + ")";
     if (!others.isEmpty()) {
         const QString files = others.mid(0, 3).join(", ") + (others.size() > 3 ? " …" : "");

@@ -93,7 +93,7 @@ public:
     // Records a snapshot that was just taken, below the active one. `retain` then takes those that are too many out of
     // the record and returns them: their files go.
     QCoro::Task<> addSnapshot(QUuid id, VMSnapshot snapshot, std::function<QList<VMSnapshot>(VMMachineSpec&)> retain);
-    // At the front of the list, selected, and stored. Links, ssh and web addresses find a machine by its name, however
+    // At the front of the list, and stored. Links, ssh and web addresses find a machine by its name, however
     // it is typed: a new one gets a number where that is taken.
     QCoro::Task<> addMachine(VMMachineSpec machine);
     QString freeName(const QString& wanted) const;

@@ -13,6 +13,9 @@ public:
         m_studio.selectedSection = VMStudioSection::machines;
         if (tab) m_studio.selectedInspectorTab = *tab;
     }
+    void leadTo(VMStudioSection section) const {
+        if (m_asked == now()) m_studio.selectedSection = section;
+    }
 
 private:
     using Place = std::tuple<VMStudioSection, std::optional<QUuid>, VMInspectorTab>;
@@ -22,3 +25,8 @@ private:
     VMStudioViewModel& m_studio;
     const Place m_asked = now();
 };
+
+// A link may come from a script while somebody works there: their page stays.
+inline bool isWindowInUse(const VMStudioViewModel& studio) {
+    return studio.isStudioWindowInFront && studio.isStudioWindowInFront();
+}

@@ -1,6 +1,7 @@
 // The gateway itself.
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVMCore/Tor/VMTorGatewayError.h"
 #include <QCoroTimer>
 
@@ -160,7 +161,9 @@ Operation VMStudioTor::setTorExitCountry(QString country) {
 Operation VMStudioTor::followLink(QString action, QString targetVM, Asker by) {
     const auto machine = targetVM.isEmpty() ? std::nullopt : studio.findMachine(targetVM);
     const auto isOneOf = [&](const QStringList& words) { return words.contains(action); };
-    const auto showCard = [this] {
+    const auto showCard = [&] {
+        if (isWindowInUse(studio)) return;
+        if (machine) studio.selectedMachineID = machine->id;
         studio.selectedSection = VMStudioSection::machines;
         studio.selectedInspectorTab = VMInspectorTab::networkAndShares;
     };
@@ -173,7 +176,6 @@ Operation VMStudioTor::followLink(QString action, QString targetVM, Asker by) {
     if (action != u"route") {
         showCard();
     } else if (machine) {
-        studio.selectedMachineID = machine->id;
         showCard();
         co_return co_await routeVMThroughTor(machine->id, by);
     } else if (!targetVM.isEmpty()) {
