@@ -17,6 +17,7 @@ public:
     std::function<void(double factor)> handler;
 
     void listen() {
+        qRegisterMetaType<QDBusVariant>(); // else the signal finds no slot, unless there was a message before
         auto bus = QDBusConnection::sessionBus();
         bus.connect(portal, path, settings, QStringLiteral("SettingChanged"), {group, key}, {}, this,
                     SLOT(change(QString, QString, QDBusVariant)));

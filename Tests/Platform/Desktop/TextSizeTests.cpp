@@ -21,7 +21,7 @@ class Portal : public QDBusVirtualObject {
 
 TEST(TextSize, FollowsTheDesktop) {
     const PrivateBus daemon(PrivateBus::Kind::session);
-    auto bus = QDBusConnection::sessionBus();
+    auto bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, QStringLiteral("portal"));
     Portal portal;
     ASSERT_TRUE(bus.registerVirtualObject(path, &portal));
     ASSERT_TRUE(bus.registerService(QStringLiteral("org.freedesktop.portal.Desktop")));
