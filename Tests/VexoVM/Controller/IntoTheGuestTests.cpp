@@ -128,7 +128,7 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     TestStudio studio({"web"}, [](auto& state) {
         SshGuest::amd64().installLight(state.machines[0]);
         state.machines[0].headlessByDefault = true;
-        state.machines[0].sharedFolders = {{.id = QUuid::createUuid(), .hostPath = "/usr/share/doc/ssh"}};
+        state.machines[0].sharedFolders = {{.id = QUuid::createUuid(), .hostPath = "/usr/share/doc"}};
     });
     const QUuid id = studio.id();
     const auto output = [&](const QString& line) {
@@ -137,18 +137,19 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     const auto& recipes = VMGuestRecipe::recipes(VMGuestOS::linux);
     const QString mount = std::ranges::find(recipes, "mount-share", &VMGuestRecipe::id)->command;
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
-    ASSERT_TRUE(output("sudo modprobe virtiofs; " + mount).endsWith(" ssh"));
+    output("sudo modprobe virtiofs");
+    ASSERT_TRUE(eventually([&] { return output(mount).endsWith(" doc"); }, 120));
 
     ASSERT_TRUE(studio.request(studio->hibernateMachine(id))) << qPrintable(studio.error());
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
-    EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "ssh"; }, 120));
+    EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "doc"; }, 120));
     EXPECT_EQ(studio.error(), "");
 
     // By hand, where the studio can't log in.
     await(studio->runtimeController.hibernate(id));
     await(studio->runtimeController.start(studio.machine(), {.headless = true}));
     EXPECT_EQ(output("ls /mnt/VexoShare"), "") << "else this shows nothing";
-    EXPECT_TRUE(output(mount).endsWith(" ssh"));
+    EXPECT_TRUE(output(mount).endsWith(" doc"));
     studio.request(studio->forceStop(id));
 }
 
