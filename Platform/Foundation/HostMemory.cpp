@@ -11,19 +11,45 @@ static QByteArray contents(const QString& path) {
     return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
 }
 
+static quint64 number(const QByteArray& text, QByteArrayView name) {
+    const qsizetype at = QByteArrayView(text).indexOf(name);
+    return at < 0 ? 0 : strtoull(text.constData() + at + name.size(), nullptr, 10);
+}
+
+struct SwapDevice {
+    QString path;
+    quint64 free = 0;
+    bool isInMemory() const { return path.startsWith(QStringLiteral("/dev/zram")); }
+};
+
+static QList<SwapDevice> swapDevices(const QString& root) {
+    QList<SwapDevice> devices;
+    for (const QByteArray& line : contents(root + QStringLiteral("/proc/swaps")).split('\n').mid(1)) {
+        const QByteArrayList words = line.simplified().split(' '); // file, type, size, used
+        const QString path = QFile::decodeName(words.value(0).replace("\\040", " "));
+        if (!path.isEmpty())
+            devices.append({path, (words.value(2).toULongLong() - words.value(3).toULongLong()) * 1024});
+    }
+    return devices;
+}
+
 HostMemory HostMemory::sample(const QString& root) {
     HostMemory memory;
     const QByteArray text = contents(root + QStringLiteral("/proc/meminfo"));
-    const auto field = [&](QByteArrayView name) -> quint64 {
-        const qsizetype at = QByteArrayView(text).indexOf(name);
-        return at < 0 ? 0 : strtoull(text.constData() + at + name.size(), nullptr, 10) * 1024;
-    };
+    const auto field = [&](QByteArrayView name) { return number(text, name) * 1024; };
     memory.total = field("MemTotal:");
     memory.available = field("MemAvailable:");
     memory.compressed = field("Zswap:");
     memory.swapTotal = field("SwapTotal:");
     memory.swapFree = field("SwapFree:");
+    if (memory.swapFree > 0)
+        for (const SwapDevice& device : swapDevices(root))
+            if (!device.isInMemory()) memory.swapFreeOnDisk += device.free;
     return memory;
+}
+
+quint64 HostMemory::processesKilled(const QString& root) {
+    return number(contents(root + QStringLiteral("/proc/vmstat")), "\noom_kill ");
 }
 
 quint64 HostMemory::installed(const QString& root) {
@@ -51,7 +77,6 @@ static bool isEncryptedDevice(const QString& device) {
 }
 
 static bool isSwapProtected(const QString& root, const QString& path) {
-    if (path.startsWith(QStringLiteral("/dev/zram"))) return true;
     if (path.startsWith(QStringLiteral("/dev/")))
         return isEncryptedDevice(root + QStringLiteral("/sys/class/block/") + QFileInfo(path).fileName());
     struct stat file {};
@@ -73,12 +98,10 @@ HostMemoryPressure HostMemoryPressure::sample(const QString& root) {
     else if (percent("some avg10=") >= 10)
         pressure.level = Level::warning;
 
-    for (const QByteArray& line : contents(root + QStringLiteral("/proc/swaps")).split('\n').mid(1)) {
-        const QString path = QFile::decodeName(line.simplified().split(' ').first().replace("\\040", " "));
-        if (path.isEmpty()) continue;
-        pressure.swapEncrypted &= isSwapProtected(root, path);
-        if (!path.startsWith(QStringLiteral("/dev/zram"))) continue;
-        const QString figures = root + QStringLiteral("/sys/block/%1/mm_stat").arg(QFileInfo(path).fileName());
+    for (const SwapDevice& device : swapDevices(root)) {
+        pressure.swapEncrypted &= device.isInMemory() || isSwapProtected(root, device.path);
+        if (!device.isInMemory()) continue;
+        const QString figures = root + QStringLiteral("/sys/block/%1/mm_stat").arg(QFileInfo(device.path).fileName());
         pressure.zramBytes += contents(figures).simplified().split(' ').value(2).toULongLong();
     }
     return pressure;

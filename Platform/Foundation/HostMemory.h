@@ -9,13 +9,18 @@ struct HostMemory {
     quint64 available = 0;
     quint64 compressed = 0; // what the compressed part of swap takes of it
     quint64 swapTotal = 0, swapFree = 0;
+    quint64 swapFreeOnDisk = 0; // the rest is memory itself, only compressed
 
+    // What is there for more, until the kernel has to end a process.
+    quint64 left() const { return available + swapFreeOnDisk; }
     quint64 used() const { return total - qMin(available, total); }
     quint64 swapUsed() const { return swapTotal - qMin(swapFree, swapTotal); }
 
     static HostMemory sample(const QString& root = {});
     // What is built into the host: 16 GiB where the kernel counts 15.3.
     static quint64 installed(const QString& root = {});
+    // The processes that the kernel has ended since it started, because it had no more memory.
+    static quint64 processesKilled(const QString& root = {});
 };
 
 // What takes more than one look to find out.

@@ -89,6 +89,7 @@ void MachineArguments::processor(const MachineConfiguration& configuration, cons
     // A fixed version, the newest that Debian 12 and 13 both have: a saved memory fits no other. QEMU drops it at the
     // end of 2028. Before that, take a newer one: whatever is off then starts with it, and what is hibernated must be
     // started and shut down under the old one first.
+    // Which memories outlive an update of QEMU, SavedState::obstacle() says.
     m_machine = m_isPC ? u"pc-q35-7.2"_s : u"virt-7.2,gic-version=3"_s;
     QString model = accelerated ? u"host"_s : m_isPC ? u"max"_s : u"cortex-a76"_s;
     if (!m_isPC && !accelerated && configuration.nestedVirtualization) m_machine += u",virtualization=on"_s;

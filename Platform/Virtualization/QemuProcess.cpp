@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/HostMemory.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include <QDeadlineTimer>
@@ -62,6 +63,7 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
     }
     options.error.handler = [complaints = m_complaints](const QByteArray& bytes) { complaints->add(bytes); };
     options.descriptors = m_descriptors;
+    m_killedBefore = HostMemory::processesKilled();
     m_process = std::make_unique<ChildProcess>(options);
     m_arguments = options.arguments;
 
@@ -118,12 +120,17 @@ static void dropArgument(QString& complaint, const QStringList& arguments) {
             return void(complaint.remove(0, place.size()));
 }
 
+bool QemuProcess::wasKilled() const {
+    return m_process && !isRunning() && !m_isStopped && m_process->exit().result().signal == SIGKILL;
+}
+
 QString QemuProcess::errorText() const {
+    if (wasKilled() && HostMemory::processesKilled() > m_killedBefore)
+        return translated("This computer ran out of memory, and the system ended the virtual machine.");
     const std::lock_guard guard(m_complaints->lock);
     // One that was killed had no time to say anything: what stands there is old. One that we stopped names our signal.
-    const bool wasKilled = m_process && !isRunning() && m_process->exit().result().signal == SIGKILL;
     QString text;
-    if (!wasKilled && !m_isStopped) text = QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
+    if (!wasKilled() && !m_isStopped) text = QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
     const qsizetype colon = text.indexOf(u": "_s);
     if ((text.startsWith(u"qemu-system-"_s) || text.startsWith(u"qemu: "_s)) && colon > 0) text.remove(0, colon + 2);
     dropArgument(text, m_arguments);
@@ -139,6 +146,13 @@ QCoro::Task<QJsonValue> QemuProcess::command(QString name, QJsonObject arguments
     }
     co_await exit(); // its last words have arrived by then
     throw VirtualMachineError(errorText());
+}
+
+QCoro::Task<QString> QemuProcess::version() {
+    const QJsonValue version = (co_await command(u"query-version"_s))["qemu"_L1];
+    co_return u"%1.%2.%3"_s.arg(version["major"_L1].toInt())
+        .arg(version["minor"_L1].toInt())
+        .arg(version["micro"_L1].toInt());
 }
 
 QCoro::Task<> QemuProcess::pass(QString name, int descriptor) {

@@ -31,11 +31,13 @@ public:
     NetworkLink* network() const { return m_network.get(); }
     QCoro::Task<ChildProcess::Exit> exit() const; // of a launched one
     QString errorText() const;                    // what it complained about last
+    bool wasKilled() const;                       // by another than us
     void stop();                                  // pulls the plug; disks keep what the guest has written
 
     // Throws a VirtualMachineError when QEMU refuses, or has ended.
     QCoro::Task<QJsonValue> command(QString name, QJsonObject arguments = {});
     QCoro::Task<> pass(QString name, int descriptor);
+    QCoro::Task<QString> version(); // "7.2.22": the running one's, which an update may have replaced
 
     // Plugs disks in the network into the buses named, and returns those that didn't answer: they are left out.
     QCoro::Task<QStringList> addRemoteDisks(QList<MachineDisk> disks, std::function<QString(qsizetype disk)> bus);
@@ -65,6 +67,7 @@ private:
     std::unique_ptr<ChildProcess> m_process;
     std::unique_ptr<MonitorConnection> m_monitor;
     std::unique_ptr<NetworkLink> m_network;
+    quint64 m_killedBefore = 0; // by a host that was out of memory
     bool m_isStopped = false, m_isDiskFull = false, m_isCopying = false, m_isCopyCancelled = false;
 };
 

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Json.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/MachineArguments.h"
+#include "Platform/Virtualization/VirtualMachineError.h"
 #include <QFile>
 #include <QFileInfo>
 #include <fcntl.h>
@@ -38,12 +39,26 @@ SavedState SavedState::describe(const MachineConfiguration& configuration) {
     return state;
 }
 
+// What follows an option, as in "-smp 4".
+static QString valueOf(const QString& option, const QStringList& hardware) {
+    return hardware.value(hardware.indexOf(option) + 1);
+}
+
+GuestArchitecture SavedState::architecture() const {
+    return valueOf(u"-machine"_s, hardware).startsWith(u"virt"_s) ? GuestArchitecture::aarch64
+                                                                  : GuestArchitecture::x86_64;
+}
+
 bool SavedState::isAccelerated() const {
     return hardware.contains(u"kvm"_s) || !hardware.filter(u",accel=kvm"_s).isEmpty(); // a PC's, and an ARM64 machine's
 }
 
 MachineConfiguration SavedState::asSaved(MachineConfiguration configuration) const {
     if (!isAccelerated()) configuration.acceleration = Acceleration::none;
+    // It may have been saved on a computer with more of them.
+    if (const int count = valueOf(u"-smp"_s, hardware).toInt(); count > 0) configuration.processors = count;
+    if (const qint64 size = valueOf(u"-m"_s, hardware).section(u'M', 0, 0).toLongLong(); size > 0)
+        configuration.memory = size << 20;
     if (configuration.display && displayWidth > 0) configuration.display = QSize(displayWidth, displayHeight);
     if (const QUuid saved(identifier); !saved.isNull()) configuration.identifier = saved;
     // A guest goes on under the address that its card had when its memory was saved. Not on a bridge: a branch of a
@@ -75,38 +90,44 @@ SavedState SavedState::read(const QString& path, Descriptor& file) {
     if (count < 0) fail(path);
     start.truncate(count);
     const qsizetype end = start.indexOf('\n', magic.size());
-    if (!start.startsWith(magic) || end < 0) throw Error(path + u": no saved memory"_s);
-    auto state = Json::read<SavedState>(start.mid(magic.size(), end - magic.size()));
+    if (!start.startsWith(magic) || end < 0) throw MemoryDoesNotFit(path + u": no saved memory"_s);
+    SavedState state;
+    try {
+        state = Json::read<SavedState>(start.mid(magic.size(), end - magic.size()));
+    } catch (const Json::Error& error) {
+        throw MemoryDoesNotFit(path + u": "_s + error.text());
+    }
     if (!GuestNetwork::canBeAGuests(state.guestAddress)) state.guestAddress.clear(); // it may come from an import
+
+    const QByteArray times = start.mid(timesStart);
+    struct stat info {};
+    if (!times.startsWith('{') || ::fstat(file.get(), &info) != 0) return state;
+    state.m_times = Json::read<DiskTimes>(times.first(qMax(times.indexOf('\n'), 0)));
+    if (qAbs(state.m_times->memory - info.st_mtim.tv_sec) > 2) state.m_times.reset();
     return state;
 }
 
-namespace {
-struct DiskTimes {
-    qint64 memory = 0; // of the file itself, in seconds like the others
-    QList<qint64> disks;
-    static void fields(auto& f) {
-        f.required("memory", &DiskTimes::memory);
-        f.required("disks", &DiskTimes::disks);
-    }
-};
-
-QStringList ownDisks(const MachineConfiguration& configuration) {
+QStringList SavedState::ownDisks(const MachineConfiguration& configuration) {
     QStringList paths;
     for (const MachineDisk& disk : configuration.disks)
         if (!disk.readOnly && !disk.isRemote()) paths << disk.source;
     return paths;
 }
 
-qint64 timeOf(const QString& path) { return QFileInfo(path).lastModified().toSecsSinceEpoch(); }
-// Some drives and archives keep no finer time.
-bool isSame(qint64 one, qint64 other) { return qAbs(one - other) <= 2; }
-} // namespace
+static timespec timeOf(const QString& path) {
+    struct stat info {};
+    ::stat(QFile::encodeName(path).constData(), &info);
+    return info.st_mtim;
+}
 
 void SavedState::addDiskTimes(const QString& path, const MachineConfiguration& configuration) {
     const Descriptor file(::open(QFile::encodeName(path).constData(), O_WRONLY | O_CLOEXEC));
     DiskTimes times{.memory = QDateTime::currentSecsSinceEpoch()};
-    for (const QString& disk : ownDisks(configuration)) times.disks << timeOf(disk);
+    for (const QString& disk : ownDisks(configuration)) {
+        const timespec time = timeOf(disk);
+        times.disks << time.tv_sec;
+        times.nanoseconds << time.tv_nsec;
+    }
     const QByteArray text = Json::write(times, {.pretty = false}) + '\n';
     const timespec now{times.memory, 0}, both[] = {now, now};
     if (!file || ::pwrite(file.get(), text.constData(), size_t(text.size()), timesStart) != text.size() ||
@@ -114,19 +135,58 @@ void SavedState::addDiskTimes(const QString& path, const MachineConfiguration& c
         fail(path);
 }
 
-QStringList SavedState::changedDisks(int file, const MachineConfiguration& configuration) {
-    QByteArray text(memoryStart - timesStart, Qt::Uninitialized);
-    text.truncate(qMax<ssize_t>(::pread(file, text.data(), size_t(text.size()), timesStart), 0));
-    struct stat info {};
-    if (!text.startsWith('{') || ::fstat(file, &info) != 0) return {};
-    const auto times = Json::read<DiskTimes>(text.first(qMax(text.indexOf('\n'), 0)));
-    const QStringList disks = ownDisks(configuration);
+QStringList SavedState::changedDisks(const OwnDisks& disks) const {
     // It was copied without its times, and its disks with it; or one of them is away, which others notice.
-    if (!isSame(times.memory, info.st_mtim.tv_sec) || times.disks.size() != disks.size()) return {};
+    const bool isKnown = m_times && m_times->disks.size() == disks.paths.size();
+    if (!isKnown && !disks.mayHaveRunSince) return {};
     QStringList changed;
-    for (qsizetype i = 0; i < disks.size(); ++i)
-        if (!isSame(times.disks[i], timeOf(disks[i]))) changed << QFileInfo(disks[i]).fileName();
+    for (qsizetype i = 0; i < disks.paths.size(); ++i) {
+        const QString name = QFileInfo(disks.paths[i]).fileName();
+        if (!isKnown) {
+            changed << name;
+            continue;
+        }
+        const timespec now = timeOf(disks.paths[i]);
+        const qint64 apart = qAbs(m_times->disks[i] - now.tv_sec), rest = m_times->nanoseconds.value(i, 0);
+        // Some drives and archives keep whole seconds, or every other one, and some the first digits of the rest.
+        const bool isRough = rest == 0 || now.tv_nsec % 10'000'000 == 0;
+        if (isRough ? apart > 2 : apart > 0 || rest / 1000 != now.tv_nsec / 1000) changed << name;
+    }
     return changed;
+}
+
+// An emulated processor changes with QEMU's versions. An older one may lack what the guest uses, and would not say so.
+// Between 7.2 and 10 an ARM64 one lost registers, and QEMU 10 refuses a memory that has them. Files that don't say who
+// wrote them are from the time of 7.2.
+static bool emulatesAlike(const QVersionNumber& writer, const QVersionNumber& here, GuestArchitecture architecture) {
+    const auto release = [](const QVersionNumber& version) {
+        return QVersionNumber(version.majorVersion(), version.minorVersion());
+    };
+    if (here.isNull()) return true; // the start will say that it is missing
+    if (release(writer) > release(here)) return false;
+    return architecture == GuestArchitecture::x86_64 || writer.majorVersion() >= 10 || here.majorVersion() < 10;
+}
+
+static bool hasAllOf(const HostProcessor& needed, const HostProcessor& here) {
+    if (needed.maker != here.maker || needed.features.size() != here.features.size()) return false;
+    return std::ranges::equal(needed.features, here.features, [](qint64 one, qint64 other) { return !(one & ~other); });
+}
+
+std::optional<SavedState::Obstacle> SavedState::obstacle(const GuestHost& host, const OwnDisks& disks) const {
+    if (const QStringList changed = changedDisks(disks); !changed.isEmpty())
+        return Obstacle{translated("These disks have changed since it was saved: %1").arg(changed.join(u", "_s)), false,
+                        changed};
+    if (isAccelerated() && host.acceleration != Acceleration::available)
+        return Obstacle{translated("Its memory was saved while KVM ran it, and KVM is not available now."), true};
+    if (isAccelerated() && processor && !hasAllOf(*processor, host.processor))
+        return Obstacle{
+            translated("It was saved on a computer with another processor (%1). This one (%2) lacks what the "
+                       "guest uses.")
+                .arg(processor->model, host.processor.model)};
+    if (!isAccelerated() && !emulatesAlike(QVersionNumber::fromString(qemu), host.qemu, architecture()))
+        return Obstacle{translated("It was saved by QEMU %1, and QEMU %2 can't read that.")
+                            .arg(qemu.isEmpty() ? u"7.2"_s : qemu, host.qemu.toString())};
+    return {};
 }
 
 void SavedState::load(int file, const GuestMemory& memory) {

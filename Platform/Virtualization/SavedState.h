@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Virtualization/GuestHost.h"
 #include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include <QList>
@@ -33,6 +34,10 @@ struct SavedState {
     int displayWidth = 0, displayHeight = 0;
     QString identifier, macAddress; // a machine that is made from another gets its own
 
+    // What wrote it. Older files don't say.
+    QString qemu;                           // its version
+    std::optional<HostProcessor> processor; // which ran the guest, unless that was emulated
+
     static void fields(auto& f) {
         f.required("hardware", &SavedState::hardware);
         f.required("diskSizes", &SavedState::diskSizes);
@@ -43,21 +48,37 @@ struct SavedState {
         f.field("displayHeight", &SavedState::displayHeight);
         f.field("identifier", &SavedState::identifier);
         f.field("macAddress", &SavedState::macAddress);
+        f.field("qemu", &SavedState::qemu);
+        f.field("processor", &SavedState::processor);
     }
 
     static SavedState describe(const MachineConfiguration& configuration); // its disks, display and identity
-    // The configuration with the saved display, identity and images: those that have come since are left out, and
-    // those that have gone get stand-ins.
+    // The configuration with the saved processors, memory, display, identity and images: those that have come since are
+    // left out, and those that have gone get stand-ins.
     MachineConfiguration asSaved(MachineConfiguration configuration) const;
+    GuestArchitecture architecture() const;
     bool isAccelerated() const; // its guest goes on only on a processor of the same kind
     bool fits(const SavedState& other) const { return hardware == other.hardware && diskSizes == other.diskSizes; }
 
     static SavedState read(const QString& path, Descriptor& file);
+
+    // Why a guest can't go on from it: the one answer for every road on which memory comes back, to be asked before
+    // anything is given away for it.
+    struct Obstacle {
+        QString text;
+        bool mayPass = false; // trying again may help
+        QStringList changedDisks = {};
+    };
+    struct OwnDisks {
+        QStringList paths;            // in the machine's order, without read-only ones and those in the network
+        bool mayHaveRunSince = false; // a snapshot's: what can't be told counts as changed then
+    };
+    std::optional<Obstacle> obstacle(const GuestHost& host, const OwnDisks& disks) const;
+
+    static QStringList ownDisks(const MachineConfiguration& configuration);
     // The guest has parts of its file systems in its memory, and would spoil another disk in the place of one that it
     // knows. So the file also says when its disks were written last, which is certain only once QEMU has closed them.
     static void addDiskTimes(const QString& path, const MachineConfiguration& configuration);
-    // The disks that were written since, or put back as they were before.
-    static QStringList changedDisks(int file, const MachineConfiguration& configuration);
     // Fills the guest's memory; the descriptor then stands at the devices.
     static void load(int file, const GuestMemory& memory);
 
@@ -77,6 +98,20 @@ struct SavedState {
         GuestMemory::Saved m_saved;
         NewFile m_file; // for its owner only: the memory holds the guest's secrets
     };
+
+private:
+    QStringList changedDisks(const OwnDisks& disks) const; // written since, or put back as they were before
+
+    struct DiskTimes {
+        qint64 memory = 0;                // of the file itself, in seconds like the others
+        QList<qint64> disks, nanoseconds; // and what is beyond them; older files lack that
+        static void fields(auto& f) {
+            f.required("memory", &DiskTimes::memory);
+            f.required("disks", &DiskTimes::disks);
+            f.field("nanoseconds", &DiskTimes::nanoseconds);
+        }
+    };
+    std::optional<DiskTimes> m_times; // unless it was copied without its own
 };
 
 } // namespace Platform

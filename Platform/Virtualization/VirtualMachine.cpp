@@ -220,7 +220,7 @@ QCoro::Task<QString> VirtualMachine::attachImage(MachineDisk image) {
 QCoro::Task<> VirtualMachine::detachImage(QString name) {
     const Process process = running();
     const auto turn = co_await turnToPlug(process);
-    co_await process->unplugImage(name);
+    if (m_images.value(name).isPlugged) co_await process->unplugImage(name);
     m_images.remove(name);
 }
 

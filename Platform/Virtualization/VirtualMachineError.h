@@ -9,4 +9,10 @@ public:
     using Error::Error;
 };
 
+// A saved memory can't go on here as things are: trying again is in vain.
+class MemoryDoesNotFit : public VirtualMachineError {
+public:
+    using VirtualMachineError::VirtualMachineError;
+};
+
 } // namespace Platform

@@ -24,12 +24,18 @@ QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName) {
     if (failure) throw VirtualMachineError(failure.text());
 }
 
+static void syncDisks(const MachineConfiguration& configuration) {
+    for (const QString& disk : SavedState::ownDisks(configuration)) syncFile(disk);
+}
+
 QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName) {
     co_await process->cancelDiskCopy();
     SavedState saved = *m_description;
+    saved.qemu = co_await process->version();
     saved.hadSharesMounted = m_hasShare && m_files->isMounted();
     if (process->network()) saved.guestAddress = process->network()->guestsOwnAddress();
-    const auto writer = co_await inBackground([file, draftName, saved, memory = process->memory()] {
+    const auto writer = co_await inBackground([file, draftName, saved, memory = process->memory()]() mutable {
+        if (saved.isAccelerated()) saved.processor = HostProcessor::current();
         return std::make_shared<SavedState::Writer>(file, draftName, saved, memory);
     });
     {
@@ -37,18 +43,18 @@ QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draft
         std::stop_source ahead;
         const auto stopAhead = qScopeGuard([&] { ahead.request_stop(); });
         const auto writing = inBackground([writer, stop = ahead.get_token()] { writer->writeAhead(stop); });
+        // QEMU writes out what the host still holds of the disks when it stops its guest, and answers nobody meanwhile.
+        const auto syncing = inBackground(syncDisks, m_configuration);
         if (m_hasShare) co_await process->command(u"cont"_s);
         co_await unplugUnsavable(process);
+        co_await syncing;
         ahead.request_stop();
         co_await writing;
     }
     co_await process->command(u"stop"_s);
     co_await process->saveDevices(writer->devices());
-    co_await inBackground([writer, disks = m_configuration.disks] {
-        // After a power cut it would come back to disks that lack what the guest had written.
-        for (const MachineDisk& disk : disks)
-            if (disk.caching == MachineDisk::Caching::unsafe && !disk.readOnly && !disk.isRemote())
-                syncFile(disk.source);
+    co_await inBackground([writer, disks = m_configuration] {
+        syncDisks(disks); // after a power cut it would come back to disks that lack what the guest had written
         writer->commit();
     });
 }
@@ -77,10 +83,20 @@ QCoro::Task<> VirtualMachine::unplugUnsavable(Process process) {
 
 QCoro::Task<> VirtualMachine::plugMissing(Process process) {
     const bool wantsShare = m_configuration.share && !m_configuration.share->folders.isEmpty();
-    if (wantsShare && !std::exchange(m_hasShare, true)) co_await process->plugShare(m_files);
-    if (m_configuration.clipboard && !std::exchange(m_hasClipboard, true)) co_await process->plugClipboard();
-    for (const QString& name : m_images.keys())
-        if (!std::exchange(m_images[name].isPlugged, true)) co_await process->plugImage(name, m_images[name].disk);
+    if (wantsShare && !m_hasShare) {
+        co_await process->plugShare(m_files);
+        m_hasShare = true;
+    }
+    if (m_configuration.clipboard && !m_hasClipboard) {
+        co_await process->plugClipboard();
+        m_hasClipboard = true;
+    }
+    for (const QString& name : m_images.keys()) {
+        if (m_images[name].isPlugged) continue;
+        const Failure failure = co_await Failure::of(process->plugImage(name, m_images[name].disk));
+        if (failure) qWarning("An image doesn't come back: %s", qUtf8Printable(failure.text())); // its file is gone
+        m_images[name].isPlugged = !failure;
+    }
 }
 
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::restoreState(QString file) {
@@ -89,14 +105,13 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::restoreState(QString file) {
 
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     const auto file = std::make_shared<Descriptor>();
-    const SavedState saved = co_await inBackground([path, file] { return SavedState::read(path, *file); });
-    const bool isAccelerated = m_configuration.acceleration == Acceleration::available;
-    if (saved.isAccelerated() && !isAccelerated)
-        throw VirtualMachineError("Its memory was saved while KVM ran it, and KVM is not available now.");
-    const QStringList changed =
-        co_await inBackground([file, own = m_configuration] { return SavedState::changedDisks(file->get(), own); });
-    if (!changed.isEmpty())
-        throw VirtualMachineError(u"These disks have changed since it was saved: "_s + changed.join(u", "_s));
+    const SavedState saved = co_await inBackground([path, file, own = SavedState::ownDisks(m_configuration)] {
+        const SavedState saved = SavedState::read(path, *file);
+        const auto obstacle = saved.obstacle(GuestHost::of(saved.architecture()), {own});
+        if (!obstacle) return saved;
+        if (obstacle->mayPass) throw VirtualMachineError(obstacle->text);
+        throw MemoryDoesNotFit(obstacle->text);
+    });
     MachineConfiguration configuration = co_await inBackground(&SavedState::asSaved, saved, m_configuration);
     // The guest has its kernel in its memory, but QEMU doesn't start without a file.
     QTemporaryFile standIn;
@@ -107,21 +122,22 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
         configuration.kernel->initialRAMDisk.clear();
     }
     Losses losses = co_await launch(configuration, saved);
-    if (!saved.fits(*m_description))
-        throw VirtualMachineError(translated("The saved memory belongs to other hardware."));
+    if (!saved.fits(*m_description)) throw MemoryDoesNotFit(translated("The saved memory belongs to other hardware."));
 
     const Process process = m_process;
     co_await inBackground([file, memory = process->memory()] { SavedState::load(file->get(), *memory); });
     if (const Failure failure = co_await Failure::of(process->restoreDevices(file->get()))) {
-        if (losses.disks.isEmpty()) failure.rethrow();
-        throw VirtualMachineError(u"These disks can't be reached: "_s + losses.disks.join(u", "_s));
+        if (!losses.disks.isEmpty())
+            throw VirtualMachineError(u"These disks can't be reached: "_s + losses.disks.join(u", "_s));
+        if (m_stopAsked || process->wasKilled()) failure.rethrow();
+        throw MemoryDoesNotFit(failure.text());
     }
     if (lacksKernel) co_await process->command(u"set-action"_s, {{"reboot", "shutdown"}});
     if (process->network()) co_await process->network()->restore();
     co_await plugMissing(process);
 
     losses.sharedMounts = saved.hadSharesMounted;
-    losses.acceleration = isAccelerated && !saved.isAccelerated();
+    losses.acceleration = m_configuration.acceleration == Acceleration::available && !saved.isAccelerated();
     for (const MachineDisk& disk : configuration.disks)
         if (disk.standIn) losses.disks << disk.source;
     co_return losses;

@@ -70,6 +70,14 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"The saved memory belongs to other hardware.", "Kayıtlı bellek başka bir donanıma ait."},
         {"None of the UEFI firmware on this computer suits the machine.",
          "Bu bilgisayardaki UEFI bellenimlerinin hiçbiri makineye uymuyor."},
+        {"These disks have changed since it was saved: %1", "Kaydedildiğinden beri bu diskler değişti: %1"},
+        {"Its memory was saved while KVM ran it, and KVM is not available now.",
+         "Belleği KVM ile çalışırken kaydedildi, ama KVM şu anda kullanılamıyor."},
+        {"It was saved on a computer with another processor (%1). This one (%2) lacks what the guest uses.",
+         "Başka işlemcili bir bilgisayarda kaydedildi (%1). Buradakinde (%2) misafirin kullandığı özellikler yok."},
+        {"It was saved by QEMU %1, and QEMU %2 can't read that.", "QEMU %1 ile kaydedildi; QEMU %2 bunu okuyamıyor."},
+        {"This computer ran out of memory, and the system ended the virtual machine.",
+         "Bu bilgisayarın belleği tükendi ve sistem sanal makineyi sonlandırdı."},
     };
     return texts;
 }

@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/MovedBundles.h"
+#include "VexoVMCore/Host/HostMemoryGuard.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 #include <QElapsedTimer>
 #include <QTimer>
@@ -49,7 +50,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 
     // The regular look at the host and the guests.
     QTimer pollTimer;
-    QElapsedTimer sinceReclaim;
+    HostMemoryGuard memoryGuard;
+    bool isGuardingMemory = false;
+    QElapsedTimer sinceReclaim, sinceReclaimWasTold;
     bool isShowingHost() const; // somebody looks at the host's figures
     std::optional<Platform::Observation> hostIsLookedAt, guestsMayWrite;
     void pollAtOnce();
@@ -58,7 +61,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void powerWasSampled(const HostPowerTelemetry& power);
     void hostWasSampled(quint64 memoryUsed, qint64 storageFree);
     void addSparklineSample();
-    QCoro::Task<> reclaimMemoryUnderPressure();
+    QCoro::Task<> guardMemory();
+    QCoro::Task<> reclaimMemory();
+    QCoro::Task<> pauseLargestGuest();
     QCoro::Task<> refreshAddresses();
     void publishPortForwards();
     QCoro::Task<> probeHost();

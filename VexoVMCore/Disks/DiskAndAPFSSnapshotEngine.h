@@ -39,7 +39,16 @@ VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& mach
 VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
                              const QString& notes);
 // Why the memory that a snapshot holds can't come back with its disk; nothing when it can, or there is none.
-enum class VMMemoryLoss { dataDisk, networkDisk, gone }; // the first was changed since, of the second nobody knows
+struct VMMemoryLoss {
+    enum class Kind {
+        dataDisk,    // was changed since
+        networkDisk, // may have been
+        gone,
+        unfit // for this computer, as `why` tells
+    };
+    Kind kind;
+    QString why = {};
+};
 std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine);
 // True when the machine is hibernated afterwards. The caller stores in the record what is as it was then: the size of
 // the disk and, for a memory, the snapshot's hardware.

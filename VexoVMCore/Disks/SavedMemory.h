@@ -3,8 +3,10 @@
 
 // A machine's saved memory fits its disks only as they are. So it is put aside before a guest can write to them, and
 // before they are replaced: otherwise a crash would leave both, and the next start would bring yesterday's memory to
-// today's disks. One that is still aside after a crash comes back if the disks are untouched for certain. These wait
-// for the disk.
+// today's disks. One that is still aside after a crash comes back if the disks are untouched for certain.
+//
+// It is removed when the next one could be written, never before: once its guest runs and can be saved again, or once
+// something else has taken its place on a person's word. These wait for the disk.
 class SavedMemory {
 public:
     explicit SavedMemory(const VMMachineSpec& machine) : m_machine(machine) {}

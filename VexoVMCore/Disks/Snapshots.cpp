@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/SavedState.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NewBundle.h"
@@ -92,13 +93,33 @@ VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& m
     return made.snapshot;
 }
 
+// Its data disks are the machine's own, which may have run since.
+static Platform::SavedState::OwnDisks disksOf(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    Platform::SavedState::OwnDisks disks{.mayHaveRunSince = true};
+    if (snapshot.dataDisks.value_or(QStringList()) == SavedMemory::dataDisks(machine)) return disks; // untouched
+    disks.paths << machine.snapshotFilePath(snapshot.diskCloneFilename);
+    for (const VMExtraDisk& disk : machine.extraDisks)
+        if (!disk.readOnly) disks.paths << machine.extraDiskPath(disk);
+    return disks;
+}
+
 // Guests keep parts of their file systems in memory: it may only be resumed over the disks that it left.
 std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    using enum VMMemoryLoss::Kind;
     if (!snapshot.savedStateCloneFilename) return {};
-    if (!QFileInfo::exists(machine.snapshotFilePath(*snapshot.savedStateCloneFilename))) return VMMemoryLoss::gone;
-    if (!std::ranges::all_of(machine.nbdDisks, &VMNetworkBlockDisk::readOnly)) return VMMemoryLoss::networkDisk;
-    if (snapshot.dataDisks.value_or(QStringList()) != SavedMemory::dataDisks(machine)) return VMMemoryLoss::dataDisk;
-    return {};
+    const QString memory = machine.snapshotFilePath(*snapshot.savedStateCloneFilename);
+    if (!QFileInfo::exists(memory)) return VMMemoryLoss{gone};
+    if (!std::ranges::all_of(machine.nbdDisks, &VMNetworkBlockDisk::readOnly)) return VMMemoryLoss{networkDisk};
+    try {
+        Platform::Descriptor file;
+        const auto state = Platform::SavedState::read(memory, file);
+        const auto host = Platform::GuestHost::of(state.architecture());
+        const auto obstacle = state.obstacle(host, disksOf(snapshot, machine));
+        if (!obstacle) return {};
+        return VMMemoryLoss{obstacle->changedDisks.isEmpty() ? unfit : dataDisk, obstacle->text};
+    } catch (const Platform::Error& error) {
+        return VMMemoryLoss{unfit, error.text()};
+    }
 }
 
 static bool resumes(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
@@ -130,8 +151,8 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
         replaced.bringBack();
         throw;
     }
-    replaced.remove();
     memory.commit();
+    replaced.remove();
     return isHibernated;
 }
 

@@ -1,7 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
-#include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QDir>
 #include <algorithm>
@@ -71,7 +71,7 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     add({QStringLiteral("-cpu"), QStringLiteral("max")});
     add({QStringLiteral("-smp"), QString::number(std::clamp<qint64>(machine.cpuCount, 1, mostLegacyProcessors))});
     const qint64 leastMemory = machine.guestOS == VMGuestOS::other ? 256 : 512;
-    add({QStringLiteral("-m"), QString::number(qMax(machine.memoryGB * 1024, leastMemory))});
+    add({QStringLiteral("-m"), QString::number(qMax(VMHostFit::memoryHere(machine) >> 20, leastMemory))});
     device(QStringLiteral("virtio-rng-pci"));
 
     VMMachineSpec base = machine;

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include "Platform/Foundation/HostMemory.h"
 
 VMArchitecture VMHostFit::ownArchitecture(const HostVirtualizationCapabilities& host) {
     return host.isAppleSilicon ? VMArchitecture::arm64Native : VMArchitecture::x86_64QEMU;
@@ -6,6 +7,12 @@ VMArchitecture VMHostFit::ownArchitecture(const HostVirtualizationCapabilities& 
 
 qint64 VMHostFit::maxCPUCount(const VMMachineSpec& machine, const HostVirtualizationCapabilities& host) {
     return machine.hasLegacyBIOS() ? qMin(host.maxAllowedCPUCount, mostLegacyProcessors) : host.maxAllowedCPUCount;
+}
+
+qint64 VMHostFit::memoryHere(const VMMachineSpec& machine) {
+    // The guest's cache would fill more than that with time, and the kernel would end the guest for it.
+    const HostVirtualizationCapabilities host{.hostPhysicalMemoryBytes = Platform::HostMemory::installed()};
+    return qMin(machine.memoryGB, host.recommendedMaxMemoryGB()) << 30;
 }
 
 bool VMHostFit::canNest(VMArchitecture architecture, const HostVirtualizationCapabilities& host) {

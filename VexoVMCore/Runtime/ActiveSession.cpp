@@ -53,13 +53,13 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
         [machine = specSnapshot]() mutable { return VZConfigurationBuilder::dropAbsentDisks(machine); });
     mustGoOn();
     co_await (options.burner ? startAfresh() : launch());
-    mustGoOn();
-    if (m_machine->state() == State::stopped)
-        throw Error(m_failure.value_or(vexoText("The guest ended while it started.", "Misafir başlarken sona erdi.")));
-    m_hasBooted = true;
     m_outcome.missingDisks.removeDuplicates();
     m_outcome.acceleration = m_machine->configuration().acceleration;
-    if (specSnapshot.seesFolderAsDisk()) co_await showAsDisk(specSnapshot.sharedFolders);
+    m_hasBooted = true;
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::guestIsUp() {
+    if (!options.burner) co_await inBackground(&SavedMemory::remove, SavedMemory(specSnapshot));
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::makeMachine() {
@@ -82,8 +82,10 @@ QCoro::Task<> VMRuntimeController::ActiveSession::launch() {
     const SavedMemory memory(specSnapshot);
     co_await inBackground(&SavedMemory::putAside, memory);
     const Failure failure = co_await Failure::of(m_restores ? goOn() : startAfresh());
-    co_await inBackground(failure ? &SavedMemory::bringBack : &SavedMemory::remove, memory);
-    if (failure) failure.rethrow();
+    if (!failure) co_return;
+    co_await m_machine->stop(); // it may still write to its disks
+    co_await inBackground(&SavedMemory::bringBack, memory);
+    failure.rethrow();
 }
 
 // What keeps the memory from coming back may pass: a server or a drive that is away. So it stays where it is.
@@ -100,7 +102,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
         throw VMMemoryNotRestored(
             vexoText("'" + name + "' can't go on from its saved memory now, which is kept.",
                      "'" + name + "' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.") +
-            u' ' + error.text() + naming(m_outcome.missingDisks));
+                u' ' + error.text() + naming(m_outcome.missingDisks),
+            !m_outcome.missingDisks.isEmpty() || !dynamic_cast<const MemoryDoesNotFit*>(&error));
     }
 }
 
@@ -109,17 +112,36 @@ QCoro::Task<> VMRuntimeController::ActiveSession::goOn() {
     co_await m_machine->resume();
     // Every session begins with the whole memory, but the balloon was saved as it was.
     co_await Failure::of(m_machine->setMemoryTarget(m_machine->configuration().memory));
+    mustStillRun();
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::startAfresh() {
     mustGoOn();
     m_outcome.missingDisks += (co_await m_machine->start()).disks;
+    mustStillRun();
+}
+
+void VMRuntimeController::ActiveSession::mustStillRun() const {
+    mustGoOn();
+    if (m_machine->state() == State::stopped)
+        throw Error(m_failure.value_or(vexoText("The guest ended while it started.", "Misafir başlarken sona erdi.")));
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::untilGuestEnds() {
+    if (specSnapshot.seesFolderAsDisk())
+        spawn(showFirstFolder(std::static_pointer_cast<ActiveSession>(shared_from_this())));
     while (m_machine->state() != State::stopped) co_await m_changed;
     if (m_isHibernated) co_await Failure::of(m_machine->completeState(specSnapshot.savedStatePath()));
-    if (m_folderCopy) co_await inBackground([folder = m_folderCopy] { folder->remove(); });
+    ++m_folderChange; // gives up a copy that is still being made
+    m_folderCopying.request_stop();
+    const auto turn = co_await m_folderTurns.next();
+    if (const auto disk = std::exchange(m_folderDisk, {})) co_await inBackground([disk] { disk->copy->remove(); });
+}
+
+// Copying it takes a while, in which the guest runs and may be saved.
+QCoro::Task<> VMRuntimeController::ActiveSession::showFirstFolder(std::shared_ptr<ActiveSession> self) {
+    co_await Failure::of(self->showFolderAsDisk());
+    if (self->isUp() && !self->m_outcome.refusedFolders.isEmpty()) self->report(self->runningMessage());
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::answer() {

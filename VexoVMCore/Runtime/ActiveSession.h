@@ -31,6 +31,7 @@ private:
     using State = Platform::VirtualMachine::State;
 
     QCoro::Task<> boot() override;
+    QCoro::Task<> guestIsUp() override;
     QCoro::Task<> untilGuestEnds() override;
     QCoro::Task<> pressPowerButton() override;
     QCoro::Task<> answer() override;
@@ -46,8 +47,12 @@ private:
     QCoro::Task<> restore();
     QCoro::Task<> goOn();
     QCoro::Task<> startAfresh();
+    void mustStillRun() const;
     QCoro::Task<> saveMemory();
-    QCoro::Task<int> showAsDisk(QList<VMSharedFolder> folders); // the first that fits; returns their number
+    static QCoro::Task<> showFirstFolder(std::shared_ptr<ActiveSession> self);
+    QCoro::Task<int> showFolderAsDisk(); // the first that fits; returns their number
+    QCoro::Task<> takeFolderDiskOut();
+    QCoro::Task<bool> takesChanges() const;
     void machineChanged();
 
     std::shared_ptr<Platform::VirtualMachine> m_machine;
@@ -59,7 +64,15 @@ private:
     std::optional<QString> m_hotPluggedISOName;
     QString m_hotPluggedImage; // as the virtual machine names it
     qint64 m_memoryTargetMB = 0;
-    int m_folderChanges = 0;
-    QString m_folderDisk;                        // as the virtual machine names it
-    std::shared_ptr<QTemporaryDir> m_folderCopy; // what it is made of
+
+    // The folders that the guest is to see. Where it sees them as a disk, one change at a time is made.
+    QList<VMSharedFolder> m_folders = specSnapshot.sharedFolders;
+    int m_folderChange = 0, m_shownFolderChange = -1;
+    struct FolderDisk {
+        std::shared_ptr<QTemporaryDir> copy; // what it is made of
+        QString image;                       // as the virtual machine names it
+    };
+    std::optional<FolderDisk> m_folderDisk;
+    Platform::Turns m_folderTurns;
+    std::stop_source m_folderCopying;
 };

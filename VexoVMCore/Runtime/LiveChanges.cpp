@@ -4,10 +4,12 @@
 #include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
+#include <QCoroTimer>
 #include <QFileInfo>
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 static constexpr qint64 leastMemoryTargetMB = 512;
 
@@ -32,39 +34,63 @@ QCoro::Task<> VMRuntimeController::ActiveSession::detachImage() {
 }
 
 QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder> folders) {
-    const int change = ++m_folderChanges;
+    m_folders = folders;
+    const int change = ++m_folderChange;
+    m_folderCopying.request_stop();                   // the latest change holds
     if (co_await Failure::of(started())) co_return 0; // whoever started it hears why
     if (specSnapshot.seesFolderAsDisk()) {
-        const int shown = co_await showAsDisk(folders);
+        const int shown = co_await showFolderAsDisk();
         if (const QString refused = m_outcome.refusedFolders.join(u", "_s); !refused.isEmpty())
             throw VirtualMachineError(vexoText("Too large to share with this guest: " + refused,
                                                "Bu misafirle paylaşılamayacak kadar büyük: " + refused));
         co_return shown;
     }
     const auto shared = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders);
-    // The latest change holds, in whatever order the disks answer.
-    if (change == m_folderChanges) co_await m_machine->setSharedFolders(shared);
+    if (change == m_folderChange) co_await m_machine->setSharedFolders(shared); // in whatever order the disks answer
     co_return int(shared.size());
 }
 
-QCoro::Task<int> VMRuntimeController::ActiveSession::showAsDisk(QList<VMSharedFolder> folders) {
-    if (const QString earlier = std::exchange(m_folderDisk, QString()); !earlier.isEmpty())
-        co_await m_machine->detachImage(earlier);
-    m_outcome.refusedFolders.clear();
-    const QString storageRoot = QFileInfo(specSnapshot.bundlePath).path();
-    for (const SharedFolder& folder : co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders)) {
-        try {
-            m_folderCopy = co_await inBackground(folderForGuest, folder.path, storageRoot, stop());
-            m_folderDisk = co_await m_machine->attachImage({.source = m_folderCopy->path(), .isFolder = true});
-            co_return 1;
-        } catch (const Error& error) {
-            if (isStopAsked()) break;
-            qWarning("%s isn't shared: %s", qUtf8Printable(folder.path), error.what());
-            m_outcome.refusedFolders << folder.path;
+QCoro::Task<int> VMRuntimeController::ActiveSession::showFolderAsDisk() {
+    const auto turn = co_await m_folderTurns.next();
+    while (co_await takesChanges() && m_shownFolderChange != m_folderChange) {
+        const int change = m_folderChange;
+        m_folderCopying = std::stop_source();
+        const std::stop_callback ends(stop(), [this] { m_folderCopying.request_stop(); });
+        co_await takeFolderDiskOut();
+        m_outcome.refusedFolders.clear();
+        const QString storageRoot = QFileInfo(specSnapshot.bundlePath).path();
+        const auto folders = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, m_folders);
+        for (const SharedFolder& folder : folders) {
+            if (m_folderDisk || change != m_folderChange) break;
+            std::shared_ptr<QTemporaryDir> copy;
+            try {
+                copy = co_await inBackground(folderForGuest, folder.path, storageRoot, m_folderCopying.get_token());
+                if (co_await takesChanges() && change == m_folderChange)
+                    m_folderDisk = {copy, co_await m_machine->attachImage({.source = copy->path(), .isFolder = true})};
+            } catch (const Error& error) {
+                if (m_machine->state() != State::stopped && !m_hibernation && change == m_folderChange) {
+                    qWarning("%s isn't shared: %s", qUtf8Printable(folder.path), error.what());
+                    m_outcome.refusedFolders << folder.path;
+                }
+            }
+            if (copy && !m_folderDisk) co_await inBackground([copy] { copy->remove(); });
         }
+        m_shownFolderChange = change;
     }
-    m_folderCopy.reset();
-    co_return 0;
+    co_return m_folderDisk ? 1 : 0;
+}
+
+// A guest whose memory is being saved takes nothing in, and may go on after that.
+QCoro::Task<bool> VMRuntimeController::ActiveSession::takesChanges() const {
+    while (m_hibernation && m_machine->state() != State::stopped) co_await QCoro::sleepFor(50ms);
+    co_return m_machine->state() != State::stopped;
+}
+
+QCoro::Task<> VMRuntimeController::ActiveSession::takeFolderDiskOut() {
+    if (!m_folderDisk) co_return;
+    co_await m_machine->detachImage(m_folderDisk->image);
+    const auto disk = std::exchange(m_folderDisk, {});
+    co_await inBackground([disk] { disk->copy->remove(); });
 }
 
 QCoro::Task<qint64> VMRuntimeController::ActiveSession::setMemoryTarget(qint64 targetMB) {

@@ -57,6 +57,14 @@ QCoro::Task<> VMEngine::pause(QUuid vmID) {
     if (const Session guest = guestOf(vmID)) co_await guest->pause();
 }
 
+QCoro::Task<> VMEngine::pauseForMemory(QUuid vmID) {
+    const Session guest = guestOf(vmID);
+    if (!guest) co_return;
+    guest->hostLacksMemory = true;
+    const auto paused = qScopeGuard([guest] { guest->hostLacksMemory = false; });
+    co_await guest->pause();
+}
+
 QCoro::Task<> VMEngine::resume(QUuid vmID) {
     if (const Session guest = guestOf(vmID)) co_await guest->resume();
 }

@@ -41,6 +41,7 @@ public:
     using StartOptions = VMStartOptions;
     QCoro::Task<VMStartOutcome> start(VMMachineSpec machine, StartOptions options);
     QCoro::Task<> pause(QUuid vmID);
+    QCoro::Task<> pauseForMemory(QUuid vmID); // and says that the host runs out of it
     QCoro::Task<> resume(QUuid vmID);
     // Presses the power button; a paused guest is resumed for it. Where that leads to nothing, the machine's status
     // says so once the patience is over, and it counts as running again.

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Runtime/VMSession.h"
+#include "Platform/Foundation/NewFile.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include <QCoroTimer>
@@ -30,6 +31,7 @@ QCoro::Task<> VMSession::live() {
         m_isUp = true;
         report(runningMessage());
         if (m_address && listener.address) listener.address(*m_address); // a restored guest has it already
+        co_await guestIsUp();
         m_started.addResult(m_outcome);
         m_started.finish();
         co_await untilGuestEnds();
@@ -153,20 +155,35 @@ QCoro::Task<> VMSession::pressUntilItEnds(VMTermination how) {
     }
 }
 
-// Its commands would never end, and neither would the application. That goes for a memory on its way back too.
+static void waitForDrives(const VMMachineSpec& machine) {
+    QStringList disks{machine.diskImagePath()};
+    for (const VMExtraDisk& disk : machine.extraDisks) disks << machine.extraDiskPath(disk);
+    for (const QString& disk : disks) {
+        try {
+            syncFile(disk);
+        } catch (const Error&) { // it is away, or broken: nobody waits for it
+        }
+    }
+}
+
+// Its commands would never end, and neither would the application. That goes for a memory on its way back too. But QEMU
+// also says nothing while it waits for a drive: only who is still silent after that has hung.
 QCoro::Task<> VMSession::endIfHung(std::chrono::milliseconds patience) {
     const auto self = shared_from_this();
     const auto ask = [](std::shared_ptr<VMSession> self) -> QCoro::Task<> { co_await self->answer(); };
-    for (bool hasHung = false; !hasHung && !m_ended.future().isFinished(); co_await QCoro::sleepFor(1s)) {
+    for (int silences = 0; !m_ended.future().isFinished(); co_await QCoro::sleepFor(1s)) {
+        bool isSilent = false;
         try {
             co_await withTimeout(ask(self), patience);
         } catch (const TimedOut&) {
-            hasHung = true;
+            isSilent = true;
         } catch (const Error&) { // it has no process yet, or no more
         }
-        if (!hasHung) continue;
+        silences = isSilent ? silences + 1 : 0;
+        if (silences == 1) co_await inBackground(waitForDrives, specSnapshot);
+        if (silences < 2) continue;
         m_hasHungWhileUp = m_isUp;
-        co_await pullPlug();
+        co_return co_await pullPlug();
     }
 }
 
@@ -184,16 +201,26 @@ void VMSession::report(const VMRuntimeStatus& status) const {
 }
 
 void VMSession::reportPause(const QString& message, bool isHaltedByFullDisk) const {
-    if (!isHaltedByFullDisk) return report(message);
+    if (!isHaltedByFullDisk && !hostLacksMemory) return report(message);
     const QString& name = specSnapshot.name;
     VMRuntimeStatus halted =
-        status(vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor"));
-    halted.lastErrorMessage = vexoText(
-        "'" + name + "' was paused because its drive takes nothing more: it is full, fails or is gone. Resume '" +
-            name + "' once that is mended; nothing is lost until then.",
-        "'" + name +
-            "' sürücüsüne artık yazılamadığı için duraklatıldı: dolu, arızalı ya da çıkarılmış. "
-            "Düzelince devam ettirin; o zamana dek hiçbir şey kaybolmaz.");
+        status(isHaltedByFullDisk
+                   ? vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor")
+                   : vexoText("Paused: the host is out of memory", "Duraklatıldı: ana makinenin belleği doldu"));
+    halted.lastErrorMessage =
+        isHaltedByFullDisk
+            ? vexoText("'" + name +
+                           "' was paused because its drive takes nothing more: it is full, fails or is gone. Resume '" +
+                           name + "' once that is mended; nothing is lost until then.",
+                       "'" + name +
+                           "' sürücüsüne artık yazılamadığı için duraklatıldı: dolu, arızalı ya da çıkarılmış. "
+                           "Düzelince devam ettirin; o zamana dek hiçbir şey kaybolmaz.")
+            : vexoText("'" + name +
+                           "' was paused because the host is almost out of memory. Close other programs or machines, "
+                           "then resume it.",
+                       "'" + name +
+                           "' ana makinenin belleği neredeyse dolduğu için duraklatıldı. Başka programları veya "
+                           "makineleri kapatıp devam ettirin.");
     report(halted);
 }
 

@@ -20,6 +20,7 @@ public:
     const VMStartOptions options;
     QList<VMPortForwardRule> portForwards; // of the current record, as is the next
     VMNetworkConditionProfile networkConditionProfile;
+    bool hostLacksMemory = false; // which is why it is being paused
 
     struct Listener {
         std::function<void(const VMRuntimeStatus&)> status;
@@ -50,6 +51,7 @@ public:
 
 protected:
     virtual QCoro::Task<> boot() = 0;
+    virtual QCoro::Task<> guestIsUp() { co_return; } // what waited for that; whoever started it hears of it then
     virtual QCoro::Task<> untilGuestEnds() = 0;
     virtual QCoro::Task<> pressPowerButton() = 0; // of a guest that is up; a paused one is resumed for it
     virtual QCoro::Task<> answer() = 0;           // returns once its process has answered

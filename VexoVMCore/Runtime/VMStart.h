@@ -8,7 +8,7 @@
 struct VMStartOptions {
     bool burner = false; // on a copy that is thrown away afterwards
     bool headless = false;
-    bool restoreHibernationIfPresent = true; // else a saved memory is given up
+    bool restoreHibernationIfPresent = true;                          // else a saved memory is given up
     std::function<void(qint64 done, qint64 total)> copyProgress = {}; // of a burner's disks; on the working thread
 };
 
@@ -26,9 +26,11 @@ struct VMTerminationLoss {
     explicit operator bool() const { return wasForcedOff || !whyNotHibernated.isEmpty(); }
 };
 
-// A guest can't go on from its saved memory now. That is kept: whoever started it may try again, or give it up.
+// A guest can't go on from its saved memory. That is kept: whoever started it may try again where the reason may pass,
+// or give it up.
 struct VMMemoryNotRestored : Platform::Error {
-    using Error::Error;
+    VMMemoryNotRestored(const QString& text, bool mayPass) : Error(text), mayPass(mayPass) {}
+    const bool mayPass;
 };
 
 // What a person should know of a guest that has come up.

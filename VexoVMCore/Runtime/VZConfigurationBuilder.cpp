@@ -4,6 +4,7 @@
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SecureBoot.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include <QDir>
@@ -99,7 +100,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.processors =
         int(qMin(qMax(machine.cpuCount, qint64(MachineLimits::minimumProcessors)), MachineLimits::maximumProcessors()));
     configuration.memory =
-        qMin(qMax(qint64(machine.memoryBytes()), MachineLimits::minimumMemory), MachineLimits::maximumMemory());
+        qMin(qMax(VMHostFit::memoryHere(machine), MachineLimits::minimumMemory), MachineLimits::maximumMemory());
     configuration.nestedVirtualization =
         machine.enableNestedVirtualization &&
         MachineLimits::supportsNestedVirtualization(configuration.architecture, configuration.acceleration);

@@ -16,6 +16,12 @@ TEST(HostMemory, ReadsTheKernelsFigures) {
     EXPECT_EQ(memory.used(), quint64(10000000) * 1024);
     EXPECT_EQ(memory.swapUsed(), quint64(1000000) * 1024);
     EXPECT_EQ(memory.compressed, quint64(20000) * 1024);
+    EXPECT_EQ(memory.left(), memory.available); // there is swap, but in memory
+    host.write("/proc/swaps", "Filename Type Size Used Priority\n/dev/zram0 partition 1000 200 100\n"
+                              "/dev/sda2\tpartition\t5000\t2000\t-2\n");
+    EXPECT_EQ(HostMemory::sample(host.root()).left() - memory.available, quint64(3000) * 1024);
+    host.write("/proc/vmstat", "oom_kill_not 7\noom_kill 2\n");
+    EXPECT_EQ(HostMemory::processesKilled(host.root()), quint64(2));
     EXPECT_EQ(HostMemory::sample("/nowhere").used(), quint64(0));
 }
 

@@ -258,11 +258,13 @@ TEST(SavedMachine, goesOnWhereItWas) {
     }
     {
         auto other = configuration;
-        other.memory *= 2;
+        other.display = QSize(800, 600);
         VirtualMachine machine(other);
         EXPECT_EQ(failureOf(machine.restoreState(state)), u"The saved memory belongs to other hardware."_s);
         EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
     }
+    configuration.processors += 2; // as on a computer with more, or fewer
+    configuration.memory *= 2;
     VirtualMachine machine(configuration);
     ASSERT_EQ(failureOf(machine.restoreState(state)), QString());
     EXPECT_EQ(machine.state(), VirtualMachine::State::paused);
@@ -293,6 +295,49 @@ TEST(SavedMachine, goesOnWhereItWas) {
     console.type("poweroff -f");
     EXPECT_TRUE(waitUntil([&] { return !error; }));
     EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
+}
+
+TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
+    const HostProcessor amd{u"AuthenticAMD"_s, u"Ryzen 9"_s, {0b1111, 0b11}},
+        older{amd.maker, u"Ryzen 3"_s, {0b1111, 0b1}}, newer{amd.maker, u"Ryzen 10"_s, {0b1111, 0b111}},
+        intel{u"GenuineIntel"_s, u"Core i9"_s, {0b1111, 0b111}};
+    const QStringList arm{u"-machine"_s, u"virt-7.2,accel=tcg"_s},
+        pc{u"-accel"_s, u"tcg"_s, u"-machine"_s, u"pc-q35"_s},
+        fastPC{u"-accel"_s, u"kvm"_s, u"-machine"_s, u"pc-q35"_s};
+    enum Answer { goesOn, never, later };
+    const struct {
+        QStringList hardware;
+        QString writer;
+        std::optional<HostProcessor> saved;
+        GuestHost here;
+        Answer answer;
+    } cases[] = {
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, newer, {10, 0, 2}}, goesOn},
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, older, {7, 2, 22}}, never},
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, intel, {7, 2, 22}}, never},
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::busy, {}, {7, 2, 22}}, later},
+        {fastPC,
+         {},
+         {},
+         {Acceleration::available, older, {10, 0, 2}},
+         goesOn}, // an old file: nothing speaks against it
+        {pc, u"7.2.22"_s, {}, {Acceleration::available, amd, {10, 0, 2}}, goesOn},
+        {pc, u"10.0.2"_s, {}, {Acceleration::none, {}, {10, 0, 0}}, goesOn},
+        {pc, u"10.0.2"_s, {}, {Acceleration::none, {}, {7, 2, 22}}, never}, // which emulates less
+        {arm, u"7.2.22"_s, {}, {Acceleration::none, {}, {7, 2, 9}}, goesOn},
+        {arm, u"7.2.22"_s, {}, {Acceleration::none, {}, {10, 0, 2}}, never},
+        {arm, {}, {}, {Acceleration::none, {}, {10, 0, 2}}, never},
+        {arm, u"10.0.2"_s, {}, {Acceleration::none, {}, {10, 1, 0}}, goesOn},
+    };
+    for (const auto& test : cases) {
+        SavedState state;
+        state.hardware = test.hardware;
+        state.qemu = test.writer;
+        state.processor = test.saved;
+        const auto obstacle = state.obstacle(test.here, {});
+        EXPECT_EQ(obstacle ? obstacle->mayPass ? later : never : goesOn, test.answer)
+            << qPrintable(test.hardware.last() + u' ' + test.writer + u" on "_s + test.here.qemu.toString());
+    }
 }
 
 TEST(SavedMachine, bringsNoAddressThatAGuestCannotHave) {

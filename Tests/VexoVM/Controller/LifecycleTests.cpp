@@ -118,10 +118,11 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     // A memory that can't come back is given up by nobody but a person who was asked.
     write(studio.machine().savedStatePath(), "no memory");
     const auto pressStart = [&] { studio.request(studio->action(VMMachineAction::start, id).run()); };
-    studio.desktop.buttons = {"Try Again", "Cancel"};
+    studio.desktop.buttons = {"Cancel"};
     pressStart();
     EXPECT_TRUE(studio.desktop.buttons.isEmpty());
-    EXPECT_EQ(state(), VMRunState::hibernated);
+    EXPECT_EQ(studio.desktop.alerts.last().buttons.size(), 2) << "trying again can't help";
+    EXPECT_TRUE(eventually([&] { return state() == VMRunState::hibernated; }));
     studio.request(studio->startMachine(id)); // as a link or a stack does
     EXPECT_TRUE(studio.error().contains("saved memory now, which is kept")) << qPrintable(studio.error());
     EXPECT_TRUE(studio.machine().hasHibernatedState());

@@ -20,7 +20,14 @@ const Request resume{"resume", [](Studio& s, QUuid id) { return s.startMachine(i
 const Request shutDown{"shut down", [](Studio& s, QUuid id) { return s.gracefulShutdown(id); }};
 const Request grow{"grow the disk", [](Studio& s, QUuid id) { return s.disks().expandPrimaryDisk(id, 8); }};
 
+const Request share{
+    "share a folder", [](Studio& s, QUuid id) -> Operation {
+        s.updateMachine(id, [](VMMachineSpec& machine) { machine.sharedFolders = {{.hostPath = machine.bundlePath}}; });
+        co_return {};
+    }};
+
 const Request others[] = {
+    share,
     snapshot,
     resume,
     shutDown,
@@ -109,6 +116,27 @@ struct OverlappingRequests : testing::Test {
         }
     }
 };
+
+// At whatever moment of its way back: the memory is saved again, or still where it was.
+TEST_F(OverlappingRequests, QuittingDuringAResume) {
+    for (const int delay : {0, 10, 30, 50, 200}) {
+        SCOPED_TRACE(delay);
+        const VMMachineSpec machine = *studio->machine(id);
+        ASSERT_TRUE(machine.hasHibernatedState());
+        auto start = Platform::Failure::of(studio->requested(resume.begin(*studio.studio, id)));
+        ASSERT_TRUE(eventually([&] { return !machine.hasHibernatedState(); }, 60));
+        QElapsedTimer timer;
+        timer.start();
+        eventually([&] { return timer.elapsed() >= delay; });
+        await(studio->shutdownAllForTermination(true));
+        await(std::move(start));
+        ASSERT_TRUE(machine.hasHibernatedState());
+        studio.studio.reset();
+        studio.studio = std::make_unique<Studio>(studio.store, studio.desktop);
+        ASSERT_TRUE(eventually([&] { return state() == VMRunState::hibernated; }));
+    }
+    check();
+}
 
 TEST_F(OverlappingRequests, BesideASnapshot) { overlap(snapshot, VMRunState::hibernated); }
 TEST_F(OverlappingRequests, BesideAResume) { overlap(resume, VMRunState::hibernated); }

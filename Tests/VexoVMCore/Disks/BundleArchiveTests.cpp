@@ -32,7 +32,7 @@ struct Archived : Machine {
     Archived() {
         spec.extraDisks.append(Engine::createSecondaryDisk(claim(), spec, QStringLiteral("Data"), 64, false));
         write(spec.extraDiskPath(spec.extraDisks[0]), 40000 * MiB + 5, QByteArray(70000, 'd'));
-        write(spec.savedStatePath(), 0, "memory");
+        write(spec.savedStatePath(), 0, savedMemory());
         write(spec.bundlePath + QStringLiteral("/çalışma.txt"), 0, "notes");
         spec.snapshots.append(Engine::createSnapshot(claim(), spec, QStringLiteral("First"), {}));
         spec.snapshots[0].usedAPFSClone = true;

@@ -35,6 +35,11 @@ struct Machine {
     QString root() const { return folder.filePath(QStringLiteral("VMs")); }
     VMMachineClaim claim(Use use = Use::snapshot) const { return VMMachineClaim::take(spec.bundlePath, use); }
 
+    // Its beginning, which names the QEMU that wrote it.
+    static QByteArray savedMemory(const QByteArray& qemu = "7.2.22") {
+        return "machine memory 1\n{\"hardware\":[],\"diskSizes\":[],\"qemu\":\"" + qemu + "\"}\n";
+    }
+
     static void write(const QString& path, qint64 position, const QByteArray& bytes) {
         Platform::Files::makeFolder(QFileInfo(path).path());
         QFile file(path);

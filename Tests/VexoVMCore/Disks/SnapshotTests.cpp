@@ -1,3 +1,4 @@
+#include "Platform/Virtualization/SavedState.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
@@ -6,16 +7,28 @@ namespace {
 
 QByteArray firstByte(const QString& path) { return Machine::read(path, 0, 1); }
 
+void run(const QStringList& command) { ASSERT_EQ(QProcess::execute(command[0], command.mid(1)), 0); }
+
 // A hibernated machine with a data disk, and a snapshot of it.
 struct Hibernated : Machine {
     Hibernated() {
         spec.extraDisks.append(Engine::createSecondaryDisk(claim(), spec, QStringLiteral("  "), 1, false));
         write(spec.efiVariableStorePath(), 0, "firmware 1");
-        write(spec.savedStatePath(), 0, "memory 1");
+        write(spec.savedStatePath(), 0, savedMemory());
+        Platform::MachineConfiguration disks;
+        disks.disks = {{.source = spec.diskImagePath()}, {.source = dataDisk()}};
+        Platform::SavedState::addDiskTimes(spec.savedStatePath(), disks);
         snapshot = Engine::createSnapshot(claim(), spec, QStringLiteral(" "), QStringLiteral("why"));
         write(spec.diskImagePath(), 0, "b");
         write(spec.efiVariableStorePath(), 0, "F");
         write(spec.savedStatePath(), 0, "M");
+    }
+    QString memoryCopy() const { return spec.snapshotFilePath(*snapshot.savedStateCloneFilename); }
+    QString dataDisk() const { return spec.extraDiskPath(spec.extraDisks[0]); }
+    void copyAway(const char* how) {
+        const QString to = folder.filePath(QStringLiteral("copy"));
+        run({"cp", how, spec.bundlePath, to});
+        spec.bundlePath = to;
     }
     bool restore() const { return Engine::restoreSnapshot(claim(), snapshot, spec); }
     VMSnapshot snapshot;
@@ -75,17 +88,16 @@ TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {
         const char* name;
         std::function<void(Hibernated&)> change;
     } cases[] = {
-        {"the data disk was written since",
-         [](Hibernated& m) { Machine::write(m.spec.extraDiskPath(m.spec.extraDisks[0]), 9, "x"); }},
-        {"the data disk was put back from a backup, times and all",
+        {"the data disk was written since", [](Hibernated& m) { Machine::write(m.dataDisk(), 9, "x"); }},
+        {"an earlier backup of the data disk was put back, times and all",
          [](Hibernated& m) {
-             const QString disk = m.spec.extraDiskPath(m.spec.extraDisks[0]);
-             ASSERT_EQ(QProcess::execute(QStringLiteral("cp"), {QStringLiteral("-a"), disk, disk + u'~'}), 0);
-             ASSERT_EQ(QProcess::execute(QStringLiteral("cp"), {QStringLiteral("-a"), disk + u'~', disk}), 0);
+             run({"touch", "-d", "1 hour ago", m.dataDisk()});
          }},
+        {"everything was copied without its times", [](Hibernated& m) { m.copyAway("-r"); }},
+        {"a QEMU that emulates more than this one wrote it",
+         [](Hibernated& m) { Machine::write(m.memoryCopy(), 0, Machine::savedMemory("99.0.0")); }},
         {"a disk on the network may have been", [](Hibernated& m) { m.spec.nbdDisks.append(VMNetworkBlockDisk()); }},
-        {"its copy is gone",
-         [](Hibernated& m) { QFile::remove(m.spec.snapshotFilePath(*m.snapshot.savedStateCloneFilename)); }},
+        {"its copy is gone", [](Hibernated& m) { QFile::remove(m.memoryCopy()); }},
         {"the snapshot never had any", [](Hibernated& m) { m.snapshot.savedStateCloneFilename.reset(); }},
     };
     for (const auto& c : cases) {
@@ -96,6 +108,13 @@ TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {
         EXPECT_EQ(firstByte(machine.spec.diskImagePath()), QByteArray("a")) << c.name;
         EXPECT_FALSE(machine.spec.hasHibernatedState()) << c.name;
     }
+}
+
+TEST(Snapshots, KeepTheirMemoryOnAnotherDrive) {
+    Hibernated machine;
+    QThread::msleep(10);
+    machine.copyAway("-a");
+    EXPECT_TRUE(machine.restore());
 }
 
 TEST(Snapshots, ARestoreThatFailsKeepsDiskAndMemory) {

@@ -1,3 +1,4 @@
+#include "Platform/Virtualization/GuestHost.h"
 #include "Tests/Support/SshGuest.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include <gtest/gtest.h>
@@ -50,6 +51,17 @@ TEST(KVM, RunsAMachineThatIsCopiedHibernatedResumedAndShutDown) {
 
     await(controller.hibernate(machine.id));
     EXPECT_EQ(state, VMRunState::hibernated);
+    // As if it came from a computer with another maker's processor.
+    const QByteArray maker = Platform::HostProcessor::current().maker.toUtf8(), another(maker.size(), 'x');
+    const auto rename = [&](const QByteArray& from, const QByteArray& to) {
+        QFile memory(machine.savedStatePath());
+        ASSERT_TRUE(memory.open(QFile::ReadWrite));
+        const qint64 at = memory.read(1 << 19).indexOf(from);
+        ASSERT_TRUE(at > 0 && memory.seek(at) && memory.write(to) == to.size());
+    };
+    rename(maker, another);
+    EXPECT_THROW(await(controller.start(machine, {})), VMMemoryNotRestored);
+    rename(another, maker);
     const VMStartOutcome resumed = await(controller.start(machine, {}));
     EXPECT_TRUE(resumed.hasResumed);
     EXPECT_EQ(resumed.acceleration, Acceleration::available);

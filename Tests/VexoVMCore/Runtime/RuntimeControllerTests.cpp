@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
@@ -9,8 +10,10 @@
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include <csignal>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/inotify.h>
+#include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -175,23 +178,24 @@ TEST_P(EitherArchitecture, goesOnOnceItsDiskIsBackAndWithoutItsKernel) {
     EXPECT_EQ(runtime.run(u"kept=$((6 * 7))"_s), QString());
     await(controller.hibernate(runtime.id));
 
-    const auto refusal = [&]() -> QString {
+    const auto refusal = [&](bool mayPass) -> QString {
         try {
             await(controller.start(machine.spec, {}));
         } catch (const VMMemoryNotRestored& error) {
             EXPECT_TRUE(machine.spec.hasHibernatedState());
+            EXPECT_EQ(error.mayPass, mayPass);
             return error.text().section(u"kept. "_s, 1);
         }
         return u"it resumed"_s;
     };
     ASSERT_TRUE(QFile::remove(kernel) && QFile::rename(disk, away));
-    EXPECT_TRUE(refusal().endsWith(u"These disks can't be reached: Data"_s));
+    EXPECT_TRUE(refusal(true).endsWith(u"These disks can't be reached: Data"_s));
     // A backup of the disk is no better, though its times came with it.
     const auto copy = [](const QString& from, const QString& to) {
         return QProcess::execute(u"cp"_s, {u"-p"_s, from, to}) == 0;
     };
     ASSERT_TRUE(copy(away, disk) && QProcess::execute(u"touch"_s, {u"-d"_s, u"1 hour ago"_s, disk}) == 0);
-    EXPECT_EQ(refusal(), u"These disks have changed since it was saved: data.img"_s);
+    EXPECT_EQ(refusal(false), u"These disks have changed since it was saved: data.img"_s);
     ASSERT_TRUE(copy(away, disk));
     EXPECT_TRUE(await(controller.start(machine.spec, {})).hasResumed);
     EXPECT_EQ(runtime.run(u"echo still=$kept"_s), u"still=42"_s);
@@ -366,6 +370,64 @@ TEST_P(EitherArchitecture, isSavedByQuittingAlsoWhenItsMemoryIsOnItsWay) {
     EXPECT_TRUE(machine.spec.hasHibernatedState());
 }
 
+// Such a guest sees its folder as a disk, which is made of a copy once it runs.
+TEST(FolderAsDisk, neitherKeepsAMemoryFromBeingSavedNorOutlivesItsWish) {
+    Machine machine(VMArchitecture::x86_64QEMU);
+    machine.spec.guestOS = VMGuestOS::windows;
+    machine.spec.bootMode = VMBootMode::efi;
+    QTemporaryDir root, large, other;
+    ASSERT_TRUE(QFile::rename(machine.spec.bundlePath, root.filePath(u"tiny.vexovm"_s)));
+    machine.spec.bundlePath = root.filePath(u"tiny.vexovm"_s);
+    for (const QTemporaryDir* folder : {&large, &other}) {
+        QFile file(folder->filePath(u"file"_s));
+        ASSERT_TRUE(file.open(QFile::WriteOnly) && file.resize(folder == &large ? 450 << 20 : 1 << 20));
+    }
+    const auto copies = [&] {
+        return QDir(root.path()).entryList(QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot).size() - 1;
+    };
+    machine.spec.sharedFolders = {{.hostPath = large.path()}};
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    for (const bool resumes : {false, true}) {
+        EXPECT_EQ(await(controller.start(machine.spec, {})).hasResumed, resumes);
+        EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty());
+        ASSERT_TRUE(machine.spec.hasHibernatedState());
+        EXPECT_EQ(copies(), 0);
+    }
+    // One change at a time, and the latest wins.
+    await(controller.start(machine.spec, {}));
+    const auto share = [&](QList<VMSharedFolder> folders) {
+        VMMachineSpec changed = machine.spec;
+        changed.sharedFolders = folders;
+        return controller.hotSyncSharedFolders(changed);
+    };
+    auto first = share({{.hostPath = other.path()}}), second = share({{.hostPath = other.path()}});
+    EXPECT_EQ(await(std::move(first)), 1);
+    EXPECT_EQ(await(std::move(second)), 1);
+    EXPECT_EQ(copies(), 1);
+    first = share({{.hostPath = large.path()}});
+    second = share({});
+    EXPECT_EQ(await(std::move(first)), 0);
+    EXPECT_EQ(await(std::move(second)), 0);
+    EXPECT_TRUE(eventually([&] { return copies() == 0; }));
+    await(controller.forceStop(runtime.id));
+}
+
+TEST(FailedHibernation, isNoReasonForTheNextOne) {
+    const Machine machine;
+    const QString image = machine.folder.filePath(u"tools.iso"_s), inTheWay = machine.spec.savedStatePath() + u"/x"_s;
+    Platform::Files::replace(image, QByteArray(4096, 'i'));
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    await(controller.attachHotPlugISO(runtime.id, image));
+    ASSERT_TRUE(QFile::remove(image) && QDir().mkpath(inTheWay));
+    EXPECT_THROW(await(controller.hibernate(runtime.id)), Platform::Error);
+    ASSERT_TRUE(QDir(machine.spec.savedStatePath()).removeRecursively());
+    await(controller.hibernate(runtime.id));
+    EXPECT_TRUE(machine.spec.hasHibernatedState());
+}
+
 static bool signalQEMU(int signal) {
     const QString script = u"pkill -%1 -P %2 qemu-system"_s.arg(signal).arg(::getpid()); // this test's own child
     return QProcess::execute(u"sh"_s, {u"-c"_s, script}) == 0;
@@ -403,6 +465,25 @@ TEST(HungProcess, doesNotKeepTheApplicationFromEnding) {
     const auto losses = await(runtime.controller.stopAllForTermination(true));
     EXPECT_TRUE(losses.value(runtime.id).wasForcedOff);
     EXPECT_EQ(runtime.controller.runningCount(), 0);
+}
+
+// QEMU is silent while it writes out what the host holds of the disks. Here a pipe stands in for a slow drive.
+TEST(HungProcess, isNoneThatWaitsForItsDrive) {
+    Machine machine;
+    machine.spec.extraDisks = {{.name = u"Slow"_s, .filename = u"slow.img"_s}};
+    const QByteArray drive = machine.spec.extraDiskPath(machine.spec.extraDisks[0]).toUtf8();
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    Platform::Files::makeFolder(machine.spec.extraDisksDirectory());
+    ASSERT_TRUE(::mkfifo(drive.constData(), 0600) == 0 && signalQEMU(SIGSTOP));
+    controller.shutdownGrace = 500ms;
+    auto quitting = controller.stopAllForTermination(true);
+    EXPECT_FALSE(eventually([&] { return controller.runningCount() == 0; }, 8));
+    ASSERT_TRUE(signalQEMU(SIGCONT));
+    const Platform::Descriptor isDone(::open(drive.constData(), O_WRONLY | O_CLOEXEC));
+    EXPECT_TRUE(await(std::move(quitting)).isEmpty());
+    EXPECT_TRUE(machine.spec.hasHibernatedState());
 }
 
 TEST(HungProcess, costsNoMemoryThatWasOnItsWayBack) {

@@ -45,7 +45,7 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
               (QList<SharedFolder>{{u"Work"_s, first}, {u"Share"_s, u"/"_s}, {u"Work_2"_s, later, true}}));
     EXPECT_EQ(VZConfigurationBuilder::dropAbsentDisks(spec), (QStringList{u"Gone"_s, u"seed.iso"_s}));
     EXPECT_EQ(built.processors, MachineLimits::maximumProcessors());
-    EXPECT_EQ(built.memory, MachineLimits::maximumMemory());
+    EXPECT_LT(built.memory, MachineLimits::maximumMemory() / 5 * 4); // or its cache would use all of it up
     EXPECT_EQ(built.network->macAddress, spec.macAddress);
     EXPECT_EQ(buildConfiguration(spec, {}).identifier, built.identifier);
 

@@ -47,7 +47,7 @@ QCoro::Task<> VMStudioViewModel::poll() {
     m->hostWasSampled(now.live.hostMemoryUsedBytes, now.live.storageFreeBytes);
     if (m->isADiskAway) refreshDiskAndHibernationCache();
     if (runningCount() > 0) {
-        co_await m->reclaimMemoryUnderPressure();
+        if (!m->isGuardingMemory) Platform::spawn(m->guardMemory());
         co_await m->refreshAddresses();
         m->publishPortForwards();
     }
@@ -80,20 +80,6 @@ void VMStudioViewModel::Private::addSparklineSample() {
     QList<double> history = *studio.ramUsageHistory;
     history.append(studio.hostCapabilities->hostMemoryUsedFraction());
     studio.ramUsageHistory = history.mid(qMax(0, history.size() - 60));
-}
-
-QCoro::Task<> VMStudioViewModel::Private::reclaimMemoryUnderPressure() {
-    const bool isRecent = sinceReclaim.isValid() && !sinceReclaim.hasExpired(60'000);
-    if (!studio.settings->autoReclaimRAMUnderPressure || isRecent ||
-        studio.hostCapabilities->hostMemoryUsedFraction() < 0.88)
-        co_return;
-    const int count = co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(0.75);
-    if (count == 0) co_return;
-    sinceReclaim.start();
-    const QString number = QString::number(count);
-    studio.tell(vexoText(
-        "Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from " + number + " VM(s) back to the host.",
-        "Bellek Baskısı Koruması (≥%88): " + number + " VM'den boşta duran RAM'in %25'i ana makineye iade edildi."));
 }
 
 QCoro::Task<> VMStudioViewModel::Private::refreshAddresses() {

@@ -184,7 +184,8 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
                                             machine.id);
     const VMDiskWork copying = progress.diskWork();
     VMEngine& engine = studio.engine(machine.id);
-    const std::stop_callback cancelled(copying.stop,
+    // Only a copy is given up by that: quitting ends the others in its own way, which saves their memory.
+    const std::stop_callback cancelled(options.burner ? copying.stop : std::stop_token(),
                                        [&engine, id = machine.id] { Platform::spawn(engine.forceStop(id)); });
     co_return co_await engine.start(machine, {.burner = options.burner,
                                               .headless = isHeadless,

@@ -84,25 +84,28 @@ Operation openBundleFolder(Studio& studio, QUuid id) {
 Operation startOrAsk(Studio& studio, QUuid id, Studio::StartOptions options) {
     for (;;) {
         Platform::Alert alert;
+        bool mayPass = false;
         try {
             co_return co_await studio.startAndShow(id, options);
         } catch (const VMMemoryNotRestored& error) {
             alert.information = error.text();
+            mayPass = error.mayPass;
         }
         const QString name = studio.requireMachine(id).name;
         alert.style = Platform::Alert::Style::warning;
         alert.message =
             vexoText("'" + name + "' can't resume now", "'" + name + "' şu anda kaldığı yerden devam edemiyor");
-        alert.information +=
-            "\n\n" + vexoText("Booting afresh loses that memory, and with it whatever wasn't saved "
-                              "inside the guest.",
-                              "Baştan başlatmak bu belleği ve misafirde kaydedilmemiş her şeyi siler.");
-        alert.buttons = {{.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true},
-                         {.title = vexoText("Boot Afresh", "Baştan Başlat"), .destructive = true},
-                         {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
-        const Platform::AlertAnswer answer = co_await studio.ask(alert, {.machine = id});
-        if (answer.button > 1) throw Declined();
-        options.givesUpMemory = answer.button == 1;
+        alert.information += "\n\n" +
+                             vexoText("Booting afresh loses that memory, and with it whatever wasn't saved "
+                                      "inside the guest.",
+                                      "Baştan başlatmak bu belleği ve misafirde kaydedilmemiş her şeyi siler.") +
+                             (mayPass ? QString() : u' ' + vexoText("Its disks are whole.", "Diskleri sağlam."));
+        alert.buttons = {{.title = vexoText("Boot Afresh", "Baştan Başlat"), .destructive = true},
+                         {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = !mayPass}};
+        if (mayPass) alert.buttons.prepend({.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true});
+        const int chosen = (co_await studio.ask(alert, {.machine = id})).button - mayPass;
+        if (chosen > 0) throw Declined();
+        options.givesUpMemory = chosen == 0;
     }
 }
 

@@ -51,19 +51,24 @@ static std::optional<VMSnapshot> find(const VMMachineSpec& machine, const QUuid&
 
 using DiskAndAPFSSnapshotEngine::VMMemoryLoss;
 
-static QString explanation(VMMemoryLoss loss) {
-    switch (loss) {
-    case VMMemoryLoss::dataDisk:
+static QString explanation(const VMMemoryLoss& loss) {
+    using enum VMMemoryLoss::Kind;
+    switch (loss.kind) {
+    case dataDisk:
         return vexoText(
             "Its memory doesn't come back, because a data disk has changed since: the machine boots afresh.",
             "Bir veri diski o zamandan beri değiştiği için belleği geri gelmez: makine baştan başlar.");
-    case VMMemoryLoss::networkDisk:
+    case networkDisk:
         return vexoText(
             "Its memory doesn't come back, because a disk on the network may have changed since: the machine "
             "boots afresh.",
             "Ağdaki bir disk o zamandan beri değişmiş olabileceği için belleği geri gelmez: makine baştan "
             "başlar.");
-    case VMMemoryLoss::gone:
+    case unfit:
+        return vexoText("Its memory doesn't come back: the machine boots afresh.",
+                        "Belleği geri gelmez: makine baştan başlar.") +
+               u' ' + loss.why;
+    case gone:
         return vexoText("Its memory doesn't come back, because that file is gone: the machine boots afresh.",
                         "Bellek dosyası artık olmadığı için belleği geri gelmez: makine baştan başlar.");
     }

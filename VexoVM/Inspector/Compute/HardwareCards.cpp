@@ -22,6 +22,20 @@ static View processorRow(const InspectedMachine& shown) {
         .disabled(shown.isLocked(&VMMachineSpec::cpuCount));
 }
 
+static View memoryRow(const InspectedMachine& shown) {
+    const qint64 most = shown.studio.hostCapabilities->recommendedMaxMemoryGB();
+    const QString size = QString::number(most);
+    const auto excess = [&] {
+        return Text(vexoText("It starts with at most " + size + " GB here.",
+                             "Burada en fazla " + size + " GB ile başlar."))
+            .font(11)
+            .foreground(warning);
+    };
+    return Group({VexoStepperRow("RAM", shown.field(&VMMachineSpec::memoryGB), {1, most}, " GB").accessible({}, "GB"),
+                  when(shown.machine.memoryGB > most, excess)})
+        .disabled(shown.isLocked(&VMMachineSpec::memoryGB));
+}
+
 static View resolutionRow(const InspectedMachine& shown) {
     const QSize size(int(shown.machine.displayWidth), int(shown.machine.displayHeight));
     QList<Choice<QSize>> choices;
@@ -48,19 +62,14 @@ static View retinaRow(const InspectedMachine& shown) {
 }
 
 View computeDisplayCard(const InspectedMachine& shown) {
-    const auto& host = *shown.studio.hostCapabilities;
-    return VexoTitledCard(
-        {vexoText("CPU, Memory & Display", "CPU, Bellek & Ekran"), "cpu.fill"},
-        {processorRow(shown),
-         VexoStepperRow("RAM", shown.field(&VMMachineSpec::memoryGB), {1, host.recommendedMaxMemoryGB()}, " GB")
-             .accessible({}, "GB")
-             .disabled(shown.isLocked(&VMMachineSpec::memoryGB)),
-         when(shown.abilities().consoleWindow,
-              [&] {
-                  return Group({resolutionRow(shown), retinaRow(shown)});
-              }),
-         VexoSwitchRow(vexoText("Headless Server Mode by Default", "Varsayılan Headless Sunucu Modu"),
-                       shown.field(&VMMachineSpec::headlessByDefault))});
+    return VexoTitledCard({vexoText("CPU, Memory & Display", "CPU, Bellek & Ekran"), "cpu.fill"},
+                          {processorRow(shown), memoryRow(shown),
+                           when(shown.abilities().consoleWindow,
+                                [&] {
+                                    return Group({resolutionRow(shown), retinaRow(shown)});
+                                }),
+                           VexoSwitchRow(vexoText("Headless Server Mode by Default", "Varsayılan Headless Sunucu Modu"),
+                                         shown.field(&VMMachineSpec::headlessByDefault))});
 }
 
 // ------------------------------------------------------------------------------------------------ devices and firmware

@@ -1,0 +1,73 @@
+#include "Platform/Virtualization/GuestHost.h"
+#include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Virtualization/QEMUPackages.h"
+#include <QFile>
+#include <fcntl.h>
+#include <linux/kvm.h>
+#include <sys/auxv.h>
+#include <sys/ioctl.h>
+#include <vector>
+
+namespace Platform {
+
+#if defined(__x86_64__)
+// The processor's own list would also name what the kernel keeps from guests, and changes with every kernel.
+static QList<qint64> featuresForGuests() {
+    constexpr quint32 most = 256;
+    std::vector<char> room(sizeof(kvm_cpuid2) + most * sizeof(kvm_cpuid_entry2));
+    auto& list = *new (room.data()) kvm_cpuid2{.nent = most};
+    const Descriptor kvm(::open("/dev/kvm", O_RDWR | O_CLOEXEC));
+    if (::ioctl(kvm.get(), KVM_GET_SUPPORTED_CPUID, &list) != 0) return {};
+    // Virtualization within the guest is part of its hardware, which is compared by itself.
+    constexpr quint32 vmx = 1 << 5, svm = 1 << 2;
+    using Entry = kvm_cpuid_entry2;
+    const struct {
+        quint32 leaf, index, Entry::*word, ignored = 0;
+    } words[] = {{1, 0, &Entry::ecx, vmx},     {1, 0, &Entry::edx},
+                 {7, 0, &Entry::ebx},          {7, 0, &Entry::ecx},
+                 {7, 0, &Entry::edx},          {7, 1, &Entry::eax},
+                 {0xd, 1, &Entry::eax},        {0x80000001, 0, &Entry::ecx, svm},
+                 {0x80000001, 0, &Entry::edx}, {0x80000008, 0, &Entry::ebx}};
+    QList<qint64> features;
+    for (const auto& word : words) {
+        features << 0;
+        for (quint32 i = 0; i < list.nent; ++i)
+            if (const Entry& entry = list.entries[i]; entry.function == word.leaf && entry.index == word.index)
+                features.last() = entry.*word.word & ~word.ignored;
+    }
+    return features;
+}
+#else
+static QList<qint64> featuresForGuests() { return {qint64(::getauxval(AT_HWCAP)), qint64(::getauxval(AT_HWCAP2))}; }
+#endif
+
+HostProcessor HostProcessor::current() {
+    HostProcessor processor{.features = featuresForGuests()};
+    QFile list(QStringLiteral("/proc/cpuinfo"));
+    if (!list.open(QFile::ReadOnly)) return processor;
+    for (const QByteArray& line : list.readAll().split('\n')) {
+        if (line.isEmpty()) break; // the others are of the same kind
+        const QString value = QString::fromLatin1(line.sliced(line.indexOf(':') + 1)).simplified();
+        if (line.startsWith("vendor_id") || line.startsWith("CPU implementer")) processor.maker = value;
+        if (line.startsWith("model name")) processor.model = value;
+    }
+    return processor;
+}
+
+GuestHost GuestHost::of(GuestArchitecture architecture) {
+    GuestHost host{.acceleration = MachineLimits::acceleration(architecture)};
+    if (host.acceleration == Acceleration::available) host.processor = HostProcessor::current();
+    const QString program = QEMUPackages::program(architecture);
+    if (program.isEmpty()) return host;
+    QByteArray text;
+    const ChildProcess asked({.program = program,
+                              .arguments = {QStringLiteral("--version")},
+                              .output = {.handler = [&](const QByteArray& bytes) { text += bytes; }}});
+    asked.exit().waitForFinished();
+    const QString words = QString::fromLatin1(text); // "QEMU emulator version 7.2.22 (Debian …"
+    host.qemu = QVersionNumber::fromString(words.section(QStringLiteral("version "), 1));
+    return host;
+}
+
+} // namespace Platform

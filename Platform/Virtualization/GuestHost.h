@@ -1,0 +1,27 @@
+#pragma once
+#include "Platform/Virtualization/MachineConfiguration.h"
+#include <QVersionNumber>
+
+namespace Platform {
+
+struct HostProcessor {
+    QString maker, model;
+    QList<qint64> features; // of which guests know: words of bits in a fixed order
+    static HostProcessor current();
+
+    static void fields(auto& f) {
+        f.required("maker", &HostProcessor::maker);
+        f.required("model", &HostProcessor::model);
+        f.required("features", &HostProcessor::features);
+    }
+};
+
+// What runs guests of one architecture here.
+struct GuestHost {
+    Acceleration acceleration = Acceleration::none;
+    HostProcessor processor;
+    QVersionNumber qemu;                                 // null where it isn't installed
+    static GuestHost of(GuestArchitecture architecture); // starts QEMU to ask it, so not on the main thread
+};
+
+} // namespace Platform

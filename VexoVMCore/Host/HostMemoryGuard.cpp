@@ -1,0 +1,20 @@
+#include "VexoVMCore/Host/HostMemoryGuard.h"
+
+static constexpr quint64 reserve = 150 << 20;
+
+HostMemoryGuard::Step HostMemoryGuard::next(const Platform::HostMemory& memory) {
+    if (memory.total == 0) return Step::none; // not known
+    if (memory.left() >= 2 * reserve) m_leftAtPause = 0;
+    // Pausing a guest gives nothing back. Only when it goes on shrinking was it another one.
+    if (memory.left() < (m_leftAtPause == 0 ? reserve : m_leftAtPause * 3 / 4)) {
+        m_leftAtPause = memory.left();
+        return Step::pause;
+    }
+    return memory.used() >= memory.total / 100 * 88 ? Step::reclaim : Step::none;
+}
+
+std::chrono::milliseconds HostMemoryGuard::untilNextLook(const Platform::HostMemory& memory) {
+    constexpr quint64 perMillisecond = 2 << 20; // as fast as a guest reads from a quick drive
+    const quint64 spare = memory.left() - qMin(memory.left(), reserve);
+    return std::chrono::milliseconds(qBound<quint64>(50, spare / perMillisecond, 3000));
+}
