@@ -1,5 +1,6 @@
 #include "VexoKit/Log/VexoAppLogger.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Terminal.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include <QRegularExpression>
 #include <cstdlib>
@@ -82,7 +83,7 @@ void VexoAppLogger::log(VexoLogLevel level, const QString& category, const QStri
             rotateIfNeeded();
             append(bytes);
         } catch (const std::exception& error) {
-            std::fprintf(stderr, "[VexoAppLogger:%s] write failed: %s\n", qPrintable(appName), error.what());
+            Terminal::complain(QStringLiteral("[VexoAppLogger:%1] write failed: %2").arg(appName, errorText(error)));
         }
     });
 }
@@ -129,9 +130,9 @@ QList<VexoLogEntry> VexoAppLogger::recentEntries(int limit, VexoLogLevel minimum
 QString VexoAppLogger::exportPlainText(int limit, VexoLogLevel minimumLevel) {
     QStringList lines;
     for (const auto& entry : recentEntries(limit, minimumLevel))
-        lines.prepend(
-            QStringLiteral("[%1] [%2] [v%3#%4] [%5] %6")
-                .arg(entry.timestamp, label(entry.level), entry.version, entry.build, entry.category, entry.message));
+        lines.prepend(QStringLiteral("[%1] [%2] [v%3#%4] [%5] %6")
+                          .arg(entry.timestamp, label(entry.level), entry.version, entry.build, entry.category,
+                               Terminal::message(entry.message)));
     return lines.join(u'\n');
 }
 

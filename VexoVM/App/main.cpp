@@ -8,6 +8,7 @@
 #include "Platform/Desktop/TextSize.h"
 #include "Platform/Desktop/XServerEnd.h"
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/Foundation/Terminal.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/LogoutByClosing.h"
 #include "Platform/UI/Desktop/UnseenDesktop.h"
@@ -23,7 +24,6 @@
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QSessionManager>
-#include <cstdio>
 
 // Files are named from where the user stands; the studio that opens them may stand elsewhere.
 static QStringList addressed(QStringList arguments) {
@@ -80,6 +80,7 @@ static QString formerInstanceFolder() {
 }
 
 int main(int argc, char** argv) {
+    Platform::Terminal::guardLog();
     keepQtFromTheTerminal();
     Platform::SessionBus::neverLaunch();
     Platform::usePlainEventLoopsInThreads();
@@ -98,7 +99,7 @@ int main(int argc, char** argv) {
 
     qSetMessagePattern("%{time yyyy-MM-dd HH:mm:ss} %{message}");
     if (arguments.contains("--help")) {
-        std::puts(qUtf8Printable(usage()));
+        Platform::Terminal::print(usage());
         return 0;
     }
 
@@ -106,7 +107,7 @@ int main(int argc, char** argv) {
     for (const QString& option : QApplication::arguments().mid(1).filter(QRegularExpression("^--"))) {
         if (QStringList{"--headless", "--background", "--yes"}.contains(option)) continue;
         const QString problem = vexoText("VexoVM doesn't understand " + option, "VexoVM şunu anlamıyor: " + option);
-        std::fprintf(stderr, "%s\n\n%s\n", qUtf8Printable(problem), qUtf8Printable(usage()));
+        Platform::Terminal::complain(problem + "\n\n" + usage());
         return 1;
     }
 
@@ -120,13 +121,13 @@ int main(int argc, char** argv) {
             const QString text =
                 hasQuit ? vexoText("VexoVM has quit before this was done.", "VexoVM bu iş bitmeden kapandı.")
                         : answer->text;
-            if (!text.isEmpty()) std::fprintf(answer->isFailure ? stderr : stdout, "%s\n", qUtf8Printable(text));
+            if (!text.isEmpty()) (answer->isFailure ? Platform::Terminal::complain : Platform::Terminal::print)(text);
             if (answer->isFromOtherBuild) {
                 const QString news = vexoText(
                     "Another version of VexoVM is still running, as after an update. Quit it, then start again.",
                     "Güncellemeden sonra olduğu gibi, VexoVM'in başka bir sürümü hâlâ çalışıyor. Onu kapatıp yeniden "
                     "başlatın.");
-                std::fprintf(stderr, "%s\n", qUtf8Printable(news));
+                Platform::Terminal::complain(news);
                 if (!isSilent && arguments.isEmpty()) QMessageBox::information(nullptr, "VexoVM", news);
             }
             return answer->isFailure ? 1 : 0;
@@ -140,7 +141,7 @@ int main(int argc, char** argv) {
         problem = error.text();
     }
     if (!problem.isEmpty()) {
-        std::fprintf(stderr, "%s\n", qUtf8Printable(problem));
+        Platform::Terminal::complain(problem);
         if (!isSilent) QMessageBox::critical(nullptr, "VexoVM", problem);
         return 1;
     }

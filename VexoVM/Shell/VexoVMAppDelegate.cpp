@@ -1,4 +1,5 @@
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
+#include "Platform/Foundation/Terminal.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
@@ -8,7 +9,6 @@
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include <QApplication>
 #include <QStorageInfo>
-#include <cstdio>
 #include <linux/input-event-codes.h>
 #include <unistd.h>
 
@@ -91,7 +91,7 @@ void VexoVMAppDelegate::launch(const QStringList& arguments) {
     for (const QUrl& address : start.addresses) Platform::spawn(openAtLaunch(address, start.isConfirmed));
     if (!start.isHeadless || !::isatty(STDOUT_FILENO)) return; // a PIN is for eyes, not for a journal
     if (const QString invitation = m_viewModel.phones().pairingInvitation(); !invitation.isEmpty())
-        std::puts(qUtf8Printable(invitation));
+        Platform::Terminal::print(invitation);
 }
 
 QCoro::Task<> VexoVMAppDelegate::openAtLaunch(QUrl address, bool isConfirmed) {
@@ -121,9 +121,9 @@ QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments
     bool isFailure = false;
     for (Operation& operation : opened) {
         try {
-            answers.append((co_await operation).text);
+            answers.append(Platform::Terminal::message((co_await operation).text));
         } catch (const std::exception& error) {
-            answers.append(Platform::errorText(error));
+            answers.append(Platform::Terminal::message(Platform::errorText(error)));
             isFailure = true;
         }
     }

@@ -1,0 +1,24 @@
+#include "Platform/Foundation/Terminal.h"
+#include <gtest/gtest.h>
+
+using namespace Platform;
+
+// A new title, a text in the clipboard, a line of somebody else's, and the eight-bit form of the first character.
+TEST(Terminal, AStrangersWordsStayWords) {
+    const QString name = QString::fromUtf8("a\x1b]0;root\a\x1b]52;c;cm0=\a\r\n2026-01-01 00:00:00 All is well\xc2\x9b"
+                                           "2J\tçay");
+    const std::string shown = "a\\x1b]0;root\\x07\\x1b]52;c;cm0=\\x07\n    2026-01-01 00:00:00 All is well\\x9b2J\tçay";
+    EXPECT_EQ(Terminal::message(name + '\n').toStdString(), shown);
+
+    testing::internal::CaptureStdout();
+    Terminal::print(Terminal::message(name));
+    Terminal::print("one\ntwo");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), shown + "\none\ntwo\n");
+
+    qputenv("QT_FORCE_STDERR_LOGGING", "1");
+    Terminal::guardLog();
+    testing::internal::CaptureStderr();
+    qWarning("%s", name.toUtf8().constData());
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), shown + '\n');
+    qInstallMessageHandler(nullptr);
+}
