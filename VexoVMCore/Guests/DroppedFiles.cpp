@@ -74,7 +74,8 @@ Workplace::Workplace(const QString& stagingFolder)
 }
 
 Workplace::~Workplace() {
-    if (!m_folder.isEmpty()) FileTree::remove({AT_FDCWD, QFile::encodeName(m_folder)});
+    if (!m_folder.isEmpty() && !FileTree::remove({AT_FDCWD, QFile::encodeName(m_folder)}))
+        qWarning("%s can't be removed now. The next start tries again.", qUtf8Printable(m_folder));
 }
 
 int Workplace::removeLinksOut() const { return FileTree::removeLinksOut({AT_FDCWD, QFile::encodeName(m_folder)}); }
@@ -115,8 +116,8 @@ static std::optional<QString> moveToFreeName(const Place& from, int folder, cons
     throw Error(name, qt_error_string(EEXIST));
 }
 
-// A copy that an earlier studio's end has cut off. There is one studio at a time, so what is there before its first copy
-// into a folder is none of its own.
+// A copy that an earlier studio's end has cut off. There is one studio at a time, so what is there before its first
+// copy into a folder is none of its own.
 static void removeUnfinished(int folder) {
     static const QRegularExpression ours(uR"(\A\.vexodrop-[0-9a-f]{32}\z)"_s);
     static QMutex oneAtATime;

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include <QFile>
+#include <QUuid>
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/fs.h>
@@ -17,8 +18,6 @@ namespace FileTree {
 using Platform::Descriptor;
 
 namespace {
-
-constexpr int deepest = 128; // each folder on the way takes two descriptors
 
 [[noreturn]] void fail(const QByteArray& name, int problem) {
     throw Platform::Files::Error(QFile::decodeName(name), qt_error_string(problem));
@@ -101,13 +100,21 @@ void copy(const Place& from, const Place& to, Content content, int depth) {
     takeOver(status, target.get());
 }
 
-void remove(const Place& place, int depth) {
-    if (::unlinkat(place.folder, place.name.constData(), 0) == 0 || depth == deepest) return;
+// Each folder on the way takes a descriptor, so what lies too deep is brought up to the top. Returns how many were.
+int removeInside(const Place& place, int top, int depth) {
+    if (::unlinkat(place.folder, place.name.constData(), 0) == 0) return 0;
+    if (depth == deepest) {
+        const QByteArray name = QUuid::createUuid().toByteArray(QUuid::Id128);
+        return ::renameat(place.folder, place.name.constData(), top, name.constData()) == 0;
+    }
+    int broughtUp = 0;
     if (const Descriptor folder = openFolder(place)) {
         (void)!::fchmod(folder.get(), 0700);
-        for (const QByteArray& name : namesIn(folder.get())) remove({folder.get(), name}, depth + 1);
+        for (const QByteArray& name : namesIn(folder.get()))
+            broughtUp += removeInside({folder.get(), name}, top, depth + 1);
     }
     (void)!::unlinkat(place.folder, place.name.constData(), AT_REMOVEDIR);
+    return broughtUp;
 }
 
 int removeLinksOut(int root, int folder, const QByteArray& path) {
@@ -128,11 +135,19 @@ int removeLinksOut(int root, int folder, const QByteArray& path) {
 } // namespace
 
 void copy(const Place& from, const Place& to, Content content) { copy(from, to, content, 0); }
-void remove(const Place& place) {
-    try {
-        remove(place, 0);
-    } catch (const Platform::Files::Error&) { // a folder that can't be listed stays
-    }
+
+bool remove(const Place& place) {
+    if (::unlinkat(place.folder, place.name.constData(), 0) == 0) return true;
+    if (const Descriptor top = openFolder(place)) try {
+            (void)!::fchmod(top.get(), 0700);
+            for (int broughtUp = 1, rounds = 0; broughtUp > 0 && rounds < 1000; ++rounds) { // a guest may add more
+                broughtUp = 0;
+                for (const QByteArray& name : namesIn(top.get()))
+                    broughtUp += removeInside({top.get(), name}, top.get(), 1);
+            }
+        } catch (const Platform::Files::Error&) { // a folder that can't be listed stays
+        }
+    return ::unlinkat(place.folder, place.name.constData(), AT_REMOVEDIR) == 0 || errno == ENOENT;
 }
 
 int removeLinksOut(const Place& folder) {

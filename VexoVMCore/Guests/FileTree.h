@@ -20,8 +20,10 @@ enum class Content {
 // mean nothing elsewhere, and are left out.
 void copy(const Place& from, const Place& to, Content content = Content::copied);
 
-// What can't be removed stays.
-void remove(const Place& place);
+inline constexpr int deepest = 128; // folders in each other that are copied
+
+// However deep it is. False where something can't be removed, and stays.
+bool remove(const Place& place);
 
 // Removes the links that lead out of a folder or nowhere. Returns how many there were.
 int removeLinksOut(const Place& folder);

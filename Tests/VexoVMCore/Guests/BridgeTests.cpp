@@ -183,9 +183,9 @@ print(peer.recv(12).decode())")sh"),
 
 TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
     const QString upload = "/v1/upload?name=photos.zip&extract=1";
-    for (const char* entry :
-         {"z.writestr('../x', 'x')", "z.writestr('/tmp/x', 'x')", R"(z.writestr(r'a/..\..\x', 'x'))",
-          "i = zipfile.ZipInfo('link'); i.external_attr = 0o120777 << 16; z.writestr(i, '/etc')"}) {
+    for (const char* entry : {"z.writestr('a/' * 140 + 'x', 'x')", "z.writestr('../x', 'x')",
+                              "z.writestr('/tmp/x', 'x')", R"(z.writestr(r'a/..\..\x', 'x'))",
+                              "i = zipfile.ZipInfo('link'); i.external_attr = 0o120777 << 16; z.writestr(i, '/etc')"}) {
         makeZip("z.writestr('fine', 'x'); " + QString(entry));
         EXPECT_EQ(curl(upload, "--data-binary @a.zip"), "Rejected unsafe archive entries 400") << entry;
     }
@@ -195,6 +195,7 @@ TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
     EXPECT_EQ(curl(upload, "--data-binary @a.zip"), "Failed to extract folder zip 500");
     EXPECT_TRUE(received.isEmpty());
     EXPECT_TRUE(inboxNames().isEmpty());
+    EXPECT_EQ(shell("find staging -mindepth 1 -type d"), "") << "nothing of them stays";
 
     makeZip("z.writestr('yaz/çiçek.txt', 'gül')");
     EXPECT_EQ(curl(upload, "--data-binary @a.zip"), R"({"extracted":true,"saved":"photos"} 200)");

@@ -4,6 +4,7 @@
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <fcntl.h>
 #include <filesystem>
 #include <thread>
 
@@ -131,6 +132,15 @@ TEST_P(HostileGuest, GetsNoSecretByWayOfADroppedFolder) {
 }
 
 INSTANTIATE_TEST_SUITE_P(InTheSameFileSystemAndInAnother, HostileGuest, testing::Values("/tmp", "/dev/shm"));
+
+TEST(DroppedFolders, GoHoweverDeepTheyAre) {
+    const QTemporaryDir root;
+    const QString top = root.filePath("top");
+    fs::create_directories((top + QString("/a").repeated(600)).toStdString());
+    Platform::Files::replace(top + QString("/a").repeated(599) + "/file", "x");
+    EXPECT_TRUE(FileTree::remove({AT_FDCWD, top.toUtf8()}));
+    EXPECT_FALSE(QFileInfo::exists(top));
+}
 
 TEST(DroppedFolders, KeepTheirLinksModesAndTimesButNoSockets) {
     const QTemporaryDir root;

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/Utf8Names.h"
+#include "VexoVMCore/Guests/FileTree.h"
 #include <QDir>
 #include <archive.h>
 #include <archive_entry.h>
@@ -38,7 +39,7 @@ QString safePath(archive_entry* entry) {
     const QString path = QString::fromUtf8(archive_entry_pathname(entry)).replace(u'\\', u'/');
     const auto type = archive_entry_filetype(entry);
     if (path.isEmpty() || path.startsWith(u'/') || path.split(u'/').contains(u"..") ||
-        (type != AE_IFREG && type != AE_IFDIR))
+        path.count(u'/') >= FileTree::deepest || (type != AE_IFREG && type != AE_IFDIR))
         throw Refused();
     return path;
 }

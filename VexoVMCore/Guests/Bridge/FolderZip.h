@@ -8,7 +8,7 @@ namespace FolderZip {
 // The folder itself, under that name, is the archive's one top entry. It lies out of guests' reach.
 void pack(const QString& folder, const QString& name, const QString& archive);
 
-// It is no archive, or holds a link, a device, or a path that would lead out of the folder.
+// It is no archive, or holds a link, a device, or a path that would lead out of the folder or too deep into it.
 struct Refused : Platform::Error {
     Refused() : Error(QStringLiteral("Rejected unsafe archive entries")) {}
 };

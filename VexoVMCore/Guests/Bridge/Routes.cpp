@@ -6,6 +6,7 @@
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeWebPortal.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
+#include <QCoroTimer>
 
 using namespace Qt::StringLiterals;
 using Platform::Http::Refusal;
@@ -148,6 +149,9 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::upload(QUuid vmID, Request request) 
     const bool unpacks = request.firstQueryValue("extract") == u"1" && name.endsWith(u".zip", Qt::CaseInsensitive);
     const DroppedFiles::GuestFolder folder{m_downloadsRoot, receivedFolderName(m_guests.value(vmID).name)};
     co_await Platform::BackgroundWork<void>(m_stagingSwept);
+    while (m_guests[vmID].uploads >= uploadsAtOnce) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+    ++m_guests[vmID].uploads;
+    const auto ended = atExit([this, vmID] { --m_guests[vmID].uploads; });
     auto workplace = co_await Platform::inBackground([root = m_stagingRoot] { return DroppedFiles::Workplace(root); });
     try {
         // An agent may only ask, where its system would have to read the whole file first.

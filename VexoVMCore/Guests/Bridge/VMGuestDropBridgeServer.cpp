@@ -10,18 +10,26 @@
 using namespace Qt::StringLiterals;
 
 // The queues end with the program: nobody can fetch the copies of an earlier run.
-static void sweepStagedItems(const QString& stagingRoot) {
+static bool sweepStagedItems(const QString& stagingRoot) {
+    bool isClean = true;
     for (const QFileInfo& folder : QDir(stagingRoot).entryInfoList(QDir::Dirs | QDir::NoSymLinks))
         if (!QUuid::fromString(folder.fileName()).isNull())
-            FileTree::remove({AT_FDCWD, QFile::encodeName(folder.filePath())});
+            isClean &= FileTree::remove({AT_FDCWD, QFile::encodeName(folder.filePath())});
+    return isClean;
 }
 
 VMGuestDropBridgeServer::VMGuestDropBridgeServer(const QString& stagingRoot, const QString& downloadsRoot)
     : m_stagingRoot(stagingRoot.isEmpty() ? DroppedFiles::stagingFolder() : stagingRoot)
     , m_downloadsRoot(downloadsRoot.isEmpty() ? QStandardPaths::writableLocation(QStandardPaths::DownloadLocation)
                                               : downloadsRoot)
-    , m_stagingSwept(Platform::inBackground(sweepStagedItems, m_stagingRoot))
-    , m_tokens(m_stagingRoot + u"/vm-tokens.json"_s) {}
+    , m_tokens(m_stagingRoot + u"/vm-tokens.json"_s) {
+    const auto tell = [this, alive = lifetime()] {
+        if (alive && onLeftovers) onLeftovers(m_stagingRoot);
+    };
+    m_stagingSwept = Platform::inBackground([tell, root = m_stagingRoot] {
+        if (!sweepStagedItems(root)) Platform::onMainThread(tell);
+    });
+}
 
 static std::optional<Platform::Http::Reply> wordedForGuests(const Platform::Http::Refusal& refusal) {
     using enum Platform::Http::Refusal::Kind;

@@ -12,6 +12,7 @@ public:
     // Where the usual port is taken, perhaps by another user's studio, one of the next is had, and agents look there.
     static constexpr quint16 usualPort = 49280, lastPort = 49287;
     static constexpr qint64 largestUpload = 256 << 20, largestUnpacked = 16 * largestUpload;
+    static constexpr int uploadsAtOnce = 4;                      // of one machine
     static constexpr qsizetype longestClipboardText = 256 << 10; // in UTF-8
     static constexpr double presenceSeconds = 12;                // an agent asks every second or two
 
@@ -22,6 +23,7 @@ public:
     std::function<void(const QUuid& vmID, const QString& path)> onFileReceivedFromGuest;
     std::function<void(const QUuid& vmID, const QString& file)> onUploadTooLarge; // agents offer it again and again
     std::function<void(const QUuid& vmID, const QString& text)> onGuestClipboardReceived;
+    std::function<void(const QString& folder)> onLeftovers; // of earlier runs, which can't be removed
     // The running machine whose connections come from there. Only that machine's token is worth anything to them.
     std::function<std::optional<QUuid>(const QHostAddress& peer)> machineAt;
     // The machine's agent is another one's: its disk is a copy.
@@ -59,6 +61,7 @@ private:
         QString name = QStringLiteral("VM");
         QElapsedTimer sinceLastRequest;
         QList<VMDroppedItemRecord> pending;
+        int uploads = 0;
         QSet<QString> tooLarge; // names of which the owner has been told
     };
 
@@ -73,7 +76,7 @@ private:
     QCoro::Task<Reply> upload(QUuid vmID, Request request);
 
     const QString m_stagingRoot, m_downloadsRoot;
-    const QFuture<void> m_stagingSwept;
+    QFuture<void> m_stagingSwept;
     BridgeTokens m_tokens;
     QHash<QUuid, Guest> m_guests;
     QString m_clipboardText, m_clipboardRev;
