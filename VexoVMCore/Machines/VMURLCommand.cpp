@@ -39,6 +39,18 @@ const QHash<QString, VMURLCommand::Action>& words() {
     return words;
 }
 
+// A misspelt one must not be passed over: a guest that was to be behind Tor would go out directly.
+bool isArgument(const QString& name) {
+    static const QSet<QString> known{"id",  "name",  "headless", "label", "snapshot", "new",
+                                     "ref", "image", "path",     "to",    "action",   "vm"};
+    return known.contains(name);
+}
+bool isTorAction(const QString& word) {
+    static const QSet<QString> known{"start",  "on",     "stop",  "off",     "newip",
+                                     "newnym", "rotate", "route", "restore", "direct"};
+    return known.contains(word);
+}
+
 QString withoutOuterSlashes(QString path) {
     while (path.startsWith(u'/')) path.remove(0, 1);
     while (path.endsWith(u'/')) path.chop(1);
@@ -51,8 +63,10 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& url) {
     if (url.scheme().toLower() != QStringLiteral("vexovm")) return {};
 
     QHash<QString, QString> arguments; // of a repeated name, the first
-    for (const auto& [name, value] : QUrlQuery(url).queryItems(QUrl::FullyDecoded))
+    for (const auto& [name, value] : QUrlQuery(url).queryItems(QUrl::FullyDecoded)) {
+        if (!isArgument(name.toLower())) return VMURLCommand();
         if (!value.isEmpty() && !arguments.contains(name.toLower())) arguments.insert(name.toLower(), value);
+    }
     const auto argument = [&](std::initializer_list<const char*> names) -> std::optional<QString> {
         for (const char* name : names)
             if (const auto found = arguments.constFind(QString::fromLatin1(name)); found != arguments.cend())
@@ -136,11 +150,14 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& url) {
         command.newName = name;
         break;
     }
-    case Action::torAction:
-        command.torAction = argument({"action"}).value_or(path).toLower();
-        if (command.torAction.isEmpty()) command.torAction = QStringLiteral("start");
-        command.nameOrID = argument({"vm", "name"}).value_or(QString());
+    case Action::torAction: {
+        const auto given = argument({"action"}); // else it begins the path, as in tor/route/Ubuntu
+        const QString word = given.value_or(path.section(u'/', 0, 0)).toLower();
+        command.torAction = word.isEmpty() ? QStringLiteral("start") : word;
+        command.nameOrID = argument({"vm", "name"}).value_or(given ? path : path.section(u'/', 1));
+        if (!isTorAction(command.torAction)) command = {};
         break;
+    }
     }
     return command;
 }

@@ -46,10 +46,17 @@ TEST(URLCommand, LinksGiveTheirCommands) {
         {"vexovm://rename/a?new=%20b%0A", {.action = renameMachine, .nameOrID = u"a"_s, .newName = u"b"_s}},
         {"vexovm://tor", {.action = torAction, .torAction = u"start"_s}},
         {"vexovm://tor/Stop?id=x&name=a", {.action = torAction, .nameOrID = u"a"_s, .torAction = u"stop"_s}},
+        {"vexovm://tor/route/My%20VM", {.action = torAction, .nameOrID = u"My VM"_s, .torAction = u"route"_s}},
+        {"vexovm://tor/a/?action=route", {.action = torAction, .nameOrID = u"a"_s, .torAction = u"route"_s}},
+        {"vexovm://tor/rout/a", {open}},
+        {"vexovm://tor/route?mv=a", {open}},
+        {"vexovm://start/a?headles=1", {open}},
     };
     for (const auto& c : cases) EXPECT_EQ(VMURLCommand::parse(QUrl(QString::fromLatin1(c.link))), c.command) << c.link;
     EXPECT_EQ(VMURLCommand::parse(QUrl(u"https://start/a"_s)), std::nullopt);
     EXPECT_EQ(VMURLCommand::parse(QUrl(u"start/a"_s)), std::nullopt);
+    for (const char* link : {"vexovm://tor/rout/a", "vexovm://start/a?headles=1", "vexovm://reboot/a"})
+        EXPECT_FALSE(VMURLCommand::isUnderstood(QUrl(link))) << link;
 }
 
 } // namespace
