@@ -23,18 +23,32 @@ QString word(VMStorageBusType value) {
 bool isGiven(const YAML::Node& node) { return node && !node.IsNull(); }
 QString textOf(const YAML::Node& node) { return QString::fromStdString(node.Scalar()).trimmed(); }
 
+QString startOf(const YAML::Node& node) { return textOf(node).left(40); }
+
 // Each leaves the value as it is where the text has none.
 void read(const YAML::Node& node, QString& value) {
-    if (node && !textOf(node).isEmpty()) value = textOf(node);
+    if (!isGiven(node)) return;
+    if (!node.IsScalar()) refuse(node.Mark(), vexoText("a text is expected", "bir metin bekleniyor"));
+    if (!textOf(node).isEmpty()) value = textOf(node);
 }
 void read(const YAML::Node& node, qint64& value) {
+    if (!isGiven(node)) return;
     bool isNumber = false;
-    if (const qint64 number = node ? textOf(node).toLongLong(&isNumber) : 0; isNumber) value = number;
+    value = textOf(node).toLongLong(&isNumber);
+    if (isNumber) return;
+    const QString given = startOf(node);
+    refuse(node.Mark(),
+           vexoText("a whole number is expected, not '" + given + "'", "'" + given + "' yerine tam sayı bekleniyor"));
 }
-void read(const YAML::Node& node, bool& value) { value = node.as<bool>(value); }
+void read(const YAML::Node& node, bool& value) {
+    if (!isGiven(node) || YAML::convert<bool>::decode(node, value)) return;
+    const QString given = startOf(node);
+    refuse(node.Mark(), vexoText("true or false is expected, not '" + given + "'",
+                                 "'" + given + "' yerine true ya da false bekleniyor"));
+}
 // A misspelt "isolated" must not give a machine the network.
 template<class E>
-    requires std::is_enum_v<E>
+requires std::is_enum_v<E>
 void read(const YAML::Node& node, E& value) {
     if (!isGiven(node)) return;
     QStringList known;
@@ -44,7 +58,7 @@ void read(const YAML::Node& node, E& value) {
         value = candidate;
         return;
     }
-    const QString given = textOf(node).left(40), words = known.join(", ");
+    const QString given = startOf(node), words = known.join(", ");
     refuse(node.Mark(), vexoText("expected one of " + words + ", not '" + given + "'",
                                  "'" + given + "' şunlardan biri değil: " + words));
 }
@@ -68,6 +82,14 @@ VMPortForwardRule portRule(const YAML::Node& node) {
         .id = QUuid::createUuid(), .label = "Port " + QString::number(*guest), .hostPort = *host, .guestPort = *guest};
 }
 
+void noteUnknownKeys(const YAML::Node& map, const QStringList& known, QStringList& unknown) {
+    constexpr qsizetype mostNamed = 20;
+    for (const auto& entry : map)
+        if (const QString key = startOf(entry.first);
+            unknown.size() < mostNamed && !known.contains(key) && !unknown.contains(key))
+            unknown << key;
+}
+
 // The keys of a machine beside its system and ports, for reading into a request and for writing a record.
 void machineKeys(auto& machine, auto visit) {
     visit("arch", machine.architecture);
@@ -83,7 +105,8 @@ void machineKeys(auto& machine, auto visit) {
     visit("ssh_user", machine.sshUsername);
 }
 
-VMManagerService::CreationRequest machineOf(const YAML::Node& node, VMArchitecture ownArchitecture) {
+VMManagerService::CreationRequest machineOf(const YAML::Node& node, VMArchitecture ownArchitecture,
+                                            QStringList& unknownKeys) {
     if (!node.IsMap())
         refuse(node.Mark(), vexoText("a machine begins with \"- name:\"", "bir makine \"- name:\" ile başlar"));
     VMGuestOS system = VMGuestOS::linux;
@@ -93,7 +116,12 @@ VMManagerService::CreationRequest machineOf(const YAML::Node& node, VMArchitectu
     read(node["arch"], request.architecture);
     request.storageBus = VMHostFit::usualStorageBus(system, request.architecture);
     read(node["name"], request.name);
-    machineKeys(request, [&](const char* key, auto& value) { read(node[key], value); });
+    QStringList known{"name", "os", "ports"};
+    machineKeys(request, [&](const char* key, auto& value) {
+        known << key;
+        read(node[key], value);
+    });
+    noteUnknownKeys(node, known, unknownKeys);
     request.defaultPortForwards.clear();
     for (const YAML::Node& port : listOf(node["ports"])) request.defaultPortForwards << portRule(port);
     return request;
@@ -123,7 +151,9 @@ BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitect
         if (!root.IsMap()) return document;
         read(root["stack"], document.stackName);
         read(root["stagger_seconds"], document.staggerSeconds);
-        for (const YAML::Node& machine : listOf(root["vms"])) document.vms << machineOf(machine, ownArchitecture);
+        noteUnknownKeys(root, {"stack", "stagger_seconds", "vms"}, document.unknownKeys);
+        for (const YAML::Node& machine : listOf(root["vms"]))
+            document.vms << machineOf(machine, ownArchitecture, document.unknownKeys);
     } catch (const YAML::Exception& error) {
         refuse(error.mark, QString::fromStdString(error.msg));
     }

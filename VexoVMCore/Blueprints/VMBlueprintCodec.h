@@ -16,10 +16,11 @@ struct BlueprintDocument {
     QString stackName = QStringLiteral("Imported Stack");
     qint64 staggerSeconds = 2;
     QList<VMManagerService::CreationRequest> vms; // what the text leaves out is as usual for such a guest
+    QStringList unknownKeys;                      // each once, and not hundreds of them
 };
 
 // A machine without a word about its processor gets the host's own. Throws Platform::Error, with the line, for what
-// isn't YAML and for a word or port that it doesn't know.
+// isn't YAML and for a value that can't be meant, such as a memory of "16GB".
 BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitecture);
 QByteArray encodeYAML(const QString& stackName, qint64 staggerSeconds, const QList<VMMachineSpec>& machines);
 

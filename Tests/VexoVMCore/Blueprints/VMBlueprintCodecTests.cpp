@@ -37,12 +37,14 @@ print(repr([d['stack'], d['stagger_seconds'], m['name'], m['arch'], m['ssh_user'
 
 TEST(Blueprint, WhatIsLeftOutIsAsUsual) {
     const auto document =
-        decodeYAML("stagger_seconds: soon\nvms:\n  - name: a\n    os: Windows\n    ports:\n      - 8080:80\n");
+        decodeYAML("stagger_seconds:\nvms:\n  - name: a\n    os: Windows\n    ports:\n      - 8080:80\n");
     EXPECT_EQ(document.stackName, "Imported Stack");
     EXPECT_EQ(document.staggerSeconds, 2);
     EXPECT_EQ(document.vms.value(0).memoryGB, VMManagerService::CreationRequest(VMGuestOS::windows).memoryGB);
     EXPECT_EQ(document.vms.value(0).defaultPortForwards.value(0).label, "Port 80");
     EXPECT_EQ(document.vms.value(0).storageBus, VMStorageBusType::nvme) << "where its Setup finds a disk";
+    EXPECT_EQ(decodeYAML("vms:\n  - {name: a, cpus: 6}\n  - {cpus: 6}\nstak: b").unknownKeys,
+              (QStringList{"stak", "cpus"}));
     for (const char* empty : {"", "just words", "[1]", "vms:"}) EXPECT_TRUE(decodeYAML(empty).vms.isEmpty()) << empty;
 }
 
@@ -51,6 +53,10 @@ TEST(Blueprint, WhatCannotBeMeantIsRefusedWithItsLine) {
         {"stack: a\nvms:\n  - name: a\n   cpu: 2\n", "line 4"},
         {"vms:\n  - name: a\n    network: isolatd\n", "line 3: expected one of nat, bridged, isolated, not 'isolatd'"},
         {"vms:\n  - ports: ['70000:22']\n", "line 2: ports"},
+        {"vms:\n  - name: a\n    memory_gb: 16GB\n", "line 3: a whole number is expected, not '16GB'"},
+        {"stagger_seconds: [2]\n", "line 1: a whole number"},
+        {"vms:\n  - headless: yes please\n", "line 2: true or false is expected, not 'yes please'"},
+        {"vms:\n  - name: [a]\n", "line 2: a text"},
         {"vms:\n  - web\n", "line 2: a machine"},
         {"a: &a {}\nvms: [" + QByteArray("*a, ").repeated(501) + "]", "at most 500"},
         {QByteArray(100'000, '['), "line 1"},

@@ -12,6 +12,12 @@ static VMBlueprintCodec::BlueprintDocument readBlueprint(const QString& path, VM
     return VMBlueprintCodec::decodeYAML(yaml, ownArchitecture);
 }
 
+static QString unknownKeysRemark(const QStringList& keys) {
+    if (keys.isEmpty()) return {};
+    const QString list = keys.join(", ");
+    return u' ' + vexoText("Keys that mean nothing here: " + list, "Burada anlamı olmayan anahtarlar: " + list);
+}
+
 Operation VMStudioStacks::importBlueprintYAML() {
     co_return co_await importBlueprintYAML(co_await studio.work().chooseFile({.extensions = {"yaml", "yml"}}));
 }
@@ -43,7 +49,7 @@ Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
     const QString count = QString::number(made.size());
     co_return {vexoText("Provisioned " + count + " VM(s) from blueprint '" + document.stackName + "'!",
                         "'" + document.stackName + "' YAML şablonundan " + count + " VM oluşturuldu!") +
-               forwardsRemark(forwards)};
+               unknownKeysRemark(document.unknownKeys) + forwardsRemark(forwards)};
 }
 
 Operation VMStudioStacks::exportBlueprintYAML(QString stackName, qint64 staggerSeconds, QList<VMMachineSpec> targets) {
