@@ -159,15 +159,17 @@ View networkAndAccessCard(VMStudioViewModel& studio) {
 
 View pairedDeviceRow(VMStudioPhones& phones, const MobilePairedDevice& device) {
     const bool isTabletLike = device.platform.contains("ios") || device.platform.contains("ipad");
+    const QString seen = VexoLanguage::current().locale().toString(device.lastSeen(), QLocale::ShortFormat);
     const QString detail = device.platform.toUpper() + " · SHA-256 " + device.redactedTokenFingerprint() + "…";
-    return VexoWell(
-        Row(10, {Symbol(isTabletLike ? "ipad.gen2" : "smartphone").foreground(VMVisualStyle::accent()),
-                 Column(2, Leading, {Text(device.name).font(TextStyle::Callout, QFont::DemiBold), VexoCode(detail)})
-                     .fillWidth(Leading),
-                 VexoButton(vexoText("Revoke", "İptal Et"), {},
-                            reported(phones, &VMStudioPhones::revokeMobileDevice, device))
-                     .fixedSize()}),
-        {.dark = true});
+    return VexoWell(Row(10, {Symbol(isTabletLike ? "ipad.gen2" : "smartphone").foreground(VMVisualStyle::accent()),
+                             Column(2, Leading,
+                                    {Text(device.name).font(TextStyle::Callout, QFont::DemiBold), VexoCode(detail),
+                                     VexoCaption(vexoText("Last seen: ", "Son görülme: ") + seen)})
+                                 .fillWidth(Leading),
+                             VexoButton(vexoText("Revoke", "İptal Et"), {},
+                                        reported(phones, &VMStudioPhones::revokeMobileDevice, device))
+                                 .fixedSize()}),
+                    {.dark = true});
 }
 
 View pairedDevicesCard(VMStudioPhones& phones) {

@@ -31,6 +31,7 @@ QCoro::Task<Reply> VMMobileBridgeServer::answer(Request request) {
         if (request.method == "OPTIONS") co_return uncached({.status = 204, .contentType = "text/plain"});
         if (is("GET", u"/api/v1/health"))
             co_return uncached(jsonReply(200, MobileHealthResponse{.hostName = hostName, .appVersion = appVersion}));
+        co_await followDeviceFile();
         if (is("POST", u"/api/v1/pair")) co_return uncached(co_await handlePairRequest(request));
         authenticateBearer(request);
         co_return uncached(co_await routeAuthenticatedRequest(request));

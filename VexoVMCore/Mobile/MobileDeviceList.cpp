@@ -3,17 +3,59 @@
 #include "Platform/Security/Hash.h"
 #include "Platform/Security/Random.h"
 #include "VexoVMCore/Mobile/MobileNames.h"
+#include <sys/stat.h>
 
 using namespace Qt::StringLiterals;
 using namespace Platform;
 
+struct MobileDeviceList::FileState {
+    explicit FileState(const QString& file) {
+        struct stat status {};
+        if (::stat(QFile::encodeName(file).constData(), &status) != 0) return;
+        node = status.st_ino;
+        size = status.st_size;
+        changed = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
+    }
+    quint64 node = 0; // 0: there is none
+    qint64 size = 0, changed = 0;
+    bool operator==(const FileState&) const = default;
+};
+
 static double secondsSince2001() { return double(QDateTime::currentMSecsSinceEpoch() - 978'307'200'000) / 1000; }
 
-MobileDeviceList::MobileDeviceList(QString file) : m_file(std::move(file)) {
+MobileDeviceList::MobileDeviceList(QString file)
+    : m_file(std::move(file))
+    , m_left(std::make_shared<FileState>(m_file)) {
     try {
-        if (QFileInfo::exists(m_file)) m_devices = m_document.read<QList<MobilePairedDevice>>(Files::read(m_file));
-    } catch (const Error&) { // the phones pair again
+        if (m_left->node) takeOver(Files::read(m_file));
+    } catch (const Files::Error&) { // the phones pair again
     }
+}
+
+BackgroundWork<std::optional<QByteArray>> MobileDeviceList::foreignContents() {
+    return m_saves.run([file = m_file, left = m_left]() -> std::optional<QByteArray> {
+        const FileState now(file);
+        if (now == *left) return {};
+        try {
+            const QByteArray contents = now.node ? Files::read(file) : QByteArray();
+            *left = now;
+            return contents;
+        } catch (const Files::Error&) { // that is no word of anybody's
+            return {};
+        }
+    });
+}
+
+void MobileDeviceList::takeOver(const QByteArray& contents) {
+    const QList<MobilePairedDevice> before = std::exchange(m_devices, {});
+    m_document = {};
+    try {
+        m_devices = m_document.read<QList<MobilePairedDevice>>(contents);
+    } catch (const Error&) { // it names nobody
+    }
+    for (MobilePairedDevice& device : m_devices)
+        for (const MobilePairedDevice& known : before)
+            if (known.id == device.id) device.lastSeenAt = std::max(device.lastSeenAt, known.lastSeenAt);
 }
 
 MobileDeviceList::Admission MobileDeviceList::add(const QString& name, const QString& platform) {
@@ -43,22 +85,29 @@ std::optional<MobilePairedDevice> MobileDeviceList::authenticate(const QByteArra
     for (MobilePairedDevice& device : m_devices)
         if (Security::constantTimeEqual(hash, device.tokenHashHex.toUtf8())) {
             device.lastSeenAt = secondsSince2001();
+            m_hasSightings = true;
             return device;
         }
     return {};
 }
 
 QCoro::Task<> MobileDeviceList::save() {
-    const auto saved = std::make_shared<QPromise<void>>();
-    saved->start();
-    m_saves.async([saved, file = m_file, bytes = m_document.write(m_devices)] {
-        try {
-            Files::makeFolder(QFileInfo(file).path());
-            Files::replace(file, bytes, Files::privateFile);
-        } catch (const std::exception&) {
-            saved->setException(std::current_exception());
-        }
-        saved->finish();
+    m_hasSightings = false;
+    co_await m_saves.run([file = m_file, left = m_left, bytes = m_document.write(m_devices)] {
+        Files::makeFolder(QFileInfo(file).path());
+        Files::replace(file, bytes, Files::privateFile);
+        *left = FileState(file);
     });
-    co_await BackgroundWork<void>(saved->future());
+}
+
+void MobileDeviceList::saveSightings() {
+    if (!std::exchange(m_hasSightings, false)) return;
+    m_saves.async([file = m_file, left = m_left, bytes = m_document.write(m_devices)] {
+        if (FileState(file) != *left) return;
+        try {
+            Files::replace(file, bytes, Files::privateFile);
+            *left = FileState(file);
+        } catch (const Files::Error&) { // they are only a help
+        }
+    });
 }

@@ -8,6 +8,7 @@ struct MobilePairedDevice {
     double pairedAt = 0, lastSeenAt = 0; // seconds since 2001, as the file has them
     bool operator==(const MobilePairedDevice&) const = default;
 
+    QDateTime lastSeen() const { return QDateTime::fromMSecsSinceEpoch(978'307'200'000 + qint64(lastSeenAt * 1000)); }
     QString redactedTokenFingerprint() const { return tokenHashHex.left(8); }
 
     static void fields(auto& f) {

@@ -54,6 +54,7 @@ std::unique_ptr<Platform::Http::Server> VMMobileBridgeServer::listen(quint16 por
 void VMMobileBridgeServer::stop() {
     m_announcement.reset();
     m_listener.reset();
+    m_devices.saveSightings();
     publishStatus();
 }
 
@@ -107,10 +108,19 @@ void VMMobileBridgeServer::renewPairingPIN(const QDateTime& now) {
     publishStatus();
 }
 
+QCoro::Task<> VMMobileBridgeServer::followDeviceFile() {
+    const auto contents = co_await m_devices.foreignContents();
+    if (!contents) co_return;
+    m_devices.takeOver(*contents);
+    publishStatus();
+}
+
 QCoro::Task<> VMMobileBridgeServer::revokeDevice(QUuid id) {
     m_devices.remove(id);
     recordActivity(u"Revoked paired mobile device"_s);
-    return m_devices.save();
+    co_await followDeviceFile(); // saving mustn't let those in again that were removed there
+    m_devices.remove(id);
+    co_await m_devices.save();
 }
 
 QCoro::Task<> VMMobileBridgeServer::revokeAllDevices() {

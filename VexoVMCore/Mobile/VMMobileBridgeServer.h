@@ -28,6 +28,7 @@ public:
 
     QString rotatePairingPIN(); // throws without random bytes, and nobody can pair then
     void renewPairingPIN(const QDateTime& now = QDateTime::currentDateTimeUtc()); // one that has expired
+    QCoro::Task<> followDeviceFile(); // where somebody has changed it by hand
     // The token stops working at once. They throw when that couldn't be saved.
     QCoro::Task<> revokeDevice(QUuid id);
     QCoro::Task<> revokeAllDevices();

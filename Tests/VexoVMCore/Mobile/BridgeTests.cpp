@@ -77,6 +77,19 @@ TEST_F(MobileBridge, APairingLastsUntilItIsRevoked) {
     EXPECT_EQ(phone.ask("GET plugins").status, 401);
 }
 
+// The way for who has only a terminal.
+TEST_F(MobileBridge, ALostPhoneIsShutOutByEmptyingTheFile) {
+    ASSERT_EQ(phone.pair(pin()).status, 200);
+    ASSERT_EQ(phone.ask("GET plugins").status, 200);
+    const Phone lost = phone;
+    runCommand("sh", {"-c", "echo '[]' >\"$0\"", file});
+    EXPECT_EQ(lost.ask("GET plugins").status, 401);
+    ASSERT_EQ(phone.pair(pin()).status, 200);
+    EXPECT_EQ(lost.ask("GET plugins").status, 401) << "also after the next pairing";
+    EXPECT_EQ(bridge.currentStatus().pairedDevices.size(), 1);
+    EXPECT_EQ(Files::read(file).count("tokenHashHex"), 1);
+}
+
 TEST_F(MobileBridge, GoesBackToItsPortAndRenewsAPINThatHasExpired) {
     VMMobileBridgeServer late{"Studio", "1.7.0", folder.path()};
     const auto port = [&] { return late.currentStatus().port; };

@@ -17,6 +17,9 @@ VMStudioPhones::VMStudioPhones(VMStudioViewModel& studio)
     on(studio.events.launched, [this] { configureMobileBridgeOnLaunch(); });
     on(studio.events.polled, [this] {
         if (const quint16 wanted = takenPort()) mobileBridge.moveTo(wanted);
+        if (!mobileBridgeStatus->isListening) return;
+        Platform::spawn(mobileBridge.followDeviceFile());
+        if (*this->studio.selectedSection == VMStudioSection::mobileCompanion) refreshStatus(); // who was seen when
     });
     on(studio.events.quitting, [this] { mobileBridge.stop(); });
 }
