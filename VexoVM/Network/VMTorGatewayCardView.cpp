@@ -110,9 +110,14 @@ View torMachineSettings(VMStudioViewModel& studio, const VMMachineSpec& machine)
             vexoText("The rules are applied over SSH: until a booting guest answers, it goes out directly.",
                      "Kurallar SSH ile uygulanır: açılan bir misafir yanıt verene dek doğrudan çıkar."));
     };
+    const auto containers = [] {
+        return VexoCaption(vexoText("Containers inside a routed guest have no network.",
+                                    "Yönlendirilen bir misafirin içindeki konteynerlerin ağı olmaz."));
+    };
     return VexoWell(Column(6, Leading,
                            {VexoSpread(onBoot, country),
-                            when(machine.autoRouteThroughTorOnBoot && VMStudioTor::guestGatewayIP(machine), gap)}),
+                            when(machine.autoRouteThroughTorOnBoot && VMStudioTor::guestGatewayIP(machine), gap),
+                            when(TorGuestCommands::isRoutedByRules(machine.guestOS), containers)}),
                     {.color = torPurple()})
         .with(ControlSize::Small);
 }

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Error.h"
 #include "Platform/Security/Random.h"
 #include "VexoVMCore/Tor/TorLogReader.h"
+#include "VexoVMCore/Tor/VMTorGatewayStatus.h"
 #include <QHash>
 #include <QHostAddress>
 #include <QtEndian>
@@ -54,15 +55,22 @@ static void passQuestionsOn(int guests, int tor, int end) {
     }
 }
 
-TorDnsPort::TorDnsPort(quint16 port)
-    : m_guests(datagramSocket())
+TorDnsPort::TorDnsPort(quint16 wanted)
+    : m_port(wanted)
+    , m_guests(datagramSocket())
     , m_tor(datagramSocket())
     , m_end(::eventfd(0, EFD_CLOEXEC)) {
     const int on = 1; // beside a service that has the port on all addresses and shares it, as those for .local names do
     ::setsockopt(m_guests.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    sockaddr_in open = loopbackAddress(INADDR_LOOPBACK, port);
-    if (::bind(m_guests.get(), generic(open), sizeof open) != 0)
-        throw Platform::Error(TorLogReader::takenPort(QString::number(port), qt_error_string(errno)));
+    const auto open = [this] {
+        sockaddr_in address = loopbackAddress(INADDR_LOOPBACK, m_port);
+        return ::bind(m_guests.get(), generic(address), sizeof address) == 0;
+    };
+    while (!open()) {
+        if (errno != EADDRINUSE || m_port == 65535 || m_port - wanted == TorPorts::tried)
+            throw Platform::Error(TorLogReader::takenPort(QString::number(m_port), qt_error_string(errno)));
+        ++m_port;
+    }
 
     const QByteArray random = Platform::Security::randomBytes(5);
     const quint32 address = 0x7f010000 | (qFromUnaligned<quint32>(random.constData()) & 0x7fffff);

@@ -7,14 +7,16 @@
 // way out: so Tor itself answers at an address that no guest can guess, and gets only what is long enough.
 class TorDnsPort {
 public:
-    explicit TorDnsPort(quint16 port); // on this host's loopback; throws Error when it can't be had
+    explicit TorDnsPort(quint16 wanted); // on this host's loopback, or the next free one; throws Error without any
     ~TorDnsPort();
     TorDnsPort(const TorDnsPort&) = delete;
     TorDnsPort& operator=(const TorDnsPort&) = delete;
 
+    quint16 port() const { return m_port; }
     const QString& torAddress() const { return m_torAddress; } // such as "127.1.2.3:4567"
 
 private:
+    quint16 m_port;
     QString m_torAddress;
     Platform::Descriptor m_guests, m_tor, m_end;
     std::thread m_thread; // of its own: whatever a guest floods it with slows down nothing else

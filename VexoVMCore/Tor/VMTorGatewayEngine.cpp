@@ -6,6 +6,7 @@
 #include "VexoVMCore/Tor/TorDnsPort.h"
 #include "VexoVMCore/Tor/TorLogReader.h"
 #include "VexoVMCore/Tor/VMTorGatewayError.h"
+#include <QTcpServer>
 #include <csignal>
 
 namespace Files = Platform::Files;
@@ -79,10 +80,26 @@ QCoro::Task<> VMTorGatewayEngine::follow(RunPtr run, QFuture<void> earlierRun, Q
         onUnexpectedEnd(why);
 }
 
+// Tor says itself why it can't have one when none is free.
+static TorPorts freePorts(TorPorts wanted, quint16 dns) {
+    QList<quint16> taken;
+    const auto next = [&](quint16 first) {
+        for (int port = first; port <= std::min(first + TorPorts::tried, 65535); ++port)
+            if (!taken.contains(port) && QTcpServer().listen(QHostAddress::LocalHost, quint16(port)))
+                return taken.emplaceBack(quint16(port));
+        return first;
+    };
+    const quint16 socks = next(wanted.socks), httpTunnel = next(wanted.httpTunnel), control = next(wanted.control);
+    return {.socks = socks, .httpTunnel = httpTunnel, .dns = dns, .control = control};
+}
+
 // Returns why it ended.
 QCoro::Task<QString> VMTorGatewayEngine::runToItsEnd(RunPtr run, QString program, TorConfiguration configuration,
                                                      std::optional<QString> transport) {
+    if (run != m_run) co_return {};
     const TorDnsPort dnsPort(configuration.ports.dns);
+    m_status.ports = configuration.ports = freePorts(configuration.ports, dnsPort.port());
+    publish();
     const QString torrcFile = m_root + "/torrc",
                   torrc = configuration.renderTorrc({dataFolder(), cookieFile(), dnsPort.torAddress(), transport});
     co_await Platform::inBackground([root = m_root, data = dataFolder(), torrcFile, torrc] {

@@ -4,6 +4,7 @@
 #include "Tests/Support/TorNetwork.h"
 #include "VexoVMCore/Tor/TorControlPort.h"
 #include "VexoVMCore/Tor/VMTorGatewayEngine.h"
+#include <QTcpServer>
 #include <QUdpSocket>
 #include <csignal>
 
@@ -48,12 +49,13 @@ TEST(VMTorGatewayEngine, WithARealTor) {
     const auto ask = [&](const QByteArray& command) { return askTorControlPort(9151, cookie, command); };
 
     EXPECT_EQ(failureOf(engine.requestNewIdentity()), "VexoVM Tor Gateway is not running.");
-    {
-        QUdpSocket squatter;
-        ASSERT_TRUE(squatter.bind(QHostAddress::AnyIPv4, 5353, QUdpSocket::DontShareAddress));
-        EXPECT_THAT(failureOf(engine.start({})),
-                    HasSubstr("Failed to launch Tor Gateway: Tor can't listen on port 5353"));
-        EXPECT_FALSE(status.isRunning);
+    { // as with Tor Browser open
+        QUdpSocket names;
+        QTcpServer browser, itsControl;
+        ASSERT_TRUE(names.bind(QHostAddress::AnyIPv4, 5353, QUdpSocket::DontShareAddress));
+        ASSERT_TRUE(browser.listen(QHostAddress::LocalHost, 9150) && itsControl.listen(QHostAddress::LocalHost, 9151));
+        ASSERT_EQ(failureOf(engine.start({})), "");
+        EXPECT_EQ(status.ports, (TorPorts{.socks = 9152, .httpTunnel = 8118, .dns = 5354, .control = 9153}));
     }
 
     qputenv("no_proxy", "*"); // the check goes through Tor all the same

@@ -21,7 +21,7 @@ QString VMStudioTor::whyUnroutable(const VMMachineSpec& machine) {
 TorGuestCommands::Route VMStudioTor::routeOf(const VMMachineSpec& machine) const {
     const auto gateway = guestGatewayIP(machine);
     if (!gateway) throw Platform::Error(whyUnroutable(machine));
-    return {*gateway, portsOf(*studio.settings), studio.settings->torKillSwitchEnabled};
+    return {*gateway, ports(), studio.settings->torKillSwitchEnabled};
 }
 
 Operation VMStudioTor::copyTorEnableCommand(QUuid id) {

@@ -11,7 +11,8 @@ TorRouting VMStudioTor::routing(const QUuid& id) const {
     const TorRouting known = m_routings.value(id);
     if (known.state != routed && known.state != cutOff) return known;
     if (m_silentVMIDs.contains(id) && studio.status(id).state != VMRunState::paused) return {pending};
-    return known.state == routed && !torGatewayStatus->isBootstrapped ? TorRouting{cutOff} : known;
+    const bool isBehindTor = torGatewayStatus->isBootstrapped && known.ports == torGatewayStatus->ports;
+    return known.state == routed && !isBehindTor ? TorRouting{cutOff} : known;
 }
 
 bool VMStudioTor::isReachable(const QUuid& id) const {
@@ -92,6 +93,9 @@ Operation VMStudioTor::applyRouting(QUuid id, std::chrono::seconds patience) {
                 problem);
     if (!result.succeeded() && result.exitCode != TorGuestCommands::unconfirmed) throw fail(id, problem);
 
+    if (torGatewayStatus->isRunning && torGatewayStatus->ports != route.ports)
+        co_return co_await applyRouting(id, patience); // it has started meanwhile, on others
+
     const bool hasRules = TorGuestCommands::isRoutedByRules(machine.guestOS);
     if (hasRules) Platform::spawn(watchRules(id, token));
     if (result.succeeded() && torGatewayStatus->isRunning) {
@@ -103,7 +107,7 @@ Operation VMStudioTor::applyRouting(QUuid id, std::chrono::seconds patience) {
                                                 "' TCP ve DNS trafiği Tor'a yönlendirildi, ancak yönlendirme Sızıntı "
                                                 "Kilidi açıkken yenilenene dek UDP ve ping doğrudan çıkar.")
                                  : QString();
-        m_routings.set(id, {TorRouting::State::routed, leak});
+        m_routings.set(id, {TorRouting::State::routed, leak, route.ports});
         co_return whileItHolds(id, !leak.isEmpty() ? leak
                                                    : vexoText("'" + name + "' is routed through Tor.",
                                                               "'" + name + "' Tor'a yönlendirildi."));

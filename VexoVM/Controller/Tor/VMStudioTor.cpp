@@ -14,6 +14,7 @@ VMStudioTor::VMStudioTor(VMStudioViewModel& studio) : VMStudioCapability(studio)
     on(studio.events.machineCameToRest,
        [this](const QUuid& id, const VMRuntimeStatus& before) { machineCameToRest(id, before); });
     on(studio.events.machineRemoved, [](const VMMachineSpec& machine) { setHibernatedBehindTor(machine.id, false); });
+    on(studio.events.polled, [this] { startAgainForGuests(); });
     on(studio.events.quitting, [this] { m_gateway.stop(); });
 }
 
@@ -28,16 +29,20 @@ void VMStudioTor::gatewayReported(const VMTorGatewayStatus& status) {
     if (!hasConnected) return;
     if (!status.verifiedExitIP) m_gateway.probeExitIP(); // its answer comes this way too
     const auto routings = m_routings.all();
-    for (const auto& [id, routing] : routings.asKeyValueRange())
-        if (routing.state == TorRouting::State::cutOff && isReachable(id))
+    for (const auto& [id, routing] : routings.asKeyValueRange()) {
+        const bool leadsElsewhere = routing.state == TorRouting::State::routed && routing.ports != status.ports;
+        if ((routing.state == TorRouting::State::cutOff || leadsElsewhere) && isReachable(id))
             Platform::spawn(studio.announced(applyRouting(id, {})));
+    }
 }
 
 // Routed guests are cut off without it. One that doesn't last, time after time, isn't started for ever.
 void VMStudioTor::gatewayEnded(const QString& why) {
     m_quickEnds = m_gatewayHasLasted.hasExpired() ? 0 : m_quickEnds + 1;
-    if (m_routings.all().isEmpty() || m_quickEnds > 3)
+    if (m_routings.all().isEmpty() || m_quickEnds > 3) {
+        m_nextStart.setRemainingTime(std::chrono::minutes(5));
         return studio.warn(vexoText("VexoVM Tor Gateway has ended: ", "VexoVM Tor Ağ Geçidi sona erdi: ") + why);
+    }
     studio.warn({.text = vexoText("VexoVM Tor Gateway has ended and is being started again: ",
                                   "VexoVM Tor Ağ Geçidi sona erdi, yeniden başlatılıyor: ") +
                          why,
@@ -46,16 +51,40 @@ void VMStudioTor::gatewayEnded(const QString& why) {
     Platform::spawn(studio.announced(startTorGateway(torGatewayStatus->exitCountry, Asker::launch)));
 }
 
+// Whatever kept it from starting, such as a port that another program had, may have gone.
+void VMStudioTor::startAgainForGuests() {
+    using enum TorRouting::State;
+    const auto routings = m_routings.all();
+    const bool isNeeded = std::ranges::any_of(routings, [](const TorRouting& routing) {
+        return routing.state == pending || routing.state == routed || routing.state == cutOff;
+    });
+    if (!isNeeded || !m_wantedExit || torGatewayStatus->isRunning || !m_nextStart.hasExpired()) return;
+    m_nextStart.setRemainingTime(std::chrono::seconds(30));
+    const auto start = [](VMStudioTor& tor) -> QCoro::Task<> { // in silence: the card says what is wrong
+        co_await Platform::Failure::of(tor.m_gateway.start(tor.configuration(*tor.m_wantedExit)));
+    };
+    Platform::spawn(start(*this));
+}
+
+TorConfiguration VMStudioTor::configuration(const QString& exitCountry) const {
+    const VexoVMSettings& settings = *studio.settings;
+    return {.ports = {settings.torSocksPort, settings.torHTTPPort, settings.torDNSPort, settings.torControlPort},
+            .exitCountry = exitCountry,
+            .bridgeMode = settings.torBridgeMode,
+            .bridgeLines = settings.torBridgeLines};
+}
+
+TorPorts VMStudioTor::ports() const {
+    return torGatewayStatus->isRunning ? torGatewayStatus->ports : configuration({}).ports;
+}
+
 Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountry, Asker by) {
     using Kind = VMTorGatewayError::Kind;
-    const VexoVMSettings settings = *studio.settings;
-    const VMTorBridgeMode mode = settings.torBridgeMode;
+    const VMTorBridgeMode mode = studio.settings->torBridgeMode;
+    m_wantedExit = overrideExitCountry.value_or(studio.settings->torExitCountry);
     std::optional<Kind> missing;
     try {
-        co_await m_gateway.start({.ports = portsOf(settings),
-                                  .exitCountry = overrideExitCountry.value_or(settings.torExitCountry),
-                                  .bridgeMode = mode,
-                                  .bridgeLines = settings.torBridgeLines});
+        co_await m_gateway.start(configuration(*m_wantedExit));
     } catch (const VMTorGatewayError& error) {
         if (error.kind != Kind::torBinaryMissing && error.kind != Kind::bridgeTransportMissing) throw;
         missing = error.kind;
@@ -65,10 +94,7 @@ Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountr
     if (!torGatewayStatus->isRunning) throw Declined(); // stopped meanwhile
 
     const QString listeners =
-        QString(" · HTTP :%1 · SOCKS5 :%2 · DNS :%3")
-            .arg(settings.torHTTPPort)
-            .arg(settings.torSocksPort)
-            .arg(settings.torDNSPort) +
+        QString(" · HTTP :%1 · SOCKS5 :%2 · DNS :%3").arg(ports().httpTunnel).arg(ports().socks).arg(ports().dns) +
         (mode == VMTorBridgeMode::none ? QString() : " · " + vexoText(facts(mode).labelEN, facts(mode).labelTR));
     const auto isConnecting = [this] { return torGatewayStatus->isRunning && !torGatewayStatus->isBootstrapped; };
     co_return {.text = vexoText("VexoVM Tor Gateway starting on 127.0.0.1 (Per-VM Stream Isolation" + listeners + ")…",
@@ -78,11 +104,8 @@ Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountr
                .holds = isConnecting};
 }
 
-TorPorts VMStudioTor::portsOf(const VexoVMSettings& settings) {
-    return {settings.torSocksPort, settings.torHTTPPort, settings.torDNSPort, settings.torControlPort};
-}
-
 Operation VMStudioTor::stopTorGateway() {
+    m_wantedExit.reset();
     m_gateway.stop();
     co_return {vexoText("VexoVM Tor Gateway stopped.", "VexoVM Tor Ağ Geçidi durduruldu.")};
 }

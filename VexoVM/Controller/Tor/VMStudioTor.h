@@ -16,6 +16,7 @@ struct TorRouting {
     };
     State state = State::direct;
     QString problem = {}; // of a routed one: what goes past Tor all the same
+    TorPorts ports = {};  // of the gateway that its rules lead to
     bool operator==(const TorRouting&) const = default;
 };
 
@@ -65,7 +66,9 @@ private:
     void gatewayEnded(const QString& why);
     QCoro::Task<TorExitCheck> probe(bool withNewIdentity);
     Operation startTorGatewayForMachineIfNeeded(VMMachineSpec machine, Asker by);
-    static TorPorts portsOf(const VexoVMSettings& settings);
+    TorPorts ports() const; // those that the gateway has, or would ask for
+    TorConfiguration configuration(const QString& exitCountry) const;
+    void startAgainForGuests();
 
     // Routing.cpp. A token ends when the machine comes to rest, or something newer is asked for it.
     std::stop_token beginAnew(const QUuid& id);
@@ -100,8 +103,10 @@ private:
 
     VMTorGatewayEngine m_gateway{VMTorGatewayEngine::defaultStorageRootURL()};
     int m_probes = 0;
-    QDeadlineTimer m_gatewayHasLasted; // since it was last started again by itself
-    int m_quickEnds = 0;               // of the gateway, in a row
+    QDeadlineTimer m_gatewayHasLasted;   // since it was last started again by itself
+    int m_quickEnds = 0;                 // of the gateway, in a row
+    std::optional<QString> m_wantedExit; // of a gateway that nobody has stopped; empty for any country
+    QDeadlineTimer m_nextStart;          // by itself, at the earliest
     Platform::PublishedMap<QUuid, TorRouting> m_routings;
     Platform::PublishedSet<QUuid> m_silentVMIDs; // their watch hasn't spoken lately
     QHash<QUuid, std::stop_source> m_work;
