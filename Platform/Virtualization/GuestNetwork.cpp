@@ -42,10 +42,10 @@ static QList<Member*>& members() {
     return list;
 }
 
-QString cardAt(const QHostAddress& peer) {
+std::optional<QUuid> machineAt(const QHostAddress& peer) {
     for (const Member* member : members()) {
         const QHostAddress from(member->m_forward ? member->m_origin : member->m_address);
-        if (!from.isNull() && from == peer) return member->m_macAddress;
+        if (!from.isNull() && from == peer) return member->m_machine;
     }
     return {};
 }
@@ -58,11 +58,11 @@ static QString nextOrigin() {
     return QHostAddress(GuestOrigin::network + last).toString();
 }
 
-Member::Member(GuestArchitecture architecture, const QString& macAddress, const QString& earlierAddress,
-               Forward forward)
+Member::Member(GuestArchitecture architecture, const NetworkCard& card, const QString& earlierAddress, Forward forward)
     : m_origin(nextOrigin())
     , m_architecture(architecture)
-    , m_macAddress(macAddress)
+    , m_machine(card.machine)
+    , m_macAddress(card.usedMACAddress())
     , m_forward(std::move(forward)) {
     m_offered = freeAddress(earlierAddress);
     members().append(this);
@@ -73,6 +73,7 @@ QString Member::freeAddress(const QString& preferred) const {
     for (const Member* other : members())
         if (other != this) taken << other->m_offered << other->m_address;
     if (preferred != m_offered) taken << m_offered; // so that it shows when the guest moves there after all
+    if (m_forward && !preferred.startsWith(subnet(m_architecture).prefix)) taken << preferred; // a bridged machine's?
     QString address = preferred;
     const size_t start = qHash(m_macAddress, 0);
     for (uint i = 0; i < offeredCount && taken.contains(address); ++i)
@@ -83,7 +84,7 @@ QString Member::freeAddress(const QString& preferred) const {
 QString Member::networkOptions() const {
     const Subnet network = subnet(m_architecture);
     // A guest may have given itself an address that the network can't hand out.
-    const uint number = m_offered.startsWith(network.prefix) ? m_offered.sliced(network.prefix.size()).toUInt() : 0;
+    const uint number = m_offered.sliced(network.prefix.size()).toUInt();
     const bool canOffer = number >= firstOffered && number < firstOffered + offeredCount;
     const QString first = canOffer ? network.address(number) : freeAddress({});
     return u"net=%1/24,host=%2,dhcpstart=%3"_s.arg(network.address(0), network.address(network.host), first);
@@ -117,13 +118,13 @@ void Member::writeLeases() {
     });
 }
 
-QCoro::Task<Endpoint> reach(QString address, quint16 port) {
-    const auto find = [](const QString& address) -> Member* {
+QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {
+    const auto find = [](const QUuid& machine) -> Member* {
         for (Member* member : members())
-            if (member->m_forward && member->m_address == address) return member;
+            if (member->m_forward && member->m_machine == machine) return member;
         return nullptr;
     };
-    Member* member = find(address);
+    Member* member = find(machine);
     if (!member) co_return Endpoint{address, port};
     quint16 local = member->m_forwarded.value(port);
     if (!local) {
@@ -132,7 +133,7 @@ QCoro::Task<Endpoint> reach(QString address, quint16 port) {
         } catch (const OwnerGone&) {
             throw Error(translated("The virtual machine has ended."));
         }
-        member = find(address); // it may have ended meanwhile
+        member = find(machine); // it may have ended meanwhile
         if (member) member->m_forwarded.insert(port, local);
     }
     co_return Endpoint{u"127.0.0.1"_s, local};

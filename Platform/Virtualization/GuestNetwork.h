@@ -21,8 +21,8 @@ std::optional<QString> hostAddress(GuestArchitecture architecture, const Network
 // connections that are meant for other machines' forwards. Any thread.
 bool canBeAGuests(const QString& address);
 
-// The network card of the running machine whose connections to this host come from there; empty where there is none.
-QString cardAt(const QHostAddress& peer);
+// The running machine whose connections to this host come from there.
+std::optional<QUuid> machineAt(const QHostAddress& peer);
 
 struct Endpoint {
     QString host;
@@ -31,9 +31,10 @@ struct Endpoint {
 };
 
 // Where to connect from this host to reach a guest's port: ask it for every connection, also for those of ssh and
-// other programs. Any other address is its own answer. A connection to a guest is always accepted; one that ends
-// without a byte was refused.
-QCoro::Task<Endpoint> reach(QString address, quint16 port);
+// other programs. The machine alone decides, since a guest can take any address, another's too: `address` is only where
+// to find one that others reach directly. A connection to a guest is always accepted; one that ends without a byte was
+// refused.
+QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port);
 
 // A running machine's place in the network.
 class Member {
@@ -42,27 +43,30 @@ public:
     using Forward = std::function<QCoro::Task<quint16>(quint16 port)>;
 
     // A machine keeps its address from run to run unless another one has taken it.
-    Member(GuestArchitecture architecture, const QString& macAddress, const QString& earlierAddress, Forward forward);
+    Member(GuestArchitecture architecture, const NetworkCard& card, const QString& earlierAddress, Forward forward);
     ~Member();
     Member(const Member&) = delete;
     Member& operator=(const Member&) = delete;
 
     const QString& offeredAddress() const { return m_offered; }
-    QString networkOptions() const; // with which QEMU's user network offers it
+    QString networkOptions() const;                    // with which QEMU's user network offers it
     const QString& origin() const { return m_origin; } // where its connections to this host come from: see GuestOrigin
-    // Empty until the guest uses one. Where two guests insist on the same, the second is known by one that is free.
+    // Empty until the guest uses one. In the shared network a guest that insists on another's address, or on one from
+    // outside, is known by one that is free.
     const QString& address() const { return m_address; }
     void setAddress(const QString& address);
 
 private:
-    friend QCoro::Task<Endpoint> reach(QString, quint16);
-    friend QString cardAt(const QHostAddress& peer);
+    friend QCoro::Task<Endpoint> reach(QUuid, QString, quint16);
+    friend std::optional<QUuid> machineAt(const QHostAddress& peer);
     static void writeLeases();
     QString freeAddress(const QString& preferred) const;
 
     const QString m_origin;
-    GuestArchitecture m_architecture;
-    QString m_offered, m_address, m_macAddress;
+    const GuestArchitecture m_architecture;
+    const QUuid m_machine;
+    const QString m_macAddress;
+    QString m_offered, m_address;
     Forward m_forward;
     QMap<quint16, quint16> m_forwarded;
 };

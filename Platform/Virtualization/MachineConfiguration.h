@@ -53,9 +53,10 @@ struct NetworkCard {
     QString bridge;                // one of HostBridges::available(); empty: the shared network of GuestNetwork
     bool isVirtIO = true;          // else one that every PC guest knows
     QString formerMACAddress = {}; // which a guest whose memory was saved under it keeps until it is off
+    QUuid machine = {};            // whose it is: GuestNetwork knows it by that, whatever address the guest takes
     bool operator==(const NetworkCard&) const = default;
 
-    QString usedMACAddress() const;   // in lower case; the host knows the machine by it
+    QString usedMACAddress() const;   // in lower case
     QString guestsMACAddress() const; // the same, as the guest sees it
 };
 

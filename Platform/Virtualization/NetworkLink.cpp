@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 NetworkLink::NetworkLink(QemuProcess& process, Options options)
     : m_process(process)
     , m_options(std::move(options))
-    , m_member(m_options.architecture, m_options.card.usedMACAddress(), m_options.earlierAddress,
+    , m_member(m_options.architecture, m_options.card, m_options.earlierAddress,
                m_options.card.bridge.isEmpty() ? [this](quint16 port) { return forward(port); }
                                                : GuestNetwork::Member::Forward())
     , m_watch(m_options.card.guestsMACAddress(), [this](const QString& address) { saw(address); }) {

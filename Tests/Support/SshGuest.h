@@ -42,9 +42,9 @@ public:
 
     QString file(const char* name) const { return m_folder + u'/' + QLatin1StringView(name); } // such as key.pub
 
-    // Runs a shell line in the guest that has this address.
-    CommandResult run(const QString& address, const QString& line) const {
-        const auto endpoint = await(Platform::GuestNetwork::reach(address, 22));
+    // Runs a shell line in the guest of this running machine.
+    CommandResult run(const QUuid& machine, const QString& line) const {
+        const auto endpoint = await(Platform::GuestNetwork::reach(machine, {}, 22));
         const QStringList options = QProcess::splitCommand(
             u"-F none -o BatchMode=yes -o StrictHostKeyChecking=no -o UserKnownHostsFile=/dev/null -o LogLevel=error "
             u"-o ConnectTimeout=30 -o KexAlgorithms=curve25519-sha256");
@@ -53,8 +53,8 @@ public:
                                                 user + u'@' + endpoint.host, line});
     }
     // Waits until it does so.
-    bool answers(const QString& address, int seconds = 240) const {
-        return eventually([&] { return run(address, QStringLiteral("true")).ok || (QThread::msleep(300), false); },
+    bool answers(const QUuid& machine, int seconds = 240) const {
+        return eventually([&] { return run(machine, QStringLiteral("true")).ok || (QThread::msleep(300), false); },
                           seconds);
     }
 

@@ -4,8 +4,8 @@
 
 using namespace Platform;
 
-QCoro::Task<TcpRelay::Target> findGuestTarget(GuestReach reach, QString guestIP, quint16 port) {
-    const GuestNetwork::Endpoint endpoint = co_await reach(guestIP, port);
+QCoro::Task<TcpRelay::Target> findGuestTarget(GuestReach reach, QUuid vmID, QString guestIP, quint16 port) {
+    const GuestNetwork::Endpoint endpoint = co_await reach(vmID, guestIP, port);
     QHostAddress address;
     if (!address.setAddress(endpoint.host)) {
         const auto lookUp = [host = endpoint.host] { return QHostInfo::fromName(host); };

@@ -3,7 +3,8 @@
 #include "Platform/Virtualization/GuestNetwork.h"
 
 // How to reach a guest's port, as GuestNetwork::reach answers.
-using GuestReach = std::function<QCoro::Task<Platform::GuestNetwork::Endpoint>(QString address, quint16 port)>;
+using GuestReach =
+    std::function<QCoro::Task<Platform::GuestNetwork::Endpoint>(QUuid machine, QString address, quint16 port)>;
 
 // That answer as a relay needs it: with a host's name looked up.
-QCoro::Task<Platform::TcpRelay::Target> findGuestTarget(GuestReach reach, QString guestIP, quint16 port);
+QCoro::Task<Platform::TcpRelay::Target> findGuestTarget(GuestReach reach, QUuid vmID, QString guestIP, quint16 port);

@@ -21,19 +21,19 @@ void PortForwardProxyEngine::syncRules(const QUuid& vmID, const QString& guestIP
     for (const VMPortForwardRule& rule : rules) {
         const bool isServed = std::any_of(forwards.begin(), forwards.end(),
                                           [&](const Forward& forward) { return forward.serves(rule, guestIP); });
-        if (rule.enabled && !isServed) forwards.push_back(open(rule, guestIP, link));
+        if (rule.enabled && !isServed) forwards.push_back(open(vmID, rule, guestIP, link));
     }
     if (forwards.empty()) m_forwards.erase(vmID);
 }
 
-PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const VMPortForwardRule& rule, const QString& guestIP,
-                                                             TcpRelay::Link link) const {
+PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const QUuid& vmID, const VMPortForwardRule& rule,
+                                                             const QString& guestIP, TcpRelay::Link link) const {
     Forward forward{.rule = rule, .guestIP = guestIP};
     try {
         if (rule.hostPort == 0) throw Error(QStringLiteral("Invalid port 0")); // else any free one would be taken
         forward.relay = std::make_unique<TcpRelay>(
             rule.hostPort, rule.bindAllInterfaces ? Accept::everyone : Accept::thisHost,
-            [reach = m_reach, guestIP, port = rule.guestPort] { return findGuestTarget(reach, guestIP, port); }, link);
+            [=, reach = m_reach, port = rule.guestPort] { return findGuestTarget(reach, vmID, guestIP, port); }, link);
     } catch (const Error& error) {
         forward.error = error.text();
     }

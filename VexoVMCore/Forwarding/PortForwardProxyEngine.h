@@ -35,7 +35,8 @@ private:
         bool serves(const VMPortForwardRule& other, const QString& guestIP) const;
         PortForwardLiveMetric metric();
     };
-    Forward open(const VMPortForwardRule& rule, const QString& guestIP, Platform::TcpRelay::Link link) const;
+    Forward open(const QUuid& vmID, const VMPortForwardRule& rule, const QString& guestIP,
+                 Platform::TcpRelay::Link link) const;
 
     const GuestReach m_reach;
     std::map<QUuid, std::vector<Forward>> m_forwards;

@@ -35,7 +35,8 @@ static constexpr QStringView noRoutes =
 
 static QString escaped(const QString& text) { return text.toHtmlEscaped().replace(u'\'', u"&#39;"_s); }
 
-QByteArray index(QList<VMGatewayRoute> routes, quint16 gatewayPort) {
+QByteArray index(const QByteArray& status, QList<VMGatewayRoute> routes, quint16 gatewayPort) {
+    routes.removeIf([](const VMGatewayRoute& route) { return route.guestIP.isEmpty(); });
     std::stable_sort(routes.begin(), routes.end(), [](const VMGatewayRoute& a, const VMGatewayRoute& b) {
         return a.name.normalized(QString::NormalizationForm_C).toUcs4() <
                b.name.normalized(QString::NormalizationForm_C).toUcs4();
@@ -45,8 +46,9 @@ QByteArray index(QList<VMGatewayRoute> routes, quint16 gatewayPort) {
     for (const VMGatewayRoute& route : routes)
         cards += card.arg(escaped(route.name), escaped(route.guestIP), escaped(route.slug), port);
     const QByteArray body = page.arg(port, cards.isEmpty() ? noRoutes.toString() : cards.join(u'\n')).toUtf8();
-    return "HTTP/1.1 200 OK\r\nContent-Type: text/html; charset=utf-8\r\nContent-Length: " +
-           QByteArray::number(body.size()) + "\r\nConnection: close\r\n\r\n" + body;
+    return "HTTP/1.1 " + status +
+           "\r\nContent-Type: text/html; charset=utf-8\r\nContent-Length: " + QByteArray::number(body.size()) +
+           "\r\nConnection: close\r\n\r\n" + body;
 }
 
 static QByteArray refusal(const QByteArray& status, const QByteArray& reason) {

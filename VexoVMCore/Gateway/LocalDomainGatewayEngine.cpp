@@ -11,6 +11,12 @@ using namespace Qt::StringLiterals;
 
 static constexpr QStringView hostSuffix = u".vexovm.localhost";
 
+// What stands before the suffix; empty in a name that is no machine's.
+static QString labelIn(const QString& hostHeader) {
+    const QString host = Platform::lowered(hostHeader.trimmed()).section(u':', 0, 0, QString::SectionSkipEmpty);
+    return host.endsWith(hostSuffix) ? host.chopped(hostSuffix.size()) : QString();
+}
+
 // A stranger's page can make its own name lead to this computer, and then read what is answered. With a long address it
 // can also push that name out of the part of the head that we read.
 static std::optional<QByteArray> refusalOfIndex(QByteArrayView head, const QString& hostHeader) {
@@ -35,28 +41,31 @@ struct LocalDomainGatewayEngine::Router : std::enable_shared_from_this<Router> {
     std::atomic<quint16> port = 0;
     std::mutex lock;
     Routes routes;
-    std::map<std::pair<QString, quint16>, KnownTarget> knownTargets;
+    std::map<std::pair<QUuid, quint16>, KnownTarget> knownTargets;
 
     TcpRelay::Route route(QByteArrayView head) {
         const QString host = extractHostHeader(head).value_or(QString());
         const std::lock_guard guard(lock);
         const auto target = resolveTarget(host, routes);
-        if (!target) {
-            const auto refusal = refusalOfIndex(head, host);
-            return {.reply = refusal ? *refusal : GatewayPages::index(routes.values(), port)};
+        if (!target || target->route.guestIP.isEmpty()) {
+            if (const auto refusal = refusalOfIndex(head, host)) return {.reply = *refusal};
+            const char* status = target                    ? "503 Service Unavailable"
+                                 : labelIn(host).isEmpty() ? "200 OK"
+                                                           : "404 Not Found";
+            return {.reply = GatewayPages::index(status, routes.values(), port)};
         }
         const QByteArray unreachable = GatewayPages::unreachable(target->route, target->port);
-        const auto known = knownTargets.find({target->route.guestIP, target->port});
+        const auto known = knownTargets.find({target->route.vmID, target->port});
         if (known != knownTargets.end() && !known->second.life.hasExpired()) return {known->second.target, unreachable};
-        return {[self = shared_from_this(), target] { return find(self, target->route.guestIP, target->port); },
-                unreachable};
+        return {[self = shared_from_this(), target] { return find(self, *target); }, unreachable};
     }
 
-    static QCoro::Task<TcpRelay::Target> find(std::shared_ptr<Router> self, QString guestIP, quint16 guestPort) {
-        const TcpRelay::Target target = co_await findGuestTarget(self->reach, guestIP, guestPort);
+    static QCoro::Task<TcpRelay::Target> find(std::shared_ptr<Router> self, ResolvedTarget wanted) {
+        const auto& [route, guestPort] = wanted;
+        const TcpRelay::Target target = co_await findGuestTarget(self->reach, route.vmID, route.guestIP, guestPort);
         const std::lock_guard guard(self->lock);
         std::erase_if(self->knownTargets, [](const auto& known) { return known.second.life.hasExpired(); });
-        self->knownTargets[{guestIP, guestPort}] = {target};
+        self->knownTargets[{route.vmID, guestPort}] = {target};
         co_return target;
     }
 };
@@ -111,9 +120,7 @@ static const VMGatewayRoute* routeNamed(const QString& label, const LocalDomainG
 
 std::optional<LocalDomainGatewayEngine::ResolvedTarget>
 LocalDomainGatewayEngine::resolveTarget(const QString& hostHeader, const Routes& routes) {
-    const QString host = Platform::lowered(hostHeader.trimmed()).section(u':', 0, 0, QString::SectionSkipEmpty);
-    if (!host.endsWith(hostSuffix)) return {};
-    const QString label = host.chopped(hostSuffix.size());
+    const QString label = labelIn(hostHeader);
     if (const VMGatewayRoute* route = routeNamed(label, routes)) return {{*route, route->defaultWebPort}};
     const quint16 port = label.section(u'.', 0, 0).toUShort();
     const VMGatewayRoute* route = routeNamed(label.section(u'.', 1), routes);

@@ -4,8 +4,8 @@
 #include <QMap>
 
 // Leads http://[PORT.]SLUG.vexovm.localhost to the guests' web servers. The first request of a connection picks the
-// guest, and every byte passes unchanged. Any other name of this computer gets a list of the machines. Belongs to the
-// main thread.
+// guest, and every byte passes unchanged. Any other name of this computer gets a list of the machines, and so does a
+// machine's that nobody has or that is off, with a status that scripts take for a failure. Belongs to the main thread.
 class LocalDomainGatewayEngine {
 public:
     explicit LocalDomainGatewayEngine(GuestReach reach);

@@ -1,7 +1,6 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
-#include "Platform/Virtualization/GuestNetwork.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
@@ -60,18 +59,11 @@ static QString explainedError(const VexoProcessResult& result, const SSHCommand:
                            "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: " + command);
 }
 
-// Where this host reaches the guest's SSH server.
-static QCoro::Task<SSHCommand::Login> reach(Target target, quint16 port) {
-    const auto endpoint = co_await Platform::GuestNetwork::reach(target.host, port);
-    co_return SSHCommand::Login{{endpoint.host, target.user}, endpoint.port};
-}
-
-QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command,
+QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, QString username, QString command,
                                           RunOptions options) {
-    const Target target = validateSSHTarget(host, username);
+    const SSHCommand::Login login{validateSSHTarget(endpoint.host, username), endpoint.port};
     QElapsedTimer timer;
     timer.start();
-    const SSHCommand::Login login = co_await reach(target, port);
     const SSHCommand::Line line = SSHCommand::run(login, command);
     const VexoProcessRunner::Options run{.input = options.input,
                                          .keptStdout = keptOutput,
@@ -134,8 +126,8 @@ static void requireTransferred(qint32 exitCode, const QString& problem) {
 }
 
 // scp follows links, so those stay behind that lead out of what is sent. Returns how many.
-static QCoro::Task<int> copyWithSCP(QStringList paths, Target target, QString folder, QStringList taken = {}) {
-    const SSHCommand::Login login = co_await reach(target, sshPort);
+static QCoro::Task<int> copyWithSCP(QStringList paths, SSHCommand::Login login, QString folder,
+                                    QStringList taken = {}) {
     co_return co_await Platform::inBackground([=] {
         const DroppedFiles::Workplace workplace;
         const QStringList items = gathered(paths, workplace, taken);
@@ -148,8 +140,8 @@ static QCoro::Task<int> copyWithSCP(QStringList paths, Target target, QString fo
 }
 
 // What is in a folder of the user's home, which is made if need be. It takes no shell, whose language may be any.
-static QCoro::Task<QStringList> namesInGuestFolder(Target target, QString folder) {
-    const SSHCommand::Line line = SSHCommand::fileCommands(co_await reach(target, sshPort));
+static QCoro::Task<QStringList> namesInGuestFolder(SSHCommand::Login login, QString folder) {
+    const SSHCommand::Line line = SSHCommand::fileCommands(login);
     const VexoProcessRunner::Options run{.environment = {{"LC_ALL", "C.UTF-8"}}, // else it spells out foreign letters
                                          .input = u"@-mkdir %1\n@cd %1\n@ls -1a\n"_s.arg(folder).toUtf8(),
                                          .keptStdout = 16 << 20};
@@ -166,17 +158,15 @@ struct Sent {
 
 // scp replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places. A copy that
 // the studio's end has cut off is still there: one at a time is under way, so it can go.
-static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, Target target) {
+static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, SSHCommand::Login login) {
     const QString hidden = u".vexodrop"_s, folder = u"~/"_s + hidden;
     const auto run = [&](const QString& command, const QByteArray& input = {}) {
-        return runCommand(target.host, target.user, sshPort, command, {.input = input});
+        return runCommand({login.target.host, login.port}, login.target.user, command, {.input = input});
     };
     const VMGuestExecResult made = co_await run(u"rm -rf %1; mkdir %1"_s.arg(folder));
     requireTransferred(made.exitCode, made.standardError);
     Sent sent;
-    const auto copy = [&]() -> QCoro::Task<> {
-        sent.linksLeftOut = co_await copyWithSCP(paths, target, folder + u'/');
-    };
+    const auto copy = [&]() -> QCoro::Task<> { sent.linksLeftOut = co_await copyWithSCP(paths, login, folder + u'/'); };
     if (const auto failure = co_await Platform::Failure::of(copy())) {
         co_await run(u"rm -rf "_s + folder);
         failure.rethrow();
@@ -192,13 +182,15 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
     if (const auto shared = co_await Platform::inBackground(copyToSharedFolder, paths, spec)) co_return *shared;
     if (!guestIP || guestIP->isEmpty()) throw VMGuestExecError::guestIPUnavailable();
     const Target target = validatePlainTarget(*guestIP, spec.sshUsername);
+    const auto endpoint = co_await Platform::GuestNetwork::reach(spec.id, target.host, sshPort);
+    const SSHCommand::Login login{{endpoint.host, target.user}, endpoint.port};
     const bool isWindows = spec.guestOS == VMGuestOS::windows; // which has no such shell
     Sent sent{.folder = u"Downloads/"_s};
     if (isWindows)
         sent.linksLeftOut =
-            co_await copyWithSCP(paths, target, sent.folder, co_await namesInGuestFolder(target, sent.folder));
+            co_await copyWithSCP(paths, login, sent.folder, co_await namesInGuestFolder(login, sent.folder));
     else
-        sent = co_await copyReplacingNothing(paths, target);
+        sent = co_await copyReplacingNothing(paths, login);
     const QString text = u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user,
                                                                         target.host, sent.folder);
     if (sent.linksLeftOut == 0) co_return text;

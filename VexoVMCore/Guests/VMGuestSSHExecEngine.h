@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
+#include "Platform/Virtualization/GuestNetwork.h"
 #include "VexoVMCore/Machines/VMGuestExecResult.h"
 #include <QCoroTask>
 #include <optional>
@@ -53,7 +54,7 @@ struct RunOptions {
 };
 // Runs a command in the guest's shell to its end. What the command or the connection says of itself is a result; it
 // throws when nothing was run.
-QCoro::Task<VMGuestExecResult> runCommand(QString host, QString username, quint16 port, QString command,
+QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, QString username, QString command,
                                           RunOptions options = {});
 
 // Whether files can get into the guest by a shared folder. Blocks.

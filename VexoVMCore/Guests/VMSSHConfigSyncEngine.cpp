@@ -21,7 +21,7 @@ static QString takeAlias(const VMMachineSpec& machine, QSet<QString>& taken) {
 }
 
 // The oldest first: a new machine mustn't take over a name that scripts and habits lead to another by.
-static QHash<QUuid, QString> aliasesOf(const QList<VMMachineSpec>& machines) {
+QHash<QUuid, QString> sshAliases(const QList<VMMachineSpec>& machines) {
     std::vector<std::reference_wrapper<const VMMachineSpec>> byAge(machines.begin(), machines.end());
     std::ranges::stable_sort(byAge, {}, &VMMachineSpec::createdAt);
     QSet<QString> taken;
@@ -30,7 +30,7 @@ static QHash<QUuid, QString> aliasesOf(const QList<VMMachineSpec>& machines) {
     return aliases;
 }
 
-QString sshAlias(const QUuid& vmID, const QList<VMMachineSpec>& machines) { return aliasesOf(machines).value(vmID); }
+QString sshAlias(const QUuid& vmID, const QList<VMMachineSpec>& machines) { return sshAliases(machines).value(vmID); }
 
 static QByteArray removeExistingManagedBlock(QByteArray content) {
     const qsizetype first = content.indexOf(beginMarker);
@@ -59,7 +59,7 @@ Rendering renderManagedConfig(const QByteArray& existingContent, const QList<VMM
                               const Endpoints& endpoints) {
     Rendering result{.content = removeExistingManagedBlock(existingContent)};
     QStringList entries;
-    const QHash<QUuid, QString> aliases = aliasesOf(machines);
+    const QHash<QUuid, QString> aliases = sshAliases(machines);
     for (const VMMachineSpec& machine : machines) {
         const QString alias = aliases.value(machine.id);
         const auto endpoint = endpoints.constFind(machine.id);

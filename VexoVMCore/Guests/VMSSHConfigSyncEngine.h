@@ -14,6 +14,7 @@ QString defaultSSHConfigURL();
 // The name by which ssh knows a machine, running or not. Of several with one slug the oldest has the plain name, and
 // the others carry the start of their identifiers.
 QString sshAlias(const QUuid& vmID, const QList<VMMachineSpec>& machines);
+QHash<QUuid, QString> sshAliases(const QList<VMMachineSpec>& machines);
 
 struct SyncSummary {
     QString configPath;

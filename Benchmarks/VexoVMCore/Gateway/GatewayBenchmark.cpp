@@ -49,7 +49,7 @@ std::unique_ptr<Peer> startNginx(const QString& program, int workers, const QStr
                                                                                           http));
 }
 
-QCoro::Task<GuestNetwork::Endpoint> reachHere(QString address, quint16 port) {
+QCoro::Task<GuestNetwork::Endpoint> reachHere(QUuid, QString address, quint16 port) {
     co_return GuestNetwork::Endpoint{address, port};
 }
 

@@ -16,10 +16,11 @@ QList<QByteArray> Fuzzer::seeds() {
 static quint16 gatewayPort() {
     static const Http::Server& guest =
         *new Http::Server([](Http::ServerRequest) -> QCoro::Task<Http::Reply> { co_return {}; }, {});
-    auto& gateway = *new LocalDomainGatewayEngine([](QString, quint16 port) -> QCoro::Task<GuestNetwork::Endpoint> {
-        if (port != 80 && port != 3000) throw Error("refused");
-        co_return {"127.0.0.1", guest.port()};
-    });
+    auto& gateway =
+        *new LocalDomainGatewayEngine([](QUuid, QString, quint16 port) -> QCoro::Task<GuestNetwork::Endpoint> {
+            if (port != 80 && port != 3000) throw Error("refused");
+            co_return {"127.0.0.1", guest.port()};
+        });
     gateway.updateRoutes({{.name = "Web", .slug = "web", .guestIP = "192.168.64.2"},
                           {.name = "Çay", .slug = "çay", .guestIP = "192.168.64.3"}});
     gateway.start(0);

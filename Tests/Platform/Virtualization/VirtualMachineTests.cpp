@@ -23,7 +23,7 @@ MachineConfiguration tinyMachine(const GuestConsole& console, const QString& mac
     machine.identifier = QUuid::createUuid();
     machine.memory = 512 << 20;
     machine.kernel = LinuxKernel{guest.kernel, guest.initialRAMDisk, guest.commandLine};
-    machine.network = NetworkCard{macAddress, {}};
+    machine.network = NetworkCard{.macAddress = macAddress, .machine = machine.identifier};
     machine.serialConsole = console.line();
     return machine;
 }
@@ -53,7 +53,10 @@ struct RunningMachines : testing::Test {
     }
 };
 
-QByteArray pageAt(const QString& address) { return page(await(GuestNetwork::reach(address, 80)).port).toUtf8(); }
+quint16 webPort(const VirtualMachine& machine) {
+    return await(GuestNetwork::reach(machine.configuration().network->machine, {}, 80)).port;
+}
+QByteArray pageOf(const VirtualMachine& machine) { return page(webPort(machine)).toUtf8(); }
 
 } // namespace
 
@@ -77,12 +80,10 @@ TEST_F(RunningMachines, areReachedByTheirOwnAddresses) {
         EXPECT_TRUE(leases.contains(
             u"ip_address=%1\n\thw_address=1,%2\n"_s.arg(address, guest->machine->configuration().network->macAddress)))
             << leases.toStdString();
-        EXPECT_TRUE(pageAt(address).endsWith("Tiny guest at " + address.toUtf8() + "\n"));
+        EXPECT_TRUE(pageOf(*guest->machine).endsWith("Tiny guest at " + address.toUtf8() + "\n"));
         addresses << address;
     }
     EXPECT_NE(addresses[0], addresses[1]);
-    const auto elsewhere = QCoro::waitFor(GuestNetwork::reach(u"192.168.64.250"_s, 80));
-    EXPECT_EQ(elsewhere, (GuestNetwork::Endpoint{u"192.168.64.250"_s, 80}));
 }
 
 // The host's address leads to this computer's loopback, where other machines' ports are too.
@@ -90,9 +91,8 @@ TEST_F(RunningMachines, enterNeitherEachOtherNorWhatIsMeantForThisHost) {
     const auto fromFirst = [](quint16 port) {
         return first->console.run("printf 'GET / HTTP/1.0\\r\\n\\r\\n' | nc 192.168.64.1 " + QByteArray::number(port));
     };
-    const QString address = QString::fromUtf8(second->console.run("cat /address"));
-    EXPECT_TRUE(pageAt(address).contains("Tiny guest"));
-    EXPECT_EQ(fromFirst(await(GuestNetwork::reach(address, 80)).port), "");
+    EXPECT_TRUE(pageOf(*second->machine).contains("Tiny guest"));
+    EXPECT_EQ(fromFirst(webPort(*second->machine)), "");
 
     const auto greet = [](Http::ServerRequest) -> QCoro::Task<Http::Reply> {
         co_return Http::Reply::text(200, u"Hello"_s);
@@ -118,11 +118,18 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
     const QByteArray own = second->console.run("cat /address"), others = first->console.run("cat /address");
     ASSERT_TRUE(moveTo("192.168.64.251"));
     EXPECT_EQ(known, u"192.168.64.251"_s);
-    EXPECT_TRUE(pageAt(known).endsWith("Tiny guest at " + own + "\n"));
+    EXPECT_TRUE(pageOf(*second->machine).endsWith("Tiny guest at " + own + "\n"));
 
     ASSERT_TRUE(moveTo(others));
-    EXPECT_TRUE(pageAt(known).endsWith("Tiny guest at " + own + "\n"));
-    EXPECT_TRUE(pageAt(QString::fromUtf8(others)).endsWith("Tiny guest at " + others + "\n"));
+    EXPECT_NE(known.toUtf8(), others);
+    EXPECT_TRUE(pageOf(*second->machine).endsWith("Tiny guest at " + own + "\n"));
+    EXPECT_TRUE(pageOf(*first->machine).endsWith("Tiny guest at " + others + "\n"));
+
+    // The address of a bridged machine, which gets what is meant for it all the same.
+    ASSERT_TRUE(moveTo("10.77.0.5"));
+    EXPECT_TRUE(known.startsWith("192.168.64.")) << known.toStdString();
+    const auto bridged = QCoro::waitFor(GuestNetwork::reach(QUuid::createUuid(), u"10.77.0.5"_s, 22));
+    EXPECT_EQ(bridged, (GuestNetwork::Endpoint{u"10.77.0.5"_s, 22}));
     second->machine->onAddress = nullptr;
 }
 
@@ -273,13 +280,14 @@ TEST(SavedMachine, goesOnWhereItWas) {
     EXPECT_GE(later.toInt(), count);
     EXPECT_EQ(console.run("until [ $(wc -l </tmp/lines) -gt " + later + " ]; do sleep 0; done; echo goes on"),
               "goes on");
-    EXPECT_TRUE(pageAt(QString::fromUtf8(address)).endsWith("Tiny guest at " + address + "\n"));
+    EXPECT_TRUE(pageOf(machine).endsWith("Tiny guest at " + address + "\n"));
     {
         // A machine made from it goes on beside it, and is told apart though its guest keeps the address.
         GuestConsole twinConsole;
         auto copy = configuration;
         copy.identifier = QUuid::createUuid();
         copy.network->macAddress = u"52:54:00:aa:00:13"_s;
+        copy.network->machine = copy.identifier;
         copy.serialConsole = twinConsole.line();
         VirtualMachine twin(copy);
         QString known;
@@ -288,7 +296,7 @@ TEST(SavedMachine, goesOnWhereItWas) {
         ASSERT_EQ(failureOf(twin.resume()), QString());
         ASSERT_TRUE(waitUntil([&] { return !known.isEmpty(); }));
         EXPECT_NE(known.toUtf8(), address);
-        EXPECT_TRUE(pageAt(known).endsWith("Tiny guest at " + address + "\n"));
+        EXPECT_TRUE(pageOf(twin).endsWith("Tiny guest at " + address + "\n"));
     }
     std::optional<QString> error = u"not stopped"_s;
     machine.onStop = [&](std::optional<QString> reason) { error = reason; };

@@ -74,9 +74,9 @@ TEST(StudioGateway, LeadsToRealGuestsByNameAndPort) {
     for (const int i : {0, 1}) {
         const QString name = studio.machine(i).name;
         const auto address = [&] { return studio->status(studio.id(i)).guestIPAddress; };
-        ASSERT_TRUE(eventually(address, 240) && SshGuest::arm64().answers(*address()));
+        ASSERT_TRUE(eventually(address, 240) && SshGuest::arm64().answers(studio.id(i)));
         EXPECT_EQ(page(i, {}), "VexoVM Gateway: Could not reach " + name + " at " + *address() + ":80");
-        SshGuest::arm64().run(*address(),
+        SshGuest::arm64().run(studio.id(i),
                               "cd /tmp; echo " + name + " >name; setsid -f python3 -m http.server >log 2>&1");
         EXPECT_TRUE(eventually([&] { return page(i, 8000) == name || (QThread::msleep(300), false); }, 240));
 

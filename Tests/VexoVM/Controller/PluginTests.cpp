@@ -392,7 +392,7 @@ TEST_F(Plugins, WithARealGuestOfAHostileName) {
     EXPECT_EQ(run(4), "the key is ••••••••\n");
     studio->request(plugins.runGuestAction("mine", manifest.guestActions.last(), studio.id()));
     EXPECT_TRUE(eventually([&] { return plugins.latestLine("mine", studio.id()) == "••••••••"; }, 60));
-    SshGuest::arm64().run(*studio->status(studio.id()).guestIPAddress, "touch go");
+    SshGuest::arm64().run(studio.id(), "touch go");
     EXPECT_TRUE(eventually([&] { return plugins.latestLine("mine", studio.id()).isEmpty(); }, 60));
     EXPECT_EQ(plugins.runningPlugins().size(), 1);
     EXPECT_EQ(QString::fromUtf8(Files::read(root + "/mine/name")), name);

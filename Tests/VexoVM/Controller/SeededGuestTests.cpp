@@ -19,10 +19,10 @@ TEST(SeededGuest, GetsItsUserKeyAndCommandsFromCloudInit) {
     ASSERT_TRUE(studio.request(studio->startMachine(studio.id()))) << qPrintable(studio.error());
     const auto address = [&] { return studio->status(studio.id()).guestIPAddress.value_or(QString()); };
     ASSERT_TRUE(eventually([&] { return await(studio->poll()), QThread::msleep(200), !address().isEmpty(); }, 400));
-    ASSERT_TRUE(guest.answers(address(), 400));
+    ASSERT_TRUE(guest.answers(studio.id(), 400));
 
     const auto said = [&](const QString& line) {
-        const CommandResult result = guest.run(address(), line);
+        const CommandResult result = guest.run(studio.id(), line);
         return QString(result.output + result.error).toStdString();
     };
     EXPECT_EQ(said("until [ -s /said ] || [ -e /run/cloud-init/result.json ]; do sleep 1; done; cat /said"),

@@ -43,9 +43,8 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     screen.click("Headless");
     ASSERT_TRUE(eventually([&] { return inspector->status(id).guestIPAddress.has_value(); }, 240))
         << inspector.studio.error().toStdString();
-    const QString address = *inspector->status(id).guestIPAddress;
-    ASSERT_TRUE(guest.answers(address));
-    const auto inGuest = [&](const QString& line) { return guest.run(address, line).output.simplified(); };
+    ASSERT_TRUE(guest.answers(id));
+    const auto inGuest = [&](const QString& line) { return guest.run(id, line).output.simplified(); };
     const auto availableMB = [&] {
         return inGuest("grep MemAvailable /proc/meminfo").section(u' ', 1, 1).toInt() / 1024;
     };
@@ -73,7 +72,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     screen.click("Verify Nested KVM");
     ASSERT_TRUE(eventually([&] { return !inspector->guests().guestExecLogs.value(id).isEmpty(); }, 120));
     screen.settle();
-    EXPECT_TRUE(screen.shows(guest.run(address, inspector->guests().guestExecLogs.value(id).first().command).output));
+    EXPECT_TRUE(screen.shows(guest.run(id, inspector->guests().guestExecLogs.value(id).first().command).output));
 
     screen.type("Enter shell command to execute inside guest…", "while echo tick; do sleep 1; touch ticked; done");
     screen.click("Execute");
@@ -84,7 +83,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     EXPECT_TRUE(stopped.wasStopped && stopped.standardOutput.startsWith("tick\n"));
     EXPECT_TRUE(eventually([&] { return inGuest("pgrep -cf 'echo tic[k]'") == "0"; }, 120));
 
-    guest.run(address, "sudo modprobe virtio_balloon"); // the light guest loads no driver by itself
+    guest.run(id, "sudo modprobe virtio_balloon"); // the light guest loads no driver by itself
     inspector.open(computeAndBoot);
     ASSERT_TRUE(inspector.answers("Reclaim 50% RAM to Host", "1024 MB"));
     EXPECT_TRUE(screen.shows("Balloon RAM: 1024 / 2048 MB"));

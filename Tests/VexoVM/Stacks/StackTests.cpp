@@ -124,8 +124,8 @@ TEST(Stacks, ABlueprintOfThreeBootsInOrderHibernatesAndStops) {
     EXPECT_TRUE(studio.request(studio->stackManager().startStack(stack.id, {.headless = true})))
         << qPrintable(studio.error());
     EXPECT_EQ(*studio->selectedSection, VMStudioSection::dashboard);
-    ASSERT_TRUE(all(
-        [](const auto& status) { return status.guestIPAddress && SshGuest::arm64().answers(*status.guestIPAddress); }));
+    ASSERT_TRUE(all([](const auto& status) { return status.guestIPAddress.has_value(); }));
+    for (const QUuid& id : stack.machineIDs) ASSERT_TRUE(SshGuest::arm64().answers(id));
     EXPECT_TRUE(studio.request(studio->stackManager().stopStack(stack.id)));
     EXPECT_TRUE(all([](const auto& status) { return status.state == VMRunState::stopped; }));
 }

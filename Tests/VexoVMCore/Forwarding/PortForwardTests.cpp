@@ -16,7 +16,8 @@ struct PortForward : testing::Test {
     QTcpServer guest;
     QStringList asked;
     const QUuid vm = QUuid::createUuid();
-    PortForwardProxyEngine engine{[this](QString address, quint16 port) {
+    PortForwardProxyEngine engine{[this](QUuid machine, QString address, quint16 port) {
+        EXPECT_EQ(machine, vm);
         asked.append(u"%1:%2"_s.arg(address).arg(port));
         return answer(guest.serverPort());
     }};

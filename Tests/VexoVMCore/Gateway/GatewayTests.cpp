@@ -44,7 +44,7 @@ TEST(GatewayNames, PickAMachineAndAPort) {
 }
 
 // A guest's port is the port of the same number here; port 1 has no way to it.
-QCoro::Task<GuestNetwork::Endpoint> reachHere(QString, quint16 port) {
+QCoro::Task<GuestNetwork::Endpoint> reachHere(QUuid, QString, quint16 port) {
     if (port == 1) throw Error(u"The machine has ended."_s);
     co_return GuestNetwork::Endpoint{u"127.0.0.1"_s, port};
 }
@@ -114,10 +114,23 @@ TEST_F(Gateway, ListsTheMachinesForAnyOtherNameOfThisComputer) {
     EXPECT_LT(body.indexOf("Zeta"), body.indexOf("beta"));
 
     EXPECT_EQ(ask({"GET / HTTP/1.1\nHost: beta.vexovm.localhost\n\n"}), reply);
-    for (const QByteArray host : {"127.0.0.1:8880", "[::1]:8880", "vexovm.localhost", "0.beta.vexovm.localhost"})
+    for (const QByteArray host : {"127.0.0.1:8880", "[::1]:8880", "vexovm.localhost"})
         EXPECT_EQ(ask({"GET / HTTP/1.1\r\nHost: " + host + "\r\n\r\n"}), reply) << host.data();
-    engine.updateRoutes({});
-    EXPECT_TRUE(ask({get("")}).contains("No running VMs"));
+}
+
+// A script that saves something there must learn that it is lost.
+TEST_F(Gateway, AMachineThatIsOffOrUnknownIsNoSuccess) {
+    VMGatewayRoute off = routeTo(u"Off"_s);
+    off.guestIP.clear();
+    engine.updateRoutes({off});
+    for (const auto& [host, status] : {std::pair<QByteArray, QByteArray>{"off", "503 Service Unavailable"},
+                                       {"3000.off", "503 Service Unavailable"},
+                                       {"other", "404 Not Found"},
+                                       {"0.off", "404 Not Found"}}) {
+        const QByteArray reply = ask({"POST /save HTTP/1.1\r\nHost: " + host + ".vexovm.localhost\r\n\r\n"});
+        EXPECT_TRUE(reply.startsWith("HTTP/1.1 " + status + "\r\n")) << host.data() << reply.left(40).data();
+        EXPECT_TRUE(reply.contains("No running VMs")) << host.data();
+    }
 }
 
 TEST_F(Gateway, AStrangersPageLearnsNoMachine) {

@@ -17,8 +17,8 @@ TEST(RunningMachine, keepsWhatWasWrittenOverSSHWhenItShutsDown) {
     controller.onStatusChange = [&](const QUuid&, const VMRuntimeStatus& status) { state = status.state; };
     await(controller.start(machine, {.headless = true}));
     ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }, 240));
-    ASSERT_TRUE(guest.answers(address));
-    const CommandResult written = guest.run(address, "echo kept | sudo tee /note");
+    ASSERT_TRUE(guest.answers(machine.id));
+    const CommandResult written = guest.run(machine.id, "echo kept | sudo tee /note");
     EXPECT_TRUE(written.ok) << qPrintable(written.error);
 
     await(controller.requestGracefulShutdown(machine.id));
@@ -48,26 +48,26 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
     auto starting = controller.start(machine, {.headless = true});
     share({}); // while it starts
     await(std::move(starting));
-    ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }, 240) && guest.answers(address));
-    EXPECT_EQ(guest.run(address, mount + "; sudo umount /mnt").output, "");
+    ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }, 240) && guest.answers(machine.id));
+    EXPECT_EQ(guest.run(machine.id, mount + "; sudo umount /mnt").output, "");
 
     await(controller.hibernate(machine.id));
     EXPECT_FALSE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);
     share({{.hostPath = folder.filePath("Letters")}});
-    EXPECT_EQ(guest.run(address, mount).output, "Letters");
-    guest.run(address, "sudo sh -c 'exec 3>/mnt/Letters/open; sleep 1000 >/dev/null 2>&1 </dev/null &'");
+    EXPECT_EQ(guest.run(machine.id, mount).output, "Letters");
+    guest.run(machine.id, "sudo sh -c 'exec 3>/mnt/Letters/open; sleep 1000 >/dev/null 2>&1 </dev/null &'");
     EXPECT_THROW(await(controller.hibernate(machine.id)), Platform::VirtualMachineError);
 
     EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty()); // the memory is worth more
     EXPECT_TRUE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);
-    EXPECT_EQ(guest.run(address, "sudo umount -l /mnt; " + mount).output, "Letters");
+    EXPECT_EQ(guest.run(machine.id, "sudo umount -l /mnt; " + mount).output, "Letters");
 
     // What is moved to another shared folder can be used there at once.
     ASSERT_TRUE(QDir(folder.path()).mkdir("Sent"));
     share({{.hostPath = folder.filePath("Letters")}, {.hostPath = folder.filePath("Sent")}});
     const QString move =
         "cd /mnt; mkdir Letters/a; echo text > Letters/a/b; mv Letters/a Sent; truncate -s 2 Sent/a/b; cat Sent/a/b";
-    EXPECT_EQ(guest.run(address, "sudo sh -ec '" + move + "'").output, "te");
+    EXPECT_EQ(guest.run(machine.id, "sudo sh -ec '" + move + "'").output, "te");
 }
 
 // As when its drive is pulled. Told of the error, a guest would give up its file system.

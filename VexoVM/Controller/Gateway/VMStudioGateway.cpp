@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/TypedPort.h"
+#include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 
 using namespace Qt::StringLiterals;
 
@@ -56,19 +57,20 @@ static quint16 defaultWebPort(const VMMachineSpec& machine) {
     return 80;
 }
 
+// No other machine has the same.
+static QString slugIn(const QString& sshAlias) { return sshAlias.section(u'.', 0, 0); }
+
 void VMStudioGateway::refreshLocalGatewayRoutes() {
     const auto& statuses = studio.runtimeStatuses.all();
+    const auto aliases = VMSSHConfigSyncEngine::sshAliases(*studio.machines);
     QList<VMGatewayRoute> routes;
-    for (const VMMachineSpec& machine : *studio.machines) {
-        const QString guestIP = statuses.value(machine.id).guestIPAddress.value_or(QString());
-        if (!guestIP.isEmpty())
-            routes.append({machine.id, machine.name, slug(machine.id), guestIP, defaultWebPort(machine)});
-    }
+    for (const VMMachineSpec& machine : *studio.machines)
+        routes.append({machine.id, machine.name, slugIn(aliases.value(machine.id)),
+                       statuses.value(machine.id).guestIPAddress.value_or(QString()), defaultWebPort(machine)});
     m_localGateway.updateRoutes(routes);
 }
 
-// As in its SSH alias, which no other machine has.
-QString VMStudioGateway::slug(const QUuid& id) const { return studio.guests().sshAlias(id).section(u'.', 0, 0); }
+QString VMStudioGateway::slug(const QUuid& id) const { return slugIn(studio.guests().sshAlias(id)); }
 
 QString VMStudioGateway::hostName(const QUuid& id) const { return LocalDomainGatewayEngine::hostName(slug(id)); }
 

@@ -5,9 +5,10 @@
 
 using Platform::GuestNetwork::Endpoint;
 
-std::optional<Endpoint> VMStudioGuests::byAddress(const QUuid& id, quint16 guestPort) const {
+QCoro::Task<std::optional<Endpoint>> VMStudioGuests::byAddress(QUuid id, quint16 guestPort) {
     const QString address = studio.status(id).guestIPAddress.value_or(QString());
-    return address.isEmpty() ? std::nullopt : std::optional(Endpoint{address, guestPort});
+    if (address.isEmpty()) co_return std::nullopt;
+    co_return co_await Platform::GuestNetwork::reach(id, address, guestPort);
 }
 
 static std::optional<VMPortForwardRule> ruleFor(const VMMachineSpec& machine, quint16 guestPort) {
@@ -32,15 +33,15 @@ std::optional<Endpoint> VMStudioGuests::byForward(const VMMachineSpec& machine, 
 }
 
 // Host keys aren't checked: a port that this machine doesn't hold could take commands and secrets for anybody.
-std::optional<Endpoint> VMStudioGuests::sshEndpoint(const VMMachineSpec& machine) const {
-    if (const auto direct = byAddress(machine.id, VMGuestSSHExecEngine::sshPort)) return direct;
-    if (!facts(studio.status(machine.id).state).isActive) return {};
-    const auto forward = byForward(machine, VMGuestSSHExecEngine::sshPort);
-    return forward && holderOf(studio, forward->port) ? forward : std::nullopt;
+QCoro::Task<std::optional<Endpoint>> VMStudioGuests::sshEndpoint(QUuid id) {
+    if (const auto direct = co_await byAddress(id, VMGuestSSHExecEngine::sshPort)) co_return direct;
+    if (!facts(studio.status(id).state).isActive) co_return std::nullopt;
+    const auto forward = byForward(studio.requireMachine(id), VMGuestSSHExecEngine::sshPort);
+    co_return forward&& holderOf(studio, forward->port) ? forward : std::nullopt;
 }
 
-Endpoint VMStudioGuests::requireSSHEndpoint(const VMMachineSpec& machine) const {
-    if (const auto endpoint = sshEndpoint(machine)) return *endpoint;
+QCoro::Task<Endpoint> VMStudioGuests::requireSSHEndpoint(QUuid id) {
+    if (const auto endpoint = co_await sshEndpoint(id)) co_return *endpoint;
     throw Platform::Error(
         vexoText("Guest IP not discovered yet. Boot the VM or add a Port 22 forward first.",
                  "Misafir IP henüz alınmadı. Önce VM'i başlatın veya Port 22 yönlendirmesi ekleyin."));

@@ -8,9 +8,8 @@
 #include <QCoroTimer>
 
 QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestCommand command) {
-    const VMMachineSpec machine = studio.requireMachine(id);
-    const Endpoint endpoint = requireSSHEndpoint(machine);
-    co_return co_await VMGuestSSHExecEngine::runCommand(endpoint.host, machine.sshUsername, endpoint.port,
+    const Endpoint endpoint = co_await requireSSHEndpoint(id);
+    co_return co_await VMGuestSSHExecEngine::runCommand(endpoint, studio.requireMachine(id).sshUsername,
                                                         command.text.trimmed(),
                                                         {.input = command.input,
                                                          .cancellation = studio.work().quitting(),
@@ -23,7 +22,7 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestComman
 QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds patience, std::stop_token stop) {
     const QDeadlineTimer deadline(patience);
     while (!deadline.hasExpired() && !stop.stop_requested() && facts(studio.status(id).state).isActive) {
-        if (sshEndpoint(studio.requireMachine(id)) &&
+        if (co_await sshEndpoint(id) &&
             (co_await runUnlogged(id, {"exit 0"})).exitCode != VMGuestSSHExecEngine::noConnection)
             co_return true;
         co_await QCoro::sleepFor(std::chrono::seconds(2));

@@ -37,17 +37,15 @@ std::optional<VexoProcessResult> runADB(const QString& target, std::stop_token q
 } // namespace
 
 QCoro::Task<Endpoint> VMStudioGuests::reachSSH(QUuid id) {
-    const auto endpoint = byAddress(id, VMGuestSSHExecEngine::sshPort);
+    const auto endpoint = co_await byAddress(id, VMGuestSSHExecEngine::sshPort);
     if (!endpoint) throw Platform::Error(vexoText("Guest IP not discovered yet.", "Misafir IP henüz alınmadı."));
-    co_return co_await Platform::GuestNetwork::reach(endpoint->host, endpoint->port);
+    co_return *endpoint;
 }
 
 // A rule of the user's comes first: its port stays the same from run to run, and clients remember what they opened.
 QCoro::Task<std::optional<Endpoint>> VMStudioGuests::reachService(VMMachineSpec machine, quint16 guestPort) {
     if (const auto forward = byForward(machine, guestPort)) co_return forward;
-    const auto direct = byAddress(machine.id, guestPort);
-    if (!direct) co_return std::nullopt;
-    co_return co_await Platform::GuestNetwork::reach(direct->host, direct->port);
+    co_return co_await byAddress(machine.id, guestPort);
 }
 
 Operation VMStudioGuests::openSSHInSuiteTerminal(QUuid id) {
@@ -71,9 +69,9 @@ Operation VMStudioGuests::openSFTPInSuiteFileTransfer(QUuid id) {
 
 // The editor finds the guest by its alias: without an entry for it, it would open on nothing.
 Operation VMStudioGuests::openInVSCode(QUuid id, bool useCursor) {
+    const Endpoint endpoint = co_await requireSSHEndpoint(id);
     const VMMachineSpec machine = studio.requireMachine(id);
-    const QString user =
-        VMGuestSSHExecEngine::validatePlainTarget(requireSSHEndpoint(machine).host, machine.sshUsername).user;
+    const QString user = VMGuestSSHExecEngine::validatePlainTarget(endpoint.host, machine.sshUsername).user;
     co_await writeSSHConfig();
     const QString alias = sshAlias(id), app = useCursor ? "Cursor" : "VS Code", name = machine.name;
     const QString folder = user == u"root" ? "/root" : "/home/" + user;

@@ -71,12 +71,11 @@ QCoro::Task<> VMStudioGuests::writeSSHConfig() {
 
     const QList<VMMachineSpec> machines = *studio.machines;
     VMSSHConfigSyncEngine::Endpoints endpoints;
-    for (const VMMachineSpec& machine : machines)
-        if (const auto endpoint = sshEndpoint(machine)) try {
-                endpoints.insert(machine.id, co_await Platform::GuestNetwork::reach(endpoint->host, endpoint->port));
-            } catch (const Platform::Error&) {
-                // It is stopping just now.
-            }
+    for (const VMMachineSpec& machine : machines) try {
+            if (const auto endpoint = co_await sshEndpoint(machine.id)) endpoints.insert(machine.id, *endpoint);
+        } catch (const Platform::Error&) {
+            // It is stopping just now.
+        }
     const auto summary = co_await Platform::inBackground(VMSSHConfigSyncEngine::syncToDisk, machines, endpoints,
                                                          VMSSHConfigSyncEngine::defaultSSHConfigURL());
     syncedSSHAliases = summary.hostAliases;

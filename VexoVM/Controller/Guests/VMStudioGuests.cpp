@@ -16,7 +16,12 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
             connectedGuestToolsVMIDs.remove(id);
     };
     bridge.onFileReceivedFromGuest = [this](const QUuid& id, const QString& path) { fileReceived(id, path); };
-    bridge.machineAt = [this](const QHostAddress& peer) { return machineAt(peer); };
+    bridge.onLeftovers = [this](const QString& folder) {
+        this->studio.warn(vexoText("What guests sent earlier can't be removed, and takes up space: ",
+                                   "Misafirlerin daha önce gönderdikleri silinemiyor ve yer kaplıyor: ") +
+                          folder);
+    };
+    bridge.machineAt = Platform::GuestNetwork::machineAt;
     bridge.onForeignAgent = [this](const QUuid& id) { tellOfForeignAgent(id); };
     bridge.onUploadTooLarge = [this](const QUuid& id, const QString& file) { tellOfLargeUpload(id, file); };
     bridge.sharesClipboard = [this](const QUuid& id) { return sharesClipboard(id); };
@@ -73,15 +78,6 @@ void VMStudioGuests::startBridgeFor(const VMMachineSpec& machine) {
                                "would talk to that one: install them again.",
                            number + " portu başka bir programa ya da kullanıcıya ait. Eski sürüm VexoTools onunla "
                                     "konuşur: yeniden kurun."));
-}
-
-// By its network card, which a copy of a disk doesn't bring along.
-std::optional<QUuid> VMStudioGuests::machineAt(const QHostAddress& peer) const {
-    const QString card = Platform::GuestNetwork::cardAt(peer);
-    for (const VMMachineSpec& machine : *studio.machines)
-        if (!card.isEmpty() && machine.macAddress == card && facts(studio.status(machine.id).state).isActive)
-            return machine.id;
-    return {};
 }
 
 void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {

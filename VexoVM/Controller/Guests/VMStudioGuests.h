@@ -72,11 +72,11 @@ private:
     using Endpoint = Platform::GuestNetwork::Endpoint;
     using Agent = VMWindowsGuestToolsISOBuilder::Agent;
 
-    // Endpoints.cpp: ways to a guest's port; ask GuestNetwork::reach before connecting to one.
-    std::optional<Endpoint> byAddress(const QUuid& id, quint16 guestPort) const;
+    // Endpoints.cpp: where to connect to for a guest's port.
+    QCoro::Task<std::optional<Endpoint>> byAddress(QUuid id, quint16 guestPort);
     std::optional<Endpoint> byForward(const VMMachineSpec& machine, quint16 guestPort) const;
-    std::optional<Endpoint> sshEndpoint(const VMMachineSpec& machine) const;
-    Endpoint requireSSHEndpoint(const VMMachineSpec& machine) const;
+    QCoro::Task<std::optional<Endpoint>> sshEndpoint(QUuid id);
+    QCoro::Task<Endpoint> requireSSHEndpoint(QUuid id);
 
     // GuestCommands.cpp
     QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command);
@@ -104,7 +104,6 @@ private:
     QCoro::Task<std::optional<Endpoint>> reachService(VMMachineSpec machine, quint16 guestPort);
 
     void startBridgeFor(const VMMachineSpec& machine);
-    std::optional<QUuid> machineAt(const QHostAddress& peer) const;
     void tellOfForeignAgent(const QUuid& id);
     void tellOfLargeUpload(const QUuid& id, const QString& file);
     void fileReceived(const QUuid& id, const QString& path);

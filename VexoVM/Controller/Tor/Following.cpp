@@ -1,6 +1,7 @@
 // Following a guest that is to be behind Tor: through boots, resets and hibernation, and whatever befalls its rules.
 #include "Platform/Foundation/Preferences.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include <QCoroTimer>
@@ -127,10 +128,9 @@ QCoro::Task<VMGuestExecResult> VMStudioTor::listenToWatch(QUuid id, std::stop_to
         });
     };
     silence->start(std::chrono::seconds(8)); // it speaks every 3
-    const QString address = studio.status(id).guestIPAddress.value_or(QString()),
-                  user = studio.requireMachine(id).sshUsername;
     try {
-        co_return co_await VMGuestSSHExecEngine::runCommand(address, user, VMGuestSSHExecEngine::sshPort,
+        const auto endpoint = co_await studio.guests().reachSSH(id);
+        co_return co_await VMGuestSSHExecEngine::runCommand(endpoint, studio.requireMachine(id).sshUsername,
                                                             TorGuestCommands::renderWatchCommand(),
                                                             {.cancellation = token, .onOutput = heard});
     } catch (const std::exception& error) {
