@@ -91,8 +91,8 @@ TEST_F(RunningMachines, enterNeitherEachOtherNorWhatIsMeantForThisHost) {
     const auto fromFirst = [](quint16 port) {
         return first->console.run("printf 'GET / HTTP/1.0\\r\\n\\r\\n' | nc 192.168.64.1 " + QByteArray::number(port));
     };
-    EXPECT_TRUE(pageOf(*second->machine).contains("Tiny guest"));
     EXPECT_EQ(fromFirst(webPort(*second->machine)), "");
+    EXPECT_TRUE(pageOf(*second->machine).contains("Tiny guest"));
 
     const auto greet = [](Http::ServerRequest) -> QCoro::Task<Http::Reply> {
         co_return Http::Reply::text(200, u"Hello"_s);
@@ -111,7 +111,7 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
         known.clear();
         second->console.run("ip address flush dev eth0; ip address add " + address + "/24 dev eth0");
         return waitUntil([&] {
-            second->console.run("nc 192.168.64.1 1 </dev/null");
+            second->console.run("nc " + address.left(address.lastIndexOf('.')) + ".1 1 </dev/null");
             return !known.isEmpty();
         });
     };
