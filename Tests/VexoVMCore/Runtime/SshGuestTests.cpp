@@ -86,9 +86,9 @@ TEST(RunningMachine, isPausedWhenItsDiskFails) {
     controller.onGuestAddress = [&](const QUuid&, const QString& found) { address = found; };
     controller.onStatusChange = [&](const QUuid&, const VMRuntimeStatus& status) { last = status; };
     await(controller.start(machine, {.headless = true}));
-    ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }, 240) && guest.answers(address));
+    ASSERT_TRUE(eventually([&] { return !address.isEmpty(); }, 240) && guest.answers(machine.id));
     remote.reset();
-    guest.run(address, "sudo setsid -f dd if=/dev/zero of=/dev/vdb bs=64k count=1 conv=fsync >/dev/null 2>&1");
+    guest.run(machine.id, "sudo setsid -f dd if=/dev/zero of=/dev/vdb bs=64k count=1 conv=fsync >/dev/null 2>&1");
     EXPECT_TRUE(eventually([&] { return last.state == VMRunState::paused; }, 90));
     EXPECT_TRUE(last.lastErrorMessage.value_or(QString()).contains(u"takes nothing more"));
     await(controller.forceStop(machine.id));

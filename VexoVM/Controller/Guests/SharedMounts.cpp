@@ -11,7 +11,7 @@ static QCoro::Task<> logInAndMount(VMStudioViewModel& studio, QUuid id) {
         throw Declined();
     const auto endpoint = co_await studio.guests().reachSSH(id);
     const auto result = co_await VMGuestSSHExecEngine::runCommand(
-        endpoint.host, machine.sshUsername, endpoint.port, "sh -s",
+        endpoint, machine.sshUsername, "sh -s",
         {.input = renderGuestFile("mount-shares.sh").toUtf8(), .cancellation = studio.work().quitting()});
     if (!result.succeeded()) throw Platform::Error(result.standardError);
 }
