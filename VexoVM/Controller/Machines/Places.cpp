@@ -36,7 +36,7 @@ QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
         const auto found = co_await findMoved(machine.id);
         if (!found) continue;
         if (found->isOutdated) {
-            studio.warn(vexoText("'" + machine.name + "' is missing from " + folderOf(machine) +
+            studio.warn(vexoText("The folder of '" + machine.name + "' is missing from " + folderOf(machine) +
                                      ". An older copy is in " + QFileInfo(found->path).path() + ".",
                                  "'" + machine.name + "' şurada bulunamadı: " + folderOf(machine) +
                                      ". Daha eski bir kopyası şurada: " + QFileInfo(found->path).path()),
