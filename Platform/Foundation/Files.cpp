@@ -76,11 +76,7 @@ QByteArray read(const QString& path) {
 }
 
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions) {
-    NewFile file(path);
-    file.setPermissions(permissions);
-    file.append(bytes.constData(), bytes.size());
-    file.sync();
-    file.commit();
+    NewFile(path).becomes(bytes, permissions);
 }
 
 void moveOver(const QString& from, const QString& to) {

@@ -9,7 +9,7 @@
 
 namespace Platform {
 
-QString NewFile::placeOf(const QString& path) {
+static QString placeBehindLinks(const QString& path) {
     std::filesystem::path place = QFile::encodeName(path).toStdString();
     std::error_code problem;
     for (int links = 0; std::filesystem::is_symlink(place, problem); ++links) {
@@ -27,22 +27,35 @@ static QString draftOf(const QString& path) {
     return fittingName(QFileInfo(path).fileName(), QStringLiteral(".unfinished-XXXXXX"));
 }
 
-NewFile::NewFile(const QString& path, const QString& draftName) : m_path(placeOf(path)) {
+NewFile::NewFile(const QString& path, const QString& draftName)
+    : NewFile(Descriptor(), placeBehindLinks(path), draftName) {}
+
+NewFile::NewFile(Descriptor folder, const QString& name)
+    : NewFile(std::move(folder), QStringLiteral("/proc/self/fd/%1/%2").arg(folder.get()).arg(name), {}) {}
+
+NewFile::NewFile(Descriptor&& folder, const QString& path, const QString& draftName)
+    : m_folder(std::move(folder))
+    , m_path(path) {
     m_file.setFileTemplate(QFileInfo(m_path).absolutePath() + u'/' +
                            (draftName.isEmpty() ? draftOf(m_path) : draftName));
-    if (!m_file.open()) throw Files::Error(path, m_file.errorString());
+    if (!m_file.open()) throw Files::Error(this->path(), m_file.errorString());
     m_writeback.emplace(descriptor());
 }
 
+QString NewFile::path() const {
+    const QFileInfo file(m_path);
+    return m_folder ? QFile::symLinkTarget(file.path()) + u'/' + file.fileName() : m_path;
+}
+
 void NewFile::setPermissions(QFileDevice::Permissions permissions) {
-    if (!m_file.setPermissions(permissions)) throw Files::Error(m_path, m_file.errorString());
+    if (!m_file.setPermissions(permissions)) throw Files::Error(path(), m_file.errorString());
 }
 
 void NewFile::append(const char* bytes, qint64 size) {
     while (size > 0) {
         const ssize_t written = ::write(descriptor(), bytes, size_t(size));
         if (written < 0 && errno == EINTR) continue;
-        if (written < 0) throw Files::Error(m_path, qt_error_string());
+        if (written < 0) throw Files::Error(path(), qt_error_string());
         m_writeback->wrote(m_size, written);
         m_size += written;
         bytes += written;
@@ -51,15 +64,22 @@ void NewFile::append(const char* bytes, qint64 size) {
 }
 
 void NewFile::sync() {
-    if (::fsync(descriptor()) != 0) throw Files::Error(m_path, qt_error_string());
+    if (::fsync(descriptor()) != 0) throw Files::Error(path(), qt_error_string());
 }
 
 void NewFile::commit() {
     const QString name = m_file.fileName(); // a file without a name gets one here
     if (name.isEmpty() || ::rename(QFile::encodeName(name).constData(), QFile::encodeName(m_path).constData()) != 0)
-        throw Files::Error(m_path, name.isEmpty() ? m_file.errorString() : qt_error_string());
+        throw Files::Error(path(), name.isEmpty() ? m_file.errorString() : qt_error_string());
     m_file.setAutoRemove(false);
     syncFolder(QFileInfo(m_path).absolutePath());
+}
+
+void NewFile::becomes(const QByteArray& whole, QFileDevice::Permissions permissions) {
+    setPermissions(permissions);
+    append(whole.constData(), whole.size());
+    sync();
+    commit();
 }
 
 QString fittingName(QString name, const QString& ending) {

@@ -14,6 +14,7 @@ namespace Platform::GuestGround {
 namespace {
 
 using Identity = std::pair<dev_t, ino_t>;
+enum class Place { elsewhere, guestsFolder, inGuestsFolder };
 
 std::mutex lock;
 QStringList known;
@@ -46,8 +47,7 @@ Descriptor findWithin(const Descriptor& ground, const QByteArray& rest, const QS
                                         "itself, or remove the link."));
 }
 
-// Notes in `isWithin` whether the way leads through such a folder.
-Descriptor find(const QString& path, const std::set<Identity>& ground, bool& isWithin) {
+Descriptor find(const QString& path, const std::set<Identity>& ground, Place& place) {
     const auto opened = [&](Descriptor descriptor) {
         if (!descriptor) throw Files::Error(path, qt_error_string());
         return descriptor;
@@ -57,9 +57,10 @@ Descriptor find(const QString& path, const std::set<Identity>& ground, bool& isW
     QByteArray left = QFile::encodeName(QFileInfo(path).absoluteFilePath());
     for (int links = 0;;) {
         while (left.startsWith('/')) left.remove(0, 1);
-        isWithin = ground.contains(identityOf(at));
+        const bool isGuests = ground.contains(identityOf(at));
+        place = !isGuests ? Place::elsewhere : left.isEmpty() ? Place::guestsFolder : Place::inGuestsFolder;
         if (left.isEmpty()) return at;
-        if (isWithin) return findWithin(at, left, path);
+        if (isGuests) return findWithin(at, left, path);
         const qsizetype slash = left.indexOf('/'), end = slash < 0 ? left.size() : slash;
         Descriptor next = opened(openNext(at.get(), left.first(end)));
         left.remove(0, end);
@@ -77,17 +78,17 @@ Descriptor find(const QString& path, const std::set<Identity>& ground, bool& isW
     }
 }
 
-Descriptor find(const QString& path, bool& isWithin) {
+Descriptor find(const QString& path, Place& place) {
     const QStringList folders = [] {
         const std::lock_guard guard(lock);
         return known;
     }();
     std::set<Identity> ground;
     for (const QString& folder : folders) try {
-            ground.insert(identityOf(find(folder, ground, isWithin)));
+            ground.insert(identityOf(find(folder, ground, place)));
         } catch (const Files::Error&) { // it is away, or no guest's after all
         }
-    return find(path, ground, isWithin);
+    return find(path, ground, place);
 }
 
 } // namespace
@@ -100,8 +101,8 @@ void set(const QStringList& folders) {
 }
 
 Descriptor find(const QString& path) {
-    bool isWithin = false;
-    return find(path, isWithin);
+    Place place{};
+    return find(path, place);
 }
 
 std::unique_ptr<QFile> openFile(const QString& path) {
@@ -115,13 +116,25 @@ std::unique_ptr<QFile> openFile(const QString& path) {
     return file;
 }
 
-bool guestsCanChange(const QString& path) {
-    bool isWithin = false;
-    try {
-        find(path, isWithin);
-    } catch (const Files::Error&) { // also a link out of their folders, which they can turn elsewhere
+NewFile newFile(const QString& path) {
+    QFileInfo file(path);
+    for (int links = 0; links <= 40; ++links) {
+        Place place{};
+        Descriptor folder = find(file.path(), place);
+        file.setFile(pathOf(folder) + u'/' + file.fileName());
+        if (place != Place::elsewhere || !file.isSymLink()) return {std::move(folder), file.fileName()};
+        file.setFile(file.symLinkTarget()); // a person's own
     }
-    return isWithin;
+    throw Files::Error(path, qt_error_string(ELOOP));
+}
+
+bool guestsCanChange(const QString& path) {
+    Place place{};
+    try {
+        find(path, place);
+    } catch (const Files::Error&) { // there is nothing yet, or a link out of their folders, which they can turn
+    }
+    return place == Place::inGuestsFolder;
 }
 
 QString Found::path() const { return QStringLiteral("/proc/%1/fd/%2").arg(::getpid()).arg(m_descriptor.get()); }

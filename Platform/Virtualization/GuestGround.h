@@ -1,5 +1,5 @@
 #pragma once
-#include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/NewFile.h"
 #include <QFile>
 #include <memory>
 
@@ -17,7 +17,10 @@ Descriptor find(const QString& path);
 // A file to read, under the name that the person knows.
 std::unique_ptr<QFile> openFile(const QString& path);
 
-// Whether a guest could change what lies there. Such a thing isn't run on the host.
+// One to write. A guest's link of that name is replaced, and not followed.
+NewFile newFile(const QString& path);
+
+// Whether a guest could put something else there. Such a thing isn't run on the host.
 bool guestsCanChange(const QString& path);
 
 // The same for others to open: while this lives, its path leads to what was found, whatever guests do.

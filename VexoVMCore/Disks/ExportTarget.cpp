@@ -1,19 +1,13 @@
 #include "VexoVMCore/Disks/ExportTarget.h"
-#include "Platform/Foundation/NewFile.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
-#include <QFileInfo>
 #include <QSet>
 #include <mutex>
 
 static std::mutex targetsLock;
 static QSet<QString> targets;
 
-static QString placeBehindLinks(const QString& path) {
-    const QFileInfo file(Platform::NewFile::placeOf(path));
-    return QFileInfo(file.path()).canonicalFilePath() + u'/' + file.fileName();
-}
-
-ExportTarget::ExportTarget(const QString& path) : m_place(placeBehindLinks(path)) {
+ExportTarget::ExportTarget(const QString& path) : file(Platform::GuestGround::newFile(path)), m_place(file.path()) {
     const std::lock_guard lock(targetsLock);
     if (targets.contains(m_place))
         throw Platform::Error(vexoText("Another machine is being exported to " + path + ". Choose another name.",

@@ -452,8 +452,8 @@ namespace DiskAndAPFSSnapshotEngine {
 void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
                          const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
-    const ExportTarget target(destination);
-    Platform::NewFile file(destination);
+    ExportTarget target(destination);
+    Platform::NewFile& file = target.file;
     VMBundleArchive::write(
         machine, [&](char* bytes, qsizetype size) { file.append(bytes, size); }, work);
     file.sync();

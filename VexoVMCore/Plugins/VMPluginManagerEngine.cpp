@@ -121,7 +121,7 @@ QCoro::Task<> VMPluginManagerEngine::follow(QString id, std::shared_ptr<Daemon> 
 static void mustNotBeGuests(const QStringList& words) {
     for (const QString& word : words) {
         const QString path = word.mid(word.indexOf(u'/')); // also of --option=/path
-        if (path.startsWith(u'/') && QFileInfo(path).isFile() && Platform::GuestGround::guestsCanChange(path))
+        if (path.startsWith(u'/') && Platform::GuestGround::guestsCanChange(path))
             throw Platform::Error(
                 vexoText("Guests can change " + path + ". Choose a file for this computer outside of what they share.",
                          "Misafirler " + path +
@@ -130,8 +130,10 @@ static void mustNotBeGuests(const QStringList& words) {
     }
 }
 
-QCoro::Task<VMPluginManagerEngine::SafeCommand> VMPluginManagerEngine::SafeCommand::of(VMPluginHostCommand command) {
-    const QStringList words = QStringList{command.program} + command.arguments + command.environment.values();
+QCoro::Task<VMPluginManagerEngine::SafeCommand> VMPluginManagerEngine::SafeCommand::of(VMPluginHostCommand command,
+                                                                                       QStringList login) {
+    QStringList words = QStringList{command.program} + command.arguments + command.environment.values();
+    words.removeIf([&](const QString& word) { return login.contains(word); });
     co_await Platform::inBackground(mustNotBeGuests, words);
     co_return SafeCommand(command);
 }

@@ -24,7 +24,8 @@ public:
     // A command whose files no guest can change: by those it could run programs on this computer.
     class SafeCommand {
     public:
-        static QCoro::Task<SafeCommand> of(VMPluginHostCommand command); // throws for any other
+        // Throws for any other. A guest may well change the keys that a login names.
+        static QCoro::Task<SafeCommand> of(VMPluginHostCommand command, QStringList login = {});
 
     private:
         friend VMPluginManagerEngine;

@@ -1,6 +1,5 @@
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/NewFile.h"
 #include "Platform/Security/Cipher.h"
 #include "Platform/Security/Random.h"
 #include "Platform/Virtualization/GuestGround.h"
@@ -122,8 +121,8 @@ void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& mac
                            const QString& password, const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
     Vault vault = newVault(password);
-    const ExportTarget target(destination);
-    Platform::NewFile file(destination);
+    ExportTarget target(destination);
+    Platform::NewFile& file = target.file;
     file.append(vault.start.constData(), vault.start.size());
     const auto seal = [&](char* bytes, qsizetype size) {
         vault.cipher.apply(bytes, size);

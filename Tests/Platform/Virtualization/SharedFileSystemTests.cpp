@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/SharedFileSystem.h"
 #include "Tests/Platform/Virtualization/FolderDevicePeer.h"
@@ -171,6 +172,30 @@ TEST_F(SharedFileSystemTest, aGuestCannotLeadOtherSharesElsewhere) {
         EXPECT_TRUE(isShared(path)) << path;
     for (const char* path : {"open/way", "persons-way/way", "open/link", "open/nothing"})
         EXPECT_FALSE(isShared(path)) << path;
+}
+
+TEST(GuestGround, aNewFileReplacesAGuestsLinkAndFollowsAPersons) {
+    const QTemporaryDir host;
+    const auto write = [&](const QString& name, const QByteArray& bytes) {
+        GuestGround::newFile(host.filePath(name)).becomes(bytes, Files::privateFile);
+    };
+    QDir(host.path()).mkpath(u"shared/own"_s);
+    write(u"secret"_s, "secret");
+    GuestGround::set({host.filePath(u"shared"_s)});
+    const auto forgotten = qScopeGuard([] { GuestGround::set({}); });
+    QFile::link(u"../secret"_s, host.filePath(u"shared/export"_s));
+    QFile::link(u"../new"_s, host.filePath(u"shared/nothing"_s));
+    QFile::link(u".."_s, host.filePath(u"shared/up"_s));
+    QFile::link(u"shared/export"_s, host.filePath(u"way"_s)); // the person's
+    for (const QString& name : {u"shared/export"_s, u"shared/nothing"_s, u"way"_s}) {
+        write(name, "whole");
+        EXPECT_EQ(Files::read(host.filePath(name)), "whole");
+    }
+    EXPECT_TRUE(QFileInfo(host.filePath(u"way"_s)).isSymLink());
+    EXPECT_THROW(write(u"shared/up/secret"_s, "whole"), Files::Error);
+    EXPECT_EQ(Files::read(host.filePath(u"secret"_s)), "secret");
+    EXPECT_EQ(QDir(host.path()).entryList(QDir::Files | QDir::Hidden, QDir::Name),
+              QStringList({u"secret"_s, u"way"_s}));
 }
 
 TEST_F(SharedFileSystemTest, requestsCutShortAreRefused) {

@@ -151,6 +151,28 @@ TEST_F(Plugins, NothingRunsBeforeItIsTrustedAndAChangedManifestAsksAgain) {
     EXPECT_EQ(Files::read(trace), "one\none\n");
 }
 
+TEST_F(Plugins, AGuestThatRestartsItselfGetsItsConnectedDaemonsAnew) {
+    TestStudio studio({"Box"});
+    VMStudioPlugins& plugins = studio->plugins();
+    const auto starts = [&](const QString& id) { return Files::read(outside.filePath(id)).count('\n'); };
+    for (const auto& [id, argument] : {std::pair("connected", "{{vm.ip}}"), std::pair("own", "{{vm.name}}")}) {
+        VMPluginManifest manifest = daemon("echo >>" + outside.filePath(id) + "; exec sleep 900", {argument});
+        manifest.id = id;
+        ASSERT_TRUE(studio.request(plugins.saveEditedPlugin(manifest)) &&
+                    studio.request(plugins.attach(id, studio.id())) && studio.request(plugins.setAutoStart(id, true)));
+    }
+    studio.report(VMRunState::running);
+    studio->runtimeController.onGuestAddress(studio.id(), "10.0.2.15");
+    const auto run = [&] { return plugins.runningPlugins().size() == 2 && !plugins.isStarting("connected"); };
+    ASSERT_TRUE(eventually(run));
+
+    studio->runtimeController.onGuestReset(studio.id());
+    EXPECT_TRUE(eventually([&] { return starts("connected") == 2 && run(); }));
+    EXPECT_EQ(starts("own"), 1);
+    studio.report(VMRunState::stopped);
+    EXPECT_TRUE(eventually([&] { return plugins.runningPlugins().isEmpty(); }));
+}
+
 TEST_F(Plugins, ACopyThatNobodyEditedFollowsTheCatalogTrustIncluded) {
     const auto current = [](const char* id) { return VMPluginCatalog::find(id).value(); };
     VMPluginManagerEngine engine(root);
@@ -199,7 +221,7 @@ TEST_F(Plugins, AGuestChoosesNeitherWhatIsSentNorWhatRunsHere) {
     ASSERT_TRUE(eventually([&] { return Platform::GuestGround::guestsCanChange(script); }));
     EXPECT_FALSE(start());
     EXPECT_THAT(qPrintable(studio.error()), HasSubstr("Guests can change " + script.toStdString()));
-    EXPECT_FALSE(choose("own-script", script));
+    for (const QString& file : {script, script + ".to-come"}) EXPECT_FALSE(choose("own-script", file));
     EXPECT_FALSE(studio.request(plugins.saveEditedPlugin(
         {.id = "mine", .name = "Mine", .hostCommand = VMPluginHostCommand{"python3", {script}}})));
     EXPECT_FALSE(QFile::exists(outside.filePath("ran")));

@@ -136,8 +136,8 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
         command.program = *tool;
     }
     const Filling filling = co_await fillingFor(plugin, VMPluginPlaceholders::namesIn(command), targetVM);
-    const auto safe =
-        co_await VMPluginManagerEngine::SafeCommand::of(VMPluginPlaceholders::filled(command, filling.values));
+    const auto safe = co_await VMPluginManagerEngine::SafeCommand::of(
+        VMPluginPlaceholders::filled(command, filling.values), filling.values.value("vm.login").split(u'\n'));
     if (studio.work().quitting().stop_requested() || !require(id).state.isEnabled) throw Declined();
     co_await pluginEngine.startHostDaemon(plugin.manifest.id, safe, filling.secrets);
     Platform::spawn(probeWhileItComesUp());
@@ -169,12 +169,25 @@ Operation VMStudioPlugins::autoStart(QString id, QUuid vmID) {
 void VMStudioPlugins::startAutoStartPluginsForVM(const QUuid& vmID) {
     for (const VMInstalledPlugin& plugin : QList(*installedPlugins))
         if (plugin.state.isEnabled && plugin.state.autoStart && plugin.state.attachedVMIDs.contains(vmID) &&
-            plugin.manifest.hostCommand && !pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
+            plugin.manifest.hostCommand && !isStarting(plugin.manifest.id) &&
+            !pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
             Platform::spawn(studio.announced(autoStart(plugin.manifest.id, vmID)));
 }
 
 void VMStudioPlugins::stopAutoStartPluginsForVM(const QUuid& vmID) {
     for (const QString& id : m_autoStartedFor.keys(vmID)) pluginEngine.stopHostDaemon(id);
+}
+
+// A boot like any other. What was connected to the guest has ended with it, or waits for an answer that never comes;
+// what needs no guest runs on.
+QCoro::Task<> VMStudioPlugins::guestWasReset(QUuid vmID) {
+    static const QSet<QString> connections{"vm.ip", "vm.sshHost", "vm.sshPort", "vm.login"};
+    for (const QString& id : m_autoStartedFor.keys(vmID)) {
+        const auto command = find(id).value_or(VMInstalledPlugin()).manifest.hostCommand; // it may be edited away
+        const QStringList names = VMPluginPlaceholders::namesIn(command.value_or(VMPluginHostCommand()));
+        if (connections.intersects(QSet(names.begin(), names.end()))) co_await pluginEngine.stopHostDaemon(id);
+    }
+    if (studio.status(vmID).guestIPAddress) startAutoStartPluginsForVM(vmID);
 }
 
 Operation VMStudioPlugins::openWebUI(QString id) {

@@ -20,6 +20,7 @@ VMStudioPlugins::VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability
     });
     on(studio.events.polled, refreshIfShown);
     on(studio.events.guestHasAddress, [this](QUuid vmID, QString) { startAutoStartPluginsForVM(vmID); });
+    on(studio.events.guestWasReset, [this](QUuid vmID) { Platform::spawn(guestWasReset(vmID)); });
     on(studio.events.machineCameToRest, [this](QUuid vmID, VMRuntimeStatus) { stopAutoStartPluginsForVM(vmID); });
     on(studio.events.machineRemoved, [this](VMMachineSpec machine) {
         for (const VMInstalledPlugin& plugin : QList(*installedPlugins))

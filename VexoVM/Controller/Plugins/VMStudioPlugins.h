@@ -78,6 +78,7 @@ private:
     std::function<void(const QString&)> followingOutput(const QString& key, const QStringList& secrets);
     void startAutoStartPluginsForVM(const QUuid& vmID);
     void stopAutoStartPluginsForVM(const QUuid& vmID);
+    QCoro::Task<> guestWasReset(QUuid vmID);
     Operation autoStart(QString id, QUuid vmID);
 
     VMPluginFolderWatcher m_watcher{pluginEngine.pluginsRootURL, [this] { followManifests(); }};

@@ -56,8 +56,10 @@ Operation VMStudioStacks::exportBlueprintYAML(QString stackName, qint64 staggerS
     if (targets.isEmpty()) throw Declined();
     const QString path = co_await studio.work().chooseTarget(
         {.name = VMManagerService::sanitizeBundleSlug(stackName) + "-vexovm.yaml"});
-    co_await Platform::inBackground(
-        [=] { Platform::Files::replace(path, VMBlueprintCodec::encodeYAML(stackName, staggerSeconds, targets)); });
+    co_await Platform::inBackground([=] {
+        Platform::GuestGround::newFile(path).becomes(VMBlueprintCodec::encodeYAML(stackName, staggerSeconds, targets),
+                                                     Platform::Files::sharedFile);
+    });
     const QString file = QFileInfo(path).fileName();
     co_return {vexoText("Exported declarative blueprint: " + file, "YAML şablonu dışa aktarıldı: " + file)};
 }
