@@ -5,11 +5,6 @@
 
 namespace Platform {
 
-static const QString portal = QStringLiteral("org.freedesktop.portal.Desktop"),
-                     path = QStringLiteral("/org/freedesktop/portal/desktop"),
-                     settings = QStringLiteral("org.freedesktop.portal.Settings"),
-                     group = QStringLiteral("org.gnome.desktop.interface"), key = QStringLiteral("text-scaling-factor");
-
 namespace {
 class TextSizeListener : public QObject {
     Q_OBJECT
@@ -30,6 +25,12 @@ public Q_SLOTS:
     void change(const QString&, const QString&, const QDBusVariant& value) { tell(value.variant()); }
 
 private:
+    inline static const QString portal = QStringLiteral("org.freedesktop.portal.Desktop"),
+                                path = QStringLiteral("/org/freedesktop/portal/desktop"),
+                                settings = QStringLiteral("org.freedesktop.portal.Settings"),
+                                group = QStringLiteral("org.gnome.desktop.interface"),
+                                key = QStringLiteral("text-scaling-factor");
+
     void tell(QVariant value) {
         while (value.canConvert<QDBusVariant>()) value = value.value<QDBusVariant>().variant(); // it comes in two
         if (const double factor = value.toDouble(); handler && factor > 0) handler(factor);
