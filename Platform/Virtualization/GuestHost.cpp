@@ -61,8 +61,9 @@ GuestHost GuestHost::of(GuestArchitecture architecture) {
     const QString program = QEMUPackages::program(architecture);
     if (program.isEmpty()) return host;
     QByteArray text;
-    const ChildProcess asked({.program = program,
-                              .arguments = {QStringLiteral("--version")},
+    const QStringList limited{QStringLiteral("--kill-after=1"), QStringLiteral("10"), program}; // seconds
+    const ChildProcess asked({.program = QStringLiteral("/usr/bin/timeout"),
+                              .arguments = limited + QStringList(QStringLiteral("--version")),
                               .output = {.handler = [&](const QByteArray& bytes) { text += bytes; }}});
     asked.exit().waitForFinished();
     const QString words = QString::fromLatin1(text); // "QEMU emulator version 7.2.22 (Debian …"

@@ -429,7 +429,8 @@ TEST(FailedHibernation, isNoReasonForTheNextOne) {
 }
 
 static bool signalQEMU(int signal) {
-    const QString script = u"pkill -%1 -P %2 qemu-system"_s.arg(signal).arg(::getpid()); // this test's own child
+    // This test's own child, and not one that is only asked for its version.
+    const QString script = u"pkill -%1 -P %2 -f 'qemu-syste[m].*nodefaults'"_s.arg(signal).arg(::getpid());
     return QProcess::execute(u"sh"_s, {u"-c"_s, script}) == 0;
 }
 
