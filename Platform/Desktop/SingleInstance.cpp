@@ -107,9 +107,11 @@ std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& m
                 listen();
                 return {};
             }
-            sign({}); // for those who wait for us
-            if (showEarlierVersion() || waiting.hasExpired(120'000)) throw EarlierVersionRuns(); // else it is ending
-            continue;
+            // While it ends, others wait for us. Else a person reads that it runs, quits it and starts again.
+            sign({});
+            if (!showEarlierVersion() && !waiting.hasExpired(120'000)) continue;
+            m_lock.close();
+            throw EarlierVersionRuns();
         }
         const Holder first = holder();
         QLocalSocket socket;

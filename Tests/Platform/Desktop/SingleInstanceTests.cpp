@@ -94,9 +94,10 @@ TEST_F(OneFolder, AnEarlierVersionIsShownAndNothingBegunBesideIt) {
             socket->disconnectFromServer();
         });
     });
+    SingleInstance refusing(folder, former); // its message stands until the person has read it
     std::atomic<int> refused = 0;
     std::thread later([&] {
-        EXPECT_THROW(SingleInstance(folder, former).claim({}), SingleInstance::EarlierVersionRuns);
+        EXPECT_THROW(refusing.claim({}), SingleInstance::EarlierVersionRuns);
         refused = 1;
     });
     EXPECT_TRUE(eventually([&] { return refused == 1; }));
