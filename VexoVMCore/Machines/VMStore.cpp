@@ -2,6 +2,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Folded.h"
+#include "Platform/Foundation/NewFile.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -26,7 +27,7 @@ QString VMStore::defaultDirectory() { return Files::applicationSupport() + QStri
 
 // Some drives know no file without a name: a process that was killed has left its draft there.
 static void removeDrafts(const QString& path) {
-    const QFileInfo file(QFileInfo(path).isSymLink() ? QFileInfo(path).symLinkTarget() : path);
+    const QFileInfo file(NewFile::placeOf(path));
     for (const QString& name :
          file.dir().entryList({file.fileName() + QStringLiteral(".unfinished-??????")}, QDir::Files))
         file.dir().remove(name);
@@ -72,8 +73,8 @@ VMStore::PersistedState VMStore::load() {
     m_known = Known();
     m_document = {};
     m_loadProblem.reset();
-    removeDrafts(m_path);
     try {
+        removeDrafts(m_path);
         if (QFileInfo::exists(m_path)) {
             const QByteArray bytes = Files::read(m_path);
             m_known = Known{m_document.read<PersistedState>(bytes), qHash(bytes)};
