@@ -9,7 +9,7 @@
 
 namespace Platform {
 
-static QString placeBehindLinks(const QString& path) {
+QString NewFile::placeOf(const QString& path) {
     std::filesystem::path place = QFile::encodeName(path).toStdString();
     std::error_code problem;
     for (int links = 0; std::filesystem::is_symlink(place, problem); ++links) {
@@ -27,8 +27,7 @@ static QString draftOf(const QString& path) {
     return fittingName(QFileInfo(path).fileName(), QStringLiteral(".unfinished-XXXXXX"));
 }
 
-NewFile::NewFile(const QString& path, const QString& draftName)
-    : NewFile(Descriptor(), placeBehindLinks(path), draftName) {}
+NewFile::NewFile(const QString& path, const QString& draftName) : NewFile(Descriptor(), placeOf(path), draftName) {}
 
 NewFile::NewFile(Descriptor folder, const QString& name)
     : NewFile(std::move(folder), QStringLiteral("/proc/self/fd/%1/%2").arg(folder.get()).arg(name), {}) {}

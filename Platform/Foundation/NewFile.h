@@ -12,8 +12,9 @@ class NewFile {
 public:
     // Some drives know no file without a name, and a kill leaves it there: `draftName` is what it is called until it is
     // whole, with XXXXXX for random characters. By itself it says whose draft it is.
-    // Where the path is a link, that stays and what it leads to is written: a disk may be on another drive.
     explicit NewFile(const QString& path, const QString& draftName = {});
+    // Where a path leads in the end. The links on the way stay as they are: a disk may be on another drive.
+    static QString placeOf(const QString& path);
     // Instead of whatever has the name in that folder, links included.
     NewFile(Descriptor folder, const QString& name);
     QString path() const; // where it will be, whatever links lead there
