@@ -151,6 +151,14 @@ void TorGuest::isCutOffWithoutTor() {
     ::kill(askTorControlPort(9151, cookie, "GETINFO process/pid").section(u'=', 1).toInt(), SIGKILL);
     ASSERT_TRUE(warns("is being started again"));
     ASSERT_TRUE(becomes(Routing::routed));
+
+    // One that can't start is tried again, for as long as a guest is cut off.
+    const QString program = "/usr/local/bin/tor", away = program + "-away";
+    ASSERT_TRUE(QFile::rename(program, away) && QFile::link("/bin/false", program));
+    ::kill(askTorControlPort(9151, cookie, "GETINFO process/pid").section(u'=', 1).toInt(), SIGKILL);
+    ASSERT_TRUE(eventually([&] { return tor().torGatewayStatus->lastError.value_or("").contains("code 1"); }));
+    ASSERT_TRUE(QFile::remove(program) && QFile::rename(away, program));
+    ASSERT_TRUE(eventually([&] { return await(model().poll()), QThread::msleep(200), tor().isRouted(id); }, 400));
 }
 
 void TorGuest::staysRoutedThroughHibernationAndReset() {
