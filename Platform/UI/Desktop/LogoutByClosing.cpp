@@ -3,8 +3,6 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include <QApplication>
 #include <QCloseEvent>
-#include <QPointer>
-#include <QWidget>
 #include <QWindow>
 #include <algorithm>
 
@@ -17,17 +15,18 @@ LogoutByClosing::LogoutByClosing(std::function<QCoro::Task<>()> handler) : m_han
 bool LogoutByClosing::eventFilter(QObject* target, QEvent* event) {
     if (event->type() != QEvent::Close || !target->isWindowType()) return false;
     const auto windows = openWindows();
-    const auto window = std::ranges::find(windows, target, &QWidget::windowHandle);
-    if (window == windows.end() || *window == m_closing) return false;
-    event->ignore();
-    Platform::spawn(close(*window));
-    return true;
+    const auto found = std::ranges::find(windows, target, &QWidget::windowHandle);
+    // A question or sheet just closes. But the window that it locks isn't told of the end.
+    QWidget* const window = found == windows.end() ? nullptr : *found;
+    if (window && window == m_closing) return false;
+    Platform::spawn(close(window));
+    if (window) event->ignore();
+    return window;
 }
 
-QCoro::Task<> LogoutByClosing::close(QWidget* window) {
-    const QPointer alive(window);
+QCoro::Task<> LogoutByClosing::close(QPointer<QWidget> window) {
     if (co_await Platform::DesktopSession::isEnding()) co_return co_await m_handler();
-    if (!alive) co_return;
+    if (!window) co_return;
     m_closing = window;
     window->close();
     m_closing = nullptr;

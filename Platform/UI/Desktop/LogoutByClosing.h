@@ -1,6 +1,7 @@
 #pragma once
 #include <QCoroTask>
-#include <QObject>
+#include <QPointer>
+#include <QWidget>
 #include <functional>
 
 namespace UI {
@@ -13,7 +14,7 @@ public:
 
 private:
     bool eventFilter(QObject* target, QEvent* event) override;
-    QCoro::Task<> close(QWidget* window);
+    QCoro::Task<> close(QPointer<QWidget> window);
     const std::function<QCoro::Task<>()> m_handler;
     QWidget* m_closing = nullptr;
 };

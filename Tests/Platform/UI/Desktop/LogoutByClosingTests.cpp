@@ -4,6 +4,7 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusVirtualObject>
+#include <qpa/qwindowsysteminterface.h>
 
 namespace {
 
@@ -38,6 +39,14 @@ TEST(LogoutByClosing, KeepsTheWindowsUntilTheHandlerHasSavedEverything) {
     manager.isShuttingDown = true;
     EXPECT_FALSE(closes());
     EXPECT_EQ(saved, 1);
+
+    QWidget question(&window, Qt::Dialog);
+    question.setWindowModality(Qt::WindowModal);
+    question.show();
+    for (const QWidget* each : {&window, &question}) // as the compositor does; Qt keeps the first from a locked window
+        QWindowSystemInterface::handleCloseEvent(each->windowHandle());
+    EXPECT_TRUE(eventually([&] { return saved == 2; })) << "with a question standing";
+    EXPECT_TRUE(window.isVisible());
 }
 
 } // namespace
