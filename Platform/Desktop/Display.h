@@ -1,4 +1,5 @@
 #pragma once
+#include <QSize>
 #include <QtGlobal>
 
 namespace Platform {
@@ -7,5 +8,9 @@ namespace Platform {
 inline bool hasDisplay() {
     return !qEnvironmentVariableIsEmpty("DISPLAY") || !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
 }
+
+// How large the content of another program's window can be, and be seen whole with its frame, in the pixels that such a
+// window counts in. The program's own windows know it: nothing is set where it has none.
+inline std::function<QSize()> roomForOtherPrograms;
 
 } // namespace Platform

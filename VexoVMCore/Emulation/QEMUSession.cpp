@@ -1,12 +1,11 @@
 #include "VexoVMCore/Emulation/QEMUSession.h"
+#include "Platform/Desktop/Display.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/FolderForGuest.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
-#include <QGuiApplication>
-#include <QScreen>
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
@@ -53,10 +52,8 @@ LaunchPlan planLaunch(VMMachineSpec machine, QEMUEmulationEngine::CommandLineOpt
 
 // QEMU's window is as large as the display that the guest chooses, by itself 1280 × 800, and can't be scrolled.
 QStringList displayThatFits() {
-    const QScreen* screen = QGuiApplication::primaryScreen(); // none where the studio has no display
-    if (!screen) return {};
-    constexpr QSize frame(8, 48);
-    const QSize room = screen->availableSize() * screen->devicePixelRatio() - frame;
+    if (!roomForOtherPrograms) return {};
+    const QSize room = roomForOtherPrograms();
     return {u"-global"_s, u"VGA.xres=%1"_s.arg(qMin(1280, room.width()) / 8 * 8), u"-global"_s,
             u"VGA.yres=%1"_s.arg(qMin(800, room.height()))};
 }

@@ -26,6 +26,13 @@ static QRect roomOn(const QScreen* screen) {
     return QRect(screen->geometry().topLeft(), CompositorHints::sizeOf(*screen)) - panel;
 }
 
+QSize roomForOtherPrograms() {
+    const QScreen* screen = QGuiApplication::primaryScreen();
+    const QSize room = roomOn(screen).size().shrunkBy(usualFrame);
+    // Under Wayland they have windows of X11, which GNOME enlarges as it does ours.
+    return isUnderWayland() ? room : room * screen->devicePixelRatio();
+}
+
 namespace {
 
 class ScreenFit : public QObject {

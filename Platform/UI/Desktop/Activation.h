@@ -10,6 +10,9 @@ namespace UI {
 // The program's ordinary windows, minimised ones included, the oldest first.
 QList<QWidget*> openWindows();
 
+// See Platform::roomForOtherPrograms.
+QSize roomForOtherPrograms();
+
 // In the middle of the screen, and smaller than wished where the screen is.
 void placeOnScreen(QWidget* window, QSize wishedSize);
 

@@ -1,4 +1,5 @@
 #include "Platform/UI/Desktop/WidgetDesktop.h"
+#include "Platform/Desktop/Display.h"
 #include "Platform/Desktop/Openers.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/TextField.h"
@@ -239,6 +240,7 @@ QStringList patterns(const QStringList& extensions) {
 
 WidgetDesktop::WidgetDesktop() {
     CompositorHints::begin();
+    Platform::roomForOtherPrograms = UI::roomForOtherPrograms;
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] { ++m_clipboardChanges; });
 }
 
