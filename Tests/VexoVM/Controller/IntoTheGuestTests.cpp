@@ -55,7 +55,9 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     EXPECT_EQ(runCommand("ssh", {"-F", config, alias, "whoami"}).output, "vexo");
 
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = "stranger"; });
-    EXPECT_TRUE(await(guests.runInGuest(id, {"true"}), 400s).standardError.contains("ssh-copy-id -p"));
+    // At once, since nobody makes that user any more.
+    const auto refused = await(guests.runInGuest(id, {.text = "true", .patience = 300s}), 100s);
+    EXPECT_TRUE(refused.standardError.contains("ssh-copy-id -p"));
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = SshGuest::user; });
 
     EXPECT_EQ(output("cat Downloads/Ödevler/çözüm; mkdir Desktop"), "klasör");

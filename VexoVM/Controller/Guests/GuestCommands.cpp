@@ -18,13 +18,17 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestComman
 }
 
 // It tries a command that does nothing: one whose connection broke may have run, and mustn't run again. A refused key
-// counts as no answer, since a new guest's server is up before its user is.
+// is waited out only where cloud-init makes the user, which comes after the server: elsewhere it stays refused.
 QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds patience, std::stop_token stop) {
     const QDeadlineTimer deadline(patience);
     while (!deadline.hasExpired() && !stop.stop_requested() && facts(studio.status(id).state).isActive) {
-        if (co_await sshEndpoint(id) &&
-            (co_await runUnlogged(id, {"exit 0"})).exitCode != VMGuestSSHExecEngine::noConnection)
-            co_return true;
+        if (co_await sshEndpoint(id)) {
+            const VMGuestExecResult tried = co_await runUnlogged(id, {"exit 0"});
+            if (tried.exitCode != VMGuestSSHExecEngine::noConnection) co_return true;
+            const auto machine = studio.machine(id);
+            const bool awaitsUser = machine && machine->cloudInitSeedISOPath;
+            if (!awaitsUser && tried.standardError.contains(": Permission denied (")) co_return false;
+        }
         co_await QCoro::sleepFor(std::chrono::seconds(2));
     }
     co_return false;
