@@ -1,9 +1,14 @@
 #include "Platform/Foundation/Enum.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/MachineArguments.h"
 #include "Tests/Support/Command.h"
 #include "Tests/VexoVM/Inspector/Inspector.h"
 #include "VexoKit/Texts/VexoLanguage.h"
+#include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include "VexoVMCore/Host/HostVirtualizationProbe.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
+#include <QCheckBox>
+#include <QComboBox>
 #include <QPlainTextEdit>
 #include <QScrollBar>
 
@@ -96,6 +101,51 @@ TEST(Inspector, AControlChangesItsOwnFieldOfTheCurrentRecord) {
     }
     inspector.choose("Display Resolution", "2560 × 1600 (Retina 16:10)");
     EXPECT_EQ(QSize(inspector.machine().displayWidth, inspector.machine().displayHeight), QSize(2560, 1600));
+}
+
+static QStringList commandLine(const VMMachineSpec& machine) {
+    if (machine.hasLegacyBIOS()) return QEMUEmulationEngine::buildArguments(machine, {});
+    VZConfigurationBuilder::Run run;
+    if (machine.enableSerialConsole) run.serialConsole = Platform::SerialConsole{0, 1};
+    return Platform::MachineArguments(VZConfigurationBuilder::buildConfiguration(machine, run), {}).all();
+}
+
+// Whoever adds a control learns here which of the two engines forgot it.
+TEST(Inspector, EachControlOfTheHardwareChangesWhatTheMachineStartsWith) {
+    const QStringList heededByTheStudio{"Headless Server Mode by Default", "XHCI USB Controller (Runtime ISO Hot-Plug)",
+                                        "Spice Bidirectional Clipboard", "Auto-Start Service VM on Launch",
+                                        "Exclude VM from Backups (saves backup SSD space)"};
+    Inspector inspector({"ARM", "PC", "Old PC"}, [](VMStore::PersistedState& state) {
+        for (VMMachineSpec& machine : state.machines) {
+            machine.cpuCount = machine.memoryGB = 2;
+            machine.diskIOProfile = VMDiskIOProfile::safe;
+        }
+        state.machines[1].architecture = state.machines[2].architecture = VMArchitecture::x86_64QEMU;
+        state.machines[2].bootMode = VMBootMode::legacyBIOS;
+    });
+    inspector->hostCapabilities = HostVirtualizationProbe::inspect(); // what the command lines go by
+    for (int i = 0; i < 3; ++i) {
+        const VMMachineSpec before = inspector.machine(i);
+        inspector->selectedMachineID = before.id;
+        inspector.screen.settle();
+        QStringList controls;
+        for (const auto* widget : inspector.screen.root.findChildren<QWidget*>())
+            if (widget->isVisible() && widget->isEnabled() &&
+                (qobject_cast<const QCheckBox*>(widget) || qobject_cast<const QComboBox*>(widget) ||
+                 qobject_cast<const QAbstractSlider*>(widget)))
+                controls << widget->accessibleName();
+        EXPECT_GE(controls.size(), 6) << before.name.toStdString();
+        for (const QString& control : controls) {
+            if (heededByTheStudio.contains(control)) continue;
+            if (i && control.startsWith("Nested Virtualization")) continue; // an emulated PC always has it
+            for (const auto key : {Qt::Key_Space, Qt::Key_Down, Qt::Key_Up})
+                if (inspector.machine(i) == before) inspector.step(control, key);
+            EXPECT_TRUE(commandLine(inspector.machine(i)) != commandLine(before))
+                << control.toStdString() << " does nothing for " << before.name.toStdString();
+            inspector->updateMachine(before.id, [&](VMMachineSpec& machine) { machine = before; });
+            inspector.screen.settle();
+        }
+    }
 }
 
 TEST(Inspector, AnOldPCIsOfferedNoMoreProcessorsThanItGets) {
