@@ -76,13 +76,13 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& url) {
     const QString path = withoutOuterSlashes(url.path(QUrl::FullyDecoded));
     const QString target = argument({"id", "name"}).value_or(path);
 
-    VMURLCommand command{.action = words().value(url.host().toLower(), open)};
-    const auto needs = [&](const QString& value, Action otherwise = open) {
+    VMURLCommand command{.action = words().value(url.host().toLower(), Action::open)};
+    const auto needs = [&](const QString& value, Action otherwise = Action::open) {
         if (value.isEmpty()) command = {.action = otherwise};
         return !value.isEmpty();
     };
     switch (command.action) {
-    case open:
+    case Action::open:
     case openTemplates:
     case openHostInspector:
     case openPlugins:
@@ -173,7 +173,7 @@ bool VMURLCommand::isUnderstood(const QUrl& url) {
 
 bool VMURLCommand::requiresStudioWindow() const {
     switch (action) {
-    case open:
+    case Action::open:
     case openTemplates:
     case openHostInspector:
     case openPlugins:
