@@ -153,25 +153,33 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         select();
         lead(VMStudioSection::machines);
     };
+    // A script wants a machine up or off, whoever was quicker.
+    const VMRuntimeStatus now = status(id);
+    const QString name = machine->name;
     switch (command.action) {
     case start: co_return co_await selectAndStart({});
-    case startHeadless: co_return co_await selectAndStart({.headless = true});
+    case startHeadless:
+        if (now.state == VMRunState::running && !now.isBurnerSession)
+            co_return {vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor.")};
+        co_return co_await selectAndStart({.headless = true});
     case launchBurner: co_return co_await selectAndStart({.burner = true});
     case hibernate: select(); co_return co_await hibernateMachine(id);
-    case stop: co_return co_await gracefulShutdown(id);
+    case stop:
+        if (!facts(now.state).isActive)
+            co_return {vexoText("'" + name + "' isn't running.", "'" + name + "' çalışmıyor.")};
+        co_return co_await gracefulShutdown(id);
     case createSnapshot:
         co_return co_await snapshots().createSnapshot(id, command.label.value_or("Quick Snapshot"), {});
     case compactDisk: inspect(); co_return co_await disks().compactPrimaryDisk(id, by);
 
     case renameMachine: {
         inspect();
-        const QString name = plainName(command.newName.value_or(QString()));
+        const QString newName = plainName(command.newName.value_or(QString()));
         // Two names swapped would lead its owner, and ssh, into another machine.
-        co_await m->confirmLink({by, left},
-                                vexoText("Rename '" + machine->name + "' to this?",
-                                         "'" + machine->name + "' bu adla yeniden adlandırılsın mı?"),
-                                name, vexoText("Rename", "Yeniden Adlandır"));
-        co_return co_await this->renameMachine(id, name);
+        co_await m->confirmLink(
+            {by, left}, vexoText("Rename '" + name + "' to this?", "'" + name + "' bu adla yeniden adlandırılsın mı?"),
+            newName, vexoText("Rename", "Yeniden Adlandır"));
+        co_return co_await this->renameMachine(id, newName);
     }
 
     case branchSnapshot: {
@@ -186,17 +194,14 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         select();
         const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
         co_await m->confirmLink(
-            {by, left},
-            vexoText("Send this to '" + machine->name + "'?", "Bu, '" + machine->name + "' makinesine gönderilsin mi?"),
-            path, vexoText("Send", "Gönder"));
+            {by, left}, vexoText("Send this to '" + name + "'?", "Bu, '" + name + "' makinesine gönderilsin mi?"), path,
+            vexoText("Send", "Gönder"));
         co_return co_await guests().transferDroppedFilesToGuest(id, {path});
     }
     case installGuestTools:
         // They open the clipboard and a folder to the guest.
         by = co_await m->confirmLink(
-            {by, left},
-            vexoText("Install VexoTools in '" + machine->name + "'?",
-                     "VexoTools '" + machine->name + "' içine kurulsun mu?"),
+            {by, left}, vexoText("Install VexoTools in '" + name + "'?", "VexoTools '" + name + "' içine kurulsun mu?"),
             vexoText("The guest can then exchange files and clipboard text with this computer.",
                      "Misafir böylece bu bilgisayarla dosya ve pano metni alışverişi yapabilir."),
             vexoText("Install", "Kur"));

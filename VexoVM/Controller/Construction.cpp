@@ -113,9 +113,8 @@ QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
 // One after another, so that they don't all fight for the host at once. Nobody may be there: none waits for an answer.
 QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
     QList<QUuid> marked;
-    // A locked machine would ask for a password out of the blue.
     for (const auto& machine : *studio.machines)
-        if (machine.autoStartOnAppLaunch && !machine.isLocked) marked.append(machine.id);
+        if (machine.autoStartOnAppLaunch) marked.append(machine.id);
     if (marked.isEmpty()) co_return;
 
     const auto pause = std::chrono::seconds(1);
@@ -123,7 +122,7 @@ QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
     for (const QUuid& id : marked) {
         if (isQuitting()) co_return;
         const auto machine = studio.machine(id);
-        if (!machine || machine->isLocked || facts(studio.status(id).state).isActive) continue;
+        if (!machine || facts(studio.status(id).state).isActive) continue;
         co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id);
         co_await QCoro::sleepFor(pause);
     }

@@ -150,8 +150,11 @@ static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address,
 QCoro::Task<> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUuid id) {
     using enum VMURLCommand::Action;
     if (action == stop) co_await m_viewModel.hasShutDown(id);
-    if (action == start || action == startHeadless || action == launchBurner)
-        co_await m_viewModel.guests().hasAlias(id);
+    if (action != start && action != startHeadless && action != launchBurner) co_return;
+    co_await m_viewModel.guests().hasAlias(id);
+    if (const auto machine = m_viewModel.machine(id); machine && !facts(m_viewModel.status(id).state).isActive)
+        throw Platform::Error(
+            vexoText("'" + machine->name + "' isn't running.", "'" + machine->name + "' çalışmıyor."));
 }
 
 Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_token left) {

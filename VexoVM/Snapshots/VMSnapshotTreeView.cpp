@@ -1,6 +1,7 @@
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Shared/WhileAtRest.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
@@ -22,7 +23,7 @@ Operation askAndRestore(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id
                      "Ana diskinde ve kayıtlı belleğinde olup hiçbir snapshot'ta bulunmayan her şey kaybolur. Bu işlem "
                      "geri alınamaz.") +
                 (loss.isEmpty() ? loss : "\n\n" + loss),
-            vexoText("Roll Back", "Geri Dön"), {.machine = id});
+            vexoText("Roll Back", "Geri Dön"), {.machine = id, .holds = whileAtRest(studio, id)});
     co_return co_await studio.snapshots().restoreSnapshot(snapshot.id, id);
 }
 

@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 
 namespace {
 
@@ -44,10 +45,11 @@ TEST(Questions, ALinkIsRefusedWhatAPersonWouldBeAsked) {
 
 // After a power cut at night, what stands in front of one machine mustn't keep the others down.
 TEST(Questions, ALaunchGoesOnWithTheNextMachine) {
-    TestStudio studio({"stranger", "full", "web"}, [](auto& state) {
+    TestStudio studio({"stranger", "full", "secret", "web"}, [](auto& state) {
         for (VMMachineSpec& machine : state.machines) machine.autoStartOnAppLaunch = true;
         state.machines[0].cameByLink = true;
         state.machines[1].bundlePath = "/proc/sys"; // which has no free bytes
+        state.machines[2].isLocked = true;
     });
     QStringList started;
     const auto starts = studio->events.machineWillStart.subscribe(
@@ -62,7 +64,8 @@ TEST(Questions, ALaunchGoesOnWithTheNextMachine) {
     };
     EXPECT_TRUE(says("'stranger' came by a link"));
     EXPECT_TRUE(says("'full' starts with only"));
-    await(studio->forceStop(studio.id(2)));
+    EXPECT_TRUE(says("'secret' is locked"));
+    await(studio->forceStop(studio.id(3)));
 }
 
 TEST(Questions, OneEndsWithWhatItIsAboutAndNeverStandsTwice) {
@@ -89,13 +92,32 @@ TEST(Questions, OneEndsWithWhatItIsAboutAndNeverStandsTwice) {
     EXPECT_EQ(studio.desktop.alerts.size(), 2);
 }
 
+// Whoever says "Discard" means the memory that they were asked about, not that of a run since.
+TEST(Questions, WhatWouldChangeAMachineAtRestIsNoQuestionOnceItRuns) {
+    TestStudio studio({"web"});
+    studio->hibernatedVMIDs.insert(studio.id());
+    const std::pair<VMMachineAction::Kind, QString> cases[] = {{VMMachineAction::discardMemory, "Discard"},
+                                                               {VMMachineAction::remove, "Delete VM"}};
+    for (const auto& [action, button] : cases) {
+        studio.report(VMRunState::stopped);
+        studio.desktop.alerts.clear();
+        studio.desktop.buttons = {button};
+        studio.desktop.whileAsking = [&] { studio.report(VMRunState::running); };
+        EXPECT_FALSE(studio.request(studio->action(action, studio.id()).run()));
+        ASSERT_EQ(studio.desktop.alerts.size(), 1);
+        EXPECT_FALSE(studio.desktop.alerts[0].stands());
+        EXPECT_EQ(studio.error(), "");
+    }
+}
+
 // What stands on the machine's page as "Force Off…" is asked wherever its state is in the way.
 TEST(Questions, AGuestThatIgnoresItsPowerButtonCanBeForcedOff) {
-    TestStudio studio({"web"});
+    TestStudio studio({"web"}, [](auto& state) { state.machines[0].snapshots = {{.name = "Clean"}}; });
     const std::function<Operation()> blocked[] = {
         [&] { return studio->requestInteractiveClose(studio.id()); },
         [&] { return studio->deleteMachine(studio.id()); },
         [&] { return studio->ejectISO(studio.id()); },
+        [&] { return studio->snapshots().restoreSnapshot(studio.machine().snapshots[0].id, studio.id()); },
     };
     for (const auto& begin : blocked) {
         studio.report(VMRunState::stopping);

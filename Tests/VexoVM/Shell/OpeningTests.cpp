@@ -60,22 +60,43 @@ TEST(Opening, WhoSaysYesIsNotAsked) {
     EXPECT_TRUE(application.desktop.alerts.isEmpty());
 }
 
+static QCoro::Task<> open(VexoVMAppDelegate& app, QString link, std::optional<Platform::Failure>& answer) {
+    answer = co_await Platform::Failure::of(app.openFromOtherStart({link}));
+}
+
 // So that a script can say `stop && start`.
 TEST(Opening, AStopIsAnsweredOnceTheMachineIsOffOrStaysUp) {
     for (const VMRunState end : {VMRunState::stopped, VMRunState::running}) {
         TestApplication application({"web"});
         application.report(VMRunState::running);
         std::optional<Platform::Failure> answer;
-        const auto stop = [](VexoVMAppDelegate& app, std::optional<Platform::Failure>& answer) -> QCoro::Task<> {
-            answer = co_await Platform::Failure::of(app.openFromOtherStart({"vexovm://stop/web"}));
-        };
-        Platform::spawn(stop(*application.app, answer));
+        Platform::spawn(open(*application.app, "vexovm://stop/web", answer));
         application.report(VMRunState::stopping);
         EXPECT_FALSE(eventually([&] { return answer.has_value(); }, 1));
         application.report(end);
         ASSERT_TRUE(eventually([&] { return answer.has_value(); }));
         EXPECT_EQ(bool(*answer), end == VMRunState::running);
     }
+}
+
+TEST(Opening, AScriptDoesNotFailBecauseSomebodyWasQuicker) {
+    TestApplication application({"web"});
+    const auto answer = [&](const QString& link) { return await(application.app->openFromOtherStart({link})); };
+    EXPECT_EQ(answer("vexovm://stop/web"), "'web' isn't running.");
+    application.report(VMRunState::running);
+    application.model().updateSettings([](VexoVMSettings& settings) { settings.autoSyncSSHConfig = false; });
+    EXPECT_EQ(answer("vexovm://start/web?headless=1"), "'web' is already running.");
+}
+
+TEST(Opening, AStartFailsIfTheMachineEndsBeforeAnybodyCouldReachIt) {
+    TestApplication application({"web"});
+    application.report(VMRunState::running);
+    std::optional<Platform::Failure> answer;
+    Platform::spawn(open(*application.app, "vexovm://start/web?headless=1", answer));
+    EXPECT_FALSE(eventually([&] { return answer.has_value(); }, 1));
+    application.report(VMRunState::stopped);
+    ASSERT_TRUE(eventually([&] { return answer.has_value(); }));
+    EXPECT_EQ(answer->text(), "'web' isn't running.");
 }
 
 TEST(Opening, AStartShowsTheStudioUnlessItIsInTheBackground) {

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVM/Controller/Shared/WhileAtRest.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 
@@ -106,6 +107,7 @@ Operation VMStudioDisks::promptRemoveSecondaryDisk(QUuid diskID, QUuid id) {
         co_await studio.confirmLoss(vexoText("Remove '" + disk->name + "'?", "'" + disk->name + "' kaldırılsın mı?"),
                                     vexoText("Everything on this disk is erased. This can't be undone.",
                                              "Bu diskteki her şey silinir. Bu işlem geri alınamaz."),
-                                    vexoText("Remove Disk", "Diski Kaldır"), {.machine = id});
+                                    vexoText("Remove Disk", "Diski Kaldır"),
+                                    {.machine = id, .holds = whileAtRest(studio, id)});
     co_return co_await removeSecondaryDisk(diskID, id);
 }

@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Machines/MemoryLoss.h"
 #include "VexoVM/Controller/Shared/OpenFolder.h"
+#include "VexoVM/Controller/Shared/WhileAtRest.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 
 namespace {
@@ -48,7 +49,7 @@ Operation askAndDiscardMemory(Studio& studio, QUuid id) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.confirmLoss(
         vexoText("Discard the saved RAM state of '" + name + "'?", "'" + name + "' kayıtlı RAM durumu silinsin mi?"),
-        memoryLossWarning(), vexoText("Discard", "Sil"), {.machine = id});
+        memoryLossWarning(), vexoText("Discard", "Sil"), {.machine = id, .holds = whileAtRest(studio, id)});
     co_return co_await studio.snapshots().discardHibernatedState(id);
 }
 
@@ -60,7 +61,7 @@ Operation askAndDelete(Studio& studio, QUuid id) {
             vexoText("Delete '" + name + "'?", "'" + name + "' silinsin mi?"),
             vexoText("Its disks, snapshots and saved memory are erased. This can't be undone.",
                      "Diskleri, anlık görüntüleri ve kayıtlı belleği silinir. Bu işlem geri alınamaz."),
-            vexoText("Delete VM", "VM'i Sil"), {.machine = id});
+            vexoText("Delete VM", "VM'i Sil"), {.machine = id, .holds = whileAtRest(studio, id)});
     co_return co_await studio.deleteMachine(id);
 }
 
@@ -103,7 +104,8 @@ Operation startOrAsk(Studio& studio, QUuid id, Studio::StartOptions options) {
         alert.buttons = {{.title = vexoText("Boot Afresh", "Baştan Başlat"), .destructive = true},
                          {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = !mayPass}};
         if (mayPass) alert.buttons.prepend({.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true});
-        const int chosen = (co_await studio.ask(alert, {.machine = id})).button - mayPass;
+        const int chosen =
+            (co_await studio.ask(alert, {.machine = id, .holds = whileAtRest(studio, id)})).button - mayPass;
         if (chosen > 0) throw Declined();
         options.givesUpMemory = chosen == 0;
     }
