@@ -30,7 +30,7 @@ QStringList namedByAny(const QList<VMMachineSpec>& machines, const QStringList& 
         const auto mayBeIts = [&](const QString& path) { return path.split(u'/').contains(folder); };
         if (std::ranges::none_of(paths, mayBeIts) || !Platform::driveAnswers(QFileInfo(machine.bundlePath).path()))
             continue;
-        named << place(machine.bundlePath);
+        named << place(machine.bundlePath) << QFileInfo(machine.bundlePath).canonicalFilePath();
         for (const QString& file : recordedFiles(machine)) named << place(file);
     }
     QStringList found = paths;

@@ -43,8 +43,9 @@ TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
 // Whoever has copied the machines to a bigger drive works on in the old place, and deletes that one day. And a drive
 // that is unplugged leaves its backup as the only one in sight.
 TEST(Drives, AMachineGoesOnFromAnOlderCopyOnlyIfItsOwnerWantsThat) {
-    TestStudio studio(
-        {"web"}, [](VMStore::PersistedState& state) { state.machines[0].lastBootedAt = QDateTime::currentDateTimeUtc(); });
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        state.machines[0].lastBootedAt = QDateTime::currentDateTimeUtc();
+    });
     const VMMachineSpec before = studio.machine();
     const QString larger = studio.folder.filePath("larger"),
                   copy = larger + '/' + QFileInfo(before.bundlePath).fileName();
@@ -96,6 +97,19 @@ TEST(Drives, AMachineThatStandsTwiceInTheListLosesOnlyOneRecord) {
     }
     EXPECT_TRUE(studio.request(studio->deleteMachine(studio.id())));
     EXPECT_FALSE(QFileInfo::exists(disk));
+}
+
+TEST(Drives, AMachineWhoseFolderIsALinkKeepsWhatItLeadsTo) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        VMMachineSpec twin = state.machines[0];
+        const QFileInfo bundle(twin.bundlePath);
+        twin.id = QUuid::createUuid();
+        twin.bundlePath = bundle.path() + "-old/" + bundle.fileName();
+        ASSERT_TRUE(QDir().mkpath(bundle.path() + "-old") && QFile::link(bundle.filePath(), twin.bundlePath));
+        state.machines << twin;
+    });
+    EXPECT_TRUE(studio.request(studio->deleteMachine(studio.id()))) << qPrintable(studio.error());
+    EXPECT_TRUE(QFileInfo::exists(studio.machine().diskImagePath()));
 }
 
 TEST(Drives, OneThatNeverAnswersHoldsUpOnlyItsOwnMachines) {

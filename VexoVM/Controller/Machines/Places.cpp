@@ -74,14 +74,15 @@ QCoro::Task<> VMStudioViewModel::Private::followBeforeStart(QUuid id, Asker by) 
                       from = folderOf(machine), to = QFileInfo(found->path).path();
         const QString question = vexoText("Go on from an older copy of '" + name + "'?",
                                           "'" + name + "' daha eski bir kopyasından sürdürülsün mü?");
-        const QString facts = vexoText(
-            "'" + name + "' last ran on " + ran + " and is missing from " + from + ". The copy in " + to + " is from " +
-                written + ": what was done since isn't in it. Cancel if the drive can be connected again.",
-            "'" + name + "' en son " + ran + " tarihinde çalıştı ve şurada bulunamıyor: " + from + ". " + to +
-                " içindeki kopya " + written +
-                " tarihli: sonrasında yapılanlar onda yok. Sürücü yeniden "
-                "bağlanabilecekse vazgeçin.");
-        co_await studio.confirmLoss(question, facts, vexoText("Use the Older Copy", "Eski Kopyayı Kullan"),
+        const QString facts =
+            vexoText("'" + name + "' last ran on " + ran + " and is missing from " + from + ". The copy in " + to +
+                         " is from " + written + ": what was done since isn't in it.",
+                     "'" + name + "' en son " + ran + " tarihinde çalıştı ve şurada bulunamıyor: " + from + ". " + to +
+                         " içindeki kopya " + written + " tarihli: sonrasında yapılanlar onda yok.");
+        const QString advice =
+            vexoText("Cancel if the drive can be connected again.", "Sürücü yeniden bağlanabilecekse vazgeçin.");
+        co_await studio.confirmLoss(question, facts + u' ' + advice,
+                                    vexoText("Use the Older Copy", "Eski Kopyayı Kullan"),
                                     {.machine = id, .by = by, .refusal = facts});
         if (!co_await findMoved(id)) co_return; // its drive is back
     }
