@@ -19,7 +19,7 @@ View sshAliasCard(const InspectedMachine& shown) {
     const QString command = SSHCommand::shell(studio.guests().sshAlias(shown.machine.id));
     const auto copy = [&studio, command] {
         studio.desktop.setClipboardText(command);
-        studio.tell(vexoText("Copied: " + command, "Kopyalandı: " + command));
+        studio.tell(vexoText("Copied " + command, command + " kopyalandı"));
     };
     const View words =
         Column(3, Leading,

@@ -28,7 +28,7 @@ QString startOf(const YAML::Node& node) { return textOf(node).left(40); }
 // Each leaves the value as it is where the text has none.
 void read(const YAML::Node& node, QString& value) {
     if (!isGiven(node)) return;
-    if (!node.IsScalar()) refuse(node.Mark(), vexoText("a text is expected", "bir metin bekleniyor"));
+    if (!node.IsScalar()) refuse(node.Mark(), vexoText("expected a text", "bir metin bekleniyordu"));
     if (!textOf(node).isEmpty()) value = textOf(node);
 }
 void read(const YAML::Node& node, qint64& value) {
