@@ -141,10 +141,15 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
     output("sudo modprobe virtiofs");
     ASSERT_TRUE(eventually([&] { return output(mount).endsWith(" doc"); }, 120));
+    output("sudo mkdir -p '/srv/my docs' && sudo mount --bind /mnt/VexoShare/doc '/srv/my docs' && "
+           "sudo mount -o remount,bind,ro '/srv/my docs'");
 
     ASSERT_TRUE(studio.request(studio->hibernateMachine(id))) << qPrintable(studio.error());
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
     EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "doc"; }, 120));
+    EXPECT_TRUE(eventually(
+        [&] { return output("findmnt -no FSROOT,VFS-OPTIONS '/srv/my docs'").simplified() == "/doc ro,relatime"; },
+        120));
     EXPECT_EQ(studio.error(), "");
 
     // By hand, where the studio can't log in.
