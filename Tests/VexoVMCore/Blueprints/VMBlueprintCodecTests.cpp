@@ -56,7 +56,7 @@ TEST(Blueprint, WhatCannotBeMeantIsRefusedWithItsLine) {
         {"vms:\n  - name: a\n    memory_gb: 16GB\n", "line 3: a whole number is expected, not '16GB'"},
         {"stagger_seconds: [2]\n", "line 1: a whole number"},
         {"vms:\n  - headless: yes please\n", "line 2: true or false is expected, not 'yes please'"},
-        {"vms:\n  - name: [a]\n", "line 2: a text"},
+        {"vms:\n  - name: [a]\n", "line 2: expected a text"},
         {"vms:\n  - web\n", "line 2: a machine"},
         {"a: &a {}\nvms: [" + QByteArray("*a, ").repeated(501) + "]", "at most 500"},
         {QByteArray(100'000, '['), "line 1"},
