@@ -30,7 +30,8 @@ SingleInstance::OutOfReach::OutOfReach(const Holder& holder)
           translated("Process %1 on %2 has this folder, and doesn't answer.").arg(holder.process).arg(holder.computer))
     , holder(holder) {}
 
-SingleInstance::EarlierVersionRuns::EarlierVersionRuns() : Error(translated("An earlier version is still running.")) {}
+SingleInstance::EarlierVersionRuns::EarlierVersionRuns()
+    : Error(QStringLiteral("An earlier version is still running.")) {}
 
 bool SingleInstance::lock() {
     if (!m_lock) {

@@ -124,8 +124,10 @@ bool QemuProcess::wasKilled() const {
     return m_process && !isRunning() && !m_isStopped && m_process->exit().result().signal == SIGKILL;
 }
 
+bool QemuProcess::wasKilledForMemory() const { return wasKilled() && HostMemory::processesKilled() > m_killedBefore; }
+
 QString QemuProcess::errorText() const {
-    if (wasKilled() && HostMemory::processesKilled() > m_killedBefore)
+    if (wasKilledForMemory())
         return translated("This computer ran out of memory, and the system ended the virtual machine.");
     const std::lock_guard guard(m_complaints->lock);
     // One that was killed had no time to say anything: what stands there is old. One that we stopped names our signal.

@@ -32,6 +32,7 @@ public:
     QCoro::Task<ChildProcess::Exit> exit() const; // of a launched one
     QString errorText() const;                    // what it complained about last
     bool wasKilled() const;                       // by another than us
+    bool wasKilledForMemory() const;              // by a host that had none left
     void stop();                                  // pulls the plug; disks keep what the guest has written
 
     // Throws a VirtualMachineError when QEMU refuses, or has ended.

@@ -162,7 +162,7 @@ VMRuntimeStatus QEMUSession::lastStatus(bool workspaceRemoved) const {
     VMRuntimeStatus end{.consoleStatusMessage = workspaceRemoved ? u"QEMU Burner deleted."_s : u"QEMU stopped."_s};
     if (!m_exit.ok() && !isStopAsked()) {
         end.state = VMRunState::error;
-        end.lastErrorMessage = m_process.wasKilled()
+        end.lastErrorMessage = m_process.wasKilledForMemory()
                                    ? m_process.errorText()
                                    : u"QEMU exited with status %1"_s.arg(m_exit.signal ? m_exit.signal : m_exit.code);
     }

@@ -6,9 +6,8 @@ using namespace Platform;
 
 QList<QByteArray> Fuzzer::seeds() {
     QList<QByteArray> requests;
-    for (const QByteArray host :
-         {"web.vexovm.localhost:8880", "3000.WEB.vexovm.localhost", "xn--ay-3ia.vexovm.localhost",
-          "other.vexovm.localhost", "127.0.0.1:8880", "[::1]:8880"})
+    for (const QByteArray host : {"web.vexovm.localhost:8880", "3000.WEB.vexovm.localhost",
+                                  "xn--ay-3ia.vexovm.localhost", "127.0.0.1:8880", "[::1]:8880"})
         requests << request("POST /", "Host: " + host, "text");
     return requests;
 }
