@@ -234,7 +234,7 @@ public:
     QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id, Asker by);
     QCoro::Task<> confirmFirstStart(QUuid id, Asker by);
     QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR,
-                                            Asker by = Asker::person);
+                                            Asker by = Asker::person, bool isBeforeStart = false);
     Operation toggleVMLock(QUuid id);
 
     // The display of a running machine.

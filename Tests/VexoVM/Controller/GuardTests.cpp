@@ -50,12 +50,13 @@ TEST(Guards, ASavedMemoryStateIsNotThrownAwayUnasked) {
 TEST(Guards, AFullDiskStopsAStart) {
     // The kernel's own file system has no free bytes; a folder that doesn't exist has no figure.
     TestStudio full({"web"}, [](auto& state) { state.machines[0].bundlePath = "/proc/sys"; });
-    EXPECT_FALSE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), Asker::person)));
+    EXPECT_FALSE(full.request(full->startMachine(full.id())));
     ASSERT_EQ(full.desktop.alerts.size(), 1);
     EXPECT_EQ(full.desktop.alerts[0].style, Platform::Alert::Style::critical);
     EXPECT_TRUE(full.status().startsWith("Boot paused")) << qPrintable(full.status());
     full.desktop.buttons = {"Boot Anyway"};
-    EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), Asker::person)));
+    EXPECT_FALSE(full.request(full->startMachine(full.id())));
+    EXPECT_NE(full.error(), "") << "it went on, to a folder that takes no files";
 
     // It is the machine that fills the drive: its disk is among those that are compacted, had it one here.
     full.desktop.buttons = {"Reclaim Stopped VM SSD Space"};

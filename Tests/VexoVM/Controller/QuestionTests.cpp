@@ -110,6 +110,22 @@ TEST(Questions, WhatWouldChangeAMachineAtRestIsNoQuestionOnceItRuns) {
     }
 }
 
+// As by a phone, beside the person who is being asked.
+TEST(Questions, WhatStandsBeforeAStartGoesWhenTheMachineIsForcedOff) {
+    TestStudio studio({"stranger", "full"}, [](auto& state) {
+        state.machines[0].cameByLink = true;
+        state.machines[1].bundlePath = "/proc/sys"; // which has no free bytes
+    });
+    for (const auto& [machine, button] : {std::pair(0, "Start"), std::pair(1, "Boot Anyway")}) {
+        studio.desktop.alerts.clear();
+        studio.desktop.buttons = {button};
+        studio.desktop.whileAsking = [&, id = studio.id(machine)] { studio->request(studio->forceStop(id)); };
+        EXPECT_FALSE(studio.request(studio->startMachine(studio.id(machine))));
+        ASSERT_EQ(studio.desktop.alerts.size(), 1);
+        EXPECT_FALSE(studio.desktop.alerts[0].stands());
+    }
+}
+
 // What stands on the machine's page as "Force Off…" is asked wherever its state is in the way.
 TEST(Questions, AGuestThatIgnoresItsPowerButtonCanBeForcedOff) {
     TestStudio studio({"web"}, [](auto& state) { state.machines[0].snapshots = {{.name = "Clean"}}; });

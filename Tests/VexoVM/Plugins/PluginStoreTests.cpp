@@ -37,6 +37,8 @@ TEST_F(PluginStore, FromTheCatalogToAMachineAndBack) {
     ASSERT_TRUE(script.open(QIODevice::WriteOnly) && script.write("exec sleep 900\n") && script.flush());
     studio.desktop.choices = {{script.fileName()}};
     screen.click("Change…");
+    ASSERT_TRUE(screen.waitFor(
+        [&] { return plugins.find("own-script")->state.configValues.values().contains(script.fileName()); }));
     screen.click("Start Daemon");
     ASSERT_TRUE(screen.waitFor([&] { return studio.status() == "Started 'Your Own Script'."; }));
     EXPECT_TRUE(screen.shows("LIVE"));

@@ -28,6 +28,7 @@ QCoro::Task<> VMStudioViewModel::confirmFirstStart(QUuid id, Asker by) {
             vexoText("Start", "Başlat"),
             {.machine = id,
              .by = by,
+             .isBeforeStart = true,
              .refusal = vexoText("'" + name + "' came by a link — start it on the computer the first time.",
                                  "'" + name + "' bir bağlantıyla geldi — ilk kez bilgisayarda başlatın.")});
     updateMachine(id, [](VMMachineSpec& record) { record.cameByLink = false; });
@@ -153,7 +154,7 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by
     alert.buttons = {{.title = vexoText("Cancel Boot", "Başlatmayı İptal Et"), .cancels = true},
                      {.title = vexoText("Boot Anyway", "Yine de Başlat")},
                      {.title = vexoText("Reclaim Stopped VM SSD Space", "Durmuş VM'lerin SSD Alanını Geri Kazan")}};
-    const Platform::AlertAnswer answer = co_await ask(alert, {.machine = id, .by = by});
+    const Platform::AlertAnswer answer = co_await ask(alert, {.machine = id, .by = by, .isBeforeStart = true});
     if (answer.button == 0)
         throw Declined(vexoText("Boot paused — free up host SSD space (currently " + left + " free) and try again.",
                                 "Başlatma duraklatıldı — ana makinenin SSD'sinde yer açıp (şu an " + left +

@@ -23,7 +23,7 @@ QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString re
 }
 
 QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR,
-                                                           Asker by) {
+                                                           Asker by, bool isBeforeStart) {
     const VMMachineSpec machine = requireMachine(id);
     if (!machine.isLocked) co_return;
     const QString name = machine.name;
@@ -32,7 +32,8 @@ QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString act
     const QString refusal =
         vexoText("'" + name + "' is locked — authenticate with your login password to continue.",
                  "'" + name + "' kilitli — devam etmek için oturum açma parolanızla doğrulama yapın.");
-    if (!co_await m->authenticateDeviceOwner(reason, {.machine = id, .by = by, .refusal = refusal}))
+    if (!co_await m->authenticateDeviceOwner(
+            reason, {.machine = id, .by = by, .isBeforeStart = isBeforeStart, .refusal = refusal}))
         throw Declined(refusal);
 }
 

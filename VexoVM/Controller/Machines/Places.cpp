@@ -83,7 +83,7 @@ QCoro::Task<> VMStudioViewModel::Private::followBeforeStart(QUuid id, Asker by) 
             vexoText("Cancel if the drive can be connected again.", "Sürücü yeniden bağlanabilecekse vazgeçin.");
         co_await studio.confirmLoss(question, facts + u' ' + advice,
                                     vexoText("Use the Older Copy", "Eski Kopyayı Kullan"),
-                                    {.machine = id, .by = by, .refusal = facts});
+                                    {.machine = id, .by = by, .isBeforeStart = true, .refusal = facts});
         if (!co_await findMoved(id)) co_return; // its drive is back
     }
     follow(machine, found->path);

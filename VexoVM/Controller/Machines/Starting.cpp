@@ -46,7 +46,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
 
     co_await m->followBeforeStart(id, options.by);
     co_await confirmFirstStart(id, options.by);
-    co_await authorizeLockedVMIfNeeded(id, "Boot", "Başlat", options.by);
+    co_await authorizeLockedVMIfNeeded(id, "Boot", "Başlat", options.by, true);
     co_await confirmHostStorageBeforeBoot(id, options.by);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();

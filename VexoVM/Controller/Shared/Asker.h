@@ -18,6 +18,7 @@ enum class Asker {
 struct QuestionAbout {
     QUuid machine = {}; // one question at a time about it: the latest takes the place of the one before
     Asker by = Asker::person;
+    bool isBeforeStart = false;       // it closes when the machine is forced off meanwhile
     QString refusal = {};             // for who can't be asked, where the question's own words wouldn't do
     std::function<bool()> holds = {}; // given: the question closes when this is no longer so, as declined. It may read
                                       // any Published value
