@@ -3,7 +3,6 @@
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/VMConsoleWindowView.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QApplication>
 #include <QCloseEvent>
 #include <QLineEdit>

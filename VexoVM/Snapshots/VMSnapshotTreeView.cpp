@@ -5,7 +5,6 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

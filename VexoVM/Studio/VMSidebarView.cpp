@@ -10,7 +10,6 @@
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Studio/VMMachineRow.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

@@ -1,5 +1,4 @@
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace DiskAndAPFSSnapshotEngine {
 

@@ -1,9 +1,6 @@
 #pragma once
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
-#include "VexoVMCore/Machines/VMGuestOS.h"
-#include "VexoVMCore/Machines/VMHardware.h"
-
-struct VMMachineSpec;
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // How machines of each kind suit a host.
 namespace VMHostFit {

@@ -17,9 +17,8 @@ VMAbilities VMRuntimeController::abilities() const {
 
 VMEngine::Session VMRuntimeController::makeSession(const VMMachineSpec& machine, StartOptions options) {
     const GuestArchitecture architecture = MachineNetwork::guestArchitecture(machine);
-    const bool needsUEFI =
-        machine.bootMode != VMBootMode::directLinuxKernel && machine.bootMode != VMBootMode::studioBIOS;
-    if (QEMUPackages::program(architecture).isEmpty() || (needsUEFI && !Firmware::isInstalled(architecture)))
+    const bool hasFirmware = machine.bootMode == VMBootMode::directLinuxKernel || Firmware::isInstalled(architecture);
+    if (QEMUPackages::program(architecture).isEmpty() || !hasFirmware)
         throw QEMUEngineError::qemuNotInstalled(machine.architecture);
     return std::make_shared<ActiveSession>(machine, options);
 }

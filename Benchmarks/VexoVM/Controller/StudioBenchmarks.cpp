@@ -7,8 +7,6 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
-#include "VexoVMCore/Disks/VMManagerService.h"
-#include "VexoVMCore/Machines/VMStore.h"
 #include <benchmark/benchmark.h>
 #include <future>
 #include <sys/resource.h>
@@ -25,7 +23,7 @@ struct Studio {
         state.settings.vmStorageRootPath = folder.filePath("VMs");
         state.settings.imagesCacheDirectory = folder.filePath("Images");
         for (int i = 0; i < count; ++i) {
-            VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
+            VMManagerService::CreationRequest request(VMGuestOS::linux);
             request.name = QStringLiteral("Machine %1").arg(i);
             state.machines.append(
                 VMManagerService::createMachine(request, state.settings.vmStorageRootPath,
@@ -124,7 +122,7 @@ void LongestStall(benchmark::State& state) {
         measure("stop_ms", [&] { await(model.forceStop(id)); });
 
         fill(model.machine(id)->diskImagePath(), 1 << 30);
-        VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
+        VMManagerService::CreationRequest request(VMGuestOS::linux);
         measure("create_ms", [&] { await(model.createMachine(request, {})); });
         measure("clone_ms", [&] { await(model.cloneMachine(id)); });
         measure("delete_ms", [&] { await(model.deleteMachine(model.machines->first().id)); });
@@ -218,7 +216,7 @@ void IdleHour(benchmark::State& state) {
     const Platform::Observation everything([&] {
         ++notifications;
         *model.machines, *model.settings, *model.hostCapabilities, *model.hostPower, *model.ramUsageHistory;
-        model.runningCount(), model.cachedAllocatedDiskBytes.all(), model.runStates.savedMemories();
+        model.runtimeStatuses.all(), model.cachedAllocatedDiskBytes.all(), model.hibernatedVMIDs.all();
     });
     const auto wakeUps = [] {
         rusage usage{};

@@ -2,7 +2,6 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QAbstractButton>
 #include <QMenuBar>
 #include <QPushButton>

@@ -2,7 +2,6 @@
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QApplication>
 #include <QKeyEvent>
 #include <QStandardPaths>

@@ -1,6 +1,5 @@
 #include "Tests/Support/TinyDisc.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "Platform/Security/UserPassword.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

@@ -1,7 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 
@@ -96,7 +95,7 @@ TEST(Questions, OneEndsWithWhatItIsAboutAndNeverStandsTwice) {
 // Whoever says "Discard" means the memory that they were asked about, not that of a run since.
 TEST(Questions, WhatWouldChangeAMachineAtRestIsNoQuestionOnceItRuns) {
     TestStudio studio({"web"});
-    studio->runStates.filesSay(studio.id(), true);
+    studio->hibernatedVMIDs.insert(studio.id());
     const std::pair<VMMachineAction::Kind, QString> cases[] = {{VMMachineAction::discardMemory, "Discard"},
                                                                {VMMachineAction::remove, "Delete VM"}};
     for (const auto& [action, button] : cases) {

@@ -4,7 +4,6 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace Files = Platform::Files;
 
@@ -30,7 +29,7 @@ struct Setup : testing::Test {
     }
 
     TestStudio studio;
-    VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
+    VMManagerService::CreationRequest request{VMGuestOS::linux};
     const QString image = studio.folder.filePath("system.raw");
 };
 

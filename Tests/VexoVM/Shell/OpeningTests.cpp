@@ -1,6 +1,5 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

@@ -1,5 +1,4 @@
 #include "Tests/VexoVM/Shell/TestApplication.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using enum VMRunState;
 

@@ -2,6 +2,8 @@
 
 namespace {
 
+using VMManagerService::CreationRequest;
+
 TEST(VMManagerService, NamesAreReadableInFolders) {
     const struct {
         const char *name, *slug;
@@ -25,7 +27,7 @@ TEST(VMManagerService, ANewMachineFitsItsHostAndItsGuest) {
     const QTemporaryDir root;
     const HostVirtualizationCapabilities host{
         .minAllowedCPUCount = 1, .maxAllowedCPUCount = 8, .maxAllowedMemoryBytes = 24ull << 30};
-    VMMachineSpec windows = VMMachineSpec::forGuest(VMGuestOS::windows);
+    CreationRequest windows(VMGuestOS::windows);
     windows.name = QStringLiteral(" \n");
     windows.cpuCount = 64;
     windows.memoryGB = 32;
@@ -45,7 +47,7 @@ TEST(VMManagerService, ANewMachineFitsItsHostAndItsGuest) {
     EXPECT_EQ(made.bootMode, VMBootMode::efi);
     EXPECT_EQ(made.sshUsername, QStringLiteral("user"));
 
-    VMMachineSpec mac = VMMachineSpec::forGuest(VMGuestOS::macOS);
+    CreationRequest mac(VMGuestOS::macOS);
     mac.architecture = VMArchitecture::x86_64QEMU;
     mac.storageBus = VMStorageBusType::nvme;
     mac.enableSecureBoot = true;

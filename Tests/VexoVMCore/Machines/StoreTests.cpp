@@ -88,7 +88,7 @@ TEST(Inventory, EveryStoredCaseLoadsForEver) {
     }
     const auto expectAll = [&]<class E>(const QString& key, E) {
         for (E value : Platform::allCases<E>())
-            EXPECT_TRUE(stored.contains(key + u' ' + Json::encode(value).toString()))
+            EXPECT_TRUE(stored.contains(key + u' ' + Platform::rawValue(value)))
                 << Platform::rawValue(value).toStdString();
     };
     const VMMachineSpec machine;

@@ -2,7 +2,6 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using Platform::GuestNetwork::Endpoint;
 

@@ -3,7 +3,6 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Studio.h"
-#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
 
@@ -16,7 +15,7 @@ void VMStudioViewModel::presentCreationWizard(const std::optional<VMTemplateItem
     isCreationSheetPresented = true;
 }
 
-Operation VMStudioViewModel::createMachine(VMMachineSpec wanted, CreationOptions options) {
+Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wanted, CreationOptions options) {
     const Whereabouts asked(*this);
     co_await hostIsKnown();
     VMMachineSpec machine;
@@ -189,7 +188,7 @@ Operation VMStudioViewModel::deleteMachine(QUuid id) {
     machines.change([&](QList<VMMachineSpec>& list) {
         list.removeIf([&](const VMMachineSpec& machine) { return machine.id == id; });
     });
-    runStates.forget(id);
+    runtimeStatuses.remove(id);
     serialBuffers.remove(id);
     news.closeIf([id](const VMNews& news) { return news.machine == id && news.kind != VMNews::work; });
     if (*selectedMachineID == id)

@@ -1,6 +1,5 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
-#include "VexoVMCore/Machines/VMSnapshot.h"
 
 // Earlier states of machines, and the memory of hibernated ones.
 class VMStudioSnapshots : public VMStudioCapability {

@@ -4,7 +4,6 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QCoroTimer>
 #include <QTimer>
 
@@ -65,7 +64,7 @@ void VMStudioTor::guestWasReset(const QUuid& id) {
 
 void VMStudioTor::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
     if (!before.isBurnerSession) { // which leaves the saved memory alone
-        if (!studio.runStates.hasSavedMemory(id))
+        if (!studio.hibernatedVMIDs.contains(id))
             setHibernatedBehindTor(id, false);
         else if (m_routings.contains(id))
             setHibernatedBehindTor(id, true);

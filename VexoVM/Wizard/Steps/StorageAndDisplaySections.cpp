@@ -1,5 +1,4 @@
 #include "VexoVM/Wizard/Steps/Steps.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
