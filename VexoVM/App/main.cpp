@@ -19,6 +19,8 @@
 #include "VexoKit/Texts/VexoLocalizationStore.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include <QApplication>
 #include <QDir>
 #include <QMessageBox>

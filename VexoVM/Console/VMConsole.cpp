@@ -1,5 +1,6 @@
 #include "VexoVM/Console/VMConsole.h"
 #include "VexoVM/Look/BurnerMeaning.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 std::optional<QString> VMConsoleSessionState::inputRefusal() const {
     if (status().state != VMRunState::paused && status().state != VMRunState::savingState) return {};

@@ -2,6 +2,7 @@
 #include "VexoVM/Console/VZDisplayBridge.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // The machine of one console window. Its views read it here and so depend on nothing else that changes.
 class VMConsoleSessionState {
@@ -16,7 +17,7 @@ public:
 
     const QUuid vmID;
     Platform::Published<VMMachineSpec> spec; // the last one, should the machine be deleted meanwhile
-    VMRuntimeStatus status() const { return m_viewModel.runtimeStatuses.value(vmID); }
+    VMRuntimeStatus status() const { return m_viewModel.runStates.reported(vmID); }
     // Why the guest wouldn't get keys and clicks now.
     std::optional<QString> inputRefusal() const;
     bool isGuestToolsConnected() const { return m_viewModel.guests().connectedGuestToolsVMIDs.contains(vmID); }

@@ -9,6 +9,7 @@
 #include "VexoVM/Console/VMConsoleTor.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 #include <QWindow>
 #include <linux/input-event-codes.h>
@@ -149,7 +150,7 @@ void installTools(VMConsole& console) {
 MenuItems transferMenu(VMConsole& console) {
     return {{.title = vexoText("Send Files or Folders to VM…", "VM'e Dosya veya Klasör Gönder…"),
              .action = [&console] { console.runAndTell(console.action(VMMachineAction::sendFiles).run()); },
-             .symbol = "tray.and.arrow.down.fill"},
+             .symbol = console.action(VMMachineAction::sendFiles).symbol()},
             {.title = vexoText("Copy Browser Drop Portal URL (Zero Install)",
                                "Tarayıcı Bırakma Portalı URL'sini Kopyala (Kurulumsuz)"),
              .action =
@@ -158,12 +159,12 @@ MenuItems transferMenu(VMConsole& console) {
                                  vexoText("Copied: enter it in the guest's browser with 'Type Clipboard Text'",
                                           "Kopyalandı: misafirin tarayıcısına 'Pano Metnini Yaz' ile girin"));
                  },
-             .symbol = "globe"},
+             .symbol = console.action(VMMachineAction::copyDropPortal).symbol()},
             MenuDivider(),
             {.title = vexoText("Open Received Files Folder in File Manager",
                                "Alınan Dosyalar Klasörünü Dosya Yöneticisinde Aç"),
              .action = [&console] { console.run(VMMachineAction::openReceivedFiles); },
-             .symbol = "folder"}};
+             .symbol = console.action(VMMachineAction::openReceivedFiles).symbol()}};
 }
 
 QCoro::Task<> takeScreenshot(VMConsole& console) {
@@ -199,7 +200,10 @@ View VMConsoleActionCluster(VMConsole& console) {
         const bool captures = console.ui.captureKeys.get(), isPinned = console.ui.isPinnedFloating.get();
         const bool fits = console.ui.autoResizeDisplay.get(), hasDrawer = console.ui.isSerialDrawerOpen.get();
         const bool hasTools = console.session.isGuestToolsConnected();
-        const bool isPaused = status.state == VMRunState::paused;
+        const auto action = [&](VMMachineAction::Kind kind, const QString& help, Role role = Role::Normal) {
+            return button(
+                console.action(kind).symbol(), plain, help, [&console, kind] { console.run(kind); }, role);
+        };
         const VMGuestOS guestOS = spec.guestOS;
         const QString device = console.session.serialDevice();
         return Row(
@@ -245,7 +249,8 @@ View VMConsoleActionCluster(VMConsole& console) {
                 when(guestOS == VMGuestOS::macOS || guestOS == VMGuestOS::linux || guestOS == VMGuestOS::windows,
                      [&] {
                          return button(
-                             hasTools ? "checkmark.seal.fill" : "wrench.and.screwdriver.fill",
+                             hasTools ? "checkmark.seal.fill"
+                                      : console.action(VMMachineAction::installGuestTools).symbol(),
                              hasTools ? VexoGlassTokens::success : plain,
                              vexoText(
                                  "Install Universal VexoTools (Desktop Drag & Drop + To Host Sync + Clipboard)",
@@ -260,8 +265,8 @@ View VMConsoleActionCluster(VMConsole& console) {
                 menu("tray.and.arrow.down.fill", plain,
                      vexoText("Host ↔ VM File Transfer", "Ana Makine ↔ VM Dosya Aktarımı"),
                      [&console] { return transferMenu(console); }),
-                button("opticaldisc.fill", plain, vexoText("Hot-Plug USB ISO Image…", "Çalışırken USB ISO İmajı Tak…"),
-                       [&console] { console.run(VMMachineAction::hotPlugISO); }),
+                action(VMMachineAction::hotPlugISO,
+                       vexoText("Hot-Plug USB ISO Image…", "Çalışırken USB ISO İmajı Tak…")),
                 button(
                     "camera.fill", plain,
                     vexoText("Screenshot VM Display (Desktop + Clipboard)", "VM Ekran Görüntüsü Al (Masaüstü + Pano)"),
@@ -270,20 +275,17 @@ View VMConsoleActionCluster(VMConsole& console) {
                 // It stays while the memory is saved: a second click would meet the button that moved into its place.
                 when(!status.isBurnerSession && console.actions.abilities(spec).hibernate,
                      [&] {
-                         return button("moon.zzz.fill", plain,
+                         return action(VMMachineAction::hibernate,
                                        vexoText("Hibernate (Save RAM state to disk)",
-                                                "Hazırda Beklet (RAM durumunu diske kaydet)"),
-                                       [&console] { console.run(VMMachineAction::hibernate); })
+                                                "Hazırda Beklet (RAM durumunu diske kaydet)"))
                              .disabled(!console.action(VMMachineAction::hibernate).isAvailable());
                      }),
-                button(isPaused ? "play.fill" : "pause.fill", plain,
-                       isPaused ? vexoText("Resume VM", "VM'i Sürdür") : vexoText("Pause VM", "VM'i Duraklat"),
-                       [&console] { console.run(VMMachineAction::togglePause); }),
-                button("power", plain, vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
-                       [&console] { console.run(VMMachineAction::close); }),
-                button(
-                    "stop.fill", plain, vexoText("Force Power Off", "Zorla Kapat"),
-                    [&console] { console.run(VMMachineAction::forceStop); }, Role::Destructive),
+                action(VMMachineAction::togglePause, status.state == VMRunState::paused
+                                                         ? vexoText("Resume VM", "VM'i Sürdür")
+                                                         : vexoText("Pause VM", "VM'i Duraklat")),
+                action(VMMachineAction::close, vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet")),
+                action(VMMachineAction::forceStop, console.action(VMMachineAction::forceStop).title(),
+                       Role::Destructive),
             });
     });
 }

@@ -4,26 +4,25 @@
 #include "VexoVM/Console/VMConsoleTor.h"
 #include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMStateMark.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 
 using namespace UI;
 
 static MenuItems addressMenu(VMConsole& console, const QString& address) {
-    const auto connect = [&console](const QString& title, const QString& symbol, VMMachineAction::Kind kind) {
+    const auto connect = [&console](const QString& title, VMMachineAction::Kind kind) {
         return MenuItem{.title = title,
                         .action = [&console, kind] { console.runAndTell(console.action(kind).run()); },
-                        .symbol = symbol};
+                        .symbol = console.action(kind).symbol()};
     };
     const QString terminal = VexoSuiteApp(VexoSuiteApp::vexoTerminal).rawValue();
     const QString transfer = VexoSuiteApp(VexoSuiteApp::vexoTransfer).rawValue();
-    MenuItems items{connect(vexoText("Open SSH in " + terminal, terminal + " içinde SSH Aç"), "terminal.fill",
-                            VMMachineAction::openSSH),
-                    connect(vexoText("Open SFTP in " + transfer, transfer + " içinde SFTP Aç"),
-                            "arrow.up.arrow.down.circle", VMMachineAction::openSFTP)};
+    MenuItems items{
+        connect(vexoText("Open SSH in " + terminal, terminal + " içinde SSH Aç"), VMMachineAction::openSSH),
+        connect(vexoText("Open SFTP in " + transfer, transfer + " içinde SFTP Aç"), VMMachineAction::openSFTP)};
     if (console.action(VMMachineAction::openVSCode).isAvailable())
-        items << MenuDivider()
-              << connect("VS Code Remote-SSH", "chevron.left.forwardslash.chevron.right", VMMachineAction::openVSCode)
-              << connect("Cursor Remote-SSH", "sparkles", VMMachineAction::openCursor);
+        items << MenuDivider() << connect("VS Code Remote-SSH", VMMachineAction::openVSCode)
+              << connect("Cursor Remote-SSH", VMMachineAction::openCursor);
     items << MenuDivider()
           << MenuItem{.title = vexoText("Copy IP Address (" + address + ")", "IP Adresini Kopyala (" + address + ")"),
                       .action =

@@ -3,6 +3,7 @@
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/VMConsoleWindowView.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QApplication>
 #include <QCloseEvent>
 #include <QLineEdit>

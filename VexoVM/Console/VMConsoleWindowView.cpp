@@ -6,6 +6,7 @@
 #include "VexoVM/Console/VMConsoleToolbarView.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QLineEdit>
 
 using namespace UI;

@@ -2,6 +2,7 @@
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/ScreenSizeAgreement.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QKeyEvent>
 #include <QPainter>
 #include <QWindow>

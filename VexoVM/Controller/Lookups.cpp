@@ -18,19 +18,6 @@ std::optional<VMMachineSpec> VMStudioViewModel::selectedMachine() const {
     return machines->isEmpty() ? std::nullopt : std::optional(machines->first());
 }
 
-VMRuntimeStatus VMStudioViewModel::status(const QUuid& id) const {
-    VMRuntimeStatus status = runtimeStatuses.value(id);
-    // Off, or hibernated: its files decide, which also change without a run.
-    if (status.state == VMRunState::stopped || status.state == VMRunState::hibernated)
-        status.state = hibernatedVMIDs.contains(id) ? VMRunState::hibernated : VMRunState::stopped;
-    // A start that failed has left the memory as it was, and other hardware would spoil it.
-    if (status.state == VMRunState::error && hibernatedVMIDs.contains(id)) status.state = VMRunState::hibernated;
-    if (!facts(status.state).isActive && m->startingVMIDs.contains(id)) status = {.state = VMRunState::starting};
-    if (status.state == VMRunState::hibernated && !status.consoleStatusMessage)
-        status.consoleStatusMessage = "Hibernated RAM state ready";
-    return status;
-}
-
 bool VMStudioViewModel::isStarting(const QUuid& id) const { return status(id).state == VMRunState::starting; }
 
 QList<VMMachineSpec> VMStudioViewModel::activeRunningMachines() const {
@@ -40,10 +27,7 @@ QList<VMMachineSpec> VMStudioViewModel::activeRunningMachines() const {
     return running;
 }
 
-int VMStudioViewModel::runningCount() const {
-    return int(
-        std::ranges::count_if(runtimeStatuses.all(), [](const auto& status) { return facts(status.state).staysUp; }));
-}
+int VMStudioViewModel::runningCount() const { return runStates.runningCount(); }
 
 qint64 VMStudioViewModel::allocatedRunningRAMGB() const {
     qint64 sum = 0;

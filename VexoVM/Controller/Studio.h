@@ -30,7 +30,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     Platform::Subscription suiteCommands, hostSleep;
 
     // What the engines report.
-    void machineReported(const QUuid& id, VMRuntimeStatus status);
+    void machineReported(const QUuid& id, const VMRuntimeStatus& status);
     void guestHasAddress(const QUuid& id, const QString& address);
     void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
 
@@ -83,7 +83,6 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void follow(const VMMachineSpec& machine, const QString& bundlePath);
 
     // Starting.
-    Platform::PublishedSet<QUuid> startingVMIDs; // from the request until their engine has started them
     QCoro::Task<> setUpBeforeStart(QUuid id, Asker by);
     QCoro::Task<> prepareDisk(QUuid id);
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);

@@ -5,12 +5,12 @@
 #include "VexoKit/Log/VexoAppLogger.h"
 #include "VexoKit/Suite/VexoSuiteCommandEnvelope.h"
 #include "VexoVM/Controller/Machines/VMMachineAction.h"
+#include "VexoVM/Controller/Machines/VMRunStates.h"
 #include "VexoVM/Controller/Shared/Asker.h"
 #include "VexoVM/Controller/Shared/Operation.h"
 #include "VexoVM/Controller/Shared/VMStudioEvents.h"
 #include "VexoVM/Controller/Shared/VMStudioNews.h"
 #include "VexoVM/Controller/VMStudioSection.h"
-#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Host/HostUSBDeviceInfo.h"
 #include "VexoVMCore/Machines/HostPowerTelemetry.h"
@@ -19,12 +19,12 @@
 #include "VexoVMCore/Machines/VMDisplayPreset.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
 #include "VexoVMCore/Machines/VMStackSpec.h"
-#include "VexoVMCore/Machines/VMStore.h"
 #include "VexoVMCore/Machines/VMTemplateItem.h"
 #include "VexoVMCore/Machines/VMURLCommand.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include <source_location>
 
+class VMStore;
 class VMStudioAssistant;
 class VMStudioDisks;
 class VMStudioGateway;
@@ -37,6 +37,8 @@ class VMStudioSnapshots;
 class VMStudioStacks;
 class VMStudioTor;
 class VMStudioWork;
+
+struct VMMachineSpec; // whoever reads one includes it: a changed record rebuilds no one else
 
 // The application's state and everything that can be done to it, for any front end: a window, the tray, a phone, a
 // link. Used on the main thread. Operations name a machine by its identifier and look its record up when they need it,
@@ -102,10 +104,10 @@ public:
     Platform::Published<QString> searchQuery;
     void showSection(VMStudioSection section); // and looks anew at what it lists
 
-    // What the machines do. Read a machine's state by status().
-    Platform::PublishedMap<QUuid, VMRuntimeStatus> runtimeStatuses;
+    // What the machines do.
+    VMRunStates runStates;
     Platform::PublishedMap<QUuid, QString> serialBuffers;
-    Platform::PublishedSet<QUuid> hibernatedVMIDs, secureBootEnabledVMIDs, autoCompactingVMIDs, settingUpVMIDs;
+    Platform::PublishedSet<QUuid> secureBootEnabledVMIDs, autoCompactingVMIDs, settingUpVMIDs;
     Platform::PublishedSet<QUuid> missingInstallerVMIDs; // whose installer's disc was moved or deleted
     Platform::PublishedMap<QUuid, qint64> cachedAllocatedDiskBytes, cachedPrimaryDiskBytes; // of all disks, of one
     Platform::PublishedMap<QUuid, QHash<QUuid, PortForwardLiveMetric>> portForwardMetrics;
@@ -131,7 +133,7 @@ public:
     std::optional<VMMachineSpec> machine(const QUuid& id) const;
     VMMachineSpec requireMachine(const QUuid& id) const;  // for operations: declines when it is gone
     std::optional<VMMachineSpec> selectedMachine() const; // else the first of the list
-    VMRuntimeStatus status(const QUuid& id) const;
+    VMRuntimeStatus status(const QUuid& id) const { return runStates.of(id); }
     bool isStarting(const QUuid& id) const;                    // also before its engine has it, as in its status
     VMEngine& engine(const QUuid& id) const;                   // which runs it, or would
     VMAbilities abilities(const VMMachineSpec& machine) const; // offer nothing else for it
@@ -193,7 +195,7 @@ public:
         bool autoProvisionSeedISO = false;
     };
     // Done once the machine is listed. What it still lacks, and its start, follow as a request of their own.
-    Operation createMachine(VMManagerService::CreationRequest request, CreationOptions options);
+    Operation createMachine(VMMachineSpec wanted, CreationOptions options);
     Operation finishSetup(QUuid id); // gives it what its record says is missing, and boots it where that was wanted
     void skipSetup(const QUuid& id); // it stays as it is
     bool isUnfinished(const QUuid& id) const; // lacks something still, or is getting it

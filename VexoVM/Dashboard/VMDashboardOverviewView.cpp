@@ -7,6 +7,7 @@
 #include "VexoVM/Dashboard/VMFleetCard.h"
 #include "VexoVM/Dashboard/VMMemoryTelemetryCard.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -26,11 +27,11 @@ static View metricRow(VMStudioViewModel& viewModel) {
         const int running = viewModel.runningCount();
         const QString hostGB = number(viewModel.hostCapabilities->hostMemoryGB()),
                       logicalGB = number(viewModel.totalLogicalSparseDiskGB());
-        const View machines = metricCard("desktopcomputer", vexoText("Active VMs", "Aktif VM"),
-                                         number(running) + " / " + number(viewModel.machines->size()),
-                                         number(viewModel.hibernatedVMIDs.all().size()) + u' ' +
-                                             vexoText("hibernated", "hazırda bekleyen"),
-                                         running > 0 ? success : VMVisualStyle::accent());
+        const View machines =
+            metricCard("desktopcomputer", vexoText("Active VMs", "Aktif VM"),
+                       number(running) + " / " + number(viewModel.machines->size()),
+                       number(viewModel.runStates.savedMemories()) + u' ' + vexoText("hibernated", "hazırda bekleyen"),
+                       running > 0 ? success : VMVisualStyle::accent());
         const View memory =
             metricCard("memorychip.fill", vexoText("VM RAM Allocated", "VM RAM Tahsisi"),
                        number(viewModel.allocatedRunningRAMGB()) + " GB",

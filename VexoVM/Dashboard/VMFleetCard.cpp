@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -38,18 +39,18 @@ static View fleetButtons(VMStudioViewModel& viewModel, const QUuid& id, const VM
         return Row(8, {when(action(openConsole).isAvailable(),
                             [&] { return VexoPrimaryButton(vexoText("Display", "Ekran"), {}, action(openConsole)); }),
                        when(action(hibernate).isAvailable(), [&] {
-                           return VexoSymbolButton("moon.zzz.fill",
+                           return VexoSymbolButton(action(hibernate).symbol(),
                                                    vexoText("Hibernate RAM State", "RAM Durumunu Kaydet"),
                                                    action(hibernate));
                        })});
     const QString boot =
         status.state == VMRunState::hibernated ? vexoText("Resume", "Devam") : vexoText("Boot", "Başlat");
-    return Row(8,
-               {VexoPrimaryButton(boot, "play.fill", action(start)),
-                VexoSymbolButton("terminal.fill", vexoText("Boot Headless (Serial TTY)", "Headless Başlat (Seri TTY)"),
-                                 action(startHeadless)),
-                VexoSymbolButton("flame.fill", "Burner Sandbox", action(startBurner))
-                    .tooltip(burnerHelp(viewModel, id))})
+    return Row(8, {VexoPrimaryButton(boot, action(start).symbol(), action(start)),
+                   VexoSymbolButton(action(startHeadless).symbol(),
+                                    vexoText("Boot Headless (Serial TTY)", "Headless Başlat (Seri TTY)"),
+                                    action(startHeadless)),
+                   VexoSymbolButton(action(startBurner).symbol(), "Burner Sandbox", action(startBurner))
+                       .tooltip(burnerHelp(viewModel, id))})
         .disabled(!action(start).isAvailable());
 }
 

@@ -5,6 +5,7 @@
 #include "VexoVM/Dashboard/HostCapabilityRows.h"
 #include "VexoVM/Look/VMAccelerationNotice.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

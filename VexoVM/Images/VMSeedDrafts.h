@@ -1,5 +1,6 @@
 #pragma once
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVMCore/Machines/VMCloudInitConfig.h"
 
 // What the lab's forms hold while the user types.
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/UI/Binding.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // One field of a machine: shown as it is in `machine`, written into the record as it is by then, so that nothing else
 // that has changed since is undone.

@@ -1,5 +1,7 @@
 #include "VexoVM/Look/VMHardwareLockedBanner.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Look/VMActionButton.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using VexoGlassTokens::warning;
@@ -13,15 +15,12 @@ View VMHardwareLockedBanner(VMStudioViewModel& studio, const VMMachineSpec& mach
                                    "için VM'i açıp kapatın veya kayıtlı RAM'i temizleyin."),
                           warning,
                           {.symbol = "moon.zzz.fill",
-                           .trailing = VexoButton(vexoText("Discard Saved RAM", "Kayıtlı RAM'i Temizle"), "trash.slash",
-                                                  studio.action(VMMachineAction::discardMemory, machine.id))});
+                           .trailing = VMActionButton(studio.action(VMMachineAction::discardMemory, machine.id))});
     const auto shutDown = studio.action(VMMachineAction::shutDown, machine.id);
     return VexoNotice(
         vexoText(
             "VM is currently active — stop the VM to modify disk sizes, boot media, or network adapter hardware.",
             "VM şu an aktif — disk boyutları, boot medyası veya ağ donanımını değiştirmek için önce VM'i kapatın."),
         warning,
-        {.symbol = "lock.fill", .trailing = when(shutDown.isAvailable(), [&] {
-                                    return VexoButton(vexoText("Shut Down VM", "VM'i Kapat"), "power", shutDown);
-                                })});
+        {.symbol = "lock.fill", .trailing = when(shutDown.isAvailable(), [&] { return VMActionButton(shutDown); })});
 }

@@ -1,6 +1,7 @@
 #include "VexoVM/Network/VMPortForwardsTabView.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Network/PortForwardRow.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace Qt::StringLiterals;

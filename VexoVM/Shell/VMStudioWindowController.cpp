@@ -5,6 +5,7 @@
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QCloseEvent>
 #include <QMenuBar>
 #include <QVBoxLayout>

@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/Bindings.h"
 #include "VexoVM/Look/BurnerMeaning.h"
+#include "VexoVM/Look/VMActionButton.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
 #include "VexoVMCore/Machines/VMSmartGuardInterval.h"
@@ -78,8 +79,7 @@ View burnerCard(VMStudioViewModel& studio, const QUuid& id) {
         return VexoTitledCard({vexoText("Burner Sandbox", "Burner İzole Ortam"), "flame.fill", warning},
                               {VexoCaption(burnerMeaning()),
                                copyCostCaption(studio, studio.cachedAllocatedDiskBytes.value(id)),
-                               VexoButton(vexoText("Launch Burner Sandbox", "Burner İzole Başlat"), "flame.fill", start)
-                                   .disabled(!start.isAvailable())});
+                               VMActionButton(start).disabled(!start.isAvailable())});
     });
 }
 

@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

@@ -12,6 +12,7 @@
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
 #include "VexoVM/Inspector/Compute/VMIdentityEditorState.h"
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
+#include "VexoVM/Look/VMActionButton.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
 #include "VexoVM/Phones/VMMobileCompanionView.h"
@@ -186,14 +187,14 @@ static View dropOverlay() {
 // A guest may ask something before it shuts down: the way to its screen stays open.
 static View endingMachine(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     const VMRunStateFacts& state = facts(viewModel.status(machine.id).state);
-    const auto button = [&](VMMachineAction::Kind kind, const QString& title, const QString& symbol) {
+    const auto button = [&](VMMachineAction::Kind kind, const QString& title = {}) {
         const auto action = viewModel.action(kind, machine.id);
-        return when(action.isAvailable(), [&] { return VexoButton(title, symbol, action); });
+        return when(action.isAvailable(), [&] { return VMActionButton(action, title); });
     };
     return Row(10, {Text(machine.name).font(13, QFont::DemiBold).lineLimit(1).truncation(Qt::ElideMiddle),
                     VexoCaption(vexoText(state.labelEN, state.labelTR)), Spacer(),
-                    button(VMMachineAction::openConsole, vexoText("Display", "Ekran"), "macwindow"),
-                    button(VMMachineAction::giveUpShutdown, vexoText("Force Off…", "Zorla Kapat…"), "stop.fill")});
+                    button(VMMachineAction::openConsole, vexoText("Display", "Ekran")),
+                    button(VMMachineAction::giveUpShutdown)});
 }
 
 static View endingOverlay(VMStudioViewModel& viewModel) {

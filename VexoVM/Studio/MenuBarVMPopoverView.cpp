@@ -5,6 +5,7 @@
 #include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMStateMark.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -47,33 +48,25 @@ static View header(VMStudioViewModel& viewModel) {
 
 // ------------------------------------------------------------------------------------------------ machines
 static View machineButtons(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const VMRuntimeStatus& status) {
-    const QUuid id = machine.id;
+    using enum VMMachineAction::Kind;
+    // By its own title where there is no other here.
+    const auto button = [&](VMMachineAction::Kind kind, const QString& help = {}, Weight weight = Weight::Plain) {
+        const VMMachineAction action = viewModel.action(kind, machine.id);
+        return when(action.isAvailable(), [&] {
+            return symbolButton(action.symbol(), help.isEmpty() ? action.title() : help, action, weight);
+        });
+    };
     if (status.state == VMRunState::hibernated)
         return symbolButton("bolt.fill", vexoText("Instant Resume from Saved RAM", "Kayıtlı RAM'den Anında Devam Et"),
-                            viewModel.action(VMMachineAction::start, id), Weight::Prominent);
-    const auto console = [&] {
-        return symbolButton("macwindow", vexoText("Open Console", "Konsolu Aç"),
-                            viewModel.action(VMMachineAction::openConsole, id));
-    };
-    const View display = when(viewModel.action(VMMachineAction::openConsole, id).isAvailable(), console);
-    if (const auto giveUp = viewModel.action(VMMachineAction::giveUpShutdown, id); giveUp.isAvailable())
-        return Group({display, symbolButton("stop.fill", vexoText("Force Off…", "Zorla Kapat…"), giveUp)});
+                            viewModel.action(start, machine.id), Weight::Prominent);
+    const View display = button(openConsole, vexoText("Open Console", "Konsolu Aç"));
+    if (status.state == VMRunState::stopping) return Group({display, button(giveUpShutdown)});
     if (!status.isLive() && facts(status.state).isActive) return {}; // it starts, or is being saved
     if (!status.isLive())
-        return Group({symbolButton("play.fill", vexoText("Boot VM", "VM Başlat"),
-                                   viewModel.action(VMMachineAction::start, id), Weight::Prominent),
-                      symbolButton("flame.fill", "Burner Sandbox", viewModel.action(VMMachineAction::startBurner, id))
-                          .tooltip(burnerHelp(viewModel, id))});
-    const auto hibernate = [&] {
-        return symbolButton("moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
-                            viewModel.action(VMMachineAction::hibernate, id));
-    };
-    return Group({display,
-                  symbolButton("tray.and.arrow.down.fill", vexoText("Send Files to VM…", "VM İçine Dosya Gönder…"),
-                               viewModel.action(VMMachineAction::sendFiles, id)),
-                  when(viewModel.action(VMMachineAction::hibernate, id).isAvailable(), hibernate),
-                  symbolButton("power", vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
-                               viewModel.action(VMMachineAction::close, id))});
+        return Group({button(start, {}, Weight::Prominent),
+                      button(startBurner, "Burner Sandbox").tooltip(burnerHelp(viewModel, machine.id))});
+    return Group({display, button(sendFiles, vexoText("Send Files to VM…", "VM İçine Dosya Gönder…")),
+                  button(hibernate), button(close, vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"))});
 }
 
 static View machineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {

@@ -10,6 +10,7 @@
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QKeySequence>
 
 using Entry = VMCommandPaletteEntry;
@@ -182,7 +183,7 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
                             .arg(machine.memoryGB)
                             .arg(status.guestIPAddress.value_or(Platform::rawValue(status.state))),
             .badge = isLive ? "LIVE" : guest.shortBadge.toUpper(),
-            .symbolName = start.isAvailable() ? "play.fill" : "macwindow",
+            .symbolName = start.isAvailable() ? start.symbol() : display.symbol(),
             .tint = VMVisualStyle::color(machine.guestOS),
             .keywords = "boot start display console resume",
             .run = [&viewModel, id = machine.id, display, start] {
@@ -211,6 +212,8 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
     const auto& [success, warning, secondary] =
         std::tie(VexoGlassTokens::success, VexoGlassTokens::warning, VexoGlassTokens::textSecondary);
     const QUuid id = machine.id;
+    using enum VMMachineAction::Kind;
+    const auto action = [&](VMMachineAction::Kind kind) { return viewModel.action(kind, id); };
     QList<Entry> entries{primaryEntry(viewModel, machine, status)};
     if (status.isLive()) {
         if (status.guestIPAddress) entries << sshEntry(viewModel, machine, *status.guestIPAddress);
@@ -219,10 +222,10 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .subtitle = vexoText("VexoTools Desktop Drop / Zero-Driver VEXODROP USB",
                                               "VexoTools Masaüstü / Sürücüsüz VEXODROP USB"),
                          .badge = "DROP",
-                         .symbolName = "tray.and.arrow.down.fill",
+                         .symbolName = action(sendFiles).symbol(),
                          .tint = success,
                          .keywords = "send drop file transfer usb desktop",
-                         .run = viewModel.action(VMMachineAction::sendFiles, id)}
+                         .run = action(sendFiles)}
                 << Entry{.id = "vm-tor-route-",
                          .title =
                              vexoText("Route " + name + " Through Tor IP", name + " Makinesini Tor IP'sine Yönlendir"),
@@ -238,57 +241,57 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .subtitle = vexoText("Seamless two-way drag & drop + clipboard sync",
                                               "İki yönlü sürükle-bırak ve pano eşitlemesi"),
                          .badge = "TOOLS",
-                         .symbolName = "wrench.and.screwdriver.fill",
+                         .symbolName = action(installGuestTools).symbol(),
                          .tint = accent(),
                          .keywords = "vexotools guest tools clipboard drag drop",
-                         .run = viewModel.action(VMMachineAction::installGuestTools, id)};
-        if (viewModel.action(VMMachineAction::hibernate, id).isAvailable())
+                         .run = action(installGuestTools)};
+        if (action(hibernate).isAvailable())
             entries << Entry{.id = "vm-hibernate-",
                              .title = vexoText("Hibernate (Save RAM): " + name, "Hazırda Beklet (RAM Kaydet): " + name),
                              .subtitle = vexoText("Save live RAM state to disk for a quick resume",
                                                   "Hızlı devam için canlı RAM durumunu diske kaydet"),
                              .badge = "RAM",
-                             .symbolName = "moon.zzz.fill",
+                             .symbolName = action(hibernate).symbol(),
                              .tint = purple,
                              .keywords = "hibernate suspend save ram sleep",
-                             .run = viewModel.action(VMMachineAction::hibernate, id)};
+                             .run = action(hibernate)};
         entries << Entry{.id = "vm-stop-",
                          .title = vexoText("Shut Down VM: " + name, "VM'i Kapat: " + name),
                          .subtitle = vexoText("Gracefully close or hibernate running VM",
                                               "Çalışan VM'i düzenli kapat veya hazırda beklet"),
                          .badge = "STOP",
-                         .symbolName = "power",
+                         .symbolName = action(close).symbol(),
                          .tint = warning,
                          .keywords = "stop shutdown power off close",
-                         .run = viewModel.action(VMMachineAction::close, id)};
+                         .run = action(close)};
     } else {
         entries << Entry{.id = "vm-burner-",
                          .title = vexoText("Launch Burner Sandbox: " + name, "Burner İzole Ortam Başlat: " + name),
                          .subtitle = vexoText("Disposable clone — deleted on close",
                                               "Tek kullanımlık klon — kapatınca silinir"),
                          .badge = "BURNER",
-                         .symbolName = "flame.fill",
+                         .symbolName = action(startBurner).symbol(),
                          .tint = warning,
                          .keywords = "burner sandbox disposable clone test",
-                         .run = viewModel.action(VMMachineAction::startBurner, id)}
+                         .run = action(startBurner)}
                 << Entry{.id = "vm-snap-",
                          .title = vexoText("Quick Snapshot: " + name, "Hızlı Snapshot: " + name),
                          .subtitle = vexoText("Capture a rollback point now", "Geri dönüş noktası al"),
                          .badge = "SNAP",
-                         .symbolName = "camera.on.rectangle.fill",
+                         .symbolName = action(quickSnapshot).symbol(),
                          .tint = success,
                          .keywords = "snapshot backup cow checkpoint",
-                         .run = viewModel.action(VMMachineAction::quickSnapshot, id)};
+                         .run = action(quickSnapshot)};
     }
     entries << Entry{.id = "vm-rename-",
                      .title = vexoText("Rename VM: " + name + "…", "VM'i Yeniden Adlandır: " + name + "…"),
                      .subtitle = vexoText("Update name, Console title, SSH alias & *.vexovm.localhost",
                                           "Ad, Konsol başlığı, SSH takma adı ve web rotasını güncelle"),
                      .badge = "EDIT",
-                     .symbolName = "pencil",
+                     .symbolName = action(rename).symbol(),
                      .tint = secondary,
                      .keywords = "rename edit name title",
-                     .run = viewModel.action(VMMachineAction::rename, id)};
+                     .run = action(rename)};
 
     const QString own = QStringList{name, Platform::rawValue(machine.guestOS), machine.distroLabel,
                                     machine.tags.join(u' '), machine.notes}

@@ -4,6 +4,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/VMStateMark.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using VMVisualStyle::accent;
@@ -65,81 +66,31 @@ View VMMachineRow(VMStudioViewModel& viewModel, const VMMachineSpec& machine) {
     });
 }
 
-static MenuItems toTheDisplay(VMStudioViewModel& viewModel, const QUuid& id) {
-    MenuItems items;
-    if (viewModel.action(VMMachineAction::openConsole, id).isAvailable())
-        items << MenuItem{.title = vexoText("Open Console Display", "Ekranı Aç"),
-                          .action = viewModel.action(VMMachineAction::openConsole, id),
-                          .symbol = "macwindow"};
-    return items;
-}
-
-static MenuItems whileStopping(VMStudioViewModel& viewModel, const QUuid& id) {
-    return toTheDisplay(viewModel, id) << MenuItem{.title = vexoText("Force Off…", "Zorla Kapat…"),
-                                                   .action = viewModel.action(VMMachineAction::giveUpShutdown, id),
-                                                   .symbol = "stop.fill"};
-}
-
-static MenuItems whileLive(VMStudioViewModel& viewModel, const QUuid& id) {
-    MenuItems items = toTheDisplay(viewModel, id);
-    items << MenuItem{.title = vexoText("Send Files or Folders…", "Dosya veya Klasör Gönder…"),
-                      .action = viewModel.action(VMMachineAction::sendFiles, id),
-                      .symbol = "tray.and.arrow.down.fill"}
-          << MenuItem{.title = vexoText("Copy Browser Drop Portal URL", "Tarayıcı Bırakma Portalı URL'sini Kopyala"),
-                      .action = viewModel.action(VMMachineAction::copyDropPortal, id),
-                      .symbol = "globe"}
-          << MenuItem{.title = vexoText("Open Received Files Folder", "Alınan Dosyalar Klasörünü Aç"),
-                      .action = viewModel.action(VMMachineAction::openReceivedFiles, id),
-                      .symbol = "folder"}
-          << MenuItem{.title = vexoText("Install / Mount VexoTools", "VexoTools Kur / Tak"),
-                      .action = viewModel.action(VMMachineAction::installGuestTools, id),
-                      .symbol = "wrench.and.screwdriver.fill"};
-    if (const auto remoteDesktop = viewModel.action(VMMachineAction::openRemoteDesktop, id);
-        remoteDesktop.isAvailable())
-        items << MenuItem{.title = vexoText("Open Windows RDP", "Windows RDP Bağlan"),
-                          .action = remoteDesktop,
-                          .symbol = "rectangle.inset.filled.and.person.filled"};
-    items << MenuDivider();
-    if (viewModel.action(VMMachineAction::hibernate, id).isAvailable())
-        items << MenuItem{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)"),
-                          .action = viewModel.action(VMMachineAction::hibernate, id),
-                          .symbol = "moon.zzz.fill"};
-    return items << MenuItem{.title = vexoText("Shut Down VM…", "VM'i Kapat…"),
-                             .action = viewModel.action(VMMachineAction::close, id),
-                             .symbol = "power"};
-}
-
-static MenuItems whileAtRest(VMStudioViewModel& viewModel, const QUuid& id, VMRunState state) {
-    return {{.title = state == VMRunState::hibernated ? vexoText("Instant Resume", "Anında Devam")
-                                                      : vexoText("Boot VM", "VM Başlat"),
-             .action = viewModel.action(VMMachineAction::start, id),
-             .symbol = "play.fill"},
-            {.title = vexoText("Launch Burner Sandbox", "Burner İzole Başlat"),
-             .action = viewModel.action(VMMachineAction::startBurner, id),
-             .symbol = "flame.fill"}};
+// Those that can't be done now are left out.
+static QList<QList<VMMachineAction::Kind>> menuGroups(const VMRuntimeStatus& status) {
+    using enum VMMachineAction::Kind;
+    QList<QList<VMMachineAction::Kind>> groups{{rename, clone, revealBundle}, {remove}};
+    if (status.isLive())
+        return QList<QList<VMMachineAction::Kind>>{
+                   {openConsole, sendFiles, copyDropPortal, openReceivedFiles, installGuestTools, openRemoteDesktop},
+                   {hibernate, close}} +
+               groups;
+    if (status.state == VMRunState::stopping) groups.prepend({openConsole, giveUpShutdown});
+    if (!facts(status.state).isActive) groups.prepend({start, startBurner});
+    return groups;
 }
 
 MenuItems machineMenu(VMStudioViewModel& viewModel, const QUuid& id) {
-    if (!viewModel.machine(id)) return {};
-    const auto status = viewModel.status(id);
-    MenuItems items = status.isLive()                        ? whileLive(viewModel, id)
-                      : status.state == VMRunState::stopping ? whileStopping(viewModel, id)
-                      : facts(status.state).isActive         ? MenuItems()
-                                                             : whileAtRest(viewModel, id, status.state);
-    if (!items.isEmpty()) items << MenuDivider();
-    return items << MenuItem{.title = vexoText("Rename VM…", "VM'i Yeniden Adlandır…"),
-                             .action = viewModel.action(VMMachineAction::rename, id),
-                             .symbol = "pencil"}
-                 << MenuItem{.title = vexoText("Clone", "Klonla"),
-                             .action = viewModel.action(VMMachineAction::clone, id),
-                             .symbol = "doc.on.doc"}
-                 << MenuItem{.title =
-                                 vexoText("Reveal VM Bundle in File Manager", "VM Klasörünü Dosya Yöneticisinde Aç"),
-                             .action = viewModel.action(VMMachineAction::revealBundle, id),
-                             .symbol = "folder"}
-                 << MenuDivider()
-                 << MenuItem{.title = vexoText("Delete VM", "VM'i Sil"),
-                             .action = viewModel.action(VMMachineAction::remove, id),
-                             .symbol = "trash",
-                             .role = Role::Destructive};
+    MenuItems items;
+    if (!viewModel.machine(id)) return items;
+    for (const auto& group : menuGroups(viewModel.status(id))) {
+        if (!items.isEmpty()) items << MenuDivider();
+        for (const auto kind : group)
+            if (const auto action = viewModel.action(kind, id); action.isAvailable())
+                items << MenuItem{.title = action.title(),
+                                  .action = action,
+                                  .symbol = action.symbol(),
+                                  .role = kind == VMMachineAction::remove ? Role::Destructive : Role::Normal};
+    }
+    return items;
 }

@@ -60,7 +60,7 @@ static View missingSeedNotice(VMCreationFormState& form) {
 static View loginNotice(const VMCreationWizard& wizard) {
     if (const QString problem = wizard.refusedUser(); !problem.isEmpty())
         return sidebarCard({VexoCaption(problem)}, danger);
-    const QString user = FirstBoot::user(wizard.form.previewSpec());
+    const QString user = FirstBoot::user(wizard.form.requestedMachine());
     const View login =
         VexoCaption(vexoText("Log in as '" + user + "'. Cloud-Init & ISO Lab shows the password.",
                              "'" + user + "' olarak oturum açın. Parolayı Cloud-Init & ISO Lab gösterir."));
@@ -99,7 +99,7 @@ static View scoreRing(int score, const QColor& tint) {
 
 static View performanceScoreCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
-        const VMPerformanceAudit audit = VMPerformanceAdvisor::audit(wizard.form.previewSpec(), wizard.host());
+        const VMPerformanceAudit audit = VMPerformanceAdvisor::audit(wizard.form.requestedMachine(), wizard.host());
         const auto& tips = audit.recommendations;
         const QColor tint = audit.score >= 90 ? success : audit.score >= 70 ? warning : danger;
         const QString count = QString::number(audit.optimizations());
@@ -165,7 +165,7 @@ static View configurationSummaryCard(const VMCreationWizard& wizard) {
              summaryRow("cpu.fill", "CPU", processorsText(wizard.cpuCount())),
              summaryRow("memorychip.fill", "RAM", gigabytesText(*form.memoryGB)),
              summaryRow("internaldrive.fill", vexoText("Disk", "Disk"),
-                        gigabytesText(*form.diskSizeGB) + " · " + form.previewSpec().diskBusName()),
+                        gigabytesText(*form.diskSizeGB) + " · " + form.requestedMachine().diskBusName()),
              when(abilities.consoleWindow,
                   [&] {
                       return summaryRow("display", vexoText("Display", "Ekran"),

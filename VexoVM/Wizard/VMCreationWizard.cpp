@@ -158,7 +158,7 @@ void VMCreationWizard::copyCommand(const QString& command) {
 QString VMCreationWizard::refusedUser() const {
     if (!*form.autoProvisionSeedISO || !form.canProvision()) return {};
     try {
-        FirstBoot::check(form.previewSpec());
+        FirstBoot::check(form.requestedMachine());
     } catch (const Platform::Error& error) {
         return error.text();
     }
@@ -176,7 +176,7 @@ void VMCreationWizard::submitCreation() {
         return;
     }
     dismiss();
-    studio.request(studio.createMachine(form.buildCreationRequest(),
+    studio.request(studio.createMachine(form.requestedMachine(),
                                         {.startImmediately = *form.startImmediately,
                                          .importBootDiskPath = form.bootDiskImportPath(),
                                          .imageDownloadURL = download ? download->sourceURL.toString() : QString(),

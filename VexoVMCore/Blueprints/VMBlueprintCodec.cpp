@@ -90,7 +90,7 @@ void noteUnknownKeys(const YAML::Node& map, const QStringList& known, QStringLis
             unknown << key;
 }
 
-// The keys of a machine beside its system and ports, for reading into a request and for writing a record.
+// The keys of a machine beside its system and ports, for reading and for writing.
 void machineKeys(auto& machine, auto visit) {
     visit("arch", machine.architecture);
     visit("cpu", machine.cpuCount);
@@ -105,26 +105,25 @@ void machineKeys(auto& machine, auto visit) {
     visit("ssh_user", machine.sshUsername);
 }
 
-VMManagerService::CreationRequest machineOf(const YAML::Node& node, VMArchitecture ownArchitecture,
-                                            QStringList& unknownKeys) {
+VMMachineSpec machineOf(const YAML::Node& node, VMArchitecture ownArchitecture, QStringList& unknownKeys) {
     if (!node.IsMap())
         refuse(node.Mark(), vexoText("a machine begins with \"- name:\"", "bir makine \"- name:\" ile başlar"));
     VMGuestOS system = VMGuestOS::linux;
     read(node["os"], system);
-    VMManagerService::CreationRequest request(system);
-    request.architecture = ownArchitecture;
-    read(node["arch"], request.architecture);
-    request.storageBus = VMHostFit::usualStorageBus(system, request.architecture);
-    read(node["name"], request.name);
+    VMMachineSpec machine = VMMachineSpec::forGuest(system);
+    machine.sshUsername.clear(); // no image's own
+    machine.architecture = ownArchitecture;
+    read(node["arch"], machine.architecture);
+    machine.storageBus = VMHostFit::usualStorageBus(system, machine.architecture);
+    read(node["name"], machine.name);
     QStringList known{"name", "os", "ports"};
-    machineKeys(request, [&](const char* key, auto& value) {
+    machineKeys(machine, [&](const char* key, auto& value) {
         known << key;
         read(node[key], value);
     });
     noteUnknownKeys(node, known, unknownKeys);
-    request.defaultPortForwards.clear();
-    for (const YAML::Node& port : listOf(node["ports"])) request.defaultPortForwards << portRule(port);
-    return request;
+    for (const YAML::Node& port : listOf(node["ports"])) machine.portForwards << portRule(port);
+    return machine;
 }
 
 // Texts are always quoted: other readers take a bare "no" for false, and 2222:22 for a number.

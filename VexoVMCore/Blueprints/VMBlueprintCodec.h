@@ -1,5 +1,5 @@
 #pragma once
-#include "VexoVMCore/Disks/VMManagerService.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // A stack of machines as a YAML text:
 //
@@ -15,8 +15,8 @@ inline constexpr int mostMachines = 500;
 struct BlueprintDocument {
     QString stackName = QStringLiteral("Imported Stack");
     qint64 staggerSeconds = 2;
-    QList<VMManagerService::CreationRequest> vms; // what the text leaves out is as usual for such a guest
-    QStringList unknownKeys;                      // each once, and not hundreds of them
+    QList<VMMachineSpec> vms; // what the text leaves out is as usual for such a guest
+    QStringList unknownKeys;  // each once, and not hundreds of them
 };
 
 // A machine without a word about its processor gets the host's own. Throws Platform::Error, with the line, for what

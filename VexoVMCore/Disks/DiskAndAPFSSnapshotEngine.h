@@ -2,8 +2,14 @@
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
-#include "VexoVMCore/Disks/VMManagerService.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMDisks.h"
+#include "VexoVMCore/Machines/VMGuestOS.h"
+#include "VexoVMCore/Machines/VMSnapshot.h"
+
+struct VMMachineSpec;
+namespace VMManagerService {
+struct Clone;
+}
 
 // What is done to the files of machines at rest. Everything that takes a VMDiskWork can take long: call it by
 // Platform::inBackground(). Whoever passes a claim on keeps it until the machine's record says what was done:

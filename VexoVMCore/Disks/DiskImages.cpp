@@ -3,6 +3,7 @@
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 #include <fcntl.h>
 

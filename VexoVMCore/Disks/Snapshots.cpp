@@ -5,6 +5,7 @@
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 #include <QFileInfo>
 
 namespace DiskAndAPFSSnapshotEngine {

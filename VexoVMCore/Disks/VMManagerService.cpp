@@ -10,13 +10,6 @@
 #include <QDir>
 #include <unistd.h>
 
-VMManagerService::CreationRequest::CreationRequest(VMGuestOS guestOS) : guestOS(guestOS) {
-    const auto& usual = facts(guestOS);
-    cpuCount = usual.defaultCPUCount;
-    memoryGB = usual.defaultMemoryGB;
-    diskSizeGB = usual.defaultDiskSizeGB;
-}
-
 static const QString bundleExtension = QStringLiteral(".vexovm");
 
 QString VMManagerService::defaultName(VMGuestOS guestOS) {
@@ -31,48 +24,22 @@ QString VMManagerService::defaultName(VMGuestOS guestOS) {
     Q_UNREACHABLE();
 }
 
-VMMachineSpec VMManagerService::requestedMachine(const CreationRequest& request) {
-    VMMachineSpec spec = VMMachineSpec::forGuest(request.guestOS);
-    spec.name = request.name.trimmed();
-    if (spec.name.isEmpty()) spec.name = defaultName(request.guestOS);
-    spec.cpuCount = request.cpuCount;
-    spec.memoryGB = request.memoryGB;
-    spec.diskSizeGB = request.diskSizeGB;
-    spec.maxAutoExpandDiskGB = request.maxAutoExpandDiskGB;
-    spec.displayWidth = request.displayWidth;
-    spec.displayHeight = request.displayHeight;
-    spec.retinaHiDPI = request.retinaHiDPI;
-
-    const bool isMac = request.guestOS == VMGuestOS::macOS, isLinux = request.guestOS == VMGuestOS::linux;
-    spec.architecture = request.architecture;
-    spec.storageBus = isMac ? VMStorageBusType::virtioBlock : request.storageBus;
-    spec.enableSecureBoot = !isMac && request.enableSecureBoot;
-    spec.enableRosettaForLinux = isLinux && request.enableRosettaForLinux;
-    spec.enableRosettaCaching = isLinux && request.enableRosettaCaching;
-    spec.enableNestedVirtualization = isLinux && request.enableNestedVirtualization;
-    spec.bootMode = request.bootMode.value_or(spec.bootMode);
-    if (!request.distroLabel.isEmpty()) spec.distroLabel = request.distroLabel;
-
-    spec.networkMode = request.networkMode;
-    spec.bridgedInterfaceID = request.bridgedInterfaceID;
-    spec.diskIOProfile = request.diskIOProfile;
-    spec.autoExpandDisk = request.autoExpandDisk;
-    spec.enableAudio = request.enableAudio;
-    spec.enableClipboardSync = request.enableClipboardSync;
-    spec.enableSerialConsole = request.enableSerialConsole;
-    spec.headlessByDefault = request.headlessByDefault;
-    spec.isoInstallerPath = request.isoInstallerPath;
-    spec.portForwards = request.defaultPortForwards;
-    spec.sharedFolders = request.sharedFolders;
-    spec.tags = request.tags;
-    spec.sshUsername = request.sshUsername.isEmpty() ? QStringLiteral("user") : request.sshUsername;
-    spec.notes = request.notes;
-    return spec;
+VMMachineSpec VMManagerService::requestedMachine(VMMachineSpec wanted) {
+    wanted.name = wanted.name.trimmed();
+    if (wanted.name.isEmpty()) wanted.name = defaultName(wanted.guestOS);
+    if (wanted.distroLabel.isEmpty()) wanted.distroLabel = facts(wanted.guestOS).displayName;
+    if (wanted.sshUsername.isEmpty()) wanted.sshUsername = QStringLiteral("user");
+    if (wanted.guestOS == VMGuestOS::macOS) {
+        wanted.storageBus = VMStorageBusType::virtioBlock;
+        wanted.enableSecureBoot = false;
+    }
+    if (wanted.guestOS != VMGuestOS::linux)
+        wanted.enableRosettaForLinux = wanted.enableRosettaCaching = wanted.enableNestedVirtualization = false;
+    return wanted;
 }
 
-VMMachineSpec VMManagerService::fittedMachine(const CreationRequest& request,
-                                              const HostVirtualizationCapabilities& host) {
-    VMMachineSpec spec = requestedMachine(request);
+VMMachineSpec VMManagerService::fittedMachine(const VMMachineSpec& wanted, const HostVirtualizationCapabilities& host) {
+    VMMachineSpec spec = requestedMachine(wanted);
     const qint64 memoryLimit = qint64(qMax<quint64>(host.maxAllowedMemoryBytes, 2ull << 30) >> 30);
     spec.cpuCount = qMin(qMax(spec.cpuCount, host.minAllowedCPUCount), VMHostFit::maxCPUCount(spec, host));
     spec.memoryGB = qBound(1, spec.memoryGB, memoryLimit);
@@ -82,9 +49,9 @@ VMMachineSpec VMManagerService::fittedMachine(const CreationRequest& request,
     return spec;
 }
 
-VMMachineSpec VMManagerService::createMachine(const CreationRequest& request, const QString& storageRoot,
+VMMachineSpec VMManagerService::createMachine(const VMMachineSpec& wanted, const QString& storageRoot,
                                               const HostVirtualizationCapabilities& host) {
-    VMMachineSpec spec = fittedMachine(request, host);
+    VMMachineSpec spec = fittedMachine(wanted, host);
     NewBundle bundle(storageRoot);
     DiskAndAPFSSnapshotEngine::createSparseRawDisk(bundle.path(QStringLiteral("disk.img")), spec.diskSizeGB);
     spec.bundlePath = bundle.commit(spec.name, spec.id);

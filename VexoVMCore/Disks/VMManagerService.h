@@ -8,46 +8,12 @@
 // A bundle appears whole or not at all. The caller keeps the records.
 namespace VMManagerService {
 
-// What the user asks for; createMachine brings it within what the host and the guest allow.
-struct CreationRequest {
-    CreationRequest() : CreationRequest(VMGuestOS::linux) {}
-    explicit CreationRequest(VMGuestOS guestOS); // with the sizes usual for such a guest
-
-    QString name;
-    VMGuestOS guestOS;
-    VMArchitecture architecture = VMArchitecture::arm64Native;
-    std::optional<VMBootMode> bootMode; // absent: what the guest usually needs
-    QString distroLabel;
-    qint64 cpuCount, memoryGB, diskSizeGB;
-    qint64 displayWidth = 1920, displayHeight = 1200;
-    bool retinaHiDPI = true;
-    VMNetworkMode networkMode = VMNetworkMode::nat;
-    std::optional<QString> bridgedInterfaceID;
-    bool enableRosettaForLinux = true;
-    bool enableRosettaCaching = true;
-    bool enableNestedVirtualization = false;
-    bool enableSecureBoot = false;
-    VMStorageBusType storageBus = VMStorageBusType::virtioBlock;
-    VMDiskIOProfile diskIOProfile = VMDiskIOProfile::balanced;
-    bool autoExpandDisk = true;
-    qint64 maxAutoExpandDiskGB = 256;
-    bool enableAudio = true;
-    bool enableClipboardSync = true;
-    bool enableSerialConsole = true;
-    bool headlessByDefault = false;
-    std::optional<QString> isoInstallerPath;
-    QString sshUsername;
-    QList<VMPortForwardRule> defaultPortForwards;
-    QList<VMSharedFolder> sharedFolders;
-    QStringList tags;
-    QString notes;
-};
-
 QString defaultName(VMGuestOS guestOS); // of a machine that was given none
-// The record as it is asked for, before the host has its say. It has no folder.
-VMMachineSpec requestedMachine(const CreationRequest& request);
-VMMachineSpec fittedMachine(const CreationRequest& request, const HostVirtualizationCapabilities& host); // and after
-VMMachineSpec createMachine(const CreationRequest& request, const QString& storageRoot,
+// A new machine is asked for by its record, which begins with VMMachineSpec::forGuest(). This brings it within what its
+// guest allows, the next also within what the host does, and the last makes the files of that.
+VMMachineSpec requestedMachine(VMMachineSpec wanted);
+VMMachineSpec fittedMachine(const VMMachineSpec& wanted, const HostVirtualizationCapabilities& host);
+VMMachineSpec createMachine(const VMMachineSpec& wanted, const QString& storageRoot,
                             const HostVirtualizationCapabilities& host);
 struct Clone {
     VMMachineSpec machine;

@@ -59,7 +59,7 @@ TartImage::TartImage(const OCIManifestSummary& manifest) : reference(manifest.re
                                              "bu bir Tart sanal makinesi değil (kapsayıcı imajı önyüklenemez)"));
 }
 
-VMManagerService::CreationRequest TartImage::machineFrom(const QByteArray& bytes) const {
+VMMachineSpec TartImage::machineFrom(const QByteArray& bytes) const {
     TartConfiguration machine;
     try {
         machine = Json::read<TartConfiguration>(bytes);
@@ -80,15 +80,15 @@ VMManagerService::CreationRequest TartImage::machineFrom(const QByteArray& bytes
         throw cannotPull(reference, vexoText("its disk is in the format '" + machine.diskFormat + "', not raw",
                                              "diski raw yerine '" + machine.diskFormat + "' biçiminde"));
 
-    VMManagerService::CreationRequest request(VMGuestOS::linux);
-    request.name = reference.repository.section(u'/', -1);
-    if (reference.tag != "latest"_L1) request.name += u' ' + reference.tag;
-    request.architecture = machine.arch == "arm64"_L1 ? VMArchitecture::arm64Native : VMArchitecture::x86_64QEMU;
-    request.bootMode = VMBootMode::efi;
-    request.cpuCount = machine.cpuCount;
-    request.memoryGB = wholeGibibytes(qMax(machine.memorySize, 1ll));
-    request.diskSizeGB = wholeGibibytes(diskBytes);
-    request.sshUsername = u"admin"_s;
-    request.notes = reference.canonicalString();
-    return request;
+    VMMachineSpec wanted = VMMachineSpec::forGuest(VMGuestOS::linux);
+    wanted.name = reference.repository.section(u'/', -1);
+    if (reference.tag != "latest"_L1) wanted.name += u' ' + reference.tag;
+    wanted.architecture = machine.arch == "arm64"_L1 ? VMArchitecture::arm64Native : VMArchitecture::x86_64QEMU;
+    wanted.bootMode = VMBootMode::efi;
+    wanted.cpuCount = machine.cpuCount;
+    wanted.memoryGB = wholeGibibytes(qMax(machine.memorySize, 1ll));
+    wanted.diskSizeGB = wholeGibibytes(diskBytes);
+    wanted.sshUsername = u"admin"_s;
+    wanted.notes = reference.canonicalString();
+    return wanted;
 }

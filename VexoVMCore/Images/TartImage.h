@@ -1,6 +1,6 @@
 #pragma once
-#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Images/OCIManifestSummary.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // What a manifest says of a Tart machine. Throws OCIError for an image that is none, or that can't run here.
 struct TartImage {
@@ -12,7 +12,7 @@ struct TartImage {
     };
 
     explicit TartImage(const OCIManifestSummary& manifest);
-    VMManagerService::CreationRequest machineFrom(const QByteArray& configuration) const;
+    VMMachineSpec machineFrom(const QByteArray& configuration) const;
 
     OCIImageReference reference;
     OCILayerDescriptor configuration;

@@ -3,6 +3,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Images/DigestCheck.h"
 #include "VexoVMCore/Images/OCIRegistryPullEngine.h"
 #include "VexoVMCore/Images/TartImage.h"
@@ -83,10 +84,10 @@ public:
 
     QCoro::Task<> run() {
         const TartImage image(co_await m_registry.manifest());
-        auto request = image.machineFrom(co_await m_registry.smallBlob(image.configuration));
+        VMMachineSpec wanted = image.machineFrom(co_await m_registry.smallBlob(image.configuration));
         if (const QString name = m_options.customName.value_or(QString()).trimmed(); !name.isEmpty())
-            request.name = name;
-        machine = VMManagerService::fittedMachine(request, m_options.host);
+            wanted.name = name;
+        machine = VMManagerService::fittedMachine(wanted, m_options.host);
 
         bundle = co_await inBackground([root = m_options.storageRoot, size = machine.diskSizeBytes()] {
             return std::make_unique<PulledBundle>(root, size);

@@ -55,6 +55,7 @@ const VMHardwareFacts& facts(VMBootMode mode) {
         {u"Apple macOS Bootloader"_s, u"Apple macOS Önyükleyici"_s},
         {u"Direct Linux Kernel + Initrd"_s, u"Doğrudan Linux Kernel + Initrd"_s},
         {u"Legacy BIOS (QEMU SeaBIOS · DOS / Win7)"_s, u"Eski BIOS (QEMU SeaBIOS · DOS / Win7)"_s},
+        {u"BIOS"_s, u"BIOS"_s},
     };
     return rows[int(mode)];
 }

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Machines/VMHostFit.h"
 #include "Platform/Foundation/HostMemory.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 VMArchitecture VMHostFit::ownArchitecture(const HostVirtualizationCapabilities& host) {
     return host.isAppleSilicon ? VMArchitecture::arm64Native : VMArchitecture::x86_64QEMU;

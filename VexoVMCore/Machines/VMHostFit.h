@@ -1,6 +1,9 @@
 #pragma once
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMGuestOS.h"
+#include "VexoVMCore/Machines/VMHardware.h"
+
+struct VMMachineSpec;
 
 // How machines of each kind suit a host.
 namespace VMHostFit {

@@ -1,10 +1,20 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/Json.h"
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <QRegularExpression>
 #include <QSet>
+
+QJsonValue Json::Coder<VMBootMode>::write(VMBootMode mode) {
+    return Platform::rawValue(mode == VMBootMode::studioBIOS ? VMBootMode::directLinuxKernel : mode);
+}
+
+VMBootMode Json::Coder<VMBootMode>::read(const QJsonValue& json) {
+    const auto mode = Platform::fromRawValue<VMBootMode>(json.toString());
+    if (!mode || *mode == VMBootMode::studioBIOS)
+        throw Error({}, Platform::translated("\"%1\" is no known value").arg(json.toString()));
+    return *mode;
+}
 
 VMMachineSpec VMMachineSpec::forGuest(VMGuestOS guestOS) {
     const auto& usual = facts(guestOS);
@@ -45,6 +55,13 @@ void VMMachineSpec::giveUpPendingImage() {
     if (pendingSetup->isOver()) pendingSetup.reset();
 }
 
+void VMMachineSpec::afterReading() {
+    if (bootMode == VMBootMode::directLinuxKernel && architecture == VMArchitecture::x86_64QEMU &&
+        guestOS != VMGuestOS::linux)
+        bootMode = VMBootMode::studioBIOS;
+    boundNumbers();
+}
+
 void VMMachineSpec::boundNumbers() {
     // Far beyond any real machine, and small enough to be added up in bytes or milliseconds.
     constexpr qint64 mostGB = 1 << 18, mostPixels = 1 << 14, mostOfAKind = 1 << 14;
@@ -72,7 +89,7 @@ void VMMachineSpec::setHardware(const QJsonObject& hardware) {
     VMMachineSpec changed = *this;
     Json::Detail::Reader<VMMachineSpec> reader{changed, hardware};
     hardwareFields(reader);
-    changed.boundNumbers();
+    changed.afterReading();
     *this = changed;
 }
 

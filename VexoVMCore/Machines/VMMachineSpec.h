@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/CurrentSecond.h"
+#include "Platform/Foundation/Json.h"
 #include "VexoVMCore/Machines/VMCloudInitConfig.h"
 #include "VexoVMCore/Machines/VMDisks.h"
 #include "VexoVMCore/Machines/VMGuestOS.h"
@@ -9,6 +10,13 @@
 #include "VexoVMCore/Machines/VMPortForwardRule.h"
 #include "VexoVMCore/Machines/VMSharedFolder.h"
 #include "VexoVMCore/Machines/VMSnapshot.h"
+
+// A PC that should start a kernel, but isn't for Linux, never did: its guest was installed under a BIOS. Its file says
+// so still, and whoever reads the record finds it as studioBIOS.
+template<> struct Json::Coder<VMBootMode> {
+    static QJsonValue write(VMBootMode mode);
+    static VMBootMode read(const QJsonValue& json);
+};
 
 // Everything that is remembered of one guest machine. The defaults here are those of a stored record's absent fields;
 // a new machine starts from forGuest() and ends with normalize().
@@ -191,7 +199,7 @@ struct VMMachineSpec {
         f.field("lastBootedAt", &M::lastBootedAt);
         f.field("cameByLink", &M::cameByLink);
         f.field("notes", &M::notes);
-        f.then([](M& m) { m.boundNumbers(); });
+        f.then([](M& m) { m.afterReading(); });
     }
 
 private:
@@ -205,5 +213,6 @@ private:
     };
 
     static VMBootMode usualBootMode(VMGuestOS guestOS);
+    void afterReading();
     void boundNumbers(); // so that nothing computed from a stranger's record overflows
 };

@@ -2,13 +2,14 @@
 #include "Platform/Foundation/TaskOwner.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Forwarding/PortForwardProxyEngine.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
 #include "VexoVMCore/Runtime/VMStart.h"
 #include <QHash>
 #include <functional>
 
 class VMSession;
+struct VMMachineSpec;
+struct VMSnapshot;
 
 // What an engine's machines can do besides running, pausing and ending.
 struct VMAbilities {

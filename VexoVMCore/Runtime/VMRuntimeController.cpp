@@ -17,8 +17,9 @@ VMAbilities VMRuntimeController::abilities() const {
 
 VMEngine::Session VMRuntimeController::makeSession(const VMMachineSpec& machine, StartOptions options) {
     const GuestArchitecture architecture = MachineNetwork::guestArchitecture(machine);
-    const bool hasFirmware = machine.bootMode == VMBootMode::directLinuxKernel || Firmware::isInstalled(architecture);
-    if (QEMUPackages::program(architecture).isEmpty() || !hasFirmware)
+    const bool needsUEFI =
+        machine.bootMode != VMBootMode::directLinuxKernel && machine.bootMode != VMBootMode::studioBIOS;
+    if (QEMUPackages::program(architecture).isEmpty() || (needsUEFI && !Firmware::isInstalled(architecture)))
         throw QEMUEngineError::qemuNotInstalled(machine.architecture);
     return std::make_shared<ActiveSession>(machine, options);
 }

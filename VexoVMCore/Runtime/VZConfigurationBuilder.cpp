@@ -91,7 +91,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.acceleration = MachineLimits::acceleration(configuration.architecture);
     configuration.kernel = linuxKernel(machine, run.resumes);
     configuration.identifier = machineIdentifier(folder.filePath(u"machine-id.bin"_s));
-    configuration.hasBIOS = startsByBIOS(machine);
+    configuration.hasBIOS = machine.bootMode == VMBootMode::studioBIOS;
     configuration.firmwareVariables = folder.filePath(QFileInfo(machine.firmwareVariablesPath()).fileName());
     const bool hasUEFI = !configuration.kernel && !configuration.hasBIOS;
     if (hasUEFI && machine.enableSecureBoot && !QFileInfo::exists(configuration.firmwareVariables))
@@ -143,11 +143,6 @@ std::optional<LinuxKernel> linuxKernel(const VMMachineSpec& machine, bool mayBeG
     return LinuxKernel{.path = machine.linuxKernelPath.value_or(QString()),
                        .initialRAMDisk = isPresent(machine.linuxInitrdPath) ? *machine.linuxInitrdPath : QString(),
                        .commandLine = commandLine};
-}
-
-bool startsByBIOS(const VMMachineSpec& machine) {
-    return machine.architecture == VMArchitecture::x86_64QEMU && machine.guestOS != VMGuestOS::linux &&
-           machine.bootMode == VMBootMode::directLinuxKernel;
 }
 
 bool canSaveMemory(const VMMachineSpec& machine) { return machine.diskBusName() != "NVMe"_L1; }

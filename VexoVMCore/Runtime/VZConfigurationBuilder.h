@@ -40,9 +40,6 @@ void enrollDefaultSecureBoot(const VMMachineSpec& machine);
 void disableSecureBoot(const VMMachineSpec& machine);
 bool isSecureBootEnabled(const VMMachineSpec& machine); // false also when that can't be read
 
-// A PC that should start a kernel, but isn't for Linux, never did: its guest was installed under a BIOS.
-bool startsByBIOS(const VMMachineSpec& machine);
-
 bool canSaveMemory(const VMMachineSpec& machine); // QEMU can't save the state of an NVMe controller
 
 } // namespace VZConfigurationBuilder

@@ -1,6 +1,7 @@
 #include "Platform/UI/Root.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "VexoVM/Console/VMConsoleWindowView.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include <QTemporaryDir>
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>

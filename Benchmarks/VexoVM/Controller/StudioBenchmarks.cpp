@@ -7,6 +7,8 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include <benchmark/benchmark.h>
 #include <future>
 #include <sys/resource.h>
@@ -23,7 +25,7 @@ struct Studio {
         state.settings.vmStorageRootPath = folder.filePath("VMs");
         state.settings.imagesCacheDirectory = folder.filePath("Images");
         for (int i = 0; i < count; ++i) {
-            VMManagerService::CreationRequest request(VMGuestOS::linux);
+            VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
             request.name = QStringLiteral("Machine %1").arg(i);
             state.machines.append(
                 VMManagerService::createMachine(request, state.settings.vmStorageRootPath,
@@ -122,7 +124,7 @@ void LongestStall(benchmark::State& state) {
         measure("stop_ms", [&] { await(model.forceStop(id)); });
 
         fill(model.machine(id)->diskImagePath(), 1 << 30);
-        VMManagerService::CreationRequest request(VMGuestOS::linux);
+        VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
         measure("create_ms", [&] { await(model.createMachine(request, {})); });
         measure("clone_ms", [&] { await(model.cloneMachine(id)); });
         measure("delete_ms", [&] { await(model.deleteMachine(model.machines->first().id)); });
@@ -216,7 +218,7 @@ void IdleHour(benchmark::State& state) {
     const Platform::Observation everything([&] {
         ++notifications;
         *model.machines, *model.settings, *model.hostCapabilities, *model.hostPower, *model.ramUsageHistory;
-        model.runtimeStatuses.all(), model.cachedAllocatedDiskBytes.all(), model.hibernatedVMIDs.all();
+        model.runningCount(), model.cachedAllocatedDiskBytes.all(), model.runStates.savedMemories();
     });
     const auto wakeUps = [] {
         rusage usage{};

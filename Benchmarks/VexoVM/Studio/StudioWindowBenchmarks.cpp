@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include <benchmark/benchmark.h>
 
 namespace {

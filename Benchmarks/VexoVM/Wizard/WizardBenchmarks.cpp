@@ -3,6 +3,7 @@
 #include "Tests/Support/ScriptedDesktop.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Wizard/VMCreationSheetView.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include <QAbstractButton>
 #include <QAbstractSlider>
 #include <QKeyEvent>

@@ -18,7 +18,7 @@ struct Machine {
     // A disk of 64 GiB with some data, half of it compressible, spread over all of its length.
     explicit Machine(qint64 dataMiB)
         : folder(qEnvironmentVariable("VEXO_BENCHMARK_FOLDER", QDir::tempPath()) + QStringLiteral("/vexo-XXXXXX")) {
-        VMManagerService::CreationRequest request(VMGuestOS::linux);
+        VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
         request.diskSizeGB = 64;
         spec = VMManagerService::createMachine(request, folder.path(), {});
         QFile disk(spec.diskImagePath());

@@ -1,5 +1,6 @@
 #include "Fuzzers/Support/Fuzzer.h"
 #include "VexoVMCore/Blueprints/VMBlueprintCodec.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 
 QList<QByteArray> Fuzzer::seeds() {
     VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::windows);

@@ -2,6 +2,7 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QAbstractButton>
 #include <QMenuBar>
 #include <QPushButton>

@@ -2,6 +2,7 @@
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QApplication>
 #include <QKeyEvent>
 #include <QStandardPaths>

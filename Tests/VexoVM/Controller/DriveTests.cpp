@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/SilentDrive.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

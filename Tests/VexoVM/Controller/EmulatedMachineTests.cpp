@@ -1,5 +1,6 @@
 #include "Tests/Support/TinyDisc.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include "Platform/Security/UserPassword.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

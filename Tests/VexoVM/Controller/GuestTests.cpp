@@ -1,6 +1,7 @@
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

@@ -88,7 +88,7 @@ TEST(Images, ANewMachineGetsTheSeedOfItsSystem) {
         {VMGuestOS::linux, VMBootMode::efi, "cidata-seed.iso", "Administrator"}};
     TestStudio studio;
     for (const auto& [system, bootMode, seed, user] : guests) {
-        VMManagerService::CreationRequest request(system);
+        VMMachineSpec request = VMMachineSpec::forGuest(system);
         request.architecture = VMArchitecture::x86_64QEMU;
         request.bootMode = bootMode;
         request.sshUsername = "Administrator";
@@ -103,7 +103,7 @@ TEST(Images, ANewMachineGetsTheSeedOfItsSystem) {
 
 TEST(Images, AMachineWhoseSeedFailsIsNotStarted) {
     TestStudio studio;
-    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
     request.sshUsername = "two words";
     studio.request(studio->createMachine(request, {.startImmediately = true, .autoProvisionSeedISO = true}));
     ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));

@@ -1,6 +1,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QStorageInfo>
 #include <fcntl.h>
 
@@ -18,7 +19,7 @@ QByteArray start(const QString& path, qint64 size) {
 // Of two with one name, links and ssh would reach the first.
 TEST(Lifecycle, EveryNewMachineHasANameOfItsOwn) {
     TestStudio studio({"Web"});
-    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
     request.name = "web";
     studio.request(studio->createMachine(request, {}));
     EXPECT_TRUE(studio.status().startsWith("Created 'web 2'")) << qPrintable(studio.status());
@@ -29,7 +30,7 @@ TEST(Lifecycle, EveryNewMachineHasANameOfItsOwn) {
 
 TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     TestStudio studio;
-    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
     request.name = "tiny";
     request.memoryGB = request.cpuCount = 1;
     request.headlessByDefault = true;
@@ -164,7 +165,7 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     write(studio.machine().diskImagePath(), "web's data");
     const QString image = studio.folder.filePath("Debian.raw");
     write(image, "bootable");
-    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
     request.name = "imported";
     request.diskSizeGB = 4;
     request.isoInstallerPath = "/images/debian.iso";

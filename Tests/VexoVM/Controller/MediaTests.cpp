@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 TEST(Media, AnInstallerIsStoredInTheCurrentRecordOfAMachineAtRest) {
     TestStudio studio({"web"});

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 
@@ -95,7 +96,7 @@ TEST(Questions, OneEndsWithWhatItIsAboutAndNeverStandsTwice) {
 // Whoever says "Discard" means the memory that they were asked about, not that of a run since.
 TEST(Questions, WhatWouldChangeAMachineAtRestIsNoQuestionOnceItRuns) {
     TestStudio studio({"web"});
-    studio->hibernatedVMIDs.insert(studio.id());
+    studio->runStates.filesSay(studio.id(), true);
     const std::pair<VMMachineAction::Kind, QString> cases[] = {{VMMachineAction::discardMemory, "Discard"},
                                                                {VMMachineAction::remove, "Delete VM"}};
     for (const auto& [action, button] : cases) {

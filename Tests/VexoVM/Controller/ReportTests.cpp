@@ -21,9 +21,9 @@ TEST(Reports, WhatAMachineSaysOfItselfIsShown) {
     EXPECT_EQ(studio.error(), "'web' stopped unexpectedly: QEMU crashed");
 
     studio.report(VMRunState::hibernated, 1);
-    EXPECT_TRUE(studio->hibernatedVMIDs.contains(studio.id(1)));
+    EXPECT_TRUE(studio->runStates.hasSavedMemory(studio.id(1)));
     studio.report(VMRunState::running, 1);
-    EXPECT_FALSE(studio->hibernatedVMIDs.contains(studio.id(1)));
+    EXPECT_FALSE(studio->runStates.hasSavedMemory(studio.id(1)));
 }
 
 TEST(Reports, OnlyWhatWasDoneCountsAsASuccess) {

@@ -4,6 +4,7 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace Files = Platform::Files;
 
@@ -29,7 +30,7 @@ struct Setup : testing::Test {
     }
 
     TestStudio studio;
-    VMManagerService::CreationRequest request{VMGuestOS::linux};
+    VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
     const QString image = studio.folder.filePath("system.raw");
 };
 

@@ -1,4 +1,5 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 
@@ -112,7 +113,7 @@ TEST(State, KnowsWhatLiesOnTheDisk) {
         state.machines[0].diskSizeGB = state.machines[1].diskSizeGB = 32;
         state.machines[1].extraDisks = {{.filename = "data.img", .sizeGB = 100}};
     });
-    ASSERT_TRUE(eventually([&] { return studio->hibernatedVMIDs.contains(studio.id(1)); }));
+    ASSERT_TRUE(eventually([&] { return studio->runStates.hasSavedMemory(studio.id(1)); }));
     EXPECT_EQ(studio->status(studio.id(1)).state, VMRunState::hibernated);
     EXPECT_GE(studio->allocatedDiskBytes(studio.id(0)), 1 << 20);
     EXPECT_EQ(studio->totalActualAPFSDiskBytes(),
@@ -124,7 +125,7 @@ TEST(State, KnowsWhatLiesOnTheDisk) {
 
     QFile::remove(studio.machine(1).savedStatePath());
     studio->refreshDiskAndHibernationCache();
-    ASSERT_TRUE(eventually([&] { return !studio->hibernatedVMIDs.contains(studio.id(1)); }));
+    ASSERT_TRUE(eventually([&] { return !studio->runStates.hasSavedMemory(studio.id(1)); }));
     EXPECT_EQ(studio->status(studio.id(1)).state, VMRunState::stopped);
 }
 

@@ -7,6 +7,8 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include <gtest/gtest.h>
 
 // A studio on folders of its own, with machines that have their files. The engines' reports are the test's.
@@ -17,7 +19,7 @@ struct TestStudio {
         state.settings.imagesCacheDirectory = folder.filePath("Images");
         state.settings.localDomainGatewayPort = 0; // a free one
         for (const QString& name : names) {
-            VMManagerService::CreationRequest request(VMGuestOS::linux);
+            VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
             request.name = name;
             state.machines.append(
                 VMManagerService::createMachine(request, state.settings.vmStorageRootPath,

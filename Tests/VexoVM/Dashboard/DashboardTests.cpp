@@ -5,6 +5,7 @@
 #include "VexoVM/Dashboard/VMDashboardOverviewView.h"
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "VexoVM/Dashboard/VMMemoryTelemetryCard.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

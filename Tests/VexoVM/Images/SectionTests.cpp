@@ -5,6 +5,7 @@
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

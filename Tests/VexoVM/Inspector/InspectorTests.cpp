@@ -38,7 +38,7 @@ TEST(Inspector, EveryTabFitsInBothLanguagesAndWritesNothingByBeingShown) {
     Inspector inspector({"Debian 12 build server", "Old PC"}, makeOdd);
     const auto before = *inspector->machines;
     const QUuid id = inspector.studio.id();
-    inspector->runtimeStatuses.set(id, {.state = VMRunState::running, .guestIPAddress = "192.168.64.5"});
+    inspector->runStates.engineReported(id, {.state = VMRunState::running, .guestIPAddress = "192.168.64.5"});
     inspector->serialBuffers.set(id, "Debian GNU/Linux 12 debian hvc0\n\ndebian login: ");
     inspector->guests().guestExecLogs.set(id, {{QUuid::createUuid(), "nproc", 0, "4\n", "", 0.4567},
                                                {QUuid::createUuid(), "nope", 127, "", "sh: nope: not found", 0.2}});
@@ -230,7 +230,7 @@ TEST(Inspector, ARunningMachineLocksItsHardwareAndKeepsWhatIsBeingTyped) {
     inspector.studio.report(VMRunState::running);
     inspector.screen.settle();
     const QSet<QWidget*> before = widgets();
-    inspector->runtimeStatuses.set(inspector.studio.id(), {.state = VMRunState::running, .balloonTargetMB = 512});
+    inspector->runStates.engineReported(inspector.studio.id(), {.state = VMRunState::running, .balloonTargetMB = 512});
     inspector.screen.settle();
     EXPECT_EQ(widgets(), before);
     inspector.screen.type("e");

@@ -6,6 +6,7 @@
 #include "VexoVM/Network/VMNetworkSharesTabView.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
 #include "VexoVM/Network/VMPortForwardsTabView.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QLineEdit>
 
 namespace {

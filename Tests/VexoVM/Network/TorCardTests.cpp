@@ -2,6 +2,7 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVM/Network/VMTorGatewayCardView.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
 #include "VexoVM/Shell/ApplicationMenus.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using enum VMRunState;
 

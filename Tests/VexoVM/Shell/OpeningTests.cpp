@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 

@@ -1,4 +1,5 @@
 #include "Tests/VexoVM/Shell/TestApplication.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using enum VMRunState;
 

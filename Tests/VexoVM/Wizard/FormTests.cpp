@@ -62,7 +62,7 @@ TEST_F(CreationForm, QuickPicksStayWithinTheHost) {
 TEST_F(CreationForm, ATemplateIsCutToTheHostButForItsDisk) {
     form.applyTemplate({.guestOS = windows, .recommendedCPU = 8, .recommendedRAMGB = 16, .recommendedDiskGB = 500},
                        hostOf(8, 0, 8), false);
-    const auto request = form.buildCreationRequest();
+    const auto request = form.requestedMachine();
     EXPECT_EQ((VMMachineSizes{request.cpuCount, request.memoryGB, request.diskSizeGB}), (VMMachineSizes{6, 6, 500}));
     EXPECT_EQ(request.maxAutoExpandDiskGB, 500);
     EXPECT_EQ(request.storageBus, VMStorageBusType::nvme);
@@ -97,9 +97,9 @@ TEST_F(CreationForm, EverySystemBeginsWithTheHostsOwnProcessorWhereItCan) {
         EXPECT_EQ(*form.selectedTemplateID, row.onPC);
     }
     form.selectGuestOS(windows, pc);
-    EXPECT_EQ(form.buildCreationRequest().storageBus, VMStorageBusType::sata) << "which Setup knows";
+    EXPECT_EQ(form.requestedMachine().storageBus, VMStorageBusType::sata) << "which Setup knows";
     form.attachInstallerPath("plain-debian.iso", pc);
-    EXPECT_EQ(form.buildCreationRequest().tags, (QStringList{"linux", "x86_64"}));
+    EXPECT_EQ(form.requestedMachine().tags, (QStringList{"linux", "x86_64"}));
 }
 
 TEST_F(CreationForm, AnImageForAnotherProcessorLeavesWhatAPersonChose) {
@@ -109,7 +109,7 @@ TEST_F(CreationForm, AnImageForAnotherProcessorLeavesWhatAPersonChose) {
     form.sshUser = "ada";
     form.togglePortPreset("HTTP Web");
     form.attachInstallerPath("Win10_22H2_x64.iso", host);
-    const auto request = form.buildCreationRequest();
+    const auto request = form.requestedMachine();
     EXPECT_EQ(request.tags, (QStringList{"windows", "x86_64"}));
     EXPECT_EQ(request.memoryGB, 7);
     EXPECT_EQ(request.diskIOProfile, VMDiskIOProfile::turbo);
@@ -119,14 +119,14 @@ TEST_F(CreationForm, AnImageForAnotherProcessorLeavesWhatAPersonChose) {
     VMCreationFormState untouched;
     untouched.selectGuestOS(linux, host);
     untouched.attachInstallerPath("Win10_22H2_x64.iso", host);
-    EXPECT_EQ(untouched.buildCreationRequest().memoryGB, 6);
+    EXPECT_EQ(untouched.requestedMachine().memoryGB, 6);
     EXPECT_EQ(*untouched.sshUser, "Administrator");
 
     VMCreationFormState tiered;
     tiered.selectGuestOS(linux, host);
     tiered.applyWorkloadTier(VMWorkloadTier::pro, host);
     tiered.attachInstallerPath("debian-13-generic-amd64.qcow2", host);
-    EXPECT_EQ(tiered.buildCreationRequest().memoryGB, 8);
+    EXPECT_EQ(tiered.requestedMachine().memoryGB, 8);
     EXPECT_EQ(*tiered.selectedWorkloadTier, VMWorkloadTier::pro);
 }
 
@@ -152,7 +152,7 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
         VMCreationFormState form;
         const QString path = "/raw/windows-amd64/" + row.file; // folders say nothing
         form.attachInstallerPath(path, host);
-        const auto request = form.buildCreationRequest();
+        const auto request = form.requestedMachine();
         EXPECT_EQ(request.tags, row.tags);
         EXPECT_EQ(row.isImported ? form.bootDiskImportPath() : request.isoInstallerPath, path);
         EXPECT_EQ(row.isImported ? request.isoInstallerPath : form.bootDiskImportPath(), std::nullopt);
@@ -218,20 +218,19 @@ TEST_F(CreationForm, ChoicesThatAreHiddenStayOutOfTheRequest) {
     form.enableNestedVirt = true;
     form.bridgedInterfaceID = "br0";
     form.bootMode = VMBootMode::legacyBIOS;
-    auto request = form.buildCreationRequest();
+    auto request = form.requestedMachine();
     EXPECT_EQ(request.tags, (QStringList{"linux", "arm64", "headless"}));
     EXPECT_TRUE(request.enableNestedVirtualization);
     EXPECT_EQ(request.bridgedInterfaceID, std::nullopt);
 
     form.architecture = x86_64QEMU;
-    EXPECT_FALSE(form.buildCreationRequest().headlessByDefault) << "in QEMU's own window";
+    EXPECT_FALSE(form.requestedMachine().headlessByDefault) << "in QEMU's own window";
     form.bootMode = VMBootMode::efi;
-    EXPECT_TRUE(form.buildCreationRequest().headlessByDefault &&
-                form.buildCreationRequest().enableNestedVirtualization);
+    EXPECT_TRUE(form.requestedMachine().headlessByDefault && form.requestedMachine().enableNestedVirtualization);
 
     form.guestOS = windows;
     form.selectNetworkMode(VMNetworkMode::bridged, {.bridgedInterfaces = {{"virbr0"}}});
-    request = form.buildCreationRequest();
+    request = form.requestedMachine();
     EXPECT_FALSE(request.headlessByDefault) << "an installer needs its window";
     EXPECT_FALSE(request.enableNestedVirtualization || request.enableRosettaForLinux);
     EXPECT_EQ(request.bridgedInterfaceID, "br0");
@@ -240,7 +239,7 @@ TEST_F(CreationForm, ChoicesThatAreHiddenStayOutOfTheRequest) {
 TEST_F(CreationForm, AnEmptiedLoginIsTheUsualOneOfTheSystem) {
     form.selectGuestOS(bsd, host);
     form.sshUser = "  ";
-    EXPECT_EQ(form.buildCreationRequest().sshUsername, "freebsd");
+    EXPECT_EQ(form.requestedMachine().sshUsername, "freebsd");
 }
 
 TEST_F(CreationForm, PortsComeInTheOrderOfTheirTable) {
@@ -271,8 +270,8 @@ TEST_F(CreationForm, OptimizingLeavesNothingToAdvise) {
     form.memoryGB = 14;
     form.storageBus = VMStorageBusType::nvme;
     form.diskIOProfile = VMDiskIOProfile::safe;
-    EXPECT_EQ(VMPerformanceAdvisor::audit(form.previewSpec(), host).recommendations.size(), 4);
+    EXPECT_EQ(VMPerformanceAdvisor::audit(form.requestedMachine(), host).recommendations.size(), 4);
     form.applyAutoOptimize(host);
-    EXPECT_EQ(VMPerformanceAdvisor::audit(form.previewSpec(), host).score, 100);
+    EXPECT_EQ(VMPerformanceAdvisor::audit(form.requestedMachine(), host).score, 100);
     EXPECT_EQ(*form.diskSizeGB, 32);
 }

@@ -7,6 +7,7 @@
 #include "VexoVM/Wizard/VMCreationSheetView.h"
 #include "VexoVM/Wizard/VMCreationWizard.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QAbstractSlider>
 #include <QPushButton>
 #include <QWindow>

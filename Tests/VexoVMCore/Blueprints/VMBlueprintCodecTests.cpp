@@ -29,10 +29,7 @@ print(repr([d['stack'], d['stagger_seconds'], m['name'], m['arch'], m['ssh_user'
 
     const auto document = decodeYAML(text);
     ASSERT_EQ(document.vms.size(), 1);
-    EXPECT_EQ(
-        encodeYAML(document.stackName, document.staggerSeconds, {VMManagerService::requestedMachine(document.vms[0])})
-            .toStdString(),
-        text.toStdString());
+    EXPECT_EQ(encodeYAML(document.stackName, document.staggerSeconds, document.vms).toStdString(), text.toStdString());
 }
 
 TEST(Blueprint, WhatIsLeftOutIsAsUsual) {
@@ -40,8 +37,8 @@ TEST(Blueprint, WhatIsLeftOutIsAsUsual) {
         decodeYAML("stagger_seconds:\nvms:\n  - name: a\n    os: Windows\n    ports:\n      - 8080:80\n");
     EXPECT_EQ(document.stackName, "Imported Stack");
     EXPECT_EQ(document.staggerSeconds, 2);
-    EXPECT_EQ(document.vms.value(0).memoryGB, VMManagerService::CreationRequest(VMGuestOS::windows).memoryGB);
-    EXPECT_EQ(document.vms.value(0).defaultPortForwards.value(0).label, "Port 80");
+    EXPECT_EQ(document.vms.value(0).memoryGB, VMMachineSpec::forGuest(VMGuestOS::windows).memoryGB);
+    EXPECT_EQ(document.vms.value(0).portForwards.value(0).label, "Port 80");
     EXPECT_EQ(document.vms.value(0).storageBus, VMStorageBusType::nvme) << "where its Setup finds a disk";
     EXPECT_EQ(decodeYAML("vms:\n  - {name: a, cpus: 6}\n  - {cpus: 6}\nstak: b").unknownKeys,
               (QStringList{"stak", "cpus"}));

@@ -14,7 +14,7 @@ struct Machine {
     static constexpr qint64 MiB = 1 << 20;
 
     Machine() {
-        VMManagerService::CreationRequest request(VMGuestOS::linux);
+        VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
         request.name = QStringLiteral("Dev");
         request.diskSizeGB = 4;
         spec = VMManagerService::createMachine(request, root(),

@@ -64,7 +64,7 @@ TEST_F(Moved, OnlyTheUsualFoldersOfAnotherHomeBecomeThisOnes) {
 }
 
 TEST_F(Moved, AStorageFolderThatCantBeMadeGivesWayToTheUsualOne) {
-    VMManagerService::CreationRequest request(VMGuestOS::linux);
+    VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);
     const auto made = VMManagerService::createMachine(request, QStringLiteral("/proc/away"), {.maxAllowedCPUCount = 1});
     EXPECT_EQ(QFileInfo(made.bundlePath).path(), VexoVMSettings::defaultStorageRoot());
     EXPECT_TRUE(QFileInfo::exists(made.diskImagePath()));

@@ -2,8 +2,6 @@
 
 namespace {
 
-using VMManagerService::CreationRequest;
-
 TEST(VMManagerService, NamesAreReadableInFolders) {
     const struct {
         const char *name, *slug;
@@ -27,7 +25,7 @@ TEST(VMManagerService, ANewMachineFitsItsHostAndItsGuest) {
     const QTemporaryDir root;
     const HostVirtualizationCapabilities host{
         .minAllowedCPUCount = 1, .maxAllowedCPUCount = 8, .maxAllowedMemoryBytes = 24ull << 30};
-    CreationRequest windows(VMGuestOS::windows);
+    VMMachineSpec windows = VMMachineSpec::forGuest(VMGuestOS::windows);
     windows.name = QStringLiteral(" \n");
     windows.cpuCount = 64;
     windows.memoryGB = 32;
@@ -47,7 +45,7 @@ TEST(VMManagerService, ANewMachineFitsItsHostAndItsGuest) {
     EXPECT_EQ(made.bootMode, VMBootMode::efi);
     EXPECT_EQ(made.sshUsername, QStringLiteral("user"));
 
-    CreationRequest mac(VMGuestOS::macOS);
+    VMMachineSpec mac = VMMachineSpec::forGuest(VMGuestOS::macOS);
     mac.architecture = VMArchitecture::x86_64QEMU;
     mac.storageBus = VMStorageBusType::nvme;
     mac.enableSecureBoot = true;

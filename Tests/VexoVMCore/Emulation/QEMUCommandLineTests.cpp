@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Command.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Runtime/FolderForGuest.h"
 #include <gtest/gtest.h>
 #include <sys/stat.h>

@@ -81,6 +81,18 @@ TEST(MachineSpec, NewMachinesAreBroughtWithinLimits) {
               std::tuple(1, 0, 1));
 }
 
+TEST(MachineSpec, AWindowsPCThatShouldStartAKernelHasABIOSAndKeepsItsFile) {
+    auto spec = machine(R"(,"guestOS":"windows","architecture":"x86_64QEMU","bootMode":"directLinuxKernel")");
+    EXPECT_EQ(spec.bootMode, VMBootMode::studioBIOS);
+    const QJsonObject hardware = spec.hardware();
+    EXPECT_EQ(hardware[u"bootMode"], u"directLinuxKernel"_s);
+    spec.bootMode = VMBootMode::efi;
+    spec.setHardware(hardware); // as a snapshot brings it back
+    EXPECT_EQ(spec.bootMode, VMBootMode::studioBIOS);
+    EXPECT_EQ(machine(R"(,"architecture":"x86_64QEMU","bootMode":"directLinuxKernel")").bootMode,
+              VMBootMode::directLinuxKernel);
+}
+
 TEST(MachineSpec, SizesSaturate) {
     const auto huge = machine(R"(,"memoryGB":9223372036854775807,"diskSizeGB":9223372036854775807,
                                  "displayWidth":4294968096,"smartGuardIntervalMinutes":9223372036854775807)");

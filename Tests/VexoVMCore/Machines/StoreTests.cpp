@@ -88,7 +88,7 @@ TEST(Inventory, EveryStoredCaseLoadsForEver) {
     }
     const auto expectAll = [&]<class E>(const QString& key, E) {
         for (E value : Platform::allCases<E>())
-            EXPECT_TRUE(stored.contains(key + u' ' + Platform::rawValue(value)))
+            EXPECT_TRUE(stored.contains(key + u' ' + Json::encode(value).toString()))
                 << Platform::rawValue(value).toStdString();
     };
     const VMMachineSpec machine;

@@ -132,7 +132,7 @@ TEST(Configuration, GivesAPCWhatItsGuestKnows) {
     EXPECT_FALSE(built.network->isVirtIO || built.share || built.hasBIOS);
     EXPECT_TRUE(VZConfigurationBuilder::canSaveMemory(spec));
 
-    spec.bootMode = VMBootMode::directLinuxKernel; // which Windows has none of
+    spec.bootMode = VMBootMode::studioBIOS;
     EXPECT_TRUE(buildConfiguration(spec, {}).hasBIOS);
 }
 

@@ -40,7 +40,7 @@ Operation VMStudioDisks::compactPrimaryDisk(QUuid id, Asker by) {
 
 Operation VMStudioDisks::compactAllStoppedMachines() {
     const auto isAtRest = [this](const QUuid& id) {
-        return !facts(studio.status(id).state).isActive && !studio.hibernatedVMIDs.contains(id);
+        return !facts(studio.status(id).state).isActive && !studio.runStates.hasSavedMemory(id);
     };
     QList<QUuid> candidates;
     for (const auto& machine : *studio.machines)
@@ -74,7 +74,7 @@ Operation VMStudioDisks::compactAllStoppedMachines() {
 }
 
 void VMStudioDisks::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
-    const bool wasShutDown = studio.runtimeStatuses.value(id).state == VMRunState::stopped;
+    const bool wasShutDown = studio.runStates.reported(id).state == VMRunState::stopped;
     if (wasShutDown && facts(before.state).isActive && !before.isBurnerSession)
         Platform::spawn(compactAfterShutdown(id));
 }

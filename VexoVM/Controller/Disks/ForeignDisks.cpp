@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 
 namespace {

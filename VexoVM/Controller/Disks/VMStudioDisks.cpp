@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Shared/WhileAtRest.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 
 using Use = VMMachineClaim::Use;
 

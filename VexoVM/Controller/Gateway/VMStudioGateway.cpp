@@ -61,12 +61,12 @@ static quint16 defaultWebPort(const VMMachineSpec& machine) {
 static QString slugIn(const QString& sshAlias) { return sshAlias.section(u'.', 0, 0); }
 
 void VMStudioGateway::refreshLocalGatewayRoutes() {
-    const auto& statuses = studio.runtimeStatuses.all();
     const auto aliases = VMSSHConfigSyncEngine::sshAliases(*studio.machines);
     QList<VMGatewayRoute> routes;
     for (const VMMachineSpec& machine : *studio.machines)
         routes.append({machine.id, machine.name, slugIn(aliases.value(machine.id)),
-                       statuses.value(machine.id).guestIPAddress.value_or(QString()), defaultWebPort(machine)});
+                       studio.runStates.reported(machine.id).guestIPAddress.value_or(QString()),
+                       defaultWebPort(machine)});
     m_localGateway.updateRoutes(routes);
 }
 

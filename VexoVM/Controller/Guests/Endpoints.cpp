@@ -2,6 +2,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using Platform::GuestNetwork::Endpoint;
 

@@ -1,6 +1,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 // What waits for a guest may be large, and nobody can fetch it once the machine or the studio is gone.
 static void removeCopies(const QList<VMDroppedItemRecord>& items) {

@@ -60,7 +60,7 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     isADiskAway = std::ranges::count(facts.diskSizeGB, 0) > 0;
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
     studio.cachedPrimaryDiskBytes.setAll(facts.primaryBytes);
-    studio.hibernatedVMIDs.setAll(facts.hibernated);
+    studio.runStates.filesSay(facts.hibernated);
     studio.missingInstallerVMIDs.setAll(facts.missingInstaller);
     // The studio may have been killed between growing a disk and storing that it did. A record whose size has changed
     // during the measurement knows better.

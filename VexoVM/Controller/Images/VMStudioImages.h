@@ -4,6 +4,7 @@
 #include "VexoVMCore/Images/OCIManifestSummary.h"
 #include "VexoVMCore/Images/TartPullProgress.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
+#include "VexoVMCore/Machines/VMCloudInitConfig.h"
 #include "VexoVMCore/Provisioning/FirstBootPasswords.h"
 #include "VexoVMCore/Provisioning/VMWindowsUnattendConfig.h"
 

@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
 
@@ -15,7 +16,7 @@ void VMStudioViewModel::presentCreationWizard(const std::optional<VMTemplateItem
     isCreationSheetPresented = true;
 }
 
-Operation VMStudioViewModel::createMachine(VMManagerService::CreationRequest wanted, CreationOptions options) {
+Operation VMStudioViewModel::createMachine(VMMachineSpec wanted, CreationOptions options) {
     const Whereabouts asked(*this);
     co_await hostIsKnown();
     VMMachineSpec machine;
@@ -188,7 +189,7 @@ Operation VMStudioViewModel::deleteMachine(QUuid id) {
     machines.change([&](QList<VMMachineSpec>& list) {
         list.removeIf([&](const VMMachineSpec& machine) { return machine.id == id; });
     });
-    runtimeStatuses.remove(id);
+    runStates.forget(id);
     serialBuffers.remove(id);
     news.closeIf([id](const VMNews& news) { return news.machine == id && news.kind != VMNews::work; });
     if (*selectedMachineID == id)

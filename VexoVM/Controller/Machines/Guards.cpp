@@ -56,13 +56,10 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     const QString name = machine.name, detail = vexoText(guard.detailEN, guard.detailTR);
     if (guard.blockHibernated && !facts(studio.status(id).state).isActive) {
         // Its files decide: right after the launch they may not have been looked at.
-        if (co_await Platform::inBackground(&VMMachineSpec::hasHibernatedState, machine))
-            studio.hibernatedVMIDs.insert(id);
-        else
-            studio.hibernatedVMIDs.remove(id);
+        studio.runStates.filesSay(id, co_await Platform::inBackground(&VMMachineSpec::hasHibernatedState, machine));
     }
     // A machine whose start has failed may have one too.
-    const auto hasSavedMemory = [&] { return studio.hibernatedVMIDs.contains(id); };
+    const auto hasSavedMemory = [&] { return studio.runStates.hasSavedMemory(id); };
     const VMRunState state = studio.status(id).state;
     QuestionAbout about{.machine = id, .by = guard.by, .refusal = detail};
     Platform::Alert alert;
@@ -92,7 +89,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     alert.buttons = {{.title = words.discard, .destructive = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}};
     about.holds = [this, id] {
-        return studio.hibernatedVMIDs.contains(id) && !facts(studio.status(id).state).isActive;
+        return studio.runStates.hasSavedMemory(id) && !facts(studio.status(id).state).isActive;
     };
     about.refusal = words.declined;
     const Platform::AlertAnswer answer = co_await studio.ask(alert, about);

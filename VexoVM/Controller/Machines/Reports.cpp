@@ -21,15 +21,9 @@ static void logTurn(VexoAppLogger& logger, const QString& name, VMRunState befor
     if (now == VMRunState::stopped && wasUp) logger.info("'" + name + "' has ended.", "vm");
 }
 
-void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatus status) {
-    const VMRuntimeStatus before = studio.runtimeStatuses.value(id);
+void VMStudioViewModel::Private::machineReported(const QUuid& id, const VMRuntimeStatus& status) {
+    const VMRuntimeStatus before = studio.runStates.engineReported(id, status);
     const bool isActive = facts(status.state).isActive;
-    // Found out here, not by the engines.
-    if (isActive && status.state != VMRunState::starting && !status.guestIPAddress)
-        status.guestIPAddress = before.guestIPAddress;
-    studio.runtimeStatuses.set(id, status);
-    if (status.state == VMRunState::hibernated) studio.hibernatedVMIDs.insert(id);
-    if (status.state == VMRunState::stopped || status.state == VMRunState::running) studio.hibernatedVMIDs.remove(id);
     const bool hasFailedToStart = !isActive && before.state == VMRunState::starting; // whoever started it tells that
     if (const QString problem = status.lastErrorMessage.value_or(QString()); !problem.isEmpty() && !hasFailedToStart) {
         const bool hasDied = !isActive && facts(before.state).isActive;
@@ -48,10 +42,8 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, VMRuntimeStatu
 }
 
 void VMStudioViewModel::Private::guestHasAddress(const QUuid& id, const QString& address) {
-    VMRuntimeStatus status = studio.status(id);
-    if (!facts(status.state).isActive) return;
-    status.guestIPAddress = address;
-    studio.runtimeStatuses.set(id, status);
+    if (!facts(studio.status(id).state).isActive) return;
+    studio.runStates.guestHasAddress(id, address);
     publishPortForwards(); // they begin with it
     studio.events.guestHasAddress.post(id, address);
 }

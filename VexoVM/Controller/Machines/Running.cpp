@@ -67,7 +67,7 @@ Operation VMStudioViewModel::togglePause(QUuid id) {
 }
 
 Operation VMStudioViewModel::forceStop(QUuid id) {
-    m->startingVMIDs.remove(id); // a start that is still being prepared goes no further
+    runStates.startEnded(id); // a start that is still being prepared goes no further
     co_await engine(id).forceStop(id);
     co_return {};
 }

@@ -41,8 +41,8 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
                                        "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."));
     if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.by);
     news.closeIf([id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
-    m->startingVMIDs.insert(id);
-    const auto started = atExit([this, id] { m->startingVMIDs.remove(id); });
+    runStates.startAsked(id);
+    const auto started = atExit([this, id] { runStates.startEnded(id); });
 
     co_await m->followBeforeStart(id, options.by);
     co_await confirmFirstStart(id, options.by);
@@ -50,7 +50,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     co_await confirmHostStorageBeforeBoot(id, options.by);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
-    if (!m->startingVMIDs.contains(id)) throw Declined(); // it was forced off meanwhile
+    if (!runStates.isStartAsked(id)) throw Declined(); // it was forced off meanwhile
     try {
         co_return co_await m->boot(id, options);
     } catch (const std::exception& error) {
@@ -169,10 +169,8 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
                                "' KVM olmadan hazırda bekletildiği için yavaş devam ediyor. Kapatıp "
                                "başlattığınızda yeniden hızlı olur.");
     if (losses.isEmpty()) return;
-    // As if its engine said so: the console shows that too, and has just covered the studio.
-    VMRuntimeStatus status = studio.status(id);
-    status.lastErrorMessage = losses.join(u'\n');
-    machineReported(id, status);
+    studio.runStates.tell(id, losses.join(u'\n')); // its console has just covered the studio
+    studio.warn(losses.join(u'\n'), id);
 }
 
 QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, StartOptions options,

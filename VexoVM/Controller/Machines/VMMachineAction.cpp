@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Shared/OpenFolder.h"
 #include "VexoVM/Controller/Shared/WhileAtRest.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
 
@@ -153,6 +154,58 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     Q_UNREACHABLE();
 }
 
+struct ActionWords {
+    const char* symbol;
+    QString title;
+};
+
+ActionWords wordsOf(VMMachineAction::Kind kind, VMRunState state) {
+    using enum VMMachineAction::Kind;
+    const bool isHibernated = state == VMRunState::hibernated, isPaused = state == VMRunState::paused;
+    switch (kind) {
+    case start:
+        return {"play.fill",
+                isHibernated ? vexoText("Instant Resume", "Anında Devam") : vexoText("Boot VM", "VM Başlat")};
+    case startHeadless: return {"terminal.fill", vexoText("Headless", "Headless")};
+    case startBurner: return {"flame.fill", vexoText("Launch Burner Sandbox", "Burner İzole Başlat")};
+    case openConsole: return {"macwindow", vexoText("Open Console Display", "Ekranı Aç")};
+    case togglePause:
+        return {isPaused ? "play.fill" : "pause.fill",
+                isPaused ? vexoText("Resume", "Sürdür") : vexoText("Pause", "Duraklat")};
+    case hibernate: return {"moon.zzz.fill", vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM Kaydet)")};
+    case shutDown: return {"power", vexoText("Shut Down VM", "VM'i Kapat")};
+    case close: return {"power", vexoText("Shut Down VM…", "VM'i Kapat…")};
+    case forceStop: return {"stop.fill", vexoText("Force Power Off", "Zorla Kapat")};
+    case giveUpShutdown: return {"stop.fill", vexoText("Force Off…", "Zorla Kapat…")};
+    case quickSnapshot: return {"camera.on.rectangle.fill", vexoText("Take Snapshot", "Snapshot Al")};
+    case liveSnapshot:
+        return {"camera.fill", vexoText("Capture Live RAM + Disk Snapshot", "Canlı RAM + Disk Anlık Görüntüsü Al")};
+    case discardMemory: return {"trash.slash", vexoText("Discard Saved RAM", "Kayıtlı RAM'i Temizle")};
+    case mountISO: return {"opticaldisc.fill", vexoText("Attach Boot ISO…", "Boot ISO Bağla…")};
+    case hotPlugISO: return {"opticaldisc.fill", vexoText("Hot-Plug USB ISO…", "Çalışırken USB ISO Tak…")};
+    case sendFiles:
+        return {"tray.and.arrow.down.fill", vexoText("Send Files or Folders…", "Dosya veya Klasör Gönder…")};
+    case copyDropPortal:
+        return {"globe", vexoText("Copy Browser Drop Portal URL", "Tarayıcı Bırakma Portalı URL'sini Kopyala")};
+    case openReceivedFiles: return {"folder", vexoText("Open Received Files Folder", "Alınan Dosyalar Klasörünü Aç")};
+    case installGuestTools:
+        return {"wrench.and.screwdriver.fill", vexoText("Install / Mount VexoTools", "VexoTools Kur / Tak")};
+    case openSSH: return {"terminal.fill", "SSH"};
+    case openSFTP: return {"arrow.up.arrow.down.circle", "SFTP"};
+    case openVSCode: return {"chevron.left.forwardslash.chevron.right", "VS Code"};
+    case openCursor: return {"sparkles", "Cursor"};
+    case openRemoteDesktop:
+        return {"rectangle.inset.filled.and.person.filled", vexoText("Open Windows RDP", "Windows RDP Bağlan")};
+    case connectADB: return {"iphone.radiowaves.left.and.right", "ADB 5555"};
+    case rename: return {"pencil", vexoText("Rename VM…", "VM'i Yeniden Adlandır…")};
+    case clone: return {"doc.on.doc", vexoText("Clone", "Klonla")};
+    case revealBundle:
+        return {"folder", vexoText("Reveal VM Bundle in File Manager", "VM Klasörünü Dosya Yöneticisinde Aç")};
+    case remove: return {"trash", vexoText("Delete VM", "VM'i Sil")};
+    }
+    Q_UNREACHABLE();
+}
+
 } // namespace
 
 bool VMMachineAction::isAvailable() const {
@@ -163,6 +216,9 @@ bool VMMachineAction::isAvailable() const {
     const bool isUnable = row.needs && isActive(*machine, status) && !(m_studio->abilities(*machine).*row.needs);
     return !isUnable && row.isAvailable(*machine, status);
 }
+
+QString VMMachineAction::title() const { return wordsOf(m_kind, m_studio->status(m_id).state).title; }
+QString VMMachineAction::symbol() const { return wordsOf(m_kind, m_studio->status(m_id).state).symbol; }
 
 Operation VMMachineAction::run() const { return rowOf(m_kind).run(*m_studio, m_id); }
 

@@ -3,11 +3,11 @@
 
 class VMStudioViewModel;
 
-// Something that can be done to one machine: when it is available and what it runs. Every front end takes it from here
-// and gives it its own words.
+// Something that can be done to one machine: when it is available, what it runs, how it is called and drawn. Every
+// front end takes it from here; one with more room, or less, calls it by words of its own.
 //
 //   const auto hibernate = studio.action(VMMachineAction::hibernate, id);
-//   when(hibernate.isAvailable(), [&] { return Button(title, hibernate); })
+//   when(hibernate.isAvailable(), [&] { return VMActionButton(hibernate); })
 class VMMachineAction {
 public:
     enum Kind {
@@ -44,8 +44,10 @@ public:
     VMMachineAction(VMStudioViewModel& studio, Kind kind, QUuid id) : m_studio(&studio), m_kind(kind), m_id(id) {}
 
     bool isAvailable() const; // a view that asks depends on the answer
-    Operation run() const;    // one that isn't available fails with the reason
-    void operator()() const;  // as a person's request
+    QString title() const;    // as in a machine's menu
+    QString symbol() const;
+    Operation run() const;   // one that isn't available fails with the reason
+    void operator()() const; // as a person's request
 
 private:
     VMStudioViewModel* m_studio;

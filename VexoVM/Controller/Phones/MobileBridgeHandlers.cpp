@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Mobile/MobileWire.h"
 
 namespace MobileCommands {

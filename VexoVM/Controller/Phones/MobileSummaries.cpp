@@ -1,6 +1,7 @@
 #include "VexoVM/Controller/Phones/MobileSummaries.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace MobileSummaries {
 
@@ -43,7 +44,7 @@ static MobileVMSummary summaryOf(const VMStudioViewModel& studio, const VMMachin
             .isBurner = status.isBurnerSession,
             .isHeadless = status.isHeadless,
             .guestIP = status.guestIPAddress,
-            .hasHibernatedState = studio.hibernatedVMIDs.contains(machine.id),
+            .hasHibernatedState = studio.runStates.hasSavedMemory(machine.id),
             .snapshotCount = machine.snapshots.size(),
             .guestToolsConnected = studio.guests().connectedGuestToolsVMIDs.contains(machine.id),
             .sshUsername = machine.sshUsername,

@@ -4,7 +4,10 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Phones/MobileBridgeHandlers.h"
 #include "VexoVM/Controller/Shared/TypedPort.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include <QCoroTimer>
+#include <QElapsedTimer>
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;

@@ -1,9 +1,10 @@
 #pragma once
 #include "Platform/Foundation/Notifications.h"
 #include "VexoVM/Controller/Shared/Asker.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMRuntimeStatus.h"
 #include "VexoVMCore/Machines/VexoVMSettings.h"
+
+struct VMMachineSpec;
 
 // What happens in the studio, for the capabilities that follow it. Posted on the main thread, after the published state
 // has changed. A handler doesn't wait: it spawns what takes time.

@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include <QCoroTimer>
 #include <QDir>
 #include <QRegularExpression>

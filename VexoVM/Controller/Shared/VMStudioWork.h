@@ -3,6 +3,7 @@
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <variant>
 
 // What operations on machines' files share, so that a kill at any moment leaves neither files without a record nor a

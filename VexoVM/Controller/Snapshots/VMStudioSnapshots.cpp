@@ -6,6 +6,7 @@
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 
 using Use = VMMachineClaim::Use;
 
@@ -40,7 +41,7 @@ Operation VMStudioSnapshots::createSnapshot(QUuid id, QString name, QString note
 
 Operation VMStudioSnapshots::captureLiveRAMAndDiskSnapshot(QUuid id, QString name) {
     if (studio.status(id).isLive()) co_await studio.hibernateMachine(id);
-    const bool hasMemory = studio.hibernatedVMIDs.contains(id); // one that is shut down has none to include
+    const bool hasMemory = studio.runStates.hasSavedMemory(id); // one that is shut down has none to include
     co_return co_await createSnapshot(id, name, hasMemory ? "Includes saved RAM hibernation state" : "");
 }
 
@@ -118,11 +119,7 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
         setDiskSize(machine, diskSizeGB);
         if (isHibernated && snapshot->hardware) machine.setHardware(*snapshot->hardware);
     });
-    if (isHibernated)
-        studio.hibernatedVMIDs.insert(id);
-    else
-        studio.hibernatedVMIDs.remove(id);
-    studio.runtimeStatuses.set(id, {.state = isHibernated ? VMRunState::hibernated : VMRunState::stopped});
+    studio.runStates.filesChanged(id, isHibernated);
     studio.refreshDiskAndHibernationCache();
     co_await studio.work().stored();
     co_return {vexoText("Rolled back '" + name + "' to '" + point + "'" +
@@ -201,8 +198,7 @@ Operation VMStudioSnapshots::discardHibernatedState(QUuid id) {
         Platform::syncFolder(machine.bundlePath);
     };
     const auto removed = co_await studio.work().workOnFiles(id, Use::growing, remove);
-    studio.hibernatedVMIDs.remove(id);
-    studio.runtimeStatuses.set(id, {.state = VMRunState::stopped});
+    studio.runStates.filesChanged(id, false);
     co_return {vexoText("Discarded saved RAM state for '" + machine.name + "'.",
                         "'" + machine.name + "' kayıtlı RAM durumu temizlendi.")};
 }

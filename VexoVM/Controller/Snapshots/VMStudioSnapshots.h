@@ -1,5 +1,6 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
+#include "VexoVMCore/Machines/VMSnapshot.h"
 
 // Earlier states of machines, and the memory of hibernated ones.
 class VMStudioSnapshots : public VMStudioCapability {

@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVMCore/Blueprints/VMBlueprintCodec.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
 
 static VMBlueprintCodec::BlueprintDocument readBlueprint(const QString& path, VMArchitecture ownArchitecture) {

@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QCoroTimer>
 #include <QTimer>
 
@@ -64,7 +65,7 @@ void VMStudioTor::guestWasReset(const QUuid& id) {
 
 void VMStudioTor::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
     if (!before.isBurnerSession) { // which leaves the saved memory alone
-        if (!studio.hibernatedVMIDs.contains(id))
+        if (!studio.runStates.hasSavedMemory(id))
             setHibernatedBehindTor(id, false);
         else if (m_routings.contains(id))
             setHibernatedBehindTor(id, true);

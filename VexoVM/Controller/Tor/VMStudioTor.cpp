@@ -2,6 +2,7 @@
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/Whereabouts.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Tor/VMTorGatewayError.h"
 #include <QCoroTimer>
 

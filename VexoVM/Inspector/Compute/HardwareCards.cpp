@@ -1,6 +1,5 @@
 #include "VexoVM/Inspector/Compute/HardwareCards.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
-#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -99,8 +98,8 @@ static View firmwareRow(const InspectedMachine& shown) {
     QList<Choice<VMBootMode>> choices;
     for (const auto known : {VMBootMode::efi, VMBootMode::legacyBIOS})
         choices.append({known, vexoText(facts(known).labelEN, facts(known).labelTR)});
-    if (VZConfigurationBuilder::startsByBIOS(shown.machine))
-        choices.prepend({mode.value, "BIOS"}); // in the studio's own window
+    if (mode.value == VMBootMode::studioBIOS)
+        choices.prepend({mode.value, "BIOS"});
     else if (mode.value != VMBootMode::legacyBIOS)
         mode.value = VMBootMode::efi;
     return VexoPickerRow<VMBootMode>(vexoText("x86_64 Firmware", "x86_64 Önyükleyici"), mode, choices)
@@ -157,7 +156,7 @@ static View secureBootRow(const InspectedMachine& shown) {
 }
 
 View hypervisorHardwareCard(const InspectedMachine& shown) {
-    const bool hasBIOS = shown.machine.hasLegacyBIOS() || VZConfigurationBuilder::startsByBIOS(shown.machine);
+    const bool hasBIOS = shown.machine.hasLegacyBIOS() || shown.machine.bootMode == VMBootMode::studioBIOS;
     const bool hasSecureBoot = !hasBIOS && shown.studio.hostCapabilities->supportsSecureBoot;
     return VexoTitledCard({vexoText("Hypervisor & Hardware", "Hypervisor & Donanım"), "bolt.shield.fill"},
                           {deviceSwitches(shown), Divider(borderSubtle),

@@ -2,32 +2,37 @@
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoVM/Look/VMActionButton.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
 
 // Nothing for a machine that the action doesn't suit.
-static View wayIn(const InspectedMachine& shown, VMMachineAction::Kind kind, const QString& title,
-                  const QString& symbol = {}, const QString& help = {}) {
+static View wayIn(const InspectedMachine& shown, VMMachineAction::Kind kind, const QString& help = {},
+                  const QString& title = {}) {
     const VMMachineAction action = shown.action(kind);
-    return when(action.isAvailable(), [&] { return VexoButton(title, symbol, action).tooltip(help); });
+    return when(action.isAvailable(), [&] { return VMActionButton(action, title).tooltip(help); });
 }
 
 static View addressGroup(const InspectedMachine& shown) {
     if (!shown.status.guestIPAddress) return {};
-    return Row(6, {Symbol("network").foreground(success), VexoCode(*shown.status.guestIPAddress).bold(),
-                   wayIn(shown, VMMachineAction::openSSH, "SSH"), wayIn(shown, VMMachineAction::openSFTP, "SFTP"),
-                   wayIn(shown, VMMachineAction::openVSCode, "VS Code", {},
-                         vexoText("Open VM in VS Code Remote-SSH", "VM'i VS Code Remote-SSH ile aç")),
-                   wayIn(shown, VMMachineAction::openCursor, "Cursor", {},
-                         vexoText("Open VM in Cursor Remote-SSH", "VM'i Cursor Remote-SSH ile aç"))});
+    const auto link = [&](VMMachineAction::Kind kind, const QString& help = {}) { // short, without its symbol
+        const VMMachineAction action = shown.action(kind);
+        return when(action.isAvailable(), [&] { return VexoButton(action.title(), {}, action).tooltip(help); });
+    };
+    return Row(
+        6,
+        {Symbol("network").foreground(success), VexoCode(*shown.status.guestIPAddress).bold(),
+         link(VMMachineAction::openSSH), link(VMMachineAction::openSFTP),
+         link(VMMachineAction::openVSCode, vexoText("Open VM in VS Code Remote-SSH", "VM'i VS Code Remote-SSH ile aç")),
+         link(VMMachineAction::openCursor, vexoText("Open VM in Cursor Remote-SSH", "VM'i Cursor Remote-SSH ile aç"))});
 }
 
 static View remoteDesktopButton(const InspectedMachine& shown) {
-    return wayIn(shown, VMMachineAction::openRemoteDesktop, vexoText("Open RDP", "RDP Bağlan"),
-                 "rectangle.inset.filled.and.person.filled",
+    return wayIn(shown, VMMachineAction::openRemoteDesktop,
                  vexoText("Generate .rdp (with host folder & clipboard sharing) and launch a remote-desktop client",
-                          "Ana makine klasörü & pano paylaşımlı .rdp üretip uzak masaüstü istemcisiyle bağlan"));
+                          "Ana makine klasörü & pano paylaşımlı .rdp üretip uzak masaüstü istemcisiyle bağlan"),
+                 vexoText("Open RDP", "RDP Bağlan"));
 }
 
 static View torButton(VMStudioViewModel& studio, const QUuid& id) {
@@ -49,14 +54,15 @@ static View guestToolsGroup(const InspectedMachine& shown) {
     if (system != VMGuestOS::macOS && system != VMGuestOS::linux && system != VMGuestOS::windows) return {};
     const bool connected = shown.studio.guests().connectedGuestToolsVMIDs.contains(shown.machine.id);
     // A machine at rest takes files too, in a shared folder.
-    const VMMachineAction sendFiles = shown.action(VMMachineAction::sendFiles);
+    const VMMachineAction sendFiles = shown.action(VMMachineAction::sendFiles),
+                          install = shown.action(VMMachineAction::installGuestTools);
     return Group(
-        {wayIn(shown, VMMachineAction::installGuestTools, connected ? "VexoTools ●" : "VexoTools",
-               connected ? "checkmark.seal.fill" : "wrench.and.screwdriver.fill",
-               vexoText(
-                   "Install Universal VexoTools (Windows / macOS / Linux Desktop Drag & Drop + Clipboard Sync)",
-                   "Evrensel VexoTools Kur (Windows / macOS / Linux Masaüstü Sürükle-Bırak + Pano Senkronizasyonu)")),
-         VexoButton(vexoText("Send Files…", "Dosya Gönder…"), "tray.and.arrow.down.fill", sendFiles)
+        {VexoButton(connected ? "VexoTools ●" : "VexoTools", connected ? "checkmark.seal.fill" : install.symbol(),
+                    install)
+             .tooltip(vexoText(
+                 "Install Universal VexoTools (Windows / macOS / Linux Desktop Drag & Drop + Clipboard Sync)",
+                 "Evrensel VexoTools Kur (Windows / macOS / Linux Masaüstü Sürükle-Bırak + Pano Senkronizasyonu)")),
+         VMActionButton(sendFiles, vexoText("Send Files…", "Dosya Gönder…"))
              .tooltip(vexoText("Send files or folders from the host straight into VM",
                                "Ana makineden VM içine dosya veya klasör gönder")),
          torButton(shown.studio, shown.machine.id)});
@@ -75,7 +81,7 @@ View connectionsRow(const InspectedMachine& shown) {
     // A function for each way into the guest; it gives nothing for a machine that it doesn't suit.
     return Component([shown] {
         const Views ways{addressGroup(shown), remoteDesktopButton(shown), guestToolsGroup(shown),
-                         wayIn(shown, VMMachineAction::connectADB, "ADB 5555", "iphone.radiowaves.left.and.right")};
+                         wayIn(shown, VMMachineAction::connectADB)};
         // They wrap: a sideways scroll would hide buttons from a mouse with only one wheel. Without any, the tabs below
         // keep their place.
         return VexoSpread(Flow(7, 6, ways), diskUsageLine(shown)).frame({.minHeight = 28});

@@ -3,6 +3,7 @@
 #include "VexoVM/Inspector/Header/ConnectionsRow.h"
 #include "VexoVM/Inspector/Header/PendingSetupNotice.h"
 #include "VexoVM/Look/BurnerMeaning.h"
+#include "VexoVM/Look/VMActionButton.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -54,41 +55,38 @@ static View identity(const InspectedMachine& shown) {
 static View displayButton(const InspectedMachine& shown) {
     const auto display = shown.action(VMMachineAction::openConsole);
     return when(display.isAvailable(),
-                [&] { return VexoPrimaryButton(vexoText("Display", "Ekran"), "macwindow", display); });
+                [&] { return VexoPrimaryButton(vexoText("Display", "Ekran"), display.symbol(), display); });
 }
 
 static View liveButtons(const InspectedMachine& shown) {
-    const bool isPaused = shown.status.state == VMRunState::paused;
-    const auto hibernate = shown.action(VMMachineAction::hibernate);
-    return Group({displayButton(shown),
-                  when(hibernate.isAvailable(),
-                       [&] { return VexoButton(vexoText("Hibernate", "Hazırda Beklet"), "moon.zzz.fill", hibernate); }),
-                  VexoSymbolButton(isPaused ? "play.fill" : "pause.fill",
-                                   isPaused ? vexoText("Resume", "Sürdür") : vexoText("Pause", "Duraklat"),
-                                   shown.action(VMMachineAction::togglePause)),
-                  VexoSymbolButton("power", vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"),
-                                   shown.action(VMMachineAction::close))});
+    const auto hibernate = shown.action(VMMachineAction::hibernate), close = shown.action(VMMachineAction::close),
+               togglePause = shown.action(VMMachineAction::togglePause);
+    return Group(
+        {displayButton(shown),
+         when(hibernate.isAvailable(),
+              [&] { return VMActionButton(hibernate, vexoText("Hibernate", "Hazırda Beklet")); }),
+         VexoSymbolButton(togglePause.symbol(), togglePause.title(), togglePause),
+         VexoSymbolButton(close.symbol(), vexoText("Close / Hibernate VM", "VM'i Kapat / Hazırda Beklet"), close)});
 }
 
 static View idleButtons(const InspectedMachine& shown) {
-    const bool isHibernated = shown.status.state == VMRunState::hibernated;
+    const auto start = shown.action(VMMachineAction::start), discard = shown.action(VMMachineAction::discardMemory);
     return Group(
-        {VexoPrimaryButton(isHibernated ? vexoText("Instant Resume", "Anında Devam") : vexoText("Boot VM", "VM Başlat"),
-                           "play.fill", shown.action(VMMachineAction::start)),
-         VexoButton(vexoText("Headless", "Headless"), "terminal.fill", shown.action(VMMachineAction::startHeadless))
+        {VexoPrimaryButton(start.title(), start.symbol(), start),
+         VMActionButton(shown.action(VMMachineAction::startHeadless))
              .tooltip(vexoText("Boot background server VM without GUI window", "Penceresiz arka plan sunucu modu")),
-         VexoButton("Burner", "flame.fill", shown.action(VMMachineAction::startBurner))
+         VMActionButton(shown.action(VMMachineAction::startBurner), "Burner")
              .tooltip(burnerHelp(shown.studio, shown.machine.id)),
-         when(isHibernated, [&] {
-             return VexoSymbolButton("trash.slash",
+         when(discard.isAvailable(), [&] {
+             return VexoSymbolButton(discard.symbol(),
                                      vexoText("Discard saved RAM hibernation state", "Kayıtlı RAM durumunu sil"),
-                                     shown.action(VMMachineAction::discardMemory));
+                                     discard);
          })});
 }
 
 static View runButtons(const InspectedMachine& shown) {
     if (const auto giveUp = shown.action(VMMachineAction::giveUpShutdown); giveUp.isAvailable())
-        return Group({displayButton(shown), VexoButton(vexoText("Force Off…", "Zorla Kapat…"), "stop.fill", giveUp)});
+        return Group({displayButton(shown), VMActionButton(giveUp)});
     if (shown.status.isLive()) return liveButtons(shown);
     return when(shown.action(VMMachineAction::start).isAvailable(), [&] { return idleButtons(shown); });
 }

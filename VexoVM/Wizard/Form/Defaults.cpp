@@ -3,6 +3,7 @@
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 
 void VMCreationFormState::setRosetta(bool on) {

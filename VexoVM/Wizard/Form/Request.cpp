@@ -1,6 +1,7 @@
 // The form becomes a request, and the preview is that request's machine: what is scored is what is created.
 #include "Platform/Foundation/Enum.h"
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
+#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
 
 QList<VMPortForwardRule::Preset> VMCreationFormState::offeredPorts() const {
@@ -24,63 +25,59 @@ QList<VMPortForwardRule> VMCreationFormState::activePortForwardRules() const {
     return rules;
 }
 
-static QStringList tagsOf(const VMManagerService::CreationRequest& request) {
-    QStringList tags{Platform::rawValue(request.guestOS).toLower(),
-                     request.architecture == VMArchitecture::arm64Native ? "arm64" : "x86_64"};
-    if (request.bootMode == VMBootMode::legacyBIOS) tags += "bios";
-    if (request.headlessByDefault) tags += "headless";
+static QStringList tagsOf(const VMMachineSpec& machine) {
+    QStringList tags{Platform::rawValue(machine.guestOS).toLower(),
+                     machine.architecture == VMArchitecture::arm64Native ? "arm64" : "x86_64"};
+    if (machine.bootMode == VMBootMode::legacyBIOS) tags += "bios";
+    if (machine.headlessByDefault) tags += "headless";
     return tags;
 }
 
-VMManagerService::CreationRequest VMCreationFormState::buildCreationRequest() const {
+VMMachineSpec VMCreationFormState::requestedMachine() const {
     const bool isMac = *guestOS == VMGuestOS::macOS;
-    VMManagerService::CreationRequest request(*guestOS);
-    request.name = effectiveName();
-    request.architecture = isMac ? VMArchitecture::arm64Native : *architecture;
-    request.bootMode = isMac ? VMBootMode::macOS : *bootMode;
-    if (request.architecture == VMArchitecture::arm64Native && request.bootMode == VMBootMode::legacyBIOS)
-        request.bootMode = VMBootMode::efi;
-    request.distroLabel = *distroLabel;
-    request.notes = *notes;
+    VMMachineSpec machine = VMMachineSpec::forGuest(*guestOS);
+    machine.name = effectiveName();
+    machine.architecture = isMac ? VMArchitecture::arm64Native : *architecture;
+    machine.bootMode = isMac ? VMBootMode::macOS : *bootMode;
+    if (machine.architecture == VMArchitecture::arm64Native && machine.bootMode == VMBootMode::legacyBIOS)
+        machine.bootMode = VMBootMode::efi;
+    machine.distroLabel = *distroLabel;
+    machine.notes = *notes;
 
-    request.cpuCount = *cpuCount;
-    request.memoryGB = *memoryGB;
-    request.diskSizeGB = *diskSizeGB;
-    request.autoExpandDisk = *autoExpandDisk;
-    request.maxAutoExpandDiskGB = qMax(*maxAutoExpandDiskGB, *diskSizeGB);
-    request.storageBus = isMac ? VMStorageBusType::virtioBlock : *storageBus;
-    request.diskIOProfile = *diskIOProfile;
-    request.displayWidth = selectedDisplayPreset().width;
-    request.displayHeight = selectedDisplayPreset().height;
-    request.retinaHiDPI = *retinaHiDPI;
+    machine.cpuCount = *cpuCount;
+    machine.memoryGB = *memoryGB;
+    machine.diskSizeGB = *diskSizeGB;
+    machine.autoExpandDisk = *autoExpandDisk;
+    machine.maxAutoExpandDiskGB = qMax(*maxAutoExpandDiskGB, *diskSizeGB);
+    machine.storageBus = isMac ? VMStorageBusType::virtioBlock : *storageBus;
+    machine.diskIOProfile = *diskIOProfile;
+    machine.displayWidth = selectedDisplayPreset().width;
+    machine.displayHeight = selectedDisplayPreset().height;
+    machine.retinaHiDPI = *retinaHiDPI;
 
-    request.isoInstallerPath = effectiveInstallerISOPath();
-    request.networkMode = *networkMode;
+    machine.isoInstallerPath = effectiveInstallerISOPath();
+    machine.networkMode = *networkMode;
     if (*networkMode == VMNetworkMode::bridged && !bridgedInterfaceID->isEmpty())
-        request.bridgedInterfaceID = *bridgedInterfaceID;
-    request.defaultPortForwards = activePortForwardRules();
-    request.sshUsername = sshUser->trimmed().isEmpty() ? facts(*guestOS).defaultSSHUsername : sshUser->trimmed();
-    request.sharedFolders = *sharedFolders;
+        machine.bridgedInterfaceID = *bridgedInterfaceID;
+    machine.portForwards = activePortForwardRules();
+    machine.sshUsername = sshUser->trimmed().isEmpty() ? facts(*guestOS).defaultSSHUsername : sshUser->trimmed();
+    machine.sharedFolders = *sharedFolders;
 
-    request.enableAudio = *enableAudio;
-    request.enableClipboardSync = *enableClipboardSync;
-    request.enableSerialConsole = *enableSerialConsole;
+    machine.enableAudio = *enableAudio;
+    machine.enableClipboardSync = *enableClipboardSync;
+    machine.enableSerialConsole = *enableSerialConsole;
     // Other guests don't show these switches, so nobody could have turned them off.
     const bool translates = *guestOS == VMGuestOS::linux && *architecture == VMArchitecture::arm64Native;
-    request.enableRosettaForLinux = translates && *enableRosetta;
-    request.enableRosettaCaching = translates && *enableRosettaCaching;
-    request.enableNestedVirtualization = isLinuxInStudio() && *enableNestedVirt;
-    request.headlessByDefault = isLinuxInStudio() && *headlessByDefault;
-    request.tags = tagsOf(request);
-    return request;
-}
-
-VMMachineSpec VMCreationFormState::previewSpec() const {
-    return VMManagerService::requestedMachine(buildCreationRequest());
+    machine.enableRosettaForLinux = translates && *enableRosetta;
+    machine.enableRosettaCaching = translates && *enableRosettaCaching;
+    machine.enableNestedVirtualization = isLinuxInStudio() && *enableNestedVirt;
+    machine.headlessByDefault = isLinuxInStudio() && *headlessByDefault;
+    machine.tags = tagsOf(machine);
+    return VMManagerService::requestedMachine(machine);
 }
 
 void VMCreationFormState::applyAutoOptimize(const Host& host) {
-    const VMMachineSpec optimized = VMPerformanceAdvisor::optimizedSpec(previewSpec(), host);
+    const VMMachineSpec optimized = VMPerformanceAdvisor::optimizedSpec(requestedMachine(), host);
     cpuCount = optimized.cpuCount;
     memoryGB = optimized.memoryGB;
     storageBus = optimized.storageBus;

@@ -1,9 +1,12 @@
 #pragma once
 #include "Platform/Foundation/Published.h"
 #include "VexoVM/Wizard/Form/VMWorkloadTier.h"
-#include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Machines/VMDisplayPreset.h"
+#include "VexoVMCore/Machines/VMPortForwardRule.h"
+#include "VexoVMCore/Machines/VMSharedFolder.h"
 #include "VexoVMCore/Machines/VMTemplateItem.h"
+
+struct VMMachineSpec;
 
 enum class VMCreationStep { systemAndTemplate, computeAndStorage, mediaNetworkAndFeatures };
 
@@ -81,8 +84,7 @@ public:
     // The machine that the form describes.
     QList<VMPortForwardRule::Preset> offeredPorts() const; // each at a port of the host that no other machine has
     QList<VMPortForwardRule> activePortForwardRules() const;
-    VMManagerService::CreationRequest buildCreationRequest() const;
-    VMMachineSpec previewSpec() const;
+    VMMachineSpec requestedMachine() const;
     void applyAutoOptimize(const Host& host);
 
 private:

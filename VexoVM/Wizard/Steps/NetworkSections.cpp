@@ -2,6 +2,7 @@
 #include "VexoVM/Controller/VMStudioViewModel.h"
 #include "VexoVM/Look/VMFolderAsDiskCaption.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

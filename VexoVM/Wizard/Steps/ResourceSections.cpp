@@ -3,6 +3,7 @@
 #include "VexoVM/Wizard/Form/VMResourceLimits.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

@@ -1,4 +1,5 @@
 #include "VexoVM/Wizard/Steps/Steps.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

@@ -1,0 +1,56 @@
+#include "VexoVM/Controller/Machines/VMRunStates.h"
+#include <algorithm>
+
+VMRuntimeStatus VMRunStates::of(const QUuid& id) const {
+    VMRuntimeStatus status = m_reports.value(id);
+    // Off, or hibernated: its files decide, which also change without a run.
+    if (status.state == VMRunState::stopped || status.state == VMRunState::hibernated)
+        status.state = hasSavedMemory(id) ? VMRunState::hibernated : VMRunState::stopped;
+    // A start that failed has left the memory as it was, and other hardware would spoil it.
+    if (status.state == VMRunState::error && hasSavedMemory(id)) status.state = VMRunState::hibernated;
+    if (!facts(status.state).isActive && isStartAsked(id)) status = {.state = VMRunState::starting};
+    if (status.state == VMRunState::hibernated && !status.consoleStatusMessage)
+        status.consoleStatusMessage = "Hibernated RAM state ready";
+    return status;
+}
+
+int VMRunStates::runningCount() const {
+    return int(std::ranges::count_if(m_reports.all(), [](const auto& status) { return facts(status.state).staysUp; }));
+}
+
+VMRuntimeStatus VMRunStates::engineReported(const QUuid& id, VMRuntimeStatus status) {
+    const VMRuntimeStatus before = m_reports.value(id);
+    // Found out here, not by the engines.
+    if (facts(status.state).isActive && status.state != VMRunState::starting && !status.guestIPAddress)
+        status.guestIPAddress = before.guestIPAddress;
+    m_reports.set(id, status);
+    if (status.state == VMRunState::hibernated) filesSay(id, true);
+    if (status.state == VMRunState::stopped || status.state == VMRunState::running) filesSay(id, false);
+    return before;
+}
+
+void VMRunStates::guestHasAddress(const QUuid& id, const QString& address) {
+    VMRuntimeStatus status = of(id);
+    status.guestIPAddress = address;
+    m_reports.set(id, status);
+}
+
+void VMRunStates::tell(const QUuid& id, const QString& problem) {
+    VMRuntimeStatus status = of(id);
+    status.lastErrorMessage = problem;
+    m_reports.set(id, status);
+}
+
+void VMRunStates::filesSay(const QUuid& id, bool hasMemory) {
+    if (hasMemory)
+        m_withMemory.insert(id);
+    else
+        m_withMemory.remove(id);
+}
+
+void VMRunStates::filesSay(const QSet<QUuid>& withMemory) { m_withMemory.setAll(withMemory); }
+
+void VMRunStates::filesChanged(const QUuid& id, bool hasMemory) {
+    filesSay(id, hasMemory);
+    m_reports.set(id, {.state = hasMemory ? VMRunState::hibernated : VMRunState::stopped});
+}
