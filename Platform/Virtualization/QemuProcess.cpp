@@ -97,8 +97,8 @@ QCoro::Task<> QemuProcess::connect(QString socket) {
 
 void QemuProcess::hear(const QString& event, const QJsonObject& data) {
     // Or its drive fails, or was pulled: for the guest that is the same.
-    if (event == "BLOCK_IO_ERROR"_L1 && data["action"_L1] == "stop"_L1) m_isDiskFull = true;
-    if (event == "RESUME"_L1) m_isDiskFull = false;
+    if (event == "BLOCK_IO_ERROR"_L1 && data["action"_L1] == "stop"_L1) m_isHaltedByDrive = true;
+    if (event == "RESUME"_L1) m_isHaltedByDrive = false;
     if (const auto callback = onReset; callback && event == "RESET"_L1) callback();
     if (event != "STOP"_L1 && event != "RESUME"_L1) return;
     if (const auto callback = onPause) callback(event == "STOP"_L1);

@@ -50,7 +50,7 @@ public:
 
     // Also when nobody asked for it: a window of QEMU's can pause the guest, and a full disk does.
     std::function<void(bool paused)> onPause;
-    bool isHaltedByFullDisk() const { return m_isDiskFull; }
+    bool isHaltedByDrive() const { return m_isHaltedByDrive; }
     std::function<void()> onReset; // the guest begins anew in the same process
 
 protected:
@@ -69,7 +69,7 @@ private:
     std::unique_ptr<MonitorConnection> m_monitor;
     std::unique_ptr<NetworkLink> m_network;
     quint64 m_killedBefore = 0; // by a host that was out of memory
-    bool m_isStopped = false, m_isDiskFull = false, m_isCopying = false, m_isCopyCancelled = false;
+    bool m_isStopped = false, m_isHaltedByDrive = false, m_isCopying = false, m_isCopyCancelled = false;
 };
 
 } // namespace Platform

@@ -16,7 +16,7 @@ QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert questi
     question.stands = [this, alive = lifetime(), turn, subject, about, wasEnding = *isEnding] {
         return alive && m->questions.value(subject) == turn && *isEnding == wasEnding &&
                (about.machine.isNull() || machine(about.machine)) &&
-               (!about.isBeforeStart || m->startingVMIDs.contains(about.machine)) && (!about.holds || about.holds());
+               (!about.isBeforeStart || runStates.isStartAsked(about.machine)) && (!about.holds || about.holds());
     };
     if (!question.stands()) throw Declined();
     const Platform::AlertAnswer answer = co_await desktop.ask(question);

@@ -157,7 +157,7 @@ void VMRuntimeController::ActiveSession::machineChanged() {
     if (!isUp() || m_hibernation) return;
     if (m_machine->state() != State::paused && m_machine->state() != State::running) return;
     m_isShuttingDown = false;
-    if (m_machine->state() == State::paused) return reportPause(u"Paused"_s, m_machine->isHaltedByFullDisk());
+    if (m_machine->state() == State::paused) return reportPause(u"Paused"_s, m_machine->isHaltedByDrive());
     report(u"Running"_s);
 }
 

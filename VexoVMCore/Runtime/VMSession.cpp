@@ -200,15 +200,15 @@ void VMSession::report(const VMRuntimeStatus& status) const {
     if (listener.status) listener.status(status);
 }
 
-void VMSession::reportPause(const QString& message, bool isHaltedByFullDisk) const {
-    if (!isHaltedByFullDisk && !hostLacksMemory) return report(message);
+void VMSession::reportPause(const QString& message, bool isHaltedByDrive) const {
+    if (!isHaltedByDrive && !hostLacksMemory) return report(message);
     const QString& name = specSnapshot.name;
     VMRuntimeStatus halted =
-        status(isHaltedByFullDisk
+        status(isHaltedByDrive
                    ? vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor")
                    : vexoText("Paused: the host is out of memory", "Duraklatıldı: ana makinenin belleği doldu"));
     halted.lastErrorMessage =
-        isHaltedByFullDisk
+        isHaltedByDrive
             ? vexoText("'" + name +
                            "' was paused because its drive takes nothing more: it is full, fails or is gone. Resume '" +
                            name + "' once that is mended; nothing is lost until then.",

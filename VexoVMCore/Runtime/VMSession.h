@@ -72,7 +72,7 @@ protected:
     virtual VMRuntimeStatus status(const QString& message) const;
     void report(const VMRuntimeStatus& status) const;
     void report(const QString& message) const { report(status(message)); }
-    void reportPause(const QString& message, bool isHaltedByFullDisk) const;
+    void reportPause(const QString& message, bool isHaltedByDrive) const;
     QString withRefusedFolders(QString message) const;
     void reportReset() const;
     void guestUses(const QString& address);
