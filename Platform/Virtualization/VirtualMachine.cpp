@@ -255,7 +255,7 @@ QCoro::Task<std::unique_ptr<GuestDisplay>> VirtualMachine::openDisplay() {
 QCoro::Task<QSize> VirtualMachine::resizeDisplay(QSize pixels) {
     const std::unique_ptr<GuestDisplay> display = co_await openDisplay();
     display->requestSize(pixels);
-    for (const QDeadlineTimer deadline(2s); display->size() != pixels && !deadline.hasExpired();)
+    for (const QDeadlineTimer deadline(5s); display->size() != pixels && !deadline.hasExpired();)
         co_await QCoro::sleepFor(20ms);
     co_return display->size();
 }

@@ -27,6 +27,7 @@ TEST(VMManagerService, ANewMachineFitsItsHostAndItsGuest) {
         .minAllowedCPUCount = 1, .maxAllowedCPUCount = 8, .maxAllowedMemoryBytes = 24ull << 30};
     VMMachineSpec windows = VMMachineSpec::forGuest(VMGuestOS::windows);
     windows.name = QStringLiteral(" \n");
+    windows.sshUsername.clear();
     windows.cpuCount = 64;
     windows.memoryGB = 32;
     windows.diskSizeGB = 2;
