@@ -68,9 +68,7 @@ QCoro::Task<> VMCreationWizard::lookInto(QString image) {
     if (*m_search == over) co_return;
     const BootLoaders found = co_await Platform::inBackground(BootLoaders::of, image, host().qemuImgPath);
     if (*form.isoPath != image) co_return;
-    VMMachineSpec machine = form.hardware();
-    found.suit(machine);
-    if (machine != form.hardware()) form.imageIsFor(machine.architecture, machine.bootMode, host());
+    form.imageStartsBy(found, host());
     m_search = found == BootLoaders() ? inVain : over;
     if (std::exchange(m_isSubmitted, false)) submitCreation();
 }

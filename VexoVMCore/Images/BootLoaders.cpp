@@ -64,12 +64,19 @@ private:
 
 constexpr quint64 sector = 512, discSector = 2048;
 
-QList<Range> partitionsOf(const GuestView& disk, const QByteArray& bootSector) {
-    QList<Range> partitions;
+struct Partitions {
+    QList<Range> forEFI;
+    bool onlyForEFI = false; // then the boot sector protects them, whatever code a tool has put there
+};
+
+Partitions partitionsOf(const GuestView& disk, const QByteArray& bootSector) {
+    Partitions partitions;
+    bool forBIOS = false;
     for (qsizetype entry = 446; entry < 510; entry += 16) {
         const char* fields = bootSector.constData() + entry;
+        forBIOS = forBIOS || fields[0] == '\x80'; // active
         if (!QByteArrayView("\x0b\x0c\x0e\xef").contains(fields[4])) continue; // FAT, or EFI's own
-        partitions.append(
+        partitions.forEFI.append(
             {qFromLittleEndian<quint32>(fields + 8) * sector, qFromLittleEndian<quint32>(fields + 12) * sector});
     }
     if (const QByteArray table = disk.bytes({sector, sector}); table.startsWith("EFI PART")) {
@@ -78,11 +85,15 @@ QList<Range> partitionsOf(const GuestView& disk, const QByteArray& bootSector) {
         const QByteArray entries =
             disk.bytes({qFromLittleEndian<quint64>(table.constData() + 72) * sector, 128 * entrySize});
         for (qsizetype entry = 0; entry < entries.size(); entry += entrySize) {
-            if (entries.sliced(entry, 16) != efiSystem) continue;
+            constexpr char legacyBootable = 4;
+            const QByteArray kind = entries.sliced(entry, 16);
+            forBIOS = forBIOS || kind == "Hah!IdontNeedEFI" || (entries[entry + 48] & legacyBootable);
+            if (kind != efiSystem) continue;
             const auto first = qFromLittleEndian<quint64>(entries.constData() + entry + 32);
             const auto last = qFromLittleEndian<quint64>(entries.constData() + entry + 40);
-            if (last >= first) partitions.append({first * sector, (last - first + 1) * sector});
+            if (last >= first) partitions.forEFI.append({first * sector, (last - first + 1) * sector});
         }
+        partitions.onlyForEFI = !forBIOS;
     }
     return partitions;
 }
@@ -138,11 +149,9 @@ BootLoaders loadersIn(const GuestView& image) {
     const bool isBootSector = bootSector.endsWith("\x55\xaa");
     const bool isFAT = bootSector.mid(54, 3) == "FAT" || bootSector.mid(82, 3) == "FAT";
     const DiscOffers disc = offersOf(image);
-    QList<Range> places = disc.forEFI;
-    if (isFAT)
-        places += Range{0, image.fileSize()};
-    else if (isBootSector)
-        places += partitionsOf(image, bootSector);
+    const Partitions partitions = isBootSector && !isFAT ? partitionsOf(image, bootSector) : Partitions();
+    QList<Range> places = disc.forEFI + partitions.forEFI;
+    if (isFAT) places += Range{0, image.fileSize()};
 
     BootLoaders loaders;
     for (const Range& place : places) {
@@ -152,7 +161,8 @@ BootLoaders loadersIn(const GuestView& image) {
             if (!loaders.byUEFI.contains(architecture) && hasFile(fat, name)) loaders.byUEFI += architecture;
     }
     const bool hasCode = isBootSector && bootSector.first(440).count('\0') < 440;
-    loaders.byBIOS = disc.forBIOS || (hasCode && !isFAT);
+    const bool onlyProtects = partitions.onlyForEFI && !loaders.byUEFI.isEmpty();
+    loaders.byBIOS = disc.forBIOS || (hasCode && !isFAT && !onlyProtects);
     return loaders;
 }
 

@@ -15,6 +15,22 @@ TEST(Media, AnInstallerIsStoredInTheCurrentRecordOfAMachineAtRest) {
     EXPECT_EQ(studio.desktop.choices.size(), 1) << "no panel for a running machine";
 }
 
+TEST(Media, AnInstallerDecidesTheFirmwareUntilSomethingIsInstalled) {
+    TestStudio studio({"new", "old"}, [](auto& state) {
+        for (VMMachineSpec& machine : state.machines) machine.bootMode = VMBootMode::efi;
+        Platform::Files::replace(state.machines[0].diskImagePath(), "");
+        Platform::Files::replace(state.machines[1].diskImagePath(), "a system");
+    });
+    const QTemporaryDir folder;
+    const QString disc = folder.filePath("tools.img");
+    Platform::Files::replace(disc, "code" + QByteArray(506, 0) + "\x55\xaa"); // for a BIOS
+    for (int i : {0, 1}) {
+        studio.desktop.choices = {{disc}};
+        await(studio->pickISOForMachine(studio.id(i)));
+        EXPECT_EQ(studio->machine(studio.id(i))->hasLegacyBIOS(), i == 0);
+    }
+}
+
 TEST(Media, SavedMemoryGoesOnlyForAnImageThatWasChosen) {
     TestStudio studio({"web"},
                       [](auto& state) { Platform::Files::replace(state.machines[0].savedStatePath(), "memory"); });

@@ -140,6 +140,7 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
         {"ubuntu-24.04-server-cloudimg-arm64.img", {"linux", "arm64"}, true},
         {"Win7_Ultimate_x64.iso", {"windows", "x86_64", "bios"}, false},
         {"Windows 7 x64.vmdk", {"windows", "x86_64", "bios"}, true},
+        {"Accounts (from macOS) amd64.vmdk", {"linux", "x86_64"}, true},
         {"haos_generic-aarch64-13.2.QCOW2", {"other", "arm64"}, true},
         {"FreeBSD-14.2-RELEASE-arm64-aarch64-disc1.iso", {"bsd", "arm64"}, false},
         {"FreeDOS-1.3.img", {"other", "x86_64", "bios"}, false},
@@ -197,6 +198,25 @@ TEST_F(CreationForm, AnImageThatTellsNoSystemGivesTheMachineItsName) {
     form.applyTemplate(*VMTemplateCatalog::find(u"debian-13-arm64"), host, true);
     form.attachInstallerPath("netinst.iso", host);
     EXPECT_EQ(form.effectiveName(), "Debian 13 ARM64") << "its installer, as far as anybody knows";
+}
+
+TEST_F(CreationForm, AnImagesBootLoadersDecideTheFirmwareWhateverIsChosenLater) {
+    const auto choices = {
+        std::function([&] { form.selectGuestOS(windows, pc); }),
+        std::function([&] { form.applyTemplate(*VMTemplateCatalog::find(u"kali-amd64"), pc, true); }),
+        std::function([&] { form.selectArchitecture(x86_64QEMU, pc); }),
+    };
+    form.attachInstallerPath("Disk Doctor arm64.iso", pc);
+    form.imageStartsBy({.byBIOS = true}, pc);
+    for (const auto& choose : choices) {
+        choose();
+        EXPECT_EQ(std::pair(*form.architecture, *form.bootMode), std::pair(x86_64QEMU, VMBootMode::legacyBIOS));
+    }
+    form.selectArchitecture(arm64Native, pc);
+    EXPECT_EQ(*form.architecture, arm64Native) << "a person's own choice";
+    form.detachInstaller();
+    form.selectGuestOS(windows, pc);
+    EXPECT_EQ(*form.bootMode, VMBootMode::efi);
 }
 
 TEST_F(CreationForm, ACloudImageBringsItsSeedAlongAndTakesItAway) {

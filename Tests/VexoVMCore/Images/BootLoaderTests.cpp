@@ -51,6 +51,20 @@ TEST_F(BootImage, TellsItsProcessorByTheLoadersOfItsEFIPartition) {
     EXPECT_EQ(BootLoaders::of(path("my-server.vmdk"), std::nullopt), BootLoaders());
 }
 
+// Windows writes the same code into the first sector of a disk that only UEFI starts.
+TEST_F(BootImage, CodeBeforeEFIsPartitionsIsOnlyABootLoaderWhereABIOSFindsTheNext) {
+    const auto withCode = [this](const QString& disk) {
+        run("sh", {"-c", "printf '\\063\\300\\216\\320' | dd conv=notrunc status=none of=" + disk});
+        return found(disk);
+    };
+    const QString efi = efiSystem("BOOTX64.EFI");
+    EXPECT_EQ(withCode(diskWith(efi, "windows", "gpt", "U")), (BootLoaders{.byUEFI = {x86_64QEMU}}));
+    const QString cloud = diskWith(efi, "cloud", "gpt", "U");
+    run("sh", {"-c", "echo 'size=2048, type=21686148-6449-6E6F-744E-656564454649' | /sbin/sfdisk -q -a " + cloud});
+    EXPECT_EQ(withCode(cloud), (BootLoaders{.byUEFI = {x86_64QEMU}, .byBIOS = true}));
+    EXPECT_TRUE(withCode(diskWith(efi, "old", "dos", "ef")).byBIOS);
+}
+
 TEST_F(BootImage, OfADiscTellsItToo) {
     const QString floppy = efiSystem("BOOTX64.EFI");
     QDir().mkpath(path("disc"));

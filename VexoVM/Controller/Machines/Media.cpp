@@ -1,6 +1,13 @@
 // Installer media, kernels and shared folders.
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Images/BootLoaders.h"
 #include <QFileInfo>
+
+// Where nothing is installed yet, the disc decides the firmware, as it does for a new machine.
+static BootLoaders loadersThatDecide(const QString& disc, const QString& disk) {
+    return DiskAndAPFSSnapshotEngine::actualAllocatedBytes(disk) == 0 ? BootLoaders::of(disc, {}) : BootLoaders();
+}
 
 Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
     const VMMachineSpec current = requireMachine(id);
@@ -11,10 +18,12 @@ Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
         .detailTR = QStringLiteral("Boot ISO medyasını değiştirmeden önce '%1' kapatılmalıdır.").arg(current.name)};
     co_await ensureStopped(id, guard);
     const QString path = co_await work().chooseFile({.extensions = {"iso", "img", "dmg"}});
+    const auto loaders = co_await Platform::inBackground(loadersThatDecide, path, current.diskImagePath());
     co_await guardMutationAllowed(id, guard);
     updateMachine(id, [&](VMMachineSpec& machine) {
         machine.giveUpPendingImage();
         machine.isoInstallerPath = path;
+        loaders.suit(machine);
     });
     refreshDiskAndHibernationCache();
     const QString name = QFileInfo(path).fileName();

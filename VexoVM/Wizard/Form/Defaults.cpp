@@ -32,7 +32,17 @@ void VMCreationFormState::applyTemplate(const VMTemplateItem& item, const Host& 
     const QStringList ports = item.defaultPortPresetLabels.value_or(facts(item.guestOS).defaultPortPresetLabels);
     selectedPortPresets = QSet<QString>(ports.begin(), ports.end());
     selectedWorkloadTier = std::nullopt;
+    suitFirmware();
     m_given = tuning();
+}
+
+// On the chosen processor, even where none of them runs on it.
+void VMCreationFormState::suitFirmware() {
+    VMMachineSpec machine = hardware();
+    m_loaders.suit(machine);
+    if (machine.architecture != *architecture || machine.bootMode == *bootMode) return;
+    bootMode = machine.bootMode;
+    storageBus = machine.storageBus;
 }
 
 VMCreationFormState::Tuning VMCreationFormState::tuning() const {
@@ -56,6 +66,7 @@ void VMCreationFormState::selectGuestOS(VMGuestOS os, const Host& host) {
     if (os != VMGuestOS::linux) enableNestedVirt = false;
     if (os == VMGuestOS::macOS) headlessByDefault = false;
     applyTemplate(VMTemplateCatalog::usual(os, host), host, !hasOwnName());
+    imageStartsBy(m_loaders, host);
 }
 
 void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& host) {
@@ -67,6 +78,7 @@ void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& 
     architecture = wanted;
     if (wanted == VMArchitecture::arm64Native && *bootMode == VMBootMode::legacyBIOS) bootMode = VMBootMode::efi;
     if (const auto item = VMTemplateCatalog::first(*guestOS, wanted)) applyTemplate(*item, host, !hasOwnName());
+    suitFirmware();
 }
 
 // Whether a template's name is that of the system, and of the version and edition that the image's name tells.
@@ -107,6 +119,7 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
     const auto hints = ImageNameHints::of(path);
     if (hints.isCloudImage != ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = hints.isCloudImage;
     forgetNameOfImage();
+    m_loaders = {};
     isoPath = path;
     importAsBootDisk = hints.isBootDisk;
     // People tell their disks apart by these names. An installer may be one for the template that was chosen.
@@ -132,6 +145,13 @@ void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode, 
     bootMode = mode;
 }
 
+void VMCreationFormState::imageStartsBy(const BootLoaders& found, const Host& host) {
+    m_loaders = found;
+    VMMachineSpec machine = hardware();
+    found.suit(machine);
+    if (machine != hardware()) imageIsFor(machine.architecture, machine.bootMode, host);
+}
+
 void VMCreationFormState::forgetNameOfImage() {
     if (!m_nameOfImage.isEmpty() && *name == m_nameOfImage) name = QString();
     m_nameOfImage.clear();
@@ -140,6 +160,7 @@ void VMCreationFormState::forgetNameOfImage() {
 void VMCreationFormState::detachInstaller() {
     if (ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = false;
     forgetNameOfImage();
+    m_loaders = {};
     isoPath = QString();
     importAsBootDisk = false;
 }

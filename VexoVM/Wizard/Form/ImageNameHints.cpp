@@ -51,7 +51,7 @@ ImageNameHints ImageNameHints::of(const QString& path) {
 
     const auto& systems = KnownSystem::all();
     const auto system = std::ranges::find_if(systems, mentions, &KnownSystem::words);
-    if (name.endsWith(".ipsw") || mentions({"macos"})) {
+    if (name.endsWith(".ipsw") || (!hints.isBootDisk && mentions({"macos"}))) { // a disk may just come from there
         hints.guestOS = VMGuestOS::macOS;
     } else if (system != systems.end()) {
         hints.guestOS = system->guestOS;

@@ -1,12 +1,11 @@
 #pragma once
 #include "Platform/Foundation/Published.h"
 #include "VexoVM/Wizard/Form/VMWorkloadTier.h"
+#include "VexoVMCore/Images/BootLoaders.h"
 #include "VexoVMCore/Machines/VMDisplayPreset.h"
 #include "VexoVMCore/Machines/VMPortForwardRule.h"
 #include "VexoVMCore/Machines/VMSharedFolder.h"
 #include "VexoVMCore/Machines/VMTemplateItem.h"
-
-struct VMMachineSpec;
 
 enum class VMCreationStep { systemAndTemplate, computeAndStorage, mediaNetworkAndFeatures };
 
@@ -78,7 +77,8 @@ public:
     void selectGuestOS(VMGuestOS os, const Host& host);
     void selectArchitecture(VMArchitecture wanted, const Host& host);
     void attachInstallerPath(const QString& path, const Host& host);
-    void imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host); // the attached one, as was found out
+    void imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host); // the attached one, as a person says
+    void imageStartsBy(const BootLoaders& found, const Host& host);               // or as its boot loaders do
     void detachInstaller();
 
     // The machine that the form describes.
@@ -101,10 +101,12 @@ private:
 
     void setSizes(const VMMachineSizes& sizes);
     void setRosetta(bool on);
+    void suitFirmware();
     void nameAfterImage();
     void forgetNameOfImage();
     bool hasOwnName() const; // one that a person typed
 
     Tuning m_given = tuning(); // by the last template
     QString m_nameOfImage;     // which the machine got, since it tells no system
+    BootLoaders m_loaders;     // of the attached image: they decide the firmware, whatever else is chosen
 };
