@@ -13,6 +13,7 @@ namespace {
 struct Setup : testing::Test {
     Setup() { request.diskSizeGB = 8; }
     void create(const VMStudioViewModel::CreationOptions& options) {
+        request.id = QUuid::createUuid(); // each is a machine of its own
         ASSERT_TRUE(studio.request(studio->createMachine(request, options))) << qPrintable(studio.error());
     }
     bool isOver() const {
