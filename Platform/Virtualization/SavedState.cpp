@@ -206,10 +206,11 @@ SavedState::Writer::Writer(const QString& path, const QString& draftName, const 
 
 void SavedState::Writer::writeAhead(std::stop_token stop) { m_memory->save(devices(), memoryStart, m_saved, stop); }
 
-void SavedState::Writer::commit() {
+void SavedState::Writer::complete() {
     m_memory->save(devices(), memoryStart, m_saved);
     m_file.sync();
-    m_file.commit();
 }
+
+void SavedState::Writer::commit() { m_file.commit(); }
 
 } // namespace Platform

@@ -90,7 +90,8 @@ struct SavedState {
         int devices() const { return m_file.descriptor(); } // write them here
         // Writes what it can of the memory while the guest still runs, so that less is left for the end.
         void writeAhead(std::stop_token stop);
-        void commit(); // with the memory as it is now
+        void complete(); // with the memory as it is now; takes as long as the drive does
+        void commit();
 
     private:
         QString m_path;

@@ -137,6 +137,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
 
 QCoro::Task<> VirtualMachine::watch(Process process) {
     const ChildProcess::Exit exit = co_await process->exit();
+    const auto turn = co_await m_commits.next();
     if (m_process != process) co_return; // stop() was faster, and the machine may have started again
     m_process.reset();
     setState(State::stopped);
@@ -186,6 +187,7 @@ QCoro::Task<> VirtualMachine::stop() {
     co_await process->exit();
     // A boot that gave up only after the next one had begun would take that one's process with it.
     while (isBooting && m_state == State::stopping) co_await QCoro::sleepFor(5ms);
+    const auto turn = co_await m_commits.next();
     if (m_process == process) m_process.reset();
     if (!m_process) setState(State::stopped);
 }

@@ -109,6 +109,7 @@ private:
         bool isPlugged = true;
     };
     Turns m_turns;                 // to plug and unplug, or to save a machine that stands still in that
+    Turns m_commits;               // a machine has stopped only when its saved memory is in its place, or never will be
     QMap<QString, Image> m_images; // by name
     int m_lastImage = 0;
     bool m_hasShare = false, m_hasClipboard = false;

@@ -55,8 +55,12 @@ QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draft
     co_await process->saveDevices(writer->devices());
     co_await inBackground([writer, disks = m_configuration] {
         syncDisks(disks); // after a power cut it would come back to disks that lack what the guest had written
-        writer->commit();
+        writer->complete();
     });
+    // That took a while. If its plug was pulled, the next guest may be writing to the disks by now.
+    const auto turn = co_await m_commits.next();
+    if (m_process != process || m_stopAsked) throw VirtualMachineError(u"The virtual machine is not running."_s);
+    co_await inBackground([writer] { writer->commit(); });
 }
 
 QCoro::Task<> VirtualMachine::completeState(QString file) {

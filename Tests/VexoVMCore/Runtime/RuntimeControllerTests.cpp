@@ -14,6 +14,22 @@
 #include <gtest/gtest.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+#include <thread>
+
+// A drive that takes its time with a guest's memory.
+static std::atomic<bool> isDriveSlow, isMemoryWaiting;
+
+// In place of the C library's.
+extern "C" int fsync(int descriptor) {
+    struct stat file {};
+    while (isDriveSlow && ::fstat(descriptor, &file) == 0 && file.st_size > 1 << 30) {
+        isMemoryWaiting = true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    isMemoryWaiting = false;
+    return int(::syscall(SYS_fsync, descriptor));
+}
 
 using namespace Qt::StringLiterals;
 using namespace std::chrono_literals;
@@ -265,6 +281,24 @@ TEST(OverlappingOperations, giveTheMemoryUpWhenTheMachineIsForcedOff) {
     EXPECT_THROW(await(std::move(saving)), VMDiskWorkStopped);
     EXPECT_EQ(runtime.reports.last().state, State::stopped);
     EXPECT_FALSE(machine.spec.hasHibernatedState());
+}
+
+// The next run writes to the disks, and the memory of the one before would spoil them.
+TEST(OverlappingOperations, leaveNoMemoryToAMachineThatWasForcedOffAndRunsAgain) {
+    const Machine machine;
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    isDriveSlow = true;
+    auto saving = controller.hibernate(runtime.id);
+    ASSERT_TRUE(eventually([] { return isMemoryWaiting.load(); }));
+    await(controller.forceStop(runtime.id));
+    await(controller.start(machine.spec, {}));
+    isDriveSlow = false;
+    EXPECT_THROW(await(std::move(saving)), VMDiskWorkStopped);
+    EXPECT_EQ(runtime.reports.last().state, State::running);
+    EXPECT_FALSE(machine.spec.hasHibernatedState());
+    await(controller.forceStop(runtime.id));
 }
 
 // The firmware runs a script from the disk that writes there.
