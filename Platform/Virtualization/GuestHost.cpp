@@ -43,7 +43,7 @@ static QList<qint64> featuresForGuests() { return {qint64(::getauxval(AT_HWCAP))
 #endif
 
 HostProcessor HostProcessor::current() {
-    HostProcessor processor{.features = featuresForGuests()};
+    HostProcessor processor{.model = QSysInfo::currentCpuArchitecture(), .features = featuresForGuests()};
     QFile list(QStringLiteral("/proc/cpuinfo"));
     if (!list.open(QFile::ReadOnly)) return processor;
     for (const QByteArray& line : list.readAll().split('\n')) {
@@ -56,8 +56,8 @@ HostProcessor HostProcessor::current() {
 }
 
 GuestHost GuestHost::of(GuestArchitecture architecture) {
-    GuestHost host{.acceleration = MachineLimits::acceleration(architecture)};
-    if (host.acceleration == Acceleration::available) host.processor = HostProcessor::current();
+    GuestHost host{.acceleration = MachineLimits::acceleration(architecture), .processor = HostProcessor::current()};
+    host.canNest = MachineLimits::supportsNestedVirtualization(architecture, host.acceleration);
     const QString program = QEMUPackages::program(architecture);
     if (program.isEmpty()) return host;
     QByteArray text;

@@ -19,6 +19,7 @@ struct HostProcessor {
 // What runs guests of one architecture here.
 struct GuestHost {
     Acceleration acceleration = Acceleration::none;
+    bool canNest = false; // machines within machines
     HostProcessor processor;
     QVersionNumber qemu;                                 // null where it isn't installed
     static GuestHost of(GuestArchitecture architecture); // starts QEMU to ask it, so not on the main thread

@@ -114,6 +114,14 @@ QStringList SavedState::ownDisks(const MachineConfiguration& configuration) {
     return paths;
 }
 
+SavedState::Machine SavedState::Machine::of(const MachineConfiguration& configuration) {
+    Machine machine{.ownDisks = SavedState::ownDisks(configuration),
+                    .networkDisks = std::ranges::count_if(configuration.disks, &MachineDisk::isRemote)};
+    if (const auto& card = configuration.network; card && !card->bridge.isEmpty())
+        machine.addressOnBridge = card->usedMACAddress();
+    return machine;
+}
+
 static timespec timeOf(const QString& path) {
     struct stat info {};
     ::stat(QFile::encodeName(path).constData(), &info);
@@ -135,18 +143,18 @@ void SavedState::addDiskTimes(const QString& path, const MachineConfiguration& c
         fail(path);
 }
 
-QStringList SavedState::changedDisks(const OwnDisks& disks) const {
+QStringList SavedState::changedDisks(const Machine& machine) const {
     // It was copied without its times, and its disks with it; or one of them is away, which others notice.
-    const bool isKnown = m_times && m_times->disks.size() == disks.paths.size();
-    if (!isKnown && !disks.mayHaveRunSince) return {};
+    const bool isKnown = m_times && m_times->disks.size() == machine.ownDisks.size();
+    if (!isKnown && !machine.mayHaveRunSince) return {};
     QStringList changed;
-    for (qsizetype i = 0; i < disks.paths.size(); ++i) {
-        const QString name = QFileInfo(disks.paths[i]).fileName();
+    for (qsizetype i = 0; i < machine.ownDisks.size(); ++i) {
+        const QString name = QFileInfo(machine.ownDisks[i]).fileName();
         if (!isKnown) {
             changed << name;
             continue;
         }
-        const timespec now = timeOf(disks.paths[i]);
+        const timespec now = timeOf(machine.ownDisks[i]);
         const qint64 apart = qAbs(m_times->disks[i] - now.tv_sec), rest = m_times->nanoseconds.value(i, 0);
         // Some drives and archives keep whole seconds, or every other one, and some the first digits of the rest.
         const bool isRough = rest == 0 || now.tv_nsec % 10'000'000 == 0;
@@ -168,17 +176,26 @@ static bool emulatesAlike(const QVersionNumber& writer, const QVersionNumber& he
 }
 
 static bool hasAllOf(const HostProcessor& needed, const HostProcessor& here) {
-    if (needed.maker != here.maker || needed.features.size() != here.features.size()) return false;
+    if (needed.features.size() != here.features.size()) return false;
     return std::ranges::equal(needed.features, here.features, [](qint64 one, qint64 other) { return !(one & ~other); });
 }
 
-std::optional<SavedState::Obstacle> SavedState::obstacle(const GuestHost& host, const OwnDisks& disks) const {
-    if (const QStringList changed = changedDisks(disks); !changed.isEmpty())
+std::optional<SavedState::Obstacle> SavedState::obstacle(const GuestHost& host, const Machine& machine) const {
+    if (const QStringList changed = changedDisks(machine); !changed.isEmpty())
         return Obstacle{translated("These disks have changed since it was saved: %1").arg(changed.join(u", "_s)), false,
                         changed};
-    if (isAccelerated() && host.acceleration != Acceleration::available)
+    const bool isElsewhere =
+        !machine.addressOnBridge.isEmpty() && !macAddress.isEmpty() && machine.addressOnBridge != macAddress;
+    const bool wantsNesting =
+        isAccelerated() && valueOf(u"-cpu"_s, hardware) == u"host" && architecture() == GuestArchitecture::x86_64;
+    const bool lacksNesting = wantsNesting && host.acceleration == Acceleration::available && !host.canNest;
+    if (diskSizes.count(0) > machine.networkDisks || isElsewhere || lacksNesting)
+        return Obstacle{translated("The saved memory belongs to other hardware.")};
+    // Of another maker's processor no waiting makes the right one.
+    const bool isOthers = isAccelerated() && processor && processor->maker != host.processor.maker;
+    if (isAccelerated() && !isOthers && host.acceleration != Acceleration::available)
         return Obstacle{translated("Its memory was saved while KVM ran it, and KVM is not available now."), true};
-    if (isAccelerated() && processor && !hasAllOf(*processor, host.processor))
+    if (isOthers || (isAccelerated() && processor && !hasAllOf(*processor, host.processor)))
         return Obstacle{
             translated("It was saved on a computer with another processor (%1). This one (%2) lacks what the "
                        "guest uses.")

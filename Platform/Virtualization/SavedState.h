@@ -69,11 +69,14 @@ struct SavedState {
         bool mayPass = false; // trying again may help
         QStringList changedDisks = {};
     };
-    struct OwnDisks {
-        QStringList paths;            // in the machine's order, without read-only ones and those in the network
+    struct Machine {          // that it is to come back to
+        QStringList ownDisks; // in its order, without read-only ones and those in the network
+        qsizetype networkDisks = 0;
+        QString addressOnBridge;      // of its card. Elsewhere a guest may keep the one that it knows
         bool mayHaveRunSince = false; // a snapshot's: what can't be told counts as changed then
+        static Machine of(const MachineConfiguration& configuration);
     };
-    std::optional<Obstacle> obstacle(const GuestHost& host, const OwnDisks& disks) const;
+    std::optional<Obstacle> obstacle(const GuestHost& host, const Machine& machine) const;
 
     static QStringList ownDisks(const MachineConfiguration& configuration);
     // The guest has parts of its file systems in its memory, and would spoil another disk in the place of one that it
@@ -101,7 +104,7 @@ struct SavedState {
     };
 
 private:
-    QStringList changedDisks(const OwnDisks& disks) const; // written since, or put back as they were before
+    QStringList changedDisks(const Machine& machine) const; // written since, or put back as they were before
 
     struct DiskTimes {
         qint64 memory = 0;                // of the file itself, in seconds like the others

@@ -109,9 +109,9 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::restoreState(QString file) {
 
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     const auto file = std::make_shared<Descriptor>();
-    const SavedState saved = co_await inBackground([path, file, own = SavedState::ownDisks(m_configuration)] {
+    const SavedState saved = co_await inBackground([path, file, machine = SavedState::Machine::of(m_configuration)] {
         const SavedState saved = SavedState::read(path, *file);
-        const auto obstacle = saved.obstacle(GuestHost::of(saved.architecture()), {own});
+        const auto obstacle = saved.obstacle(GuestHost::of(saved.architecture()), machine);
         if (!obstacle) return saved;
         if (obstacle->mayPass) throw VirtualMachineError(obstacle->text);
         throw MemoryDoesNotFit(obstacle->text);
@@ -126,7 +126,11 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
         configuration.kernel->initialRAMDisk.clear();
     }
     Losses losses = co_await launch(configuration, saved);
-    if (!saved.fits(*m_description)) throw MemoryDoesNotFit(translated("The saved memory belongs to other hardware."));
+    if (!saved.fits(*m_description)) {
+        const QString text = translated("The saved memory belongs to other hardware.");
+        if (saved.diskSizes.size() > m_description->diskSizes.size()) throw VirtualMachineError(text); // one is away
+        throw MemoryDoesNotFit(text);
+    }
 
     const Process process = m_process;
     co_await inBackground([file, memory = process->memory()] { SavedState::load(file->get(), *memory); });

@@ -38,7 +38,7 @@ Operation askAndDeleteSnapshot(VMStudioViewModel& studio, VMSnapshot snapshot, Q
 }
 
 Operation askAndBranch(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
-    const QString loss = co_await studio.snapshots().whyMemoryStaysAway(snapshot.id, id);
+    const QString loss = co_await studio.snapshots().whyMemoryStaysAway(snapshot.id, id, true);
     const Platform::AlertAnswer answer = co_await studio.ask(
         {.message = vexoText("Branch a New VM from '" + snapshot.name + "'",
                              "'" + snapshot.name + "' snapshot'ından yeni VM dallandır"),

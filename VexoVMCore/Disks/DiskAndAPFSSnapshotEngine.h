@@ -55,7 +55,7 @@ struct VMMemoryLoss {
     Kind kind;
     QString why = {};
 };
-std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine);
+std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine, bool inBranch = false);
 // True when the machine is hibernated afterwards. The caller stores in the record what is as it was then: the size of
 // the disk and, for a memory, the snapshot's hardware.
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,

@@ -94,18 +94,21 @@ VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& m
     return made.snapshot;
 }
 
-// Its data disks are the machine's own, which may have run since.
-static Platform::SavedState::OwnDisks disksOf(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
-    Platform::SavedState::OwnDisks disks{.mayHaveRunSince = true};
-    if (snapshot.dataDisks.value_or(QStringList()) == SavedMemory::dataDisks(machine)) return disks; // untouched
-    disks.paths << machine.snapshotFilePath(snapshot.diskCloneFilename);
+// What the memory would come back to. The data disks are the machine's own, which may have run since.
+static Platform::SavedState::Machine whatIsRestored(const VMSnapshot& snapshot, VMMachineSpec machine, bool inBranch) {
+    if (snapshot.hardware) machine.setHardware(*snapshot.hardware);
+    Platform::SavedState::Machine restored{.networkDisks = machine.nbdDisks.size(), .mayHaveRunSince = true};
+    if (machine.networkMode == VMNetworkMode::bridged && !Platform::HostBridges::available().isEmpty())
+        restored.addressOnBridge = inBranch ? QStringLiteral("new") : machine.macAddress.toLower();
+    if (snapshot.dataDisks.value_or(QStringList()) == SavedMemory::dataDisks(machine)) return restored; // untouched
+    restored.ownDisks << machine.snapshotFilePath(snapshot.diskCloneFilename);
     for (const VMExtraDisk& disk : machine.extraDisks)
-        if (!disk.readOnly) disks.paths << machine.extraDiskPath(disk);
-    return disks;
+        if (!disk.readOnly) restored.ownDisks << machine.extraDiskPath(disk);
+    return restored;
 }
 
 // Guests keep parts of their file systems in memory: it may only be resumed over the disks that it left.
-std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine, bool inBranch) {
     using enum VMMemoryLoss::Kind;
     if (!snapshot.savedStateCloneFilename) return {};
     const QString memory = machine.snapshotFilePath(*snapshot.savedStateCloneFilename);
@@ -115,7 +118,7 @@ std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachi
         Platform::Descriptor file;
         const auto state = Platform::SavedState::read(memory, file);
         const auto host = Platform::GuestHost::of(state.architecture());
-        const auto obstacle = state.obstacle(host, disksOf(snapshot, machine));
+        const auto obstacle = state.obstacle(host, whatIsRestored(snapshot, machine, inBranch));
         if (!obstacle) return {};
         return VMMemoryLoss{obstacle->changedDisks.isEmpty() ? unfit : dataDisk, obstacle->text};
     } catch (const Platform::Error& error) {
@@ -123,8 +126,8 @@ std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachi
     }
 }
 
-static bool resumes(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
-    return snapshot.savedStateCloneFilename && !memoryLoss(snapshot, machine);
+static bool resumes(const VMSnapshot& snapshot, const VMMachineSpec& machine, bool inBranch) {
+    return snapshot.savedStateCloneFilename && !memoryLoss(snapshot, machine, inBranch);
 }
 
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
@@ -137,7 +140,7 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
     if (snapshot.auxCloneFilename)
         files.addIfPresent(machine.snapshotFilePath(*snapshot.auxCloneFilename), machine.macAuxiliaryStoragePath());
     files.add(machine.snapshotFilePath(snapshot.diskCloneFilename), machine.diskImagePath()); // changes last
-    const bool isHibernated = resumes(snapshot, machine);
+    const bool isHibernated = resumes(snapshot, machine, false);
     if (isHibernated) memory.add(machine.snapshotFilePath(*snapshot.savedStateCloneFilename), machine.savedStatePath());
     for (FileCopies* copies : {&files, &memory}) {
         copies->copy(work);
@@ -178,7 +181,7 @@ VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, c
         saved(variables == originalOfVariables(snapshot, source) ? snapshot.nvramCloneFilename : std::nullopt,
               variables);
     saved(snapshot.auxCloneFilename, source.macAuxiliaryStoragePath());
-    if (resumes(snapshot, source)) {
+    if (resumes(snapshot, source, true)) {
         saved(snapshot.savedStateCloneFilename, source.savedStatePath());
         if (snapshot.hardware) spec.setHardware(*snapshot.hardware);
     }

@@ -99,11 +99,12 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
     } catch (const Error& error) {
         mustGoOn();
         const QString& name = specSnapshot.name;
+        const bool mayPass = !dynamic_cast<const MemoryDoesNotFit*>(&error);
         throw VMMemoryNotRestored(
             vexoText("'" + name + "' can't go on from its saved memory now, which is kept.",
                      "'" + name + "' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.") +
-                u' ' + error.text() + naming(m_outcome.missingDisks),
-            !m_outcome.missingDisks.isEmpty() || !dynamic_cast<const MemoryDoesNotFit*>(&error));
+                u' ' + error.text() + (mayPass ? naming(m_outcome.missingDisks) : QString()),
+            mayPass);
     }
 }
 

@@ -203,10 +203,9 @@ void VMSession::report(const VMRuntimeStatus& status) const {
 void VMSession::reportPause(const QString& message, bool isHaltedByDrive) const {
     if (!isHaltedByDrive && !hostLacksMemory) return report(message);
     const QString& name = specSnapshot.name;
-    VMRuntimeStatus halted =
-        status(isHaltedByDrive
-                   ? vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor")
-                   : vexoText("Paused: the host is out of memory", "Duraklatıldı: ana makinenin belleği doldu"));
+    VMRuntimeStatus halted = status(
+        isHaltedByDrive ? vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor")
+                        : vexoText("Paused: the host is out of memory", "Duraklatıldı: ana makinenin belleği doldu"));
     halted.lastErrorMessage =
         isHaltedByDrive
             ? vexoText("'" + name +
@@ -221,6 +220,11 @@ void VMSession::reportPause(const QString& message, bool isHaltedByDrive) const 
                        "'" + name +
                            "' ana makinenin belleği neredeyse dolduğu için duraklatıldı. Başka programları veya "
                            "makineleri kapatıp devam ettirin.");
+    // What its process has open leads to the drive that was there, and to no other.
+    if (isHaltedByDrive)
+        *halted.lastErrorMessage +=
+            u' ' + vexoText("If the drive was unplugged: plug it in again, force the machine off and start it.",
+                            "Sürücü çıkarıldıysa: yeniden takın, makineyi zorla kapatıp başlatın.");
     report(halted);
 }
 

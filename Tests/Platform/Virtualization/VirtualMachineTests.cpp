@@ -311,7 +311,8 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
         intel{u"GenuineIntel"_s, u"Core i9"_s, {0b1111, 0b111}};
     const QStringList arm{u"-machine"_s, u"virt-7.2,accel=tcg"_s},
         pc{u"-accel"_s, u"tcg"_s, u"-machine"_s, u"pc-q35"_s},
-        fastPC{u"-accel"_s, u"kvm"_s, u"-machine"_s, u"pc-q35"_s};
+        fastPC{u"-accel"_s, u"kvm"_s, u"-machine"_s, u"pc-q35"_s},
+        nestingPC = QStringList{u"-cpu"_s, u"host"_s} + fastPC;
     enum Answer { goesOn, never, later };
     const struct {
         QStringList hardware;
@@ -320,22 +321,25 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
         GuestHost here;
         Answer answer;
     } cases[] = {
-        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, newer, {10, 0, 2}}, goesOn},
-        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, older, {7, 2, 22}}, never},
-        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, intel, {7, 2, 22}}, never},
-        {fastPC, u"7.2.22"_s, amd, {Acceleration::busy, {}, {7, 2, 22}}, later},
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, false, newer, {10, 0, 2}}, goesOn},
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, false, older, {7, 2, 22}}, never},
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::available, false, intel, {7, 2, 22}}, never},
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::busy, false, amd, {7, 2, 22}}, later},
+        {fastPC, u"7.2.22"_s, amd, {Acceleration::none, false, intel, {7, 2, 22}}, never}, // with KVM too
+        {nestingPC, u"7.2.22"_s, amd, {Acceleration::available, false, amd, {7, 2, 22}}, never},
+        {nestingPC, u"7.2.22"_s, amd, {Acceleration::available, true, amd, {7, 2, 22}}, goesOn},
         {fastPC,
          {},
          {},
-         {Acceleration::available, older, {10, 0, 2}},
+         {Acceleration::available, false, older, {10, 0, 2}},
          goesOn}, // an old file: nothing speaks against it
-        {pc, u"7.2.22"_s, {}, {Acceleration::available, amd, {10, 0, 2}}, goesOn},
-        {pc, u"10.0.2"_s, {}, {Acceleration::none, {}, {10, 0, 0}}, goesOn},
-        {pc, u"10.0.2"_s, {}, {Acceleration::none, {}, {7, 2, 22}}, never}, // which emulates less
-        {arm, u"7.2.22"_s, {}, {Acceleration::none, {}, {7, 2, 9}}, goesOn},
-        {arm, u"7.2.22"_s, {}, {Acceleration::none, {}, {10, 0, 2}}, never},
-        {arm, {}, {}, {Acceleration::none, {}, {10, 0, 2}}, never},
-        {arm, u"10.0.2"_s, {}, {Acceleration::none, {}, {10, 1, 0}}, goesOn},
+        {pc, u"7.2.22"_s, {}, {Acceleration::available, false, amd, {10, 0, 2}}, goesOn},
+        {pc, u"10.0.2"_s, {}, {Acceleration::none, false, {}, {10, 0, 0}}, goesOn},
+        {pc, u"10.0.2"_s, {}, {Acceleration::none, false, {}, {7, 2, 22}}, never}, // which emulates less
+        {arm, u"7.2.22"_s, {}, {Acceleration::none, false, {}, {7, 2, 9}}, goesOn},
+        {arm, u"7.2.22"_s, {}, {Acceleration::none, false, {}, {10, 0, 2}}, never},
+        {arm, {}, {}, {Acceleration::none, false, {}, {10, 0, 2}}, never},
+        {arm, u"10.0.2"_s, {}, {Acceleration::none, false, {}, {10, 1, 0}}, goesOn},
     };
     for (const auto& test : cases) {
         SavedState state;

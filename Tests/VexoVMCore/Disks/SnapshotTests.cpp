@@ -96,6 +96,10 @@ TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {
         {"everything was copied without its times", [](Hibernated& m) { m.copyAway("-r"); }},
         {"a QEMU that emulates more than this one wrote it",
          [](Hibernated& m) { Machine::write(m.memoryCopy(), 0, Machine::savedMemory("99.0.0")); }},
+        {"it needs a disk on the network, which the machine has no more",
+         [](Hibernated& m) {
+             Machine::write(m.memoryCopy(), 0, "machine memory 1\n{\"hardware\":[],\"diskSizes\":[0]}\n");
+         }},
         {"a disk on the network may have been", [](Hibernated& m) { m.spec.nbdDisks.append(VMNetworkBlockDisk()); }},
         {"its copy is gone", [](Hibernated& m) { QFile::remove(m.memoryCopy()); }},
         {"the snapshot never had any", [](Hibernated& m) { m.snapshot.savedStateCloneFilename.reset(); }},

@@ -211,6 +211,7 @@ TEST_P(EitherArchitecture, goesOnOnceItsDiskIsBackAndWithoutItsKernel) {
         return QProcess::execute(u"cp"_s, {u"-p"_s, from, to}) == 0;
     };
     ASSERT_TRUE(copy(away, disk) && QProcess::execute(u"touch"_s, {u"-d"_s, u"1 hour ago"_s, disk}) == 0);
+    machine.spec.isoInstallerPath = away + u".iso"_s; // its disc is away too, which it doesn't need
     EXPECT_EQ(refusal(false), u"These disks have changed since it was saved: data.img"_s);
     ASSERT_TRUE(copy(away, disk));
     EXPECT_TRUE(await(controller.start(machine.spec, {})).hasResumed);

@@ -76,11 +76,12 @@ static QString explanation(const VMMemoryLoss& loss) {
     Q_UNREACHABLE();
 }
 
-QCoro::Task<QString> VMStudioSnapshots::whyMemoryStaysAway(QUuid snapshotID, QUuid id) {
+QCoro::Task<QString> VMStudioSnapshots::whyMemoryStaysAway(QUuid snapshotID, QUuid id, bool inBranch) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const auto snapshot = find(machine, snapshotID);
     if (!snapshot) co_return {};
-    const auto loss = co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::memoryLoss, *snapshot, machine);
+    const auto loss =
+        co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::memoryLoss, *snapshot, machine, inBranch);
     co_return loss ? explanation(*loss) : QString();
 }
 
@@ -153,7 +154,7 @@ Operation VMStudioSnapshots::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
     const auto reading = studio.work().reading(DiskAndAPFSSnapshotEngine::snapshotFiles(*snapshot, source));
     const auto copy = [claim = *claim, snapshot = *snapshot, source, name, copied](const QString& root,
                                                                                    const VMDiskWork& work) {
-        copied->loss = DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, source);
+        copied->loss = DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, source, true);
         const auto made =
             DiskAndAPFSSnapshotEngine::branchMachineFromSnapshot(claim, snapshot, source, name, root, work);
         copied->sharesBlocks = made.sharesBlocks;

@@ -10,7 +10,8 @@ public:
     Operation createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin = VMSnapshotOrigin::person);
     Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
     Operation restoreSnapshot(QUuid snapshotID, QUuid id);
-    QCoro::Task<QString> whyMemoryStaysAway(QUuid snapshotID, QUuid id); // empty when it would come back
+    // Empty when it would come back.
+    QCoro::Task<QString> whyMemoryStaysAway(QUuid snapshotID, QUuid id, bool inBranch = false);
     Operation branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName, Asker by = Asker::person);
     Operation deleteSnapshot(QUuid snapshotID, QUuid id);
     Operation discardHibernatedState(QUuid id);
