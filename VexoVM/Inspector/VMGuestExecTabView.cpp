@@ -1,5 +1,6 @@
 #include "VexoVM/Inspector/VMGuestExecTabView.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Look/MachineDrafts.h"
 #include "VexoVM/Look/SerialLogView.h"
 #include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
@@ -65,8 +66,8 @@ View stopCommandButton(VMStudioGuests& guests, const QUuid& id) {
 }
 
 View commandRunnerCard(const InspectedMachine& shown) {
-    return Component([shown](VMGuestExecUIState& ui) {
-        const bool running = *shown.studio.guests().isRunningGuestCommand;
+    return Drafting<VMGuestExecUIState>(shown.machine.id, [shown](VMGuestExecUIState& ui) {
+        const bool running = shown.studio.guests().runningCommands.value(shown.machine.id) > 0;
         const auto run = [&studio = shown.studio, id = shown.machine.id, &ui](const QString& command) {
             ui.customCommand = command;
             studio.request(studio.guests().runGuestSSHCommand(id, command));

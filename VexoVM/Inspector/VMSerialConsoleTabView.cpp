@@ -1,5 +1,6 @@
 #include "VexoVM/Inspector/VMSerialConsoleTabView.h"
 #include "VexoVM/Look/HeardSerialField.h"
+#include "VexoVM/Look/MachineDrafts.h"
 #include "VexoVM/Look/SerialLogView.h"
 
 using namespace UI;
@@ -43,7 +44,7 @@ struct VMSerialInputState {
 };
 
 static View serialInput(const InspectedMachine& shown) {
-    return Component([shown](VMSerialInputState& input) {
+    return Drafting<VMSerialInputState>(shown.machine.id, [shown](VMSerialInputState& input) {
         const auto sendCurrentLine = [&studio = shown.studio, id = shown.machine.id, &input] {
             if (studio.sendSerialLine(id, *input.serialCommand)) input.serialCommand = QString();
         };

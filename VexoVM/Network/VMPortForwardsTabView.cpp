@@ -1,5 +1,6 @@
 #include "VexoVM/Network/VMPortForwardsTabView.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Look/MachineDrafts.h"
 #include "VexoVM/Network/PortForwardRow.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -14,7 +15,7 @@ struct VMPortForwardFormState {
 };
 
 View addRuleForm(VMStudioViewModel& studio, const QUuid& id) {
-    return Component([&studio, id](VMPortForwardFormState& form) {
+    return Drafting<VMPortForwardFormState>(id, [&studio, id](VMPortForwardFormState& form) {
         const auto add = [&studio, id, &form] {
             const auto host = VMPortForwardRule::parsePort(*form.newHostPort);
             const auto guest = VMPortForwardRule::parsePort(*form.newGuestPort);

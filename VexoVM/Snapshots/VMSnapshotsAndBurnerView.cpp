@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/Bindings.h"
 #include "VexoVM/Look/BurnerMeaning.h"
+#include "VexoVM/Look/MachineDrafts.h"
 #include "VexoVM/Look/VMActionButton.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
@@ -29,41 +30,38 @@ struct SnapshotForm : Platform::TaskOwner {
 };
 
 View newSnapshotCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
-    return Component([&studio, id = machine.id,
-                      usual = "Snapshot " + QString::number(machine.snapshots.size() + 1)](SnapshotForm& form) {
-               const auto name = [&form, usual] {
-                   return form.name->trimmed().isEmpty() ? usual : form.name->trimmed();
-               };
-               const auto ofDisk = [&, id, name] {
-                   return form.take(studio, studio.snapshots().createSnapshot(id, name(), form.notes->trimmed()));
-               };
-               const auto withMemory = [&, id, name] {
-                   return form.take(studio, studio.snapshots().captureLiveRAMAndDiskSnapshot(id, name()));
-               };
-               const bool isAtRest = studio.action(VMMachineAction::quickSnapshot, id).isAvailable();
-               const bool canSaveMemory = studio.action(VMMachineAction::hibernate, id).isAvailable();
-               const QString hint =
-                   isAtRest ? vexoText("Holds the main disk, and the memory of a hibernated machine.",
-                                       "Ana diski ve hazırda bekleyen makinenin belleğini saklar.")
-                   : canSaveMemory
-                       ? vexoText("A live snapshot hibernates the machine and holds its memory too.",
-                                  "Canlı snapshot makineyi hazırda bekletir ve belleğini de saklar.")
-                       : vexoText("Shut the machine down to take a snapshot.", "Snapshot almak için makineyi kapatın.");
-               const View buttons = Row(8, {VexoBusyButton(vexoText("Live RAM + Disk", "Canlı RAM + Disk"),
-                                                           "memorychip.fill", {}, withMemory)
-                                                .disabled(!canSaveMemory || *form.isTaking),
-                                            VexoBusyButton(vexoText("Take Snapshot", "Snapshot Al"), "camera.fill",
-                                                           {.busy = *form.isTaking, .primary = true}, ofDisk)
-                                                .disabled(!isAtRest)});
-               return VexoTitledCard(
-                   {vexoText("New Snapshot", "Yeni Snapshot"), "camera.on.rectangle.fill"},
-                   {Row(10, {VexoField(vexoText("Name", "Ad"), usual, form.name),
-                             VexoField(vexoText("Notes", "Notlar"),
-                                       vexoText("Before the upgrade", "Güncellemeden önce"), form.notes)
-                                 .disabled(!isAtRest)}),
-                    VexoSpread(VexoCaption(hint), buttons)});
-           })
-        .key(keyText(machine.id));
+    const QString usual = "Snapshot " + QString::number(machine.snapshots.size() + 1);
+    const auto card = [&studio, id = machine.id, usual](SnapshotForm& form) {
+        const auto name = [&form, usual] { return form.name->trimmed().isEmpty() ? usual : form.name->trimmed(); };
+        const auto ofDisk = [&, id, name] {
+            return form.take(studio, studio.snapshots().createSnapshot(id, name(), form.notes->trimmed()));
+        };
+        const auto withMemory = [&, id, name] {
+            return form.take(studio, studio.snapshots().captureLiveRAMAndDiskSnapshot(id, name()));
+        };
+        const bool isAtRest = studio.action(VMMachineAction::quickSnapshot, id).isAvailable();
+        const bool canSaveMemory = studio.action(VMMachineAction::hibernate, id).isAvailable();
+        const QString hint =
+            isAtRest ? vexoText("Holds the main disk, and the memory of a hibernated machine.",
+                                "Ana diski ve hazırda bekleyen makinenin belleğini saklar.")
+            : canSaveMemory
+                ? vexoText("A live snapshot hibernates the machine and holds its memory too.",
+                           "Canlı snapshot makineyi hazırda bekletir ve belleğini de saklar.")
+                : vexoText("Shut the machine down to take a snapshot.", "Snapshot almak için makineyi kapatın.");
+        const View buttons =
+            Row(8, {VexoBusyButton(vexoText("Live RAM + Disk", "Canlı RAM + Disk"), "memorychip.fill", {}, withMemory)
+                        .disabled(!canSaveMemory || *form.isTaking),
+                    VexoBusyButton(vexoText("Take Snapshot", "Snapshot Al"), "camera.fill",
+                                   {.busy = *form.isTaking, .primary = true}, ofDisk)
+                        .disabled(!isAtRest)});
+        return VexoTitledCard({vexoText("New Snapshot", "Yeni Snapshot"), "camera.on.rectangle.fill"},
+                              {Row(10, {VexoField(vexoText("Name", "Ad"), usual, form.name),
+                                        VexoField(vexoText("Notes", "Notlar"),
+                                                  vexoText("Before the upgrade", "Güncellemeden önce"), form.notes)
+                                            .disabled(!isAtRest)}),
+                               VexoSpread(VexoCaption(hint), buttons)});
+    };
+    return Drafting<SnapshotForm>(machine.id, card).key(keyText(machine.id));
 }
 
 View copyCostCaption(VMStudioViewModel& studio, qint64 bytes) {

@@ -10,8 +10,8 @@
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
-#include "VexoVM/Inspector/Compute/VMIdentityEditorState.h"
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
+#include "VexoVM/Look/MachineDrafts.h"
 #include "VexoVM/Look/VMActionButton.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
@@ -24,6 +24,7 @@
 #include "VexoVM/Studio/VMSettingsView.h"
 #include "VexoVM/Studio/VMSidebarView.h"
 #include "VexoVM/Wizard/VMCreationSheetView.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 
 using namespace UI;
@@ -210,7 +211,7 @@ static View endingOverlay(VMStudioViewModel& viewModel) {
 }
 
 View MainVMStudioView(VMStudioViewModel& viewModel) {
-    return Component([&viewModel](Published<bool>& isDropTargeted, VMIdentityDrafts& drafts) {
+    return Component([&viewModel](Published<bool>& isDropTargeted, MachineDrafts& drafts) {
         const View main =
             Column(0, {topBar(viewModel), Divider(borderSubtle),
                        Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})})

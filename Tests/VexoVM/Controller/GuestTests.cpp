@@ -67,7 +67,7 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     EXPECT_TRUE(studio->guests().guestExecLogs.value(tiny).isEmpty());
     studio->request(studio->guests().growGuestRootPartition(tiny));
     EXPECT_TRUE(studio.status().startsWith("Growing")) << qPrintable(studio.status());
-    EXPECT_TRUE(eventually([&] { return !*studio->guests().isRunningGuestCommand; }));
+    EXPECT_TRUE(eventually([&] { return studio->guests().runningCommands.value(tiny) == 0; }));
     EXPECT_FALSE(studio.status().startsWith("Growing"));
     EXPECT_NE(studio.error(), "");
 

@@ -78,7 +78,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     screen.click("Execute");
     ASSERT_TRUE(eventually([&] { return inGuest("ls ticked") == "ticked"; }, 120));
     screen.click("Stop");
-    ASSERT_TRUE(eventually([&] { return !*inspector->guests().isRunningGuestCommand; }));
+    ASSERT_TRUE(eventually([&] { return inspector->guests().runningCommands.value(id) == 0; }));
     const VMGuestExecResult stopped = inspector->guests().guestExecLogs.value(id).first();
     EXPECT_TRUE(stopped.wasStopped && stopped.standardOutput.startsWith("tick\n"));
     EXPECT_TRUE(eventually([&] { return inGuest("pgrep -cf 'echo tic[k]'") == "0"; }, 120));

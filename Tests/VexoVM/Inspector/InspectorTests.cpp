@@ -68,19 +68,6 @@ TEST(Inspector, EveryTabFitsInBothLanguagesAndWritesNothingByBeingShown) {
     EXPECT_TRUE(*inspector->machines == before);
 }
 
-TEST(Inspector, WhatIsTypedForOneMachineNeverStandsInAnothersFields) {
-    Inspector inspector({"dev", "web"});
-    for (const auto& [tab, field] : {std::pair(guestExec, "Enter shell command to execute inside guest…"),
-                                     {serialConsole, "Send shell command to guest serial TTY…"}}) {
-        inspector->selectedMachineID = inspector.studio.id(0);
-        inspector.open(tab);
-        inspector.screen.type(field, "rm -rf build");
-        inspector->selectedMachineID = inspector.studio.id(1);
-        inspector.screen.settle();
-        EXPECT_NE(inspector.screen.widget<QLineEdit>(field)->text(), "rm -rf build") << field;
-    }
-}
-
 TEST(Inspector, AControlChangesItsOwnFieldOfTheCurrentRecord) {
     const std::pair<const char*, bool VMMachineSpec::*> switches[] = {
         {"Retina 2× HiDPI Scaling", &VMMachineSpec::retinaHiDPI},

@@ -3,6 +3,7 @@
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include "VexoVM/Studio/MenuBarVMPopoverView.h"
@@ -90,6 +91,42 @@ TEST(StudioWindow, WhatIsTypedAboutAMachineOutlastsALookElsewhere) {
     EXPECT_EQ(typed("Display Name"), "shop") << "what nobody has touched follows the record";
     window.screen.click("Reset");
     EXPECT_EQ(typed(notes), "");
+}
+
+// Neither lost by a look elsewhere, nor in the way of another machine.
+TEST(StudioWindow, ADraftBelongsToItsMachine) {
+    using enum VMStudioSection;
+    StudioWindow window({"dev", "web"}, {}, {1060, 1400});
+    const QUuid dev = window.studio.id(0), web = window.studio.id(1);
+    const std::tuple<VMStudioSection, VMInspectorTab, QString> forms[] = {
+        {machines, VMInspectorTab::guestExec, "Enter shell command to execute inside guest…"},
+        {machines, VMInspectorTab::serialConsole, "Send shell command to guest serial TTY…"},
+        {machines, VMInspectorTab::storageAndDisks, "Data Disk"},
+        {machines, VMInspectorTab::portForwards, "Label"},
+        {snapshots, VMInspectorTab::portForwards, "Name"}};
+    const auto go = [&](const QUuid& id, VMStudioSection section, VMInspectorTab tab) {
+        window->selectedMachineID = id;
+        window->selectedSection = section;
+        window->selectedInspectorTab = tab;
+        window.screen.settle();
+    };
+    for (const auto& [section, tab, field] : forms) {
+        const auto typed = [&] { return window.screen.widget<QLineEdit>(field)->text(); };
+        go(dev, section, tab);
+        window.screen.type(field, "rm -rf build");
+        go(web, section, tab);
+        EXPECT_NE(typed(), "rm -rf build") << qPrintable(field);
+        go(dev, dashboard, tab);
+        go(dev, section, tab);
+        EXPECT_EQ(typed(), "rm -rf build") << qPrintable(field);
+    }
+    go(dev, machines, VMInspectorTab::guestExec);
+    window->guests().runningCommands.set(web, 1);
+    window.screen.settle();
+    EXPECT_FALSE(window.screen.shows("Running…"));
+    window->guests().runningCommands.set(dev, 1);
+    window.screen.settle();
+    EXPECT_TRUE(window.screen.shows("Running…"));
 }
 
 TEST(StudioWindow, SettingsKeepWhatIsChosenThere) {

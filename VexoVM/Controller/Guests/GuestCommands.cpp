@@ -46,9 +46,9 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runInGuest(QUuid id, GuestCommand
     constexpr qsizetype loggedResults = 30;
     VMGuestExecResult result;
     try {
-        ++m_commandsRunning;
-        isRunningGuestCommand = true;
-        const auto ended = atExit([this] { isRunningGuestCommand = --m_commandsRunning > 0; });
+        const auto count = [this, id](int change) { runningCommands.set(id, runningCommands.value(id) + change); };
+        count(1);
+        const auto ended = atExit([count] { count(-1); });
         // If it doesn't, the command's own result says why.
         co_await answersWithin(id, command.patience, command.interruption);
         result = co_await runUnlogged(id, command);

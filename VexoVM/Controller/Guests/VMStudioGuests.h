@@ -27,8 +27,8 @@ public:
 
     VMGuestDropBridgeServer guestDropBridge;
     Platform::PublishedMap<QUuid, QList<VMGuestExecResult>> guestExecLogs; // newest first
-    Platform::Published<bool> isRunningGuestCommand;
-    Platform::PublishedMap<QUuid, QList<std::stop_source>> typedCommands; // those that still run
+    Platform::PublishedMap<QUuid, int> runningCommands;                    // how many, whoever wants them
+    Platform::PublishedMap<QUuid, QList<std::stop_source>> typedCommands;  // those that still run
     Platform::PublishedSet<QUuid> connectedGuestToolsVMIDs;
     Platform::PublishedMap<QUuid, QString> lastReceivedFileByVM;
     Platform::Published<QStringList> syncedSSHAliases;
@@ -111,7 +111,6 @@ private:
     void exchangeWithAgents();
 
     GuestClipboard m_clipboard{studio.desktop};
-    int m_commandsRunning = 0;
     QSet<QUuid> m_growingVMIDs, m_receivingVMIDs;
     QSet<QUuid> m_foreignAgents; // machines of which the person has been told
     bool m_hasToldOfPort = false;

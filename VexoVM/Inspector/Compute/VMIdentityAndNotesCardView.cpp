@@ -1,5 +1,6 @@
 #include "VexoVM/Inspector/Compute/VMIdentityAndNotesCardView.h"
 #include "VexoVM/Inspector/Compute/VMIdentityEditorState.h"
+#include "VexoVM/Look/MachineDrafts.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 
 using namespace UI;
@@ -72,11 +73,9 @@ static View identityEditor(const InspectedMachine& shown, VMIdentityEditorState&
 }
 
 View VMIdentityAndNotesCardView(const InspectedMachine& shown) {
-    return Inheriting([shown](const Environment& around) {
-        auto* kept = around.value<VMIdentityDrafts*>();
-        return Component([shown, kept](Published<bool>& isExpanded, VMIdentityDrafts& own) {
+    return Drafting<VMIdentityEditorState>(shown.machine.id, [shown](VMIdentityEditorState& form) {
+        return Component([shown, &form](Published<bool>& isExpanded) {
             const VMMachineSpec& machine = shown.machine;
-            VMIdentityEditorState& form = (kept ? *kept : own)[machine.id];
             const auto follow = [&form, machine] { form.follow(machine); };
             const auto open = [&form, &isExpanded, machine] {
                 form.follow(machine);

@@ -1,7 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Published.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
-#include <map>
 
 // What is typed into a machine's identity card and not yet saved.
 struct VMIdentityEditorState {
@@ -30,6 +29,3 @@ private:
     static QString tagsOf(const VMMachineSpec& machine) { return machine.tags.join(", "); }
     VMMachineSpec m_record; // as it was last seen here
 };
-
-// One for each machine. The studio window keeps them, so that they outlast a look at something else.
-using VMIdentityDrafts = std::map<QUuid, VMIdentityEditorState>;

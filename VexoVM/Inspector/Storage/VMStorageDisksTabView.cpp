@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Inspector/Storage/AttachedDiskCards.h"
 #include "VexoVM/Inspector/Storage/PrimaryDiskCard.h"
+#include "VexoVM/Look/MachineDrafts.h"
 #include "VexoVM/Look/VMHardwareLockedBanner.h"
 #include "VexoVMCore/Host/HostStorageHealth.h"
 
@@ -25,7 +26,7 @@ static View hostFreeSpaceWarning(VMStudioViewModel& studio) {
 }
 
 View VMStorageDisksTabView(const InspectedMachine& shown) {
-    return Component([shown](VMStorageFormState& form) {
+    return Drafting<VMStorageFormState>(shown.machine.id, [shown](VMStorageFormState& form) {
         return VexoPage({VMHardwareLockedBanner(shown.studio, shown.machine, shown.status),
                          hostFreeSpaceWarning(shown.studio), primaryDiskCard(shown), secondaryDisksCard(shown, form),
                          isoMediaCard(shown), networkDisksCard(shown, form)});
