@@ -42,7 +42,7 @@ public:
         if (!m_popover) windowHandle()->setTransientParent(foremostOver(parentWidget()->windowHandle()));
         show();
         if (!m_popover) activateWindow(); // also above another sheet, which the desktop would leave the keyboard
-        if (focusWidget()) return;
+        if (focusWidget() && focusWidget() != this) return; // the content has chosen
         // Typing starts in the first field, unless the content would have to scroll there.
         for (auto* widget : findChildren<QWidget*>())
             if ((widget->focusPolicy() & Qt::ClickFocus) && widget->isVisible() &&

@@ -1,3 +1,5 @@
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Controls/TextField.h"
 #include "Tests/Platform/UI/Screen.h"
 #include <QWindow>
 
@@ -56,6 +58,20 @@ TEST(Sheet, StandsOverTheOneThatIsOpen) {
     for (Root* root : Root::all())
         if (!before.contains(root)) EXPECT_EQ(root->windowHandle()->transientParent(), below->windowHandle());
     EXPECT_GT(Root::all().size(), before.size());
+}
+
+TEST(Sheet, TakesWhatIsTypedAtOnce) {
+    Published<bool> shown;
+    Published<QString> typed;
+    Screen screen([&] {
+        return Text("Studio").sheet(shown, [&] {
+            return Column(0, {Button(Text("Close"), [] {}), TextField("Find", typed)});
+        });
+    });
+    shown = true;
+    screen.settle();
+    screen.key(Qt::Key_7, {}, "7");
+    EXPECT_EQ(*typed, "7");
 }
 
 struct BirthPlaces : QObject {
