@@ -22,8 +22,24 @@ TEST(Reports, WhatAMachineSaysOfItselfIsShown) {
 
     studio.report(VMRunState::hibernated, 1);
     EXPECT_TRUE(studio->runStates.hasSavedMemory(studio.id(1)));
+    studio->runtimeController.onStatusChange(studio.id(1), {.state = VMRunState::running, .isBurnerSession = true});
+    studio.report(VMRunState::stopped, 1);
+    EXPECT_EQ(studio->status(studio.id(1)).state, VMRunState::hibernated)
+        << "its burner clone had no memory of its own";
+    studio.report(VMRunState::starting, 1);
     studio.report(VMRunState::running, 1);
     EXPECT_FALSE(studio->runStates.hasSavedMemory(studio.id(1)));
+}
+
+// The last run's guest may still be heard of by then.
+TEST(Reports, AStartThatIsGivenUpLeavesNoStateBehind) {
+    TestStudio studio({"web"});
+    studio->runStates.startAsked(studio.id());
+    studio->runtimeController.onGuestAddress(studio.id(), "192.168.64.5");
+    studio->runStates.tell(studio.id(), "A disk is missing.");
+    EXPECT_TRUE(studio->isStarting(studio.id()));
+    studio->runStates.startEnded(studio.id());
+    EXPECT_EQ(studio->status(studio.id()).state, VMRunState::stopped);
 }
 
 TEST(Reports, OnlyWhatWasDoneCountsAsASuccess) {

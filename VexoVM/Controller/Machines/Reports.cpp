@@ -42,7 +42,7 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, const VMRuntim
 }
 
 void VMStudioViewModel::Private::guestHasAddress(const QUuid& id, const QString& address) {
-    if (!facts(studio.status(id).state).isActive) return;
+    if (!facts(studio.runStates.reported(id).state).isActive) return;
     studio.runStates.guestHasAddress(id, address);
     publishPortForwards(); // they begin with it
     studio.events.guestHasAddress.post(id, address);

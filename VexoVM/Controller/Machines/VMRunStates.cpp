@@ -24,19 +24,20 @@ VMRuntimeStatus VMRunStates::engineReported(const QUuid& id, VMRuntimeStatus sta
     if (facts(status.state).isActive && status.state != VMRunState::starting && !status.guestIPAddress)
         status.guestIPAddress = before.guestIPAddress;
     m_reports.set(id, status);
+    if (status.isBurnerSession || before.isBurnerSession) return before; // runs on a copy: the memory stays
     if (status.state == VMRunState::hibernated) filesSay(id, true);
     if (status.state == VMRunState::stopped || status.state == VMRunState::running) filesSay(id, false);
     return before;
 }
 
 void VMRunStates::guestHasAddress(const QUuid& id, const QString& address) {
-    VMRuntimeStatus status = of(id);
+    VMRuntimeStatus status = reported(id); // not of(): a start that is given up would leave its state
     status.guestIPAddress = address;
     m_reports.set(id, status);
 }
 
 void VMRunStates::tell(const QUuid& id, const QString& problem) {
-    VMRuntimeStatus status = of(id);
+    VMRuntimeStatus status = reported(id);
     status.lastErrorMessage = problem;
     m_reports.set(id, status);
 }
