@@ -63,6 +63,7 @@ QList<VexoMenuElement> machineMenu(VMStudioViewModel& viewModel, MeantMachine me
             if (const auto id = meant()) return viewModel.action(kind, *id);
             return {};
         };
+        if (!title) title = [&viewModel, kind] { return viewModel.action(kind, {}).title(); };
         return VexoMenuElement(
             Item{std::move(title),
                  [action] {
@@ -88,9 +89,8 @@ QList<VexoMenuElement> machineMenu(VMStudioViewModel& viewModel, MeantMachine me
             Qt::CTRL | Qt::ALT | Qt::Key_T, installGuestTools, always),
         item([] { return vexoText("Send Files or Folders to VM…", "VM'e Dosya veya Klasör Gönder…"); },
              Qt::CTRL | Qt::SHIFT | Qt::Key_D, sendFiles, always),
-        item([] { return vexoText("Hot-Plug USB ISO…", "Çalışırken USB ISO Tak…"); }, {}, hotPlugISO, whenAvailable),
-        item([] { return vexoText("Capture Live RAM + Disk Snapshot", "Canlı RAM + Disk Anlık Görüntüsü Al"); },
-             Qt::CTRL | Qt::SHIFT | Qt::Key_S, liveSnapshot, always),
+        item({}, {}, hotPlugISO, whenAvailable),
+        item({}, Qt::CTRL | Qt::SHIFT | Qt::Key_S, liveSnapshot, always),
         item([] { return vexoText("Close / Shut Down VM…", "VM'i Kapat…"); }, {}, close, whenAvailable),
     };
 }

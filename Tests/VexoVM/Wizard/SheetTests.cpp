@@ -4,11 +4,13 @@
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Wizard/Form/VMWorkloadTier.h"
+#include "VexoVM/Wizard/Steps/Steps.h"
 #include "VexoVM/Wizard/VMCreationSheetView.h"
 #include "VexoVM/Wizard/VMCreationWizard.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QAbstractSlider>
+#include <QCheckBox>
 #include <QPushButton>
 #include <QWindow>
 
@@ -93,6 +95,31 @@ TEST_F(CreationSheet, MakesTheMachineThatItShowedByKeyboardAlone) {
     EXPECT_EQ(machine.sshUsername, "debian");
     EXPECT_EQ(machine.portForwards.size(), 2);
     EXPECT_EQ(machine.sharedFolders.size(), 1);
+}
+
+// Whoever adds one learns here that the request forgets it.
+TEST_F(CreationSheet, EachSwitchChangesTheMachineThatIsAskedFor) {
+    VMCreationWizard wizard(*studio.studio);
+    Screen steps(UI::Column(0, {VMCreationComputeStepView(wizard), VMCreationMediaNetworkStepView(wizard)}),
+                 {1060, 2400});
+    const auto asked = [&] {
+        VMMachineSpec machine = wizard.form.requestedMachine();
+        for (auto& rule : machine.portForwards) rule.id = {};
+        machine.id = {}; // these are new each time
+        machine.macAddress.clear();
+        machine.createdAt = {};
+        return machine;
+    };
+    QStringList switches;
+    for (const auto* box : steps.root.findChildren<QCheckBox*>()) switches << box->accessibleName();
+    EXPECT_GE(switches.size(), 6);
+    for (const QString& name : switches) {
+        if (name.startsWith("Zero-Touch")) continue; // makes a disc beside it
+        const VMMachineSpec before = asked();
+        steps.click(name);
+        EXPECT_TRUE(asked() != before) << name.toStdString();
+    }
+    steps.root.dismantle();
 }
 
 TEST_F(CreationSheet, LeadsFromATemplateToItsImageAndTellsTheLogin) {
@@ -231,7 +258,7 @@ TEST_F(CreationSheet, RefusesALoginThatTheGuestWouldNotHave) {
     open({}, "/images/debian-13-generic-amd64.qcow2");
     screen.click(mediaStep);
     screen.type("Default SSH Username", "ali veli");
-    EXPECT_TRUE(screen.text().contains("'ali veli' is no user name that Linux accepts"));
+    EXPECT_TRUE(screen.text().contains("'ali veli' isn't a user name that Linux accepts"));
     screen.click("1. System & Template");
     screen.click("Create Virtual Machine");
     EXPECT_TRUE(*studio->isCreationSheetPresented && studio->machines->isEmpty());

@@ -1,5 +1,6 @@
 #include "VexoVM/Inspector/Compute/SecurityCards.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Look/VMActionButton.h"
 
 using namespace UI;
 
@@ -43,14 +44,15 @@ View proSecurityAndAutomationCard(const InspectedMachine& shown) {
 }
 
 View actionsFooterCard(const InspectedMachine& shown) {
-    const View remove = Label(vexoText("Delete VM", "VM'i Sil"), "trash.fill").foreground(VexoGlassTokens::danger);
-    return VexoCard({VexoSpread(
-        Flow(8, 6,
-             {VexoButton(vexoText("Reveal Bundle", "Klasörünü Göster"), "folder",
-                         shown.action(VMMachineAction::revealBundle)),
-              VexoButton(vexoText("Clone", "Klonla"), "doc.on.doc.fill", shown.action(VMMachineAction::clone)),
-              VexoButton(vexoText("Export .vexovm.tar.gz", "Arşiv Dışa Aktar"), "archivebox.fill",
-                         shown.request(shown.studio.disks(), &VMStudioDisks::exportPortableArchive))}),
-        Button(remove, shown.action(VMMachineAction::remove), {.role = Role::Destructive})
-            .with(VexoGlassButtonStyle()))});
+    const auto remove = shown.action(VMMachineAction::remove);
+    return VexoCard(
+        {VexoSpread(Flow(8, 6,
+                         {VMActionButton(shown.action(VMMachineAction::revealBundle),
+                                         vexoText("Reveal Bundle", "Klasörünü Göster")),
+                          VMActionButton(shown.action(VMMachineAction::clone)),
+                          VexoButton(vexoText("Export .vexovm.tar.gz", "Arşiv Dışa Aktar"), "archivebox.fill",
+                                     shown.request(shown.studio.disks(), &VMStudioDisks::exportPortableArchive))}),
+                    Button(Label(remove.title(), remove.symbol()).foreground(VexoGlassTokens::danger), remove,
+                           {.role = Role::Destructive})
+                        .with(VexoGlassButtonStyle()))});
 }

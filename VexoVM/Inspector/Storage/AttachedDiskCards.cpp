@@ -24,12 +24,11 @@ View discName(const QString& text) {
 
 View bootDiscButtons(const InspectedMachine& shown) {
     if (const auto hotPlug = shown.action(VMMachineAction::hotPlugISO); hotPlug.isAvailable())
-        return VexoPrimaryButton(vexoText("Hot-Plug USB ISO…", "Çalışırken ISO Tak…"), "bolt.circle.fill", hotPlug);
-    return Group(
-        {VexoButton(vexoText("Attach Boot ISO…", "Boot ISO Bağla…"), {}, shown.action(VMMachineAction::mountISO)),
-         when(shown.machine.isoInstallerPath.has_value(), [&] {
-             return VexoButton(vexoText("Eject", "Çıkar"), {}, shown.request(&VMStudioViewModel::ejectISO));
-         })});
+        return VexoPrimaryButton(hotPlug.title(), "bolt.circle.fill", hotPlug);
+    const auto mount = shown.action(VMMachineAction::mountISO);
+    return Group({VexoButton(mount.title(), {}, mount), when(shown.machine.isoInstallerPath.has_value(), [&] {
+                      return VexoButton(vexoText("Eject", "Çıkar"), {}, shown.request(&VMStudioViewModel::ejectISO));
+                  })});
 }
 
 View seedDiscRow(const InspectedMachine& shown) {
