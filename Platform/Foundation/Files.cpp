@@ -89,7 +89,7 @@ void moveOver(const QString& from, const QString& to) {
 QString child(const QString& folder, const QString& name) {
     if (name.isEmpty() || name == QStringLiteral(".") || name == QStringLiteral("..") || name.contains(u'/') ||
         name.contains(QChar(0)))
-        throw Error(folder, translated("\"%1\" is no plain file name.").arg(name));
+        throw Error(folder, translated("\"%1\" isn't a plain file name.").arg(name));
     return folder + u'/' + name;
 }
 

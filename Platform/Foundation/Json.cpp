@@ -34,7 +34,7 @@ QJsonValue parse(const QByteArray& bytes) {
     QJsonParseError error;
     const QJsonDocument parsed = QJsonDocument::fromJson(bytes, &error);
     if (error.error != QJsonParseError::NoError)
-        throw Error({}, Platform::translated("no valid JSON, from byte %1 on").arg(error.offset), error.errorString());
+        throw Error({}, Platform::translated("not valid JSON, from byte %1 on").arg(error.offset), error.errorString());
     return parsed.isArray() ? QJsonValue(parsed.array()) : QJsonValue(parsed.object());
 }
 

@@ -108,7 +108,7 @@ Descriptor find(const QString& path) {
 std::unique_ptr<QFile> openFile(const QString& path) {
     const Found found(path);
     if (!QFileInfo(found.path()).isFile())
-        throw Files::Error(path, translated("This is no file.")); // a pipe never ends
+        throw Files::Error(path, translated("This isn't a file.")); // a pipe never ends
     Descriptor descriptor(::open(QFile::encodeName(found.path()).constData(), O_RDONLY | O_CLOEXEC));
     if (!descriptor) throw Files::Error(path, qt_error_string());
     auto file = std::make_unique<QFile>(path);

@@ -18,7 +18,7 @@ QCoro::Task<> QemuProcess::copyDisk(QString disk, QString target) {
     const QJsonArray nodes = (co_await command("query-named-block-nodes", {{"flat", true}})).toArray();
     for (const QJsonValue candidate : nodes)
         if (candidate["drv"] == "raw" && candidate["file"] == disk) node = candidate["node-name"].toString();
-    if (node.isEmpty()) throw VirtualMachineError(disk + " is no disk of this machine.");
+    if (node.isEmpty()) throw VirtualMachineError(disk + " isn't a disk of this machine.");
 
     const QJsonObject file{{"driver", "file"}, {"filename", target}, {"discard", "unmap"}};
     co_await command("blockdev-add",

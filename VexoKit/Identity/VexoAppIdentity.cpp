@@ -46,6 +46,6 @@ std::optional<VexoAppIdentity> VexoAppIdentity::current() {
 VexoAppIdentity Json::Coder<VexoAppIdentity>::read(const QJsonValue& json) {
     const QString slug = Json::decode<QString>(json);
     const auto identity = VexoAppIdentity::fromRawValue(slug);
-    if (!identity) throw Json::Error({}, QStringLiteral("\"%1\" is no known product").arg(slug));
+    if (!identity) throw Json::Error({}, QStringLiteral("\"%1\" isn't a known product").arg(slug));
     return *identity;
 }

@@ -144,6 +144,6 @@ bool VexoSuiteApp::launch(Start start) const {
 VexoSuiteApp Json::Coder<VexoSuiteApp>::read(const QJsonValue& json) {
     const QString name = Json::decode<QString>(json);
     const auto app = VexoSuiteApp::fromRawValue(name);
-    if (!app) throw Json::Error({}, QStringLiteral("\"%1\" is no known application").arg(name));
+    if (!app) throw Json::Error({}, QStringLiteral("\"%1\" isn't a known application").arg(name));
     return *app;
 }

@@ -143,7 +143,7 @@ BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitect
         throw Platform::Error(vexoText("A blueprint has 1 MB at most.", "Bir YAML şablonu en fazla 1 MB olabilir."));
     QStringDecoder decoder(QStringDecoder::Utf8);
     if (const QString decoded = decoder(text); decoder.hasError())
-        throw Platform::Error(vexoText("The blueprint is no UTF-8 text.", "YAML şablonu UTF-8 metni değil."));
+        throw Platform::Error(vexoText("The blueprint isn't UTF-8 text.", "YAML şablonu UTF-8 metni değil."));
     BlueprintDocument document;
     try {
         const YAML::Node root = YAML::Load(text.toStdString());

@@ -104,7 +104,7 @@ void VMManagerService::deleteMachineBundle(const VMMachineClaim& claim, const VM
     claim.mustCover(machine.bundlePath);
     if (!isBundle(machine.bundlePath))
         throw Platform::Files::Error(machine.bundlePath,
-                                     vexoText("This is no machine's folder.", "Bu bir makinenin klasörü değil."));
+                                     vexoText("This isn't a machine's folder.", "Bu bir makinenin klasörü değil."));
     Unrecorded::remove({machine.bundlePath});
 }
 

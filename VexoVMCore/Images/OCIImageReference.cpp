@@ -13,9 +13,10 @@ OCIImageReference OCIImageReference::parse(const QString& text) {
     const OCIImageReference reference{match.captured(1), match.captured(2),
                                       match.hasCaptured(3) ? match.captured(3) : u"latest"_s};
     if (!match.hasMatch() || !reference.address({}).isValid())
-        throw OCIError(OCIError::Kind::malformedReference,
-                       vexoText("'" + text.trimmed() + "' is no image reference of the form registry/repository:tag.",
-                                "'" + text.trimmed() + "', kayıt/depo:etiket biçiminde bir imaj başvurusu değil."));
+        throw OCIError(
+            OCIError::Kind::malformedReference,
+            vexoText("'" + text.trimmed() + "' isn't an image reference of the form registry/repository:tag.",
+                     "'" + text.trimmed() + "', kayıt/depo:etiket biçiminde bir imaj başvurusu değil."));
     return reference;
 }
 

@@ -55,7 +55,7 @@ TartImage::TartImage(const OCIManifestSummary& manifest) : reference(manifest.re
         compressedBytes += layer.size;
     }
     if (configuration.digest.isEmpty() || diskLayers.isEmpty())
-        throw cannotPull(reference, vexoText("it is no Tart virtual machine (a container image can't be booted)",
+        throw cannotPull(reference, vexoText("it isn't a Tart virtual machine (a container image can't be booted)",
                                              "bu bir Tart sanal makinesi değil (kapsayıcı imajı önyüklenemez)"));
 }
 

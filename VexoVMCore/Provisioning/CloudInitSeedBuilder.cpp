@@ -131,7 +131,7 @@ VMCloudInitConfig CloudInitSeedBuilder::firstBootConfig(const VMMachineSpec& mac
 void CloudInitSeedBuilder::check(const VMCloudInitConfig& config) {
     static const QRegularExpression validName(uR"(\A[A-Za-z_][A-Za-z0-9_.-]{0,31}\z)"_s);
     if (!validName.match(config.username).hasMatch())
-        throw Platform::Error(vexoText("'" + config.username + "' is no user name that Linux accepts.",
+        throw Platform::Error(vexoText("'" + config.username + "' isn't a user name that Linux accepts.",
                                        "'" + config.username + "', Linux'un kabul ettiği bir kullanıcı adı değil."));
     if (config.sshAuthorizedKey.contains("PRIVATE KEY"_L1))
         throw Platform::Error(

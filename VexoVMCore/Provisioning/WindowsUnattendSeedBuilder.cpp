@@ -162,13 +162,13 @@ void WindowsUnattendSeedBuilder::check(const Config& config) {
     static const QRegularExpression user(uR"(\A(?![. ]+\z)[^"/\\\[\]:;|=,+*?<>@%\x00-\x1f]{1,20}\z)"_s);
     if (!computer.match(config.computerName).hasMatch())
         throw Platform::Error(vexoText("'" + config.computerName +
-                                           "' is no computer name that Windows accepts: up to 15 letters, digits and "
+                                           "' isn't a computer name that Windows accepts: up to 15 letters, digits and "
                                            "hyphens.",
                                        "'" + config.computerName +
                                            "', Windows'un kabul ettiği bir bilgisayar adı değil: en fazla 15 harf, "
                                            "rakam ve kısa çizgi."));
     if (!user.match(config.username).hasMatch())
-        throw Platform::Error(vexoText("'" + config.username + "' is no user name that Windows accepts.",
+        throw Platform::Error(vexoText("'" + config.username + "' isn't a user name that Windows accepts.",
                                        "'" + config.username + "', Windows'un kabul ettiği bir kullanıcı adı değil."));
 }
 

@@ -92,7 +92,7 @@ TEST(Json, ErrorsNameThePlace) {
         {"[]", "expected an object"},
     };
     for (const auto& c : cases) EXPECT_EQ(problem(c.json), QString::fromUtf8(c.text)) << c.json;
-    EXPECT_TRUE(problem("{\"name\":").startsWith(QStringLiteral("no valid JSON")));
+    EXPECT_TRUE(problem("{\"name\":").startsWith(QStringLiteral("not valid JSON")));
 }
 
 TEST(Json, AMemberThatIsNotListedIsNoticed) {

@@ -27,7 +27,7 @@ MenuItems machineMenu() {
     return {{.title = vexoText("Start", "Başlat"), .action = [] {}, .symbol = "play.fill", .shortcut = "Ctrl+R"},
             {.title = vexoText("Pause", "Duraklat"), .action = [] {}, .symbol = "pause.fill", .enabled = false},
             MenuDivider(),
-            {.title = vexoText("Snapshots", "Anlık görüntüler"),
+            {.title = vexoText("Snapshots", "Snapshot'lar"),
              .symbol = "clock.arrow.circlepath",
              .items = {{.title = vexoText("Before the update", "Güncellemeden önce"), .checked = true},
                        {.title = vexoText("Fresh installation", "Yeni kurulum")}}},
@@ -47,15 +47,14 @@ View buttons() {
                        MenuButton(vexoText("Options", "Seçenekler"), "ellipsis", machineMenu)})
             .with(size);
     };
-    return Group(
-        {Flow(8, 8,
-              {Button(start, "play.fill", nothing).with(VexoPrimaryButtonStyle()),
-               Button(vexoText("Snapshot", "Anlık görüntü"), "camera.fill", nothing).with(VexoGlassButtonStyle()),
-               Button(vexoText("Tor", "Tor"), "lock.shield.fill", nothing).with(VexoGlassButtonStyle(true)),
-               Button(Symbol("trash"), nothing, {.role = Role::Destructive, .name = remove})
-                   .with(VexoGlassButtonStyle()),
-               Button(start, nothing).with(VexoGlassButtonStyle()).disabled()}),
-         set(ControlSize::Regular), set(ControlSize::Small), set(ControlSize::Mini)});
+    return Group({Flow(8, 8,
+                       {Button(start, "play.fill", nothing).with(VexoPrimaryButtonStyle()),
+                        Button(vexoText("Snapshot", "Snapshot"), "camera.fill", nothing).with(VexoGlassButtonStyle()),
+                        Button(vexoText("Tor", "Tor"), "lock.shield.fill", nothing).with(VexoGlassButtonStyle(true)),
+                        Button(Symbol("trash"), nothing, {.role = Role::Destructive, .name = remove})
+                            .with(VexoGlassButtonStyle()),
+                        Button(start, nothing).with(VexoGlassButtonStyle()).disabled()}),
+                  set(ControlSize::Regular), set(ControlSize::Small), set(ControlSize::Mini)});
 }
 
 View choices(State& s) {
@@ -105,7 +104,7 @@ View marks(State& s) {
         emblems.push_back(VexoBrandMark(28, VexoBrandMarkStyle::app(app)));
     return Group({Flow(12, 8, emblems),
                   Flow(12, 8,
-                       {VexoToastBanner(vexoText("Snapshot saved", "Anlık görüntü kaydedildi"), false),
+                       {VexoToastBanner(vexoText("Snapshot saved", "Snapshot kaydedildi"), false),
                         VexoToastBanner(vexoText("The disk is full", "Disk dolu"), true)}),
                   Disclosure(Text(vexoText("Advanced", "Gelişmiş")).font(TextStyle::Headline), s.open, [] {
                       return Text(vexoText("What is below a header is built while it is open.",

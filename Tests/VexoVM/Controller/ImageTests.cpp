@@ -107,7 +107,7 @@ TEST(Images, AMachineWhoseSeedFailsIsNotStarted) {
     request.sshUsername = "two words";
     studio.request(studio->createMachine(request, {.startImmediately = true, .autoProvisionSeedISO = true}));
     ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
-    EXPECT_EQ(studio.error(), "'two words' is no user name that Linux accepts.");
+    EXPECT_EQ(studio.error(), "'two words' isn't a user name that Linux accepts.");
     EXPECT_EQ(studio->status(studio.id()).state, VMRunState::stopped);
 }
 

@@ -51,7 +51,7 @@ TEST(Phones, TheSectionPairsRevokesAndTellsTheTruth) {
     EXPECT_TRUE(says("Port 80 can't be opened: Permission denied"));
     screen.type("Port", "http");
     screen.click("Apply");
-    EXPECT_TRUE(says("'http' is no port."));
+    EXPECT_TRUE(says("'http' isn't a port."));
     EXPECT_EQ(studio->settings->mobileBridgePort, 0);
     const QString picture = studio.folder.filePath("section.png");
     screen.picture().save(picture);

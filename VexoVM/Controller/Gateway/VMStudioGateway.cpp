@@ -31,13 +31,14 @@ VMStudioGateway::VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability
 
 void VMStudioGateway::configureLocalDomainGateway() {
     m_localGateway.stop();
-    std::optional<QString> failure;
+    std::optional<BindFailure> failure;
     const quint16 wanted = studio.settings->localDomainGatewayPort;
     try {
         if (studio.settings->enableLocalDomainGateway) m_localGateway.start(wanted);
     } catch (const Platform::Error& error) {
-        failure = u"%1: %2"_s.arg(wanted).arg(error.text());
-        if (failure != *m_bindFailure) studio.logger.error(gatewayCannotBind + *failure, "network");
+        failure = {QString::number(wanted), error.text()};
+        if (failure != *m_bindFailure)
+            studio.logger.error(gatewayCannotBind + failure->port + ": " + failure->reason, "network");
     }
     m_bindFailure = failure;
     isLocalGatewayListening = m_localGateway.isListening();
@@ -46,7 +47,8 @@ void VMStudioGateway::configureLocalDomainGateway() {
 std::optional<QString> VMStudioGateway::problem() const {
     const auto& failure = *m_bindFailure;
     if (!failure) return {};
-    return vexoText(gatewayCannotBind + *failure, "Yerel .vexovm.localhost ağ geçidi şu portu açamadı: " + *failure);
+    return vexoText(gatewayCannotBind + failure->port + ": " + failure->reason,
+                    "Yerel .vexovm.localhost ağ geçidi " + failure->port + " portunu açamadı: " + failure->reason);
 }
 
 // The first of the usual ports of web servers that is forwarded.

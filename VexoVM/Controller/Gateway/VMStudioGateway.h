@@ -29,6 +29,10 @@ private:
     Outcome browse(const QString& address);
 
     LocalDomainGatewayEngine m_localGateway{Platform::GuestNetwork::reach};
-    Platform::Published<std::optional<QString>> m_bindFailure;
+    struct BindFailure {
+        QString port, reason;
+        bool operator==(const BindFailure&) const = default;
+    };
+    Platform::Published<std::optional<BindFailure>> m_bindFailure;
     std::optional<Platform::Observation> m_routing;
 };

@@ -61,7 +61,7 @@ Operation askAndDelete(Studio& studio, QUuid id) {
         co_await studio.confirmLoss(
             vexoText("Delete '" + name + "'?", "'" + name + "' silinsin mi?"),
             vexoText("Its disks, snapshots and saved memory are erased. This can't be undone.",
-                     "Diskleri, anlık görüntüleri ve kayıtlı belleği silinir. Bu işlem geri alınamaz."),
+                     "Diskleri, snapshot'ları ve kayıtlı belleği silinir. Bu işlem geri alınamaz."),
             vexoText("Delete VM", "VM'i Sil"), {.machine = id, .holds = whileAtRest(studio, id)});
     co_return co_await studio.deleteMachine(id);
 }
@@ -179,7 +179,7 @@ ActionWords wordsOf(VMMachineAction::Kind kind, VMRunState state) {
     case giveUpShutdown: return {"stop.fill", vexoText("Force Off…", "Zorla Kapat…")};
     case quickSnapshot: return {"camera.on.rectangle.fill", vexoText("Take Snapshot", "Snapshot Al")};
     case liveSnapshot:
-        return {"camera.fill", vexoText("Capture Live RAM + Disk Snapshot", "Canlı RAM + Disk Anlık Görüntüsü Al")};
+        return {"camera.fill", vexoText("Capture Live RAM + Disk Snapshot", "Canlı RAM + Disk Snapshot'ı Al")};
     case discardMemory: return {"trash.slash", vexoText("Discard Saved RAM", "Kayıtlı RAM'i Temizle")};
     case mountISO: return {"opticaldisc.fill", vexoText("Attach Boot ISO…", "Boot ISO Bağla…")};
     case hotPlugISO: return {"opticaldisc.fill", vexoText("Hot-Plug USB ISO…", "Çalışırken USB ISO Tak…")};
