@@ -2,6 +2,7 @@
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QKeyEvent>
 #include <QStorageInfo>
 #include <fcntl.h>
 
@@ -215,6 +216,16 @@ TEST(Lifecycle, WhatIsMadeShowsItselfOnlyToWhoStillLooksAtTheSame) {
     const Outcome another = await(studio->cloneMachine(web));
     EXPECT_EQ(*studio->selectedMachineID, another.created);
     EXPECT_NE(made.created, another.created);
+
+    // Nor to who types there meanwhile.
+    studio->isStudioWindowInFront = [] { return true; };
+    clone = studio->cloneMachine(db);
+    QTimer::singleShot(0, [] {
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_R, Qt::NoModifier, "r");
+        QCoreApplication::sendEvent(qApp, &key);
+    });
+    await(std::move(clone));
+    EXPECT_EQ(*studio->selectedMachineID, another.created);
 }
 
 TEST(Lifecycle, AStartThatIsForcedOffWhileItIsPreparedGoesNoFurther) {

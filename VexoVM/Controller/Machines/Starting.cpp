@@ -16,6 +16,8 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         throw Declined(vexoText("VexoVM is quitting: nothing starts any more.",
                                 "VexoVM kapanıyor: artık hiçbir şey başlatılmaz."));
     if (const VMRunState state = status(id).state; facts(state).isActive) {
+        if (state == VMRunState::savingState) // it is about to be off
+            throw Platform::Error("'" + name + "': " + vexoText(facts(state).labelEN, facts(state).labelTR));
         if (state == VMRunState::paused) co_await engine(id).resume(id);
         // Also the way back to a guest that doesn't shut down though it was asked to.
         if (!options.burner && !options.headless.value_or(false) && onOpenConsoleWindow &&

@@ -1,20 +1,31 @@
 #pragma once
 #include "VexoVM/Controller/VMStudioViewModel.h"
+#include <QCoreApplication>
+#include <QEvent>
+#include <QTimer>
+
+// A link may come from a script while somebody works there: their page stays.
+inline bool isWindowInUse(const VMStudioViewModel& studio) {
+    return studio.isStudioWindowInFront && studio.isStudioWindowInFront();
+}
 
 // What the studio's window showed when something was asked for there. What came of it is shown only to who still looks
-// at the same: a page that turned by itself would take what they type, or the next click, to another machine.
-class Whereabouts {
+// at the same and has touched nothing since: a page that turned by itself would take what they type, or the next click,
+// to another machine.
+class Whereabouts : QObject {
 public:
-    explicit Whereabouts(VMStudioViewModel& studio) : m_studio(studio) {}
+    explicit Whereabouts(VMStudioViewModel& studio) : m_studio(studio) {
+        QTimer::singleShot(0, this, [this] { qApp->installEventFilter(this); }); // after the key that asked for it
+    }
 
     void leadTo(const QUuid& machine, std::optional<VMInspectorTab> tab = {}) const {
-        if (m_asked != now()) return;
+        if (!isAwaited()) return;
         m_studio.selectedMachineID = machine;
         m_studio.selectedSection = VMStudioSection::machines;
         if (tab) m_studio.selectedInspectorTab = *tab;
     }
     void leadTo(VMStudioSection section) const {
-        if (m_asked == now()) m_studio.selectedSection = section;
+        if (isAwaited()) m_studio.selectedSection = section;
     }
 
 private:
@@ -22,11 +33,14 @@ private:
     Place now() const {
         return {*m_studio.selectedSection, *m_studio.selectedMachineID, *m_studio.selectedInspectorTab};
     }
+    bool isAwaited() const { return !m_isTouched && m_asked == now(); }
+    bool eventFilter(QObject*, QEvent* event) override {
+        const bool isTouch = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress;
+        m_isTouched |= isTouch && isWindowInUse(m_studio); // an answer to its question is given in another window
+        return false;
+    }
+
     VMStudioViewModel& m_studio;
     const Place m_asked = now();
+    mutable bool m_isTouched = false;
 };
-
-// A link may come from a script while somebody works there: their page stays.
-inline bool isWindowInUse(const VMStudioViewModel& studio) {
-    return studio.isStudioWindowInFront && studio.isStudioWindowInFront();
-}
