@@ -214,6 +214,13 @@ QWidget* panelOwner() {
     return front;
 }
 
+// Qt overlooks that a window gets the keyboard back while a list stands open, as the one below a typed file name. Then
+// it shows no focus, and screen readers are silent.
+void noticeActiveWindow() {
+    if (QApplication::activeWindow()) return;
+    if (QWidget* window = widgetOf(QGuiApplication::focusWindow())) QApplication::setActiveWindow(window->window());
+}
+
 // Shows the panel and answers with what was chosen, or nothing.
 QFuture<QStringList> show(QFileDialog* dialog) {
     const auto promise = std::make_shared<QPromise<QStringList>>();
@@ -226,6 +233,7 @@ QFuture<QStringList> show(QFileDialog* dialog) {
     };
     QObject::connect(dialog, &QDialog::accepted, [answer, dialog] { answer(dialog->selectedFiles()); });
     QObject::connect(dialog, &QObject::destroyed, [answer] { answer({}); }); // dismissed, or gone with its window
+    QObject::connect(dialog, &QObject::destroyed, qApp, noticeActiveWindow, Qt::QueuedConnection);
     dialog->open();
     return promise->future();
 }

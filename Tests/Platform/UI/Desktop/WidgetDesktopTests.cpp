@@ -182,6 +182,24 @@ TEST(WidgetDesktop, FilePanelsSpeakTheLanguageAndStartAtHome) {
     UI::language() = QLocale(QLocale::English);
 }
 
+TEST(WidgetDesktop, APanelThatClosesBelowItsSuggestionsGivesTheKeyboardBack) {
+    QWidget owner;
+    owner.show();
+    owner.activateWindow();
+    ASSERT_TRUE(eventually([&] { return owner.isActiveWindow(); }));
+    UI::WidgetDesktop desktop;
+    const auto chosen = desktop.chooseFiles({});
+    auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(panel);
+    panel->activateWindow();
+    ASSERT_TRUE(eventually([&] { return panel->isActiveWindow(); }));
+    QWidget suggestions(nullptr, Qt::Popup);
+    suggestions.show();
+    panel->reject();
+    owner.activateWindow(); // as window managers do
+    EXPECT_TRUE(eventually([&] { return chosen.isReady() && owner.isActiveWindow(); }));
+}
+
 TEST(WidgetDesktop, OpensOnlyWhatAProgramIsRegisteredFor) {
     const QString applications = Files::applicationSupport() + "/applications";
     Files::makeFolder(applications);
