@@ -65,6 +65,12 @@ QCoro::Task<Asker> VMStudioViewModel::Private::confirmLink(Link link, QString qu
     co_return Asker::person;
 }
 
+// Nobody is asked about a file that isn't there.
+static QCoro::Task<> requireFile(QString path) {
+    if (!co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
+        throw Platform::Files::Error(path, qt_error_string(ENOENT));
+}
+
 // A link may lead elsewhere than its name says.
 static QString destinationOf(const QString& path) {
     return QFileInfo::exists(path) ? Platform::GuestGround::Found(path).realPath() : path;
@@ -192,6 +198,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
 
     case dropFile: {
         select();
+        co_await requireFile(command.path);
         const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
         co_await m->confirmLink(
             {by, left}, vexoText("Send this to '" + name + "'?", "Bu, '" + name + "' makinesine gönderilsin mi?"), path,
@@ -249,6 +256,7 @@ static OpenedFile kindOf(const QString& path) {
 bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != OpenedFile::none; }
 
 Operation VMStudioViewModel::openFromOutside(QString path, bool byLink, std::stop_token left) {
+    co_await requireFile(path);
     // The wizard asks by itself what becomes of an image that a person has opened.
     if (byLink || kindOf(path) != OpenedFile::image) {
         const QString destination = co_await Platform::inBackground(destinationOf, path);
@@ -269,8 +277,7 @@ Operation VMStudioViewModel::openFile(QString path, Asker by, bool cameByLink) {
     case OpenedFile::image:
     case OpenedFile::none: break; // a link says that it is an image, whatever its name
     }
-    if (!co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
-        throw Platform::Files::Error(path, qt_error_string(ENOENT));
+    co_await requireFile(path);
     presentCreationWizard({}, path);
     co_return {};
 }

@@ -6,45 +6,46 @@ namespace {
 
 using enum VMURLCommand::Action;
 
-const QHash<QString, VMURLCommand::Action>& words() {
-    static const QHash<QString, VMURLCommand::Action> words = [] {
-        QHash<QString, VMURLCommand::Action> words;
-        const auto add = [&](VMURLCommand::Action action, const char* names) {
-            for (const QString& name : QString::fromLatin1(names).split(u' ')) words.insert(name, action);
+struct Word {
+    VMURLCommand::Action action = open;
+    // A misspelt one mustn't be passed over, nor another word's: a guest that was to be behind Tor would go out
+    // directly.
+    QStringList arguments;
+};
+const QHash<QString, Word>& words() {
+    static const QHash<QString, Word> words = [] {
+        QHash<QString, Word> words;
+        const auto add = [&](VMURLCommand::Action action, const char* names, const char* arguments) {
+            for (const QString& name : QString::fromLatin1(names).split(u' '))
+                words.insert(name, {action, QString::fromLatin1(arguments).split(u' ')});
         };
-        add(openTemplates, "templates catalog new");
-        add(openHostInspector, "host hardware inspector");
-        add(openPlugins, "plugins extensions store");
-        add(installPlugin, "plugin-install");
-        add(startPlugin, "plugin-start");
-        add(stopPlugin, "plugin-stop");
-        add(start, "start boot");
-        add(hibernate, "hibernate suspend save");
-        add(stop, "stop shutdown");
-        add(launchBurner, "burner sandbox disposable");
-        add(createSnapshot, "snapshot");
-        add(branchSnapshot, "branch fork");
-        add(bootStack, "stack");
-        add(syncSSHConfig, "ssh-sync sshsync");
-        add(compactDisk, "compact reclaim");
-        add(optimizeMachine, "optimize tune");
-        add(pullOCI, "pull oci-pull");
-        add(importImage, "import iso disk");
-        add(dropFile, "drop send");
-        add(installGuestTools, "tools vexotools guest-tools");
-        add(renameMachine, "rename");
-        add(torAction, "tor");
+        add(openTemplates, "templates catalog new", "");
+        add(openHostInspector, "host hardware inspector", "");
+        add(openPlugins, "plugins extensions store", "");
+        add(installPlugin, "plugin-install", "id name");
+        add(startPlugin, "plugin-start", "id name");
+        add(stopPlugin, "plugin-stop", "id name");
+        add(start, "start boot", "id name headless");
+        add(hibernate, "hibernate suspend save", "id name");
+        add(stop, "stop shutdown", "id name");
+        add(launchBurner, "burner sandbox disposable", "id name");
+        add(createSnapshot, "snapshot", "id name label");
+        add(branchSnapshot, "branch fork", "id name snapshot new");
+        add(bootStack, "stack", "id name");
+        add(syncSSHConfig, "ssh-sync sshsync", "");
+        add(compactDisk, "compact reclaim", "id name");
+        add(optimizeMachine, "optimize tune", "id name");
+        add(pullOCI, "pull oci-pull", "ref image name");
+        add(importImage, "import iso disk", "path");
+        add(dropFile, "drop send", "id name path");
+        add(installGuestTools, "tools vexotools guest-tools", "id name");
+        add(renameMachine, "rename", "id name to new");
+        add(torAction, "tor", "action vm name id");
         return words;
     }();
     return words;
 }
 
-// A misspelt one must not be passed over: a guest that was to be behind Tor would go out directly.
-bool isArgument(const QString& name) {
-    static const QSet<QString> known{"id",  "name",  "headless", "label", "snapshot", "new",
-                                     "ref", "image", "path",     "to",    "action",   "vm"};
-    return known.contains(name);
-}
 bool isTorAction(const QString& word) {
     static const QSet<QString> known{"start",  "on",     "stop",  "off",     "newip",
                                      "newnym", "rotate", "route", "restore", "direct"};
@@ -59,12 +60,14 @@ QString withoutOuterSlashes(QString path) {
 
 } // namespace
 
-std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& url) {
-    if (url.scheme().toLower() != QStringLiteral("vexovm")) return {};
+std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& address) {
+    if (address.scheme().toLower() != QStringLiteral("vexovm")) return {};
+    const QUrl url = QUrl::fromEncoded(address.toEncoded().replace('#', "%23")); // "Build #2" isn't "Build"
+    const Word word = words().value(url.host().toLower());
 
     QHash<QString, QString> arguments; // of a repeated name, the first
     for (const auto& [name, value] : QUrlQuery(url).queryItems(QUrl::FullyDecoded)) {
-        if (!isArgument(name.toLower())) return VMURLCommand();
+        if (!word.arguments.contains(name.toLower())) return VMURLCommand();
         if (!value.isEmpty() && !arguments.contains(name.toLower())) arguments.insert(name.toLower(), value);
     }
     const auto argument = [&](std::initializer_list<const char*> names) -> std::optional<QString> {
@@ -74,9 +77,9 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& url) {
         return {};
     };
     const QString path = withoutOuterSlashes(url.path(QUrl::FullyDecoded));
-    const QString target = argument({"id", "name"}).value_or(path);
+    const QString target = argument({"id", "name"}).value_or(path).trimmed();
 
-    VMURLCommand command{.action = words().value(url.host().toLower(), Action::open)};
+    VMURLCommand command{.action = word.action};
     const auto needs = [&](const QString& value, Action otherwise = Action::open) {
         if (value.isEmpty()) command = {.action = otherwise};
         return !value.isEmpty();
@@ -152,10 +155,13 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& url) {
     }
     case Action::torAction: {
         const auto given = argument({"action"}); // else it begins the path, as in tor/route/Ubuntu
-        const QString word = given.value_or(path.section(u'/', 0, 0)).toLower();
-        command.torAction = word.isEmpty() ? QStringLiteral("start") : word;
-        command.nameOrID = argument({"vm", "name"}).value_or(given ? path : path.section(u'/', 1));
-        if (!isTorAction(command.torAction)) command = {};
+        const QString asked = given.value_or(path.section(u'/', 0, 0)).toLower();
+        command.torAction = asked.isEmpty() ? QStringLiteral("start") : asked;
+        command.nameOrID = argument({"vm", "name", "id"}).value_or(given ? path : path.section(u'/', 1)).trimmed();
+        // A script's "tor/route/$VM" without a VM.
+        const bool lacksMachine = command.torAction == QStringLiteral("route") && command.nameOrID.isEmpty() &&
+                                  (url.path().count(u'/') > 1 || arguments.size() < QUrlQuery(url).queryItems().size());
+        if (!isTorAction(command.torAction) || lacksMachine) command = {};
         break;
     }
     }
@@ -166,9 +172,9 @@ bool VMURLCommand::isUnderstood(const QUrl& url) {
     const auto command = parse(url);
     const QString word = url.host().toLower();
     if (!command || word.isEmpty() || word == QStringLiteral("open") || word == QStringLiteral("dashboard"))
-        return command.has_value();
+        return command && withoutOuterSlashes(url.path()).isEmpty() && !url.hasQuery(); // not "vexovm:stop/Ubuntu"
     const auto meant = words().constFind(word);
-    return meant != words().cend() && (command->action == *meant || command->action == startHeadless);
+    return meant != words().cend() && (command->action == meant->action || command->action == startHeadless);
 }
 
 bool VMURLCommand::requiresStudioWindow() const {

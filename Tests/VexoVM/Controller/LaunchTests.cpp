@@ -117,6 +117,8 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
 TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
     TestStudio studio({"web"});
     const QString secrets = studio.folder.filePath("secrets"), harmless = studio.folder.filePath("photo.jpg");
+    const QString archive = studio.folder.filePath("trap.tar.gz"), disc = studio.folder.filePath("trap.iso");
+    for (const QString& file : {secrets, archive, disc}) Platform::Files::replace(file, "x");
     QFile::link(studio.folder.path(), harmless);
     ASSERT_TRUE(studio.request(studio->plugins().installCatalogPlugin("own-script")));
     const auto follow = [&](const QString& link) {
@@ -130,8 +132,8 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
         {"vexovm://drop/web?path=" + secrets, secrets},
         {"vexovm://drop/web?path=" + harmless, QFileInfo(studio.folder.path()).canonicalFilePath()},
         {"vexovm://pull?ref=stranger.example/trap:1", "stranger.example/trap:1"},
-        {"vexovm://import?path=/tmp/trap.tar.gz", "/tmp/trap.tar.gz"},
-        {"vexovm://import?path=/tmp/trap.iso", "/tmp/trap.iso"},
+        {"vexovm://import?path=" + archive, archive},
+        {"vexovm://import?path=" + disc, disc},
         {"vexovm://tor/direct?vm=web", "'web'"},
         {"vexovm://rename/web?to=bank", "bank"},
         {"vexovm://tools/web", "'web'"},
@@ -153,6 +155,8 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
             EXPECT_FALSE(studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(c.link)))));
     };
     follow(cases[2].link);
+    EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
+    follow("vexovm://import?path=/nowhere.iso"); // about what isn't there, nobody is asked
     EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
     EXPECT_EQ(studio.machine().name, "web");
 }

@@ -50,12 +50,22 @@ TEST(URLCommand, LinksGiveTheirCommands) {
         {"vexovm://tor/a/?action=route", {.action = torAction, .nameOrID = u"a"_s, .torAction = u"route"_s}},
         {"vexovm://tor/rout/a", {open}},
         {"vexovm://tor/route?mv=a", {open}},
+        {"vexovm://tor/route?id=a", {.action = torAction, .nameOrID = u"a"_s, .torAction = u"route"_s}},
+        {"vexovm://tor/route", {.action = torAction, .torAction = u"route"_s}},
+        {"vexovm://tor/route/", {open}},
+        {"vexovm://tor?action=route&vm=", {open}},
         {"vexovm://start/a?headles=1", {open}},
+        {"vexovm://snapshot/a?new=b", {open}}, // another word's
+        {"vexovm://stop/%20", {open}},
+        {"vexovm://stop/C#", {stop, u"C#"_s}},
+        {"vexovm://snapshot/Build #2?label=Before #3",
+         {.action = createSnapshot, .nameOrID = u"Build #2"_s, .label = u"Before #3"_s}},
     };
     for (const auto& c : cases) EXPECT_EQ(VMURLCommand::parse(QUrl(QString::fromLatin1(c.link))), c.command) << c.link;
     EXPECT_EQ(VMURLCommand::parse(QUrl(u"https://start/a"_s)), std::nullopt);
     EXPECT_EQ(VMURLCommand::parse(QUrl(u"start/a"_s)), std::nullopt);
-    for (const char* link : {"vexovm://tor/rout/a", "vexovm://start/a?headles=1", "vexovm://reboot/a"})
+    for (const char* link :
+         {"vexovm://tor/rout/a", "vexovm://start/a?headles=1", "vexovm://reboot/a", "vexovm:stop/a", "vexovm://open/a"})
         EXPECT_FALSE(VMURLCommand::isUnderstood(QUrl(link))) << link;
 }
 

@@ -59,7 +59,7 @@ Operation VMStudioTor::routeVMThroughTor(QUuid id, Asker by) {
     routeOf(studio.requireMachine(id)); // before anything is started for a machine that can't use it
     co_await startTorGatewayForMachineIfNeeded(studio.requireMachine(id), by);
     const VMMachineSpec machine = studio.requireMachine(id);
-    if (machine.guestOS == VMGuestOS::windows) co_return co_await sendScripts(machine);
+    if (machine.guestOS == VMGuestOS::windows) throw Declined((co_await sendScripts(machine)).text); // not routed yet
     if (!isReachable(id)) co_return co_await presentTorManualOrConsoleGuide(machine, by);
     const bool isAwaited =
         m_routings.value(id).state == TorRouting::State::pending; // asking again mustn't shorten that wait
@@ -162,13 +162,13 @@ Operation VMStudioTor::disableTorRoutingOnVM(QUuid id) {
     const QString &name = machine.name, command = TorGuestCommands::renderDisableCommand(machine.guestOS);
     forget(id);
     setHibernatedBehindTor(id, false);
-    if (machine.guestOS == VMGuestOS::windows) co_return co_await sendScripts(machine);
+    if (machine.guestOS == VMGuestOS::windows) throw Declined((co_await sendScripts(machine)).text);
     if (!isReachable(id)) {
         studio.desktop.setClipboardText(command);
-        co_return {
+        throw Declined( // that is left to a person
             vexoText("Copied Tor disable command — paste it in '" + name + "' Terminal to restore direct internet.",
                      "Tor kapatma komutu panoya kopyalandı — doğrudan internete dönmek için '" + name +
-                         "' Terminal'ine yapıştırın.")};
+                         "' Terminal'ine yapıştırın."));
     }
     const auto progress =
         studio.work().showProgress(vexoText("Restoring direct internet on '" + name + "' via SSH…",
