@@ -82,12 +82,16 @@ VMPortForwardRule portRule(const YAML::Node& node) {
         .id = QUuid::createUuid(), .label = "Port " + QString::number(*guest), .hostPort = *host, .guestPort = *guest};
 }
 
-void noteUnknownKeys(const YAML::Node& map, const QStringList& known, QStringList& unknown) {
+void checkKeys(const YAML::Node& map, const QStringList& known, QStringList& unknown) {
     constexpr qsizetype mostNamed = 20;
-    for (const auto& entry : map)
-        if (const QString key = startOf(entry.first);
-            unknown.size() < mostNamed && !known.contains(key) && !unknown.contains(key))
-            unknown << key;
+    QSet<QString> given;
+    for (const auto& entry : map) {
+        const QString key = startOf(entry.first);
+        if (given.contains(key)) // the parser would drop the second
+            refuse(entry.first.Mark(), vexoText("'" + key + "' is given twice", "'" + key + "' iki kez verilmiş"));
+        given << key;
+        if (unknown.size() < mostNamed && !known.contains(key) && !unknown.contains(key)) unknown << key;
+    }
 }
 
 // The keys of a machine beside its system and ports, for reading and for writing.
@@ -121,7 +125,7 @@ VMMachineSpec machineOf(const YAML::Node& node, VMArchitecture ownArchitecture, 
         known << key;
         read(node[key], value);
     });
-    noteUnknownKeys(node, known, unknownKeys);
+    checkKeys(node, known, unknownKeys);
     for (const YAML::Node& port : listOf(node["ports"])) machine.portForwards << portRule(port);
     return machine;
 }
@@ -146,11 +150,14 @@ BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitect
         throw Platform::Error(vexoText("The blueprint isn't UTF-8 text.", "YAML şablonu UTF-8 metni değil."));
     BlueprintDocument document;
     try {
-        const YAML::Node root = YAML::Load(text.toStdString());
-        if (!root.IsMap()) return document;
+        const std::vector<YAML::Node> documents = YAML::LoadAll(text.toStdString());
+        if (documents.empty() || !documents[0].IsMap()) return document;
+        if (documents.size() > 1 && isGiven(documents[1]))
+            refuse(documents[1].Mark(), vexoText("a file holds one stack", "bir dosyada tek yığın olur"));
+        const YAML::Node& root = documents[0];
         read(root["stack"], document.stackName);
         read(root["stagger_seconds"], document.staggerSeconds);
-        noteUnknownKeys(root, {"stack", "stagger_seconds", "vms"}, document.unknownKeys);
+        checkKeys(root, {"stack", "stagger_seconds", "vms"}, document.unknownKeys);
         for (const YAML::Node& machine : listOf(root["vms"]))
             document.vms << machineOf(machine, ownArchitecture, document.unknownKeys);
     } catch (const YAML::Exception& error) {

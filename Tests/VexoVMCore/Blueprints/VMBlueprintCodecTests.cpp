@@ -55,6 +55,8 @@ TEST(Blueprint, WhatCannotBeMeantIsRefusedWithItsLine) {
         {"vms:\n  - headless: yes please\n", "line 2: true or false is expected, not 'yes please'"},
         {"vms:\n  - name: [a]\n", "line 2: expected a text"},
         {"vms:\n  - web\n", "line 2: a machine"},
+        {"vms:\n  - cpu: 2\n    name: a\n    cpu: 4\n", "line 4: 'cpu' is given twice"},
+        {"vms:\n  - name: a\n---\nvms:\n  - name: b\n", "line 4: a file holds one stack"},
         {"a: &a {}\nvms: [" + QByteArray("*a, ").repeated(501) + "]", "at most 500"},
         {QByteArray(100'000, '['), "line 1"},
         {"stack: \xff\n", "UTF-8"},

@@ -31,7 +31,8 @@ Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
     const auto document =
         co_await Platform::inBackground(readBlueprint, path, VMHostFit::ownArchitecture(*studio.hostCapabilities));
     if (document.vms.isEmpty())
-        throw Platform::Error(vexoText("Blueprint YAML contained no VMs.", "YAML dosyasında VM tanımı bulunamadı."));
+        throw Platform::Error(vexoText("Blueprint YAML contained no VMs.", "YAML dosyasında VM tanımı bulunamadı.") +
+                              unknownKeysRemark(document.unknownKeys));
     QList<QUuid> made;
     QList<VMPortForwardRule> forwards;
     for (const auto& request : document.vms) {
