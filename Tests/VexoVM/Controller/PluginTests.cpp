@@ -173,6 +173,27 @@ TEST_F(Plugins, AGuestThatRestartsItselfGetsItsConnectedDaemonsAnew) {
     EXPECT_TRUE(eventually([&] { return plugins.runningPlugins().isEmpty(); }));
 }
 
+TEST_F(Plugins, ADaemonGoesOnForTheMachineThatIsStillUpAndItsOwnEndIsTold) {
+    TestStudio studio({"A", "B"});
+    VMStudioPlugins& plugins = studio->plugins();
+    const QString served = outside.filePath("served"), end = outside.filePath("end");
+    ASSERT_TRUE(
+        studio.request(plugins.saveEditedPlugin(daemon(
+            "echo $0 >>" + served + "; until [ -e " + end + " ]; do sleep 0.1; done; exit 7", {"{{vm.name}}"}))) &&
+        studio.request(plugins.setAutoStart("mine", true)));
+    for (const int i : {0, 1}) {
+        ASSERT_TRUE(studio.request(plugins.attach("mine", studio.id(i))));
+        studio.report(VMRunState::running, i);
+        studio->runtimeController.onGuestAddress(studio.id(i), "10.0.2.15");
+        ASSERT_TRUE(eventually([&] { return !plugins.isStarting("mine"); }));
+    }
+    studio.report(VMRunState::stopped);
+    ASSERT_TRUE(eventually([&] { return QFile::exists(served) && Files::read(served) == "A\nB\n"; }));
+    ASSERT_TRUE(eventually([&] { return !plugins.isStarting("mine"); }));
+    Files::replace(end, {});
+    EXPECT_TRUE(eventually([&] { return studio.error().startsWith("Mine: The daemon ended with code 7"); }));
+}
+
 TEST_F(Plugins, ACopyThatNobodyEditedFollowsTheCatalogTrustIncluded) {
     const auto current = [](const char* id) { return VMPluginCatalog::find(id).value(); };
     VMPluginManagerEngine engine(root);

@@ -175,7 +175,15 @@ void VMStudioPlugins::startAutoStartPluginsForVM(const QUuid& vmID) {
 }
 
 void VMStudioPlugins::stopAutoStartPluginsForVM(const QUuid& vmID) {
-    for (const QString& id : m_autoStartedFor.keys(vmID)) pluginEngine.stopHostDaemon(id);
+    // Another of its machines may still be up.
+    const auto handOver = [](VMStudioPlugins& plugins, QString id, QUuid gone) -> QCoro::Task<> {
+        co_await plugins.pluginEngine.stopHostDaemon(id);
+        const VMInstalledPluginState state = plugins.find(id).value_or(VMInstalledPlugin()).state;
+        for (const QUuid& other : state.attachedVMIDs)
+            if (other != gone && state.isEnabled && state.autoStart && plugins.studio.status(other).guestIPAddress)
+                co_return co_await plugins.studio.announced(plugins.autoStart(id, other));
+    };
+    for (const QString& id : m_autoStartedFor.keys(vmID)) Platform::spawn(handOver(*this, id, vmID));
 }
 
 // A boot like any other. What was connected to the guest has ended with it, or waits for an answer that never comes;

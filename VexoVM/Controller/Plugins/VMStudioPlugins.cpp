@@ -12,6 +12,17 @@ VMStudioPlugins::VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability
     pluginEngine.onRuntimeStatusChanged = [this, refreshIfShown](const QString& id, const VMPluginRuntimeStatus& now) {
         pluginRuntimeStatuses.set(id, now);
         if (!now.isRunning) m_autoStartedFor.remove(id);
+        if (now.problem.isEmpty() || isStarting(id)) return refreshIfShown(); // a start tells by itself how it went
+        // A guest that shuts down or restarts ends its connections too, and that is no news: it gets a moment.
+        QTimer::singleShot(std::chrono::seconds(15), [this, alive = lifetime(), id] {
+            const auto plugin = alive ? find(id) : std::nullopt;
+            const auto isUp = [this](const QUuid& vmID) { return facts(this->studio.status(vmID).state).staysUp; };
+            if (!plugin || isStarting(id)) return;
+            const QString problem = pluginRuntimeStatuses.value(id).problem;
+            const QList<QUuid>& machines = plugin->state.attachedVMIDs;
+            if (!problem.isEmpty() && (machines.isEmpty() || std::ranges::any_of(machines, isUp)))
+                this->studio.warn(plugin->manifest.name + ": " + problem);
+        });
         refreshIfShown();
     };
     on(studio.events.launched, [this] {
