@@ -53,6 +53,7 @@ QCoro::Task<Reply> VMMobileBridgeServer::handlePairRequest(Request request) {
     constexpr qint64 heardOfStrangers = 16 << 10;
     const QByteArray body = co_await request.body(heardOfStrangers);
     const auto asked = decodedBody<MobilePairRequest>(body, u"Invalid JSON pairing payload."_s);
+    co_await followDeviceFile(); // saving mustn't let those in again that were removed there meanwhile
     if (const auto error = m_pin.refusal(asked.pin)) throw rejectionOf(*error, m_pin.lockSeconds());
 
     const MobileDeviceList::Admission admitted = m_devices.add(asked.deviceName, asked.platform);

@@ -24,6 +24,7 @@ static QUuid machineID(const QString& text) {
 
 template<class T> QCoro::Task<T> VMMobileBridgeServer::readCommand(Request request, QString whenInvalid) {
     const QByteArray body = co_await request.body(1 << 20);
+    co_await followDeviceFile();
     authenticateBearer(request); // it may have been revoked while its body came
     co_return decodedBody<T>(body, whenInvalid);
 }
