@@ -127,6 +127,19 @@ TEST(Questions, WhatStandsBeforeAStartGoesWhenTheMachineIsForcedOff) {
     }
 }
 
+TEST(Questions, AStartThatWasForcedOffStaysOffAlsoWhenAnotherFollows) {
+    TestStudio studio({"web"});
+    int starts = 0;
+    const auto counted = studio->events.machineWillStart.subscribe([&](const VMMachineSpec&, Asker) { ++starts; });
+    auto start = Platform::Failure::of(studio->startMachine(studio.id()));
+    studio.request(studio->forceStop(studio.id()));
+    QCoreApplication::processEvents();
+    studio->runStates.startAsked(studio.id()); // the other
+    await(std::move(start));
+    EXPECT_EQ(starts, 0);
+    EXPECT_TRUE(studio->runStates.isStartAsked(studio.id()));
+}
+
 // What stands on the machine's page as "Force Off…" is asked wherever its state is in the way.
 TEST(Questions, AGuestThatIgnoresItsPowerButtonCanBeForcedOff) {
     TestStudio studio({"web"}, [](auto& state) { state.machines[0].snapshots = {{.name = "Clean"}}; });

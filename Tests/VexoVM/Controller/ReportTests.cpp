@@ -101,6 +101,26 @@ TEST(Reports, TwoOperationsAtOnceKeepApart) {
     EXPECT_EQ(studio->work().inProgress(), QStringList{"Importing 'b'…"});
 }
 
+TEST(Reports, WhatIsSaidAgainCountsOnceAndStaysAsLongAsItWould) {
+    TestStudio studio({"web", "db"}, [](auto& state) {
+        for (VMMachineSpec& machine : state.machines) machine.isLocked = true;
+    });
+    const auto start = [&](int i, Asker by) {
+        await(Platform::Failure::of(studio->reported(studio->startMachine(studio.id(i), {.by = by}))));
+    };
+    start(1, Asker::launch);
+    for (int i = 0; i < 25; ++i) start(0, i ? Asker::link : Asker::launch);
+    EXPECT_EQ(studio->news.all().size(), 2);
+    await(studio->requestAndWait(studio->startMachine(studio.id(), {.by = Asker::link})));
+    studio.request(studio->setTravelMode(true)); // a click, which takes away the answer to the one before
+    EXPECT_TRUE(studio.error().startsWith("'web' is locked")) << qPrintable(studio.error());
+    studio->updateMachine(studio.id(), [](VMMachineSpec& machine) { machine.isLocked = false; });
+    EXPECT_TRUE(eventually([&] { return studio.error().startsWith("'db' is locked"); }));
+
+    const VMStudioWork::Progress first(studio->work(), "Importing…", QUuid()), second(studio->work(), "Importing…", {});
+    EXPECT_EQ(studio->work().inProgress().size(), 2);
+}
+
 TEST(Reports, NewsEndWithWhatTheyAreAbout) {
     TestStudio studio({"web"});
     studio.report(VMRunState::running);

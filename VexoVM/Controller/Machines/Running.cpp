@@ -17,8 +17,9 @@ static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
 static void requireStartIsOver(const VMStudioViewModel& studio, const QUuid& id) {
     const QString name = studio.requireMachine(id).name;
     if (studio.isStarting(id))
-        throw Platform::Error(vexoText("'" + name + "' is still starting. Try again once it runs.",
-                                       "'" + name + "' hâlâ başlatılıyor. Çalıştığında yeniden deneyin."));
+        throw Refused(vexoText("'" + name + "' is still starting. Try again once it runs.",
+                               "'" + name + "' hâlâ başlatılıyor. Çalıştığında yeniden deneyin."),
+                      {.machine = id, .holds = [&studio, id] { return studio.isStarting(id); }});
 }
 
 static VMEngine& engineOf(const VMStudioViewModel& studio, const VMMachineSpec& machine) {

@@ -30,8 +30,8 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         if (state == VMRunState::paused) co_return {};
         if (state == VMRunState::starting) {
             desktop.activate(); // its question may stand behind other windows
-            throw Platform::Error(
-                vexoText("'" + name + "' is already starting.", "'" + name + "' zaten başlatılıyor."));
+            throw Refused(vexoText("'" + name + "' is already starting.", "'" + name + "' zaten başlatılıyor."),
+                          {.machine = id, .holds = [this, id] { return isStarting(id); }});
         }
         if (state != VMRunState::stopping)
             throw Platform::Error(vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor."));
@@ -39,12 +39,18 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         throw Declined();
     }
     if (!canBeAsked(options.by) && requireMachine(id).isLocked)
-        throw Platform::Error(vexoText("'" + name + "' is locked — start it on the computer, with your login password.",
-                                       "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."));
+        throw Refused(vexoText("'" + name + "' is locked — start it on the computer, with your login password.",
+                               "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."),
+                      {.machine = id, .holds = [this, id] { return machine(id) && machine(id)->isLocked; }});
     if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.by);
     news.closeIf([id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
     runStates.startAsked(id);
-    const auto started = atExit([this, id] { runStates.startEnded(id); });
+    // Once forced off, this one stays off, whoever starts the machine again meanwhile.
+    bool isForcedOff = false;
+    const Platform::Observation watched([&] { isForcedOff |= !runStates.isStartAsked(id); });
+    const auto started = atExit([&] {
+        if (!isForcedOff) runStates.startEnded(id);
+    });
 
     co_await m->followBeforeStart(id, options.by);
     co_await confirmFirstStart(id, options.by);
@@ -52,7 +58,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     co_await confirmHostStorageBeforeBoot(id, options.by);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
-    if (!runStates.isStartAsked(id)) throw Declined(); // it was forced off meanwhile
+    if (isForcedOff || !runStates.isStartAsked(id)) throw Declined();
     try {
         co_return co_await m->boot(id, options);
     } catch (const std::exception& error) {

@@ -4,7 +4,17 @@
 quint64 VMStudioNews::add(VMNews news) {
     const quint64 id = news.id = ++m_lastID;
     const bool fades = news.kind == VMNews::remark || news.kind == VMNews::success;
-    m_all.change([&](QList<VMNews>& all) { all.append(std::move(news)); });
+    m_all.change([&](QList<VMNews>& all) {
+        // A script that is refused 25 times says one thing. Each work is one of its own, whatever it is called.
+        if (news.kind != VMNews::work)
+            all.removeIf([&](const VMNews& before) {
+                const bool isSame = std::tie(before.kind, before.machine, before.text) ==
+                                    std::tie(news.kind, news.machine, news.text);
+                if (isSame) news.isAnswerAtOnce &= before.isAnswerAtOnce;
+                return isSame;
+            });
+        all.append(std::move(news));
+    });
     if (fades) fadeLater(id);
     return id;
 }
