@@ -47,13 +47,14 @@ struct Shell {
     const wl_interface& surfaceType;
     wl_proxy* proxy = nullptr;
 
-    void tell(QWindow* window, uint32_t request) const {
+    void tell(QWindow* window, std::initializer_list<uint32_t> requests) const {
         if (!proxy) return;
         auto* surface = QGuiApplication::platformNativeInterface()->nativeResourceForWindow("surface", window);
         if (!surface) return;
         const auto version = uint32_t(type.version);
         wl_proxy* own = ::wl_proxy_marshal_flags(proxy, 0, &surfaceType, version, 0, nullptr, surface);
-        ::wl_proxy_marshal_flags(own, request, nullptr, version, 0);
+        for (const uint32_t request : requests) // with a yes, where it is a switch
+            ::wl_proxy_marshal_flags(own, request, nullptr, version, 0, 1);
         ::wl_proxy_destroy(own); // on this side: what was said holds on
     }
 };
@@ -124,7 +125,7 @@ QSize sizeOf(const QScreen& screen) {
     return std::ranges::any_of(outputs, isInPixels) ? told / screen.devicePixelRatio() : told;
 }
 
-void isModal(QWindow* window) { gnome.tell(window, 1); }
-void openAtPointer(QWindow* window) { plasma.tell(window, 10); }
+void isModal(QWindow* window) { gnome.tell(window, {1}); }
+void openAtPointer(QWindow* window) { plasma.tell(window, {5, 9, 10}); } // nor is it one to switch to
 
 } // namespace UI::CompositorHints
