@@ -29,8 +29,11 @@ static QRect roomOn(const QScreen* screen) {
 QSize roomForOtherPrograms() {
     const QScreen* screen = QGuiApplication::primaryScreen();
     const QSize room = roomOn(screen).size().shrunkBy(usualFrame);
-    // Under Wayland they have windows of X11, which GNOME enlarges as it does ours.
-    return isUnderWayland() ? room : room * screen->devicePixelRatio();
+    if (!isUnderWayland()) return room * screen->devicePixelRatio();
+    // There they have windows of X11, which GNOME enlarges as it does ours. QEMU's begins in the middle, and then grows
+    // to the right and downwards.
+    constexpr QSize begins(640, 480);
+    return CompositorHints::keepsWindowsInSight() ? room : (room + begins) / 2;
 }
 
 namespace {

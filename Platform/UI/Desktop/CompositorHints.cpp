@@ -125,6 +125,8 @@ QSize sizeOf(const QScreen& screen) {
     return std::ranges::any_of(outputs, isInPixels) ? told / screen.devicePixelRatio() : told;
 }
 
+bool keepsWindowsInSight() { return gnome.proxy || plasma.proxy; } // these two do
+
 void isModal(QWindow* window) { gnome.tell(window, {1}); }
 void openAtPointer(QWindow* window) { plasma.tell(window, {5, 9, 10}); } // nor is it one to switch to
 

@@ -14,6 +14,9 @@ void begin();
 void isModal(QWindow* window);       // for one that was shown behind Qt's back
 void openAtPointer(QWindow* window); // in Plasma
 
+// Whether a window that grows beyond the screen's edge is moved back.
+bool keepsWindowsInSight();
+
 // In the pixels of windows. GNOME tells Qt those of the screen itself, where its scales are whole numbers.
 QSize sizeOf(const QScreen& screen);
 
