@@ -280,7 +280,7 @@ template<class T> T decode(const QJsonValue& json, QList<Unread>* unread) {
         const QString text = json.toString();
         if constexpr (std::is_enum_v<T>) {
             const auto value = Platform::fromRawValue<T>(text);
-            if (!value) throw Error({}, Platform::translated("\"%1\" is no known value").arg(text));
+            if (!value) throw Error({}, Platform::translated("\"%1\" isn't a known value").arg(text));
             return *value;
         } else if constexpr (std::same_as<T, QUuid>) {
             const QUuid id = text.size() == 36 ? QUuid::fromString(text) : QUuid();

@@ -20,7 +20,7 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"expected a number", "bir sayı bekleniyordu"},
         {"expected a list", "bir liste bekleniyordu"},
         {"expected a text", "bir metin bekleniyordu"},
-        {"\"%1\" is no known value", "\"%1\" bilinen bir değer değil"},
+        {"\"%1\" isn't a known value", "\"%1\" bilinen bir değer değil"},
         {"expected an identifier", "bir kimlik bekleniyordu"},
         {"expected a date", "bir tarih bekleniyordu"},
         {"expected an address", "bir adres bekleniyordu"},

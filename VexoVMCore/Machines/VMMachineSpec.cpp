@@ -12,7 +12,7 @@ QJsonValue Json::Coder<VMBootMode>::write(VMBootMode mode) {
 VMBootMode Json::Coder<VMBootMode>::read(const QJsonValue& json) {
     const auto mode = Platform::fromRawValue<VMBootMode>(json.toString());
     if (!mode || *mode == VMBootMode::studioBIOS)
-        throw Error({}, Platform::translated("\"%1\" is no known value").arg(json.toString()));
+        throw Error({}, Platform::translated("\"%1\" isn't a known value").arg(json.toString()));
     return *mode;
 }
 

@@ -83,7 +83,7 @@ TEST(Json, ErrorsNameThePlace) {
         {"{}", "name: is missing"},
         {R"({"name":null})", "name: is missing"},
         {R"({"name":1})", "name: expected a text"},
-        {R"({"name":"t","colour":"blue"})", "colour: \"blue\" is no known value"},
+        {R"({"name":"t","colour":"blue"})", "colour: \"blue\" isn't a known value"},
         {R"({"name":"t","height":1.5})", "height: expected a whole number in range"},
         {R"({"name":"t","leaves":[{"id":"6f9619ff-8b86-d011-b42d-00c04fc964ff","made":"2026-01-31T11:30:00.5Z"}]})",
          "leaves[0].made: expected a date"},
@@ -111,7 +111,7 @@ TEST(StoredDocument, WhatCannotBeReadCostsItselfAloneAndIsWrittenAgain) {
     EXPECT_EQ(tree.colour, Colour::green);
     ASSERT_EQ(tree.leaves.size(), 1);
     EXPECT_EQ(tree.leaves[0].size, 8);
-    EXPECT_EQ(document.problems().join(u'|'), "colour: \"blue\" is no known value|note: expected a text|"
+    EXPECT_EQ(document.problems().join(u'|'), "colour: \"blue\" isn't a known value|note: expected a text|"
                                               "leaves[0].size: expected a whole number in range|"
                                               "leaves[1].made: expected a date");
 
