@@ -96,7 +96,9 @@ Member::~Member() {
 }
 
 void Member::setAddress(const QString& address) {
-    m_address = m_forward ? freeAddress(address) : address;
+    // A guest on a bridge can take this host's own, and would have it run what is meant for the guest.
+    const bool isHosts = QNetworkInterface::allAddresses().contains(QHostAddress(address));
+    m_address = m_forward ? freeAddress(address) : isHosts ? QString() : address;
     m_forwarded.clear();
     writeLeases();
 }
@@ -108,10 +110,11 @@ void Member::writeLeases() {
         if (!member->m_address.isEmpty())
             text += u"{\n\tip_address=%1\n\thw_address=1,%2\n\tlease=0x%3\n}\n"_s.arg(member->m_address,
                                                                                       member->m_macAddress, expiry);
+    const QString file = leasesFile();            // made before the queue, its folder outlives it
     static SerialQueue writer(u"guest leases"_s); // in order, and off the main thread
-    writer.async([text] {
+    writer.async([file, text] {
         try {
-            Files::replace(leasesFile(), text.toUtf8());
+            Files::replace(file, text.toUtf8());
         } catch (const Error& error) {
             qWarning("Guests' addresses could not be written: %s", error.what());
         }

@@ -49,7 +49,7 @@ void NetworkLink::saw(const QString& address) {
 void NetworkLink::take(const QString& address) {
     m_used = address;
     m_member.setAddress(address);
-    if (const auto callback = onAddress) callback(m_member.address());
+    if (const auto callback = onAddress; callback && !m_member.address().isEmpty()) callback(m_member.address());
 }
 
 // Copying every packet would slow a busy guest down, so the watch takes samples.

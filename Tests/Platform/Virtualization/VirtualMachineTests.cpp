@@ -9,6 +9,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/TinyGuest.h"
+#include <QNetworkInterface>
 #include <QTemporaryDir>
 #include <linux/input-event-codes.h>
 
@@ -131,6 +132,18 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
     const auto bridged = QCoro::waitFor(GuestNetwork::reach(QUuid::createUuid(), u"10.77.0.5"_s, 22));
     EXPECT_EQ(bridged, (GuestNetwork::Endpoint{u"10.77.0.5"_s, 22}));
     second->machine->onAddress = nullptr;
+}
+
+// What the studio runs in the guest would run here.
+TEST(GuestNetwork, aBridgedGuestCannotTakeThisHostsAddress) {
+    GuestNetwork::Member member(GuestArchitecture::aarch64, {.macAddress = u"52:54:00:00:00:09"_s, .bridge = u"br0"_s},
+                                {}, {});
+    for (const QHostAddress& own : QNetworkInterface::allAddresses()) {
+        member.setAddress(u"10.77.0.5"_s);
+        EXPECT_EQ(member.address(), u"10.77.0.5"_s);
+        member.setAddress(own.toString());
+        EXPECT_EQ(member.address(), QString()) << qPrintable(own.toString());
+    }
 }
 
 TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
