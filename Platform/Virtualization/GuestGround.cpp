@@ -36,6 +36,15 @@ QString pathOf(const Descriptor& opened) {
     return QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(opened.get()));
 }
 
+constexpr long guestsMark = 190'473'621;
+
+bool isGuestsLink(const struct stat& status) { return S_ISLNK(status.st_mode) && status.st_mtim.tv_nsec == guestsMark; }
+
+[[noreturn]] void refuseLink(const QString& path) {
+    throw Files::Error(path, translated("A link leads there out of a folder that guests can change. Choose the place "
+                                        "itself, or remove the link."));
+}
+
 // In a guest's folder a link may lead on as long as it ends up there again.
 Descriptor findWithin(const Descriptor& ground, const QByteArray& rest, const QString& path) {
     Descriptor found(::openat(ground.get(), rest.constData(), O_PATH | O_CLOEXEC));
@@ -43,8 +52,7 @@ Descriptor findWithin(const Descriptor& ground, const QByteArray& rest, const QS
     QString inside = pathOf(ground);
     if (!inside.endsWith(u'/')) inside += u'/'; // it may be the root
     if ((pathOf(found) + u'/').startsWith(inside)) return found;
-    throw Files::Error(path, translated("A link leads there out of a folder that guests can change. Choose the place "
-                                        "itself, or remove the link."));
+    refuseLink(path);
 }
 
 Descriptor find(const QString& path, const std::set<Identity>& ground, Place& place) {
@@ -66,6 +74,10 @@ Descriptor find(const QString& path, const std::set<Identity>& ground, Place& pl
         left.remove(0, end);
         struct stat status {};
         ::fstat(next.get(), &status);
+        if (isGuestsLink(status)) {
+            place = Place::inGuestsFolder;
+            refuseLink(path);
+        }
         if (!S_ISLNK(status.st_mode)) {
             at = std::move(next);
             continue;
@@ -100,6 +112,13 @@ void set(const QStringList& folders) {
     std::ranges::sort(known, {}, &QString::size);
 }
 
+void markLink(int link) {
+    struct stat status {};
+    if (::fstat(link, &status) != 0 || !S_ISLNK(status.st_mode)) return;
+    const timespec times[] = {{0, UTIME_OMIT}, {status.st_mtim.tv_sec, guestsMark}};
+    (void)!::utimensat(AT_FDCWD, ("/proc/self/fd/" + QByteArray::number(link)).constData(), times, 0);
+}
+
 Descriptor find(const QString& path) {
     Place place{};
     return find(path, place);
@@ -122,7 +141,10 @@ NewFile newFile(const QString& path) {
         Place place{};
         Descriptor folder = find(file.path(), place);
         file.setFile(pathOf(folder) + u'/' + file.fileName());
-        if (place != Place::elsewhere || !file.isSymLink()) return {std::move(folder), file.fileName()};
+        struct stat status {};
+        ::fstatat(folder.get(), QFile::encodeName(file.fileName()).constData(), &status, AT_SYMLINK_NOFOLLOW);
+        if (place != Place::elsewhere || !S_ISLNK(status.st_mode) || isGuestsLink(status))
+            return {std::move(folder), file.fileName()};
         file.setFile(file.symLinkTarget()); // a person's own
     }
     throw Files::Error(path, qt_error_string(ELOOP));

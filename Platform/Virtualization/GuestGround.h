@@ -10,6 +10,10 @@ namespace Platform::GuestGround {
 // All of them, whether or not their guests run: what one has left there stays.
 void set(const QStringList& folders);
 
+// Marks a link that a guest makes, in the nanoseconds of its time. Where its folder is shared no longer, or it was
+// moved to another, nothing is found by way of it.
+void markLink(int link);
+
 // What a path stands for, opened with O_PATH. Links are followed as usual, but none out of such a folder: for that one
 // it throws Files::Error, as for whatever else can't be opened.
 Descriptor find(const QString& path);

@@ -509,6 +509,7 @@ QByteArray SharedFileSystem::setAttributes(quint64 number, const fuse_setattr_in
         const timespec times[] = {time(FATTR_ATIME, FATTR_ATIME_NOW, wanted.atime, wanted.atimensec),
                                   time(FATTR_MTIME, FATTR_MTIME_NOW, wanted.mtime, wanted.mtimensec)};
         checked(::utimensat(AT_FDCWD, exactly.constData(), times, 0));
+        GuestGround::markLink(reached.get());
     }
     return attributes(number, open);
 }
@@ -553,6 +554,7 @@ QByteArray SharedFileSystem::make(quint64 parent, const QByteArray& name, quint3
         checked(::mkdirat(in.get(), name.constData(), mode & 0777));
     } else if (operation == FUSE_SYMLINK) {
         checked(::symlinkat(target.constData(), in.get(), name.constData()));
+        GuestGround::markLink(Descriptor(::openat(in.get(), name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC)).get());
     } else {
         require(S_ISREG(mode) || S_ISFIFO(mode) || S_ISSOCK(mode), EPERM);
         checked(::mknodat(in.get(), name.constData(), mode & (S_IFMT | 0777), 0));

@@ -174,6 +174,25 @@ TEST_F(SharedFileSystemTest, aGuestCannotLeadOtherSharesElsewhere) {
         EXPECT_FALSE(isShared(path)) << path;
 }
 
+TEST_F(SharedFileSystemTest, aGuestsLinkIsKnownAlsoWhereNothingIsSharedAnyLonger) {
+    write(u"open/mine"_s, "persons");
+    const quint64 folder = find(FUSE_ROOT_ID, "open");
+    ask(FUSE_SYMLINK, folder, QByteArray("trap\0../secret/file\0", 20));
+    const fuse_setattr_in older{.valid = FATTR_MTIME, .mtime = 1};
+    ask(FUSE_SETATTR, find(folder, "trap"), bytesOf(older));
+    EXPECT_EQ(error, 0);
+    const QString trap = host.filePath(u"open/trap"_s), moved = host.filePath(u"fixed/trap"_s);
+    EXPECT_EQ(QFile::symLinkTarget(trap), host.filePath(u"secret/file"_s));
+    EXPECT_THROW(GuestGround::openFile(trap), Files::Error);
+    EXPECT_TRUE(GuestGround::guestsCanChange(trap));
+    ASSERT_TRUE(QFile::rename(trap, moved));
+    EXPECT_THROW(GuestGround::openFile(moved), Files::Error);
+    GuestGround::newFile(moved).becomes("whole", Files::privateFile);
+    EXPECT_NE(read(u"secret/file"_s), "whole");
+    QFile::link(u"../open/mine"_s, trap); // the person's
+    EXPECT_EQ(GuestGround::openFile(trap)->readAll(), "persons");
+}
+
 TEST(GuestGround, aNewFileReplacesAGuestsLinkAndFollowsAPersons) {
     const QTemporaryDir host;
     const auto write = [&](const QString& name, const QByteArray& bytes) {
