@@ -8,54 +8,48 @@ namespace SSHCommand {
 
 static const QString ssh = u"/usr/bin/ssh"_s;
 
-static QStringList unattended() {
-    return {"-o", "BatchMode=yes",
-            "-o", "ForwardAgent=no",
-            "-o", "GSSAPIDelegateCredentials=no",
-            "-o", "ForwardX11=no",
-            "-o", "PermitLocalCommand=no",
-            "-o", "ControlMaster=no",
-            "-o", "ControlPath=none",
-            "-o", "ConnectTimeout=15",
-            "-o", "ServerAliveInterval=3",       // a guest that was reset says so only when spoken to,
-            "-o", "ServerAliveCountMax=1000000", // and a paused one may be silent for long
-            "-o", "StrictHostKeyChecking=accept-new",
-            "-o", "UserKnownHostsFile=/dev/null",
-            "-o", "LogLevel=ERROR"};
-}
-
-static QStringList withoutForwardings() { return unattended() + QStringList{"-o", "ClearAllForwardings=yes"}; }
-
 static QStringList destination(const Login& login) {
     return {"-p", QString::number(login.port), "--", login.address()};
 }
 
+// ssh reads no configuration, but is told who the user is by theirs, and which old algorithms they put up with.
+static QStringList unattended(const Login& login) {
+    static const QSet<QString> taken{"identityfile",         "identityagent",     "identitiesonly",
+                                     "certificatefile",      "pkcs11provider",    "securitykeyprovider",
+                                     "gssapiauthentication", "ciphers",           "macs",
+                                     "kexalgorithms",        "hostkeyalgorithms", "pubkeyacceptedalgorithms"};
+    QStringList options{"-F", "none",
+                        "-o", "BatchMode=yes",
+                        "-o", "ConnectTimeout=15",
+                        "-o", "ServerAliveInterval=3",       // a guest that was reset says so only when spoken to,
+                        "-o", "ServerAliveCountMax=1000000", // and a paused one may be silent for long
+                        "-o", "StrictHostKeyChecking=accept-new",
+                        "-o", "UserKnownHostsFile=/dev/null",
+                        "-o", "LogLevel=ERROR",
+                        "-o", "SendEnv=LANG LC_*"};
+    const auto settings = VexoProcessRunner::run(ssh, QStringList{"-G"} + destination(login), {.keptStdout = 1 << 20});
+    for (const QString& line : settings.stdoutString().split(u'\n'))
+        if (const QString key = line.section(u' ', 0, 0); taken.contains(key))
+            options << "-o" << key + u"=\""_s + line.section(u' ', 1) + u'"';
+    return options;
+}
+
 Line run(const Login& login, const QString& command) {
-    return {ssh, withoutForwardings() + destination(login) << command};
+    return {ssh, unattended(login) + destination(login) << command};
 }
 
 Line copy(const Login& login, const QStringList& items, const QString& folder) {
-    return {u"/usr/bin/scp"_s, QStringList{"-r"} + withoutForwardings() +
+    return {u"/usr/bin/scp"_s, QStringList{"-r"} + unattended(login) +
                                    QStringList{"-P", QString::number(login.port), "--"} + items +
                                    QStringList{login.address() + u':' + folder}};
 }
 
 Line fileCommands(const Login& login) {
     return {u"/usr/bin/sftp"_s,
-            withoutForwardings() + QStringList{"-b", "-", "-P", QString::number(login.port), "--", login.address()}};
+            unattended(login) + QStringList{"-b", "-", "-P", QString::number(login.port), "--", login.address()}};
 }
 
-// ssh can only clear all forwardings or none. So it reads no configuration, but is told who the user is by theirs.
-QStringList forwarding(const Login& login) {
-    static const QSet<QString> identity{"identityfile",    "identityagent",  "identitiesonly",
-                                        "certificatefile", "pkcs11provider", "securitykeyprovider"};
-    QStringList options{"-F", "none"};
-    const auto settings = VexoProcessRunner::run(ssh, QStringList{"-G"} + destination(login), {.keptStdout = 1 << 20});
-    for (const QString& line : settings.stdoutString().split(u'\n'))
-        if (const QString key = line.section(u' ', 0, 0); identity.contains(key))
-            options << "-o" << key + u"=\""_s + line.section(u' ', 1) + u'"';
-    return options + unattended() + destination(login);
-}
+QStringList forwarding(const Login& login) { return unattended(login) + destination(login); }
 
 QString shell(const QString& alias) { return u"ssh "_s + alias; }
 

@@ -16,11 +16,11 @@ struct Line {
     QStringList arguments;
 };
 
-// For the program to run by itself.
+// For the program to run by itself. These block.
 Line run(const Login& login, const QString& command);
 Line copy(const Login& login, const QStringList& items, const QString& folder);
 Line fileCommands(const Login& login); // from its standard input
-// What follows the forwardings in a line of ssh's that is there for these alone. Blocks.
+// What follows the forwardings in a line of ssh's that is there for these alone.
 QStringList forwarding(const Login& login);
 
 // For the person's own terminal.

@@ -64,13 +64,15 @@ QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpo
     const SSHCommand::Login login{validateSSHTarget(endpoint.host, username), endpoint.port};
     QElapsedTimer timer;
     timer.start();
-    const SSHCommand::Line line = SSHCommand::run(login, command);
     const VexoProcessRunner::Options run{.input = options.input,
                                          .keptStdout = keptOutput,
                                          .cancellation = options.cancellation,
                                          .interruption = options.interruption,
                                          .onOutput = options.onOutput};
-    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, line.program, line.arguments, run);
+    const auto result = co_await Platform::inBackground([=] {
+        const SSHCommand::Line line = SSHCommand::run(login, command);
+        return VexoProcessRunner::run(line.program, line.arguments, run);
+    });
     co_return VMGuestExecResult{.id = QUuid::createUuid(),
                                 .command = command,
                                 .exitCode = result.exitCode,
@@ -141,11 +143,13 @@ static QCoro::Task<int> copyWithSCP(QStringList paths, SSHCommand::Login login, 
 
 // What is in a folder of the user's home, which is made if need be. It takes no shell, whose language may be any.
 static QCoro::Task<QStringList> namesInGuestFolder(SSHCommand::Login login, QString folder) {
-    const SSHCommand::Line line = SSHCommand::fileCommands(login);
     const VexoProcessRunner::Options run{.environment = {{"LC_ALL", "C.UTF-8"}}, // else it spells out foreign letters
                                          .input = u"@-mkdir %1\n@cd %1\n@ls -1a\n"_s.arg(folder).toUtf8(),
                                          .keptStdout = 16 << 20};
-    const auto result = co_await Platform::inBackground(VexoProcessRunner::run, line.program, line.arguments, run);
+    const auto result = co_await Platform::inBackground([=] {
+        const SSHCommand::Line line = SSHCommand::fileCommands(login);
+        return VexoProcessRunner::run(line.program, line.arguments, run);
+    });
     requireTransferred(result.exitCode, result.stderrString());
     if (result.stdoutWasCut) throw VMGuestExecError::transferFailed(folder + u" holds too many items."_s);
     co_return result.stdoutString().split(u'\n');

@@ -39,7 +39,8 @@ TEST(SSH, HandsTheGuestNothingThatTheUserAllowsAllHosts) {
     const QTemporaryDir folder;
     const QString config = folder.filePath("config");
     Files::replace(config, "Host *\nForwardAgent yes\nForwardX11 yes\nRemoteForward 9000 localhost:22\n"
-                           "PermitLocalCommand yes\nLocalCommand true\nControlMaster auto\nControlPath /tmp/%C\n");
+                           "PermitLocalCommand yes\nLocalCommand true\nControlMaster auto\nControlPath /tmp/%C\n"
+                           "SendEnv SECRET*\nSetEnv SECRET=x\n");
     const auto settings = [&](const QStringList& options) {
         return runCommand("ssh", QStringList{"-F", config, "-G"} + options).output.split('\n');
     };
@@ -51,8 +52,8 @@ TEST(SSH, HandsTheGuestNothingThatTheUserAllowsAllHosts) {
         const auto own = settings(options);
         for (const char* line : {"forwardagent no", "forwardx11 no", "permitlocalcommand no", "controlmaster false"})
             EXPECT_TRUE(own.contains(line)) << line;
-        EXPECT_TRUE(std::ranges::none_of(
-            own, [](const auto& line) { return line.startsWith("remoteforward") || line.startsWith("controlpath"); }));
+        for (const char* setting : {"remoteforward", "controlpath", "sendenv SECRET", "setenv"})
+            EXPECT_TRUE(own.filter(QRegularExpression(u'^' + QString(setting))).isEmpty()) << setting;
         EXPECT_EQ(own.contains("dynamicforward [127.0.0.1]:11080"), options.startsWith("-D"));
     }
 }
