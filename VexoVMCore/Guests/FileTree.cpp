@@ -102,17 +102,16 @@ void copy(const Place& from, const Place& to, Content content, int depth) {
 
 // Each folder on the way takes a descriptor, so what lies too deep is brought up to the top. Returns how many were.
 int removeInside(const Place& place, int top, int depth) {
-    if (::unlinkat(place.folder, place.name.constData(), 0) == 0) return 0;
+    if (::unlinkat(place.folder, place.name.constData(), 0) == 0 || errno != EISDIR) return 0;
+    (void)!::fchmodat(place.folder, place.name.constData(), 0700, AT_SYMLINK_NOFOLLOW); // or it can't even be moved
     if (depth == deepest) {
         const QByteArray name = QUuid::createUuid().toByteArray(QUuid::Id128);
         return ::renameat(place.folder, place.name.constData(), top, name.constData()) == 0;
     }
     int broughtUp = 0;
-    if (const Descriptor folder = openFolder(place)) {
-        (void)!::fchmod(folder.get(), 0700);
+    if (const Descriptor folder = openFolder(place))
         for (const QByteArray& name : namesIn(folder.get()))
             broughtUp += removeInside({folder.get(), name}, top, depth + 1);
-    }
     (void)!::unlinkat(place.folder, place.name.constData(), AT_REMOVEDIR);
     return broughtUp;
 }

@@ -138,6 +138,8 @@ TEST(DroppedFolders, GoHoweverDeepTheyAre) {
     const QString top = root.filePath("top");
     fs::create_directories((top + QString("/a").repeated(600)).toStdString());
     Platform::Files::replace(top + QString("/a").repeated(599) + "/file", "x");
+    for (int depth = 120; depth < 140; ++depth) // one that can't be written to can't be moved either
+        fs::permissions((top + QString("/a").repeated(depth)).toStdString(), fs::perms(0500));
     EXPECT_TRUE(FileTree::remove({AT_FDCWD, top.toUtf8()}));
     EXPECT_FALSE(QFileInfo::exists(top));
 }

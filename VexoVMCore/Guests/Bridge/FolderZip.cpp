@@ -102,8 +102,8 @@ void unpack(const QString& archive, const QString& folder, qint64 limit) {
         throw Refused();
     Files::makeFolder(folder);
     while (archive_entry* entry = nextEntry(zip)) {
-        const QString path = folder + u'/' + safePath(entry);
-        take(blockSize, limit);
+        const QString path = QDir::cleanPath(folder + u'/' + safePath(entry));
+        for (QString made = path; !QFileInfo::exists(made); made = QFileInfo(made).path()) take(blockSize, limit);
         if (archive_entry_filetype(entry) == AE_IFDIR)
             Files::makeFolder(path);
         else
