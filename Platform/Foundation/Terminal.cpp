@@ -3,8 +3,7 @@
 
 namespace Platform::Terminal {
 
-// As in "\x1b". Lines and columns stay.
-static QString visible(QString text) {
+QString visible(QString text) {
     QString result;
     text.replace(QStringLiteral("\r\n"), QStringLiteral("\n"));
     for (const QChar c : std::as_const(text))

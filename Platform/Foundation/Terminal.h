@@ -5,6 +5,9 @@
 // the name of a guest's file: control characters among them would fill the clipboard or rename the window.
 namespace Platform::Terminal {
 
+// With control characters as in "\x1b". Lines and columns stay.
+QString visible(QString text);
+
 // As one message: its further lines are indented, so that none passes for another message.
 QString message(const QString& text);
 

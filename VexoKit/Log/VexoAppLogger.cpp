@@ -65,7 +65,7 @@ void VexoAppLogger::log(VexoLogLevel level, const QString& category, const QStri
                              .timestamp = QDateTime::currentDateTimeUtc().toString(Qt::ISODateWithMs),
                              .level = level,
                              .category = category,
-                             .message = redactSecrets(message),
+                             .message = redactSecrets(Terminal::visible(message)), // people read the file itself too
                              .version = version.shortVersion,
                              .build = version.buildNumber};
 

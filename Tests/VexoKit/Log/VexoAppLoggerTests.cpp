@@ -43,22 +43,23 @@ TEST_F(VexoAppLoggerTest, SecretsAreMasked) {
 TEST_F(VexoAppLoggerTest, EntriesAreLinesThatReadBackNewestFirst) {
     QFile::setPermissions(folder.path(), QFile::Permissions(0x7755)); // made by somebody less careful
     VexoAppLogger logger(QStringLiteral("My App"), options);
-    logger.info(QStringLiteral("one\ntwo /x"), QStringLiteral("vm"));
+    logger.info(QStringLiteral("one\ntwo \u009b/x"), QStringLiteral("vm"));
     logger.warn(QStringLiteral("three token=abc"), QStringLiteral("store"));
     const auto entries = logger.recentEntries(10);
     ASSERT_EQ(entries.size(), 2);
     EXPECT_EQ(entries[0].message, "three token=[REDACTED]");
-    EXPECT_EQ(entries[1].message, "one\ntwo /x");
+    EXPECT_EQ(entries[1].message, "one\ntwo \\x9b/x"); // a terminal that shows the file would obey
     EXPECT_EQ(logger.recentEntries(1, VexoLogLevel::debug).size(), 1);
     EXPECT_EQ(logger.exportPlainText(10, VexoLogLevel::warn),
               QStringLiteral("[%1] [WARN] [v1.0.0#100] [store] three token=[REDACTED]").arg(entries[0].timestamp));
 
     const QByteArray file = Files::read(folder.filePath("my-app.log"));
-    EXPECT_TRUE(QRegularExpression(R"(^\{"build":"100","category":"vm","id":"[0-9A-F-]{36}","level":"info",)"
-                                   R"("message":"one\\ntwo \\/x","timestamp":"\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z",)"
-                                   R"("version":"1\.0\.0"\}\n)")
-                    .match(QString::fromUtf8(file))
-                    .hasMatch())
+    EXPECT_TRUE(
+        QRegularExpression(R"(^\{"build":"100","category":"vm","id":"[0-9A-F-]{36}","level":"info",)"
+                           R"("message":"one\\ntwo \\\\x9b\\/x","timestamp":"\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z",)"
+                           R"("version":"1\.0\.0"\}\n)")
+            .match(QString::fromUtf8(file))
+            .hasMatch())
         << file.constData();
     EXPECT_EQ(QFile::permissions(folder.filePath("my-app.log")) & 0x077, 0);
     EXPECT_EQ(QFile::permissions(folder.path()) & 0x077, 0);
