@@ -20,10 +20,10 @@ QString NewFile::placeOf(const QString& path) {
 }
 
 // A name that the drive won't take would else come to light when everything is written.
-static QString draftOf(const QString& path) {
+static QString draftOf(const QString& path, const QString& shown) {
     struct stat file;
     if (::lstat(QFile::encodeName(path).constData(), &file) != 0 && errno == ENAMETOOLONG)
-        throw Files::Error(path, qt_error_string());
+        throw Files::Error(shown, qt_error_string());
     return fittingName(QFileInfo(path).fileName(), QStringLiteral(".unfinished-XXXXXX"));
 }
 
@@ -36,7 +36,7 @@ NewFile::NewFile(Descriptor&& folder, const QString& path, const QString& draftN
     : m_folder(std::move(folder))
     , m_path(path) {
     m_file.setFileTemplate(QFileInfo(m_path).absolutePath() + u'/' +
-                           (draftName.isEmpty() ? draftOf(m_path) : draftName));
+                           (draftName.isEmpty() ? draftOf(m_path, this->path()) : draftName));
     if (!m_file.open()) throw Files::Error(this->path(), m_file.errorString());
     m_writeback.emplace(descriptor());
 }

@@ -99,7 +99,8 @@ static Platform::SavedState::Machine whatIsRestored(const VMSnapshot& snapshot, 
     if (snapshot.hardware) machine.setHardware(*snapshot.hardware);
     Platform::SavedState::Machine restored{.networkDisks = machine.nbdDisks.size(), .mayHaveRunSince = true};
     if (machine.networkMode == VMNetworkMode::bridged && !Platform::HostBridges::available().isEmpty())
-        restored.addressOnBridge = inBranch ? QStringLiteral("new") : machine.macAddress.toLower();
+        restored.addressOnBridge =
+            inBranch ? QStringLiteral("new") : Platform::NetworkCard{.macAddress = machine.macAddress}.usedMACAddress();
     if (snapshot.dataDisks.value_or(QStringList()) == SavedMemory::dataDisks(machine)) return restored; // untouched
     restored.ownDisks << machine.snapshotFilePath(snapshot.diskCloneFilename);
     for (const VMExtraDisk& disk : machine.extraDisks)

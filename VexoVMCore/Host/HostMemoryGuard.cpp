@@ -5,8 +5,9 @@ static constexpr quint64 reserve = 150 << 20;
 HostMemoryGuard::Step HostMemoryGuard::next(const Platform::HostMemory& memory) {
     if (memory.total == 0) return Step::none; // not known
     if (memory.left() >= 2 * reserve) m_leftAtPause = 0;
-    // Pausing a guest gives nothing back. Only when it goes on shrinking was it another one.
-    if (memory.left() < (m_leftAtPause == 0 ? reserve : m_leftAtPause * 3 / 4)) {
+    // Pausing a guest gives nothing back. Only when it goes on shrinking was it another one, or it was resumed too
+    // soon: who insists on that would have it killed in the end.
+    if (memory.left() < (m_leftAtPause == 0 ? reserve : qMax(m_leftAtPause * 3 / 4, reserve / 2))) {
         m_leftAtPause = memory.left();
         return Step::pause;
     }

@@ -97,6 +97,13 @@ TEST(Files, ANameMayBeAsLongAsADriveTakesIt) {
     Files::replace(longest, "text");
     EXPECT_EQ(Files::read(longest), "text");
     EXPECT_THROW(Platform::NewFile(longest + u'x'), Files::Error) << "before anything is written";
+    try {
+        Platform::Descriptor opened(::open(qPrintable(folder.path()), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        Platform::NewFile(std::move(opened), QFileInfo(longest).fileName() + u'x');
+        ADD_FAILURE() << "no drive takes that name";
+    } catch (const Files::Error& error) {
+        EXPECT_TRUE(error.text().startsWith(longest)) << "people know no descriptors: " << error.what();
+    }
 }
 
 TEST(Files, WhatFindsNoRoomLeavesTheOldFileAndSaysSo) {

@@ -19,6 +19,8 @@ TEST(HostMemoryGuard, ActsBeforeTheKernelDoes) {
         {memory(139), Step::reclaim}, // it was the one that grew
         {memory(100), Step::pause},   // it wasn't
         {memory(90), Step::reclaim},
+        {memory(70), Step::pause},
+        {memory(70), Step::pause}, // it was resumed, and nothing is free yet
         {memory(350), Step::reclaim},
         {memory(140), Step::pause},
         {memory(100, 2000), Step::reclaim}, // on a disk there is room for more
