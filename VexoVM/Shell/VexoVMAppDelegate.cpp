@@ -112,7 +112,7 @@ QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments
     const Start start(arguments);
     if (start.addresses.isEmpty()) {
         if (!start.inBackground) openStudio();
-        if (!start.inBackground && !m_desktop.isSeen()) co_return isUnseen();
+        if (!start.inBackground && !m_desktop.isSeen()) throw Declined(isUnseen());
         co_return start.isHeadless ? m_viewModel.phones().pairingInvitation() : QString();
     }
     std::vector<Operation> opened; // side by side
@@ -165,8 +165,11 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
         openStudio();
         const QString path = address.toLocalFile();
         try {
-            co_return co_await m_viewModel.reported(isConfirmed ? m_viewModel.openFile(path, Asker::confirmedLink)
-                                                                : m_viewModel.openFromOutside(path, false, left));
+            const Outcome outcome =
+                co_await m_viewModel.reported(isConfirmed ? m_viewModel.openFile(path, Asker::confirmedLink)
+                                                          : m_viewModel.openFromOutside(path, false, left));
+            if (outcome.text.isEmpty() && !m_desktop.isSeen()) throw Declined(isUnseen()); // it opened the wizard
+            co_return outcome;
         } catch (const Declined& declined) {
             if (!declined.text().isEmpty()) throw;
             throw Declined(nothingDone(shown));
@@ -183,9 +186,10 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
     try {
         Outcome outcome = co_await m_viewModel.reported(m_viewModel.handleURLCommand(*command, left));
         if (machine) co_await settled(command->action, machine->id);
-        if (outcome.text.isEmpty())
-            outcome.text =
-                command->requiresStudioWindow() && !m_desktop.isSeen() ? isUnseen() : vexoText("Done.", "Tamam.");
+        if (!outcome.text.isEmpty()) co_return outcome;
+        const bool onlyShows = command->requiresStudioWindow() && command->action != VMURLCommand::Action::launchBurner;
+        if (onlyShows && !m_desktop.isSeen()) throw Declined(isUnseen());
+        outcome.text = vexoText("Done.", "Tamam.");
         co_return outcome;
     } catch (const Declined& declined) {
         if (!declined.text().isEmpty()) throw;

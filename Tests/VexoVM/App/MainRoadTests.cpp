@@ -222,7 +222,7 @@ TEST_F(WithoutADisplay, LinksReachTheStudioAndTellWhatBecameOfThem) {
     EXPECT_TRUE(follow("--hedless").error.startsWith("VexoVM doesn't understand --hedless"));
     ChildProcess program(headless());
     ASSERT_TRUE(says("runs without a window"));
-    EXPECT_TRUE(follow("vexovm://open").output.contains("is running without a display"));
+    EXPECT_TRUE(follow("vexovm://open").error.contains("is running without a display"));
     const auto unknown = follow("vexovm://start/amd");
     EXPECT_TRUE(!unknown.ok && unknown.error == "There is no machine 'amd'.") << qPrintable(unknown.error);
     const auto started = follow("vexovm://start/intel");

@@ -12,8 +12,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
     } cases[] = {
         {"file:///tmp/Debian%2012.QCOW2", true, "/tmp/Debian 12.QCOW2: No such file or directory"},
         {"file:///tmp/notes.txt", false, "", "VexoVM can't open /tmp/notes.txt"},
-        {"file:///tmp/lab.yaml", true, "", "Nothing was done for /tmp/lab.yaml"}, // the question is cancelled
-        {"file:///tmp/plugin.json", true, "/tmp/plugin.json: No plugin.json was found."},
+        {"file:///tmp/plugin.json", true, "/tmp/plugin.json: No such file or directory"},
         {"file:///tmp/stack.YML", true, "/tmp/stack.YML: No such file or directory"},
         {"vexovm://open", true},
         {"vexovm://templates", true},
@@ -42,6 +41,12 @@ TEST(Opening, AnImageKeepsItsNameAndSeveralFilesAreAllOpened) {
     EXPECT_TRUE(*application.model().isCreationSheetPresented);
     EXPECT_EQ(*application.model().pendingISOPathForCreation, image);
     EXPECT_EQ(*application.model().selectedSection, VMStudioSection::hostHardware);
+
+    const QString stack = application.folder.filePath("lab.yaml");
+    Platform::Files::replace(stack, "vms:\n  - name: new");
+    const auto cancelled =
+        await(Platform::Failure::of(application.app->openFromOtherStart({QUrl::fromLocalFile(stack).toString()})));
+    EXPECT_EQ(cancelled.text(), "Nothing was done for " + stack);
 }
 
 TEST(Opening, WhoSaysYesIsNotAsked) {
@@ -53,6 +58,12 @@ TEST(Opening, WhoSaysYesIsNotAsked) {
         const auto refused = await(Platform::Failure::of(application.app->openFromOtherStart({address})));
         EXPECT_TRUE(refused.text().contains("--yes")) << qPrintable(refused.text());
         await(application.app->openFromOtherStart({"--yes", address}));
+    }
+    const QString disc = application.folder.filePath("disc.iso");
+    Platform::Files::replace(disc, "an installer");
+    for (const QString& address : {QUrl::fromLocalFile(disc).toString(), QString("vexovm://import?path=" + disc)}) {
+        const auto unseen = await(Platform::Failure::of(application.app->openFromOtherStart({"--yes", address})));
+        EXPECT_TRUE(unseen.text().contains("without a display")) << "it only opens the wizard";
     }
     ASSERT_EQ(application.model().machines->size(), 2);
     EXPECT_EQ(application.model().machines->first().name, "new");
