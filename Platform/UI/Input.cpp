@@ -101,13 +101,20 @@ private:
     }
     // By a new widget each time: readers remember what an old one was called.
     void say() {
-        if (m_words.isEmpty()) return;
+        if (m_words.isEmpty() || isReadInFront()) return;
         auto* message = new Described;
         message->role = QAccessible::Notification;
         message->setAccessibleName(textWithin(content()));
         message->setAttribute(Qt::WA_TransparentForMouseEvents);
         message->setGeometry(frame().toAlignedRect());
         setWidget(message);
+    }
+    // A console tells what becomes of a file that is dropped on it, and so does the studio's window behind it.
+    bool isReadInFront() {
+        const QWidget* front = QApplication::activeWindow();
+        return front && front != environment().root->window() && std::ranges::any_of(Root::all(), [&](Root* root) {
+                   return root->window() == front && textWithin(root->element()).contains(m_words);
+               });
     }
     QString m_words;
     QTimer m_pause;

@@ -74,6 +74,15 @@ protected:
         if (event->type() == QEvent::ActivationChange && isActiveWindow() && !isTyping && m_console.bridge.view)
             m_console.bridge.view->setFocus();
     }
+    // Once the guest has released the keyboard, Shift+Tab would give it back unheard: the screen is the last stop.
+    bool focusNextPrevChild(bool next) override {
+        QWidget* stop = next || focusWidget() ? nullptr : m_console.bridge.view;
+        if (!stop) return QWidget::focusNextPrevChild(next);
+        do stop = stop->previousInFocusChain();
+        while (!(stop->focusPolicy() & Qt::TabFocus) || !stop->isVisible() || !stop->isEnabled());
+        stop->setFocus(Qt::BacktabFocusReason);
+        return true;
+    }
     void closeEvent(QCloseEvent* event) override {
         event->ignore(); // the owner closes it
         m_owner.windowShouldClose(m_console.session.vmID);

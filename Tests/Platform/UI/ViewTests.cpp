@@ -217,6 +217,18 @@ TEST(View, SpeaksToAScreenReader) {
     EXPECT_EQ(spoken(interface).last().toStdString(), "1 started");
 }
 
+TEST(View, WhatTwoWindowsTellIsSaidOnlyByTheOneInFront) {
+    Published<QString> sent, saved;
+    const auto told = [](const QString& text) { return Text(text).accessible({}, {}, QAccessible::Notification); };
+    Screen studio(Component([&] { return Column(4, {told(*sent), told(*saved)}); }));
+    Screen console(Component([&] { return told(*sent); }));
+    sent = "Sending files";
+    saved = "Snapshot saved";
+    EXPECT_TRUE(console.waitFor([&] { return console.widget("Sending files"); }));
+    EXPECT_TRUE(studio.waitFor([&] { return studio.widget("Snapshot saved"); }));
+    EXPECT_FALSE(studio.widget("Sending files"));
+}
+
 TEST(View, WhatHasGoneSaysNothingToAScreenReader) {
     Published<bool> shown{true};
     Screen screen(Column(4, {Text("Machines"), Component([&] { return *shown ? Scroll(Text("Debian")) : View(); })}));

@@ -90,6 +90,10 @@ TEST_F(Consoles, giveTheGuestItsKeysBackWhenOneReturns) {
         }
         EXPECT_TRUE(eventually([&] { return screen->hasFocus(); }));
     }
+    screen->clearFocus();
+    QKeyEvent back(QEvent::KeyPress, Qt::Key_Backtab, Qt::ShiftModifier);
+    QCoreApplication::sendEvent(window, &back);
+    EXPECT_TRUE(window->focusWidget() && window->focusWidget() != screen) << "released, and back without a word";
 }
 
 TEST_F(Consoles, closeAndLeaveTheGuestRunning) {
