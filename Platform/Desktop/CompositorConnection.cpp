@@ -110,6 +110,10 @@ void relay(Descriptor program, Descriptor compositor, std::function<void()> comp
 
 } // namespace
 
+bool CompositorConnection::isPossible() {
+    return !qEnvironmentVariableIsEmpty("WAYLAND_SOCKET") || connectToCompositor(qgetenv("WAYLAND_DISPLAY"));
+}
+
 CompositorConnection::CompositorConnection() {
     const QByteArray platform = qgetenv("QT_QPA_PLATFORM");
     if (!platform.isEmpty() && !platform.startsWith("wayland")) return;

@@ -9,6 +9,7 @@ namespace Platform {
 // real one. Make this right before the QApplication.
 class CompositorConnection {
 public:
+    static bool isPossible();
     CompositorConnection();
     ~CompositorConnection();
 

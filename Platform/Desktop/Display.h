@@ -1,13 +1,12 @@
 #pragma once
 #include <QSize>
-#include <QtGlobal>
+#include <functional>
 
 namespace Platform {
 
-// Whether this program, and those that it starts, have a screen to open a window on. Over SSH or from a timer, not.
-inline bool hasDisplay() {
-    return !qEnvironmentVariableIsEmpty("DISPLAY") || !qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY");
-}
+// Whether this program, and those that it starts, have a screen to open a window on. Over SSH or from a timer, not, nor
+// in a terminal that has outlived its desktop session.
+bool hasDisplay();
 
 // How large the content of another program's window can be, and be seen whole with its frame, in the pixels that such a
 // window counts in. The program's own windows know it: nothing is set where it has none.

@@ -1,13 +1,16 @@
 #pragma once
+#include "Platform/Foundation/DebianPackages.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 
 // The parts of QEMU that a host may lack.
 namespace Platform::QEMUPackages {
 
 // What a person types to get them.
-inline const QString installARM64 = QStringLiteral("sudo apt install qemu-system-arm qemu-system-gui qemu-efi-aarch64");
-inline const QString installX86 = QStringLiteral("sudo apt install qemu-system-x86 qemu-system-gui ovmf");
-inline const QString installDiskTool = QStringLiteral("sudo apt install qemu-utils");
+inline QString installDiskTool() { return DebianPackages::install(QStringLiteral("qemu-utils")); }
+inline QString install(bool isPC) {
+    return DebianPackages::install(isPC ? QStringLiteral("qemu-system-x86 qemu-system-gui ovmf")
+                                        : QStringLiteral("qemu-system-arm qemu-system-gui qemu-efi-aarch64"));
+}
 
 QString program(GuestArchitecture architecture); // runs such machines; empty when there is none
 

@@ -3,6 +3,7 @@
 #include "Platform/Desktop/Display.h"
 #include "Platform/Desktop/EndingSignals.h"
 #include "Platform/Desktop/HostPower.h"
+#include "Platform/Desktop/LibraryMessages.h"
 #include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Desktop/TextSize.h"
@@ -65,16 +66,6 @@ static QString isTaken(const Platform::SingleInstance::Holder& holder) {
                         " numaralı süreçte çalışan VexoVM bakıyor ve ona buradan ulaşılamıyor. Önce onu kapatın.");
 }
 
-// People read what the studio says, and not which fonts lack a script or which of the user's locales isn't installed.
-// Only our code knows its place in a file: Qt's packages are built without.
-static void keepQtFromTheTerminal() {
-    if (qEnvironmentVariableIsSet("QT_LOGGING_RULES")) return; // somebody looks for it
-    static const QtMessageHandler usual =
-        qInstallMessageHandler([](QtMsgType type, const QMessageLogContext& context, const QString& text) {
-            if (context.file || type == QtCriticalMsg || type == QtFatalMsg) usual(type, context, text);
-        });
-}
-
 // Where versions before this one had their lock and socket.
 static QString formerInstanceFolder() {
     const QString runtime = qEnvironmentVariable("XDG_RUNTIME_DIR"), user = QFileInfo("/proc/self").owner();
@@ -83,13 +74,17 @@ static QString formerInstanceFolder() {
 
 int main(int argc, char** argv) {
     Platform::Terminal::guardLog();
-    keepQtFromTheTerminal();
+    Platform::keepLibrariesFromTheTerminal();
     Platform::SessionBus::neverLaunch();
     Platform::usePlainEventLoopsInThreads();
     const QStringList arguments = addressed(QStringList(argv + 1, argv + argc));
     const bool headless = arguments.contains("--headless");
-    const bool isUnseen = !Platform::hasDisplay() && qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM");
-    if (isUnseen) qputenv("QT_QPA_PLATFORM", "offscreen");
+    const bool wantsDisplay = qEnvironmentVariable("QT_QPA_PLATFORM").contains(QRegularExpression("^(wayland|xcb|$)"));
+    const bool isUnseen = wantsDisplay && !Platform::hasDisplay();
+    if (isUnseen) {
+        qputenv("QT_QPA_PLATFORM", "offscreen");
+        qunsetenv("QT_QPA_PLATFORMTHEME"); // GTK, which gives Qt that of GNOME, ends a program without a display
+    }
 
     const QString activationToken = UI::activationToken();
     Platform::CompositorConnection compositor;

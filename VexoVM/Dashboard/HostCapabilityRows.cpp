@@ -39,9 +39,9 @@ QList<HostCapabilityRow> hostCapabilityRows(const HostVirtualizationCapabilities
                host.isAppleSilicon ? "Requires qemu-efi-aarch64" : "Requires ovmf"),
         either("Zero-Root *.vexovm.localhost Gateway", gatewayPort.has_value(),
                "Listening on 127.0.0.1:" + QString::number(gatewayPort.value_or(0)), "Disabled"),
-        tool("QEMU ARM64 Engine", host.qemuARM64Path, Packages::installARM64),
-        tool("Hybrid QEMU x86_64 Emulation", host.qemuX86Path, Packages::installX86),
-        tool("qemu-img Disk Converter", host.qemuImgPath, Packages::installDiskTool),
+        tool("QEMU ARM64 Engine", host.qemuARM64Path, Packages::install(false)),
+        tool("Hybrid QEMU x86_64 Emulation", host.qemuX86Path, Packages::install(true)),
+        tool("qemu-img Disk Converter", host.qemuImgPath, Packages::installDiskTool()),
         either("vexovm Companion CLI", host.hasCompanionCLI, "~/.local/bin/vexovm (Ready)",
                "Not installed (a separate tool)"),
     };

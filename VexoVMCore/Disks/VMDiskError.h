@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Foundation/DebianPackages.h"
 #include "Platform/Foundation/Error.h"
 
 // Why an operation on a machine's disks, snapshots or archives failed.
@@ -37,8 +38,9 @@ public:
         return {Kind::conversionFailed, QStringLiteral("Disk image operation failed: ") + message};
     }
     static VMDiskError qemuImgNotInstalled() {
-        return {Kind::qemuImgNotInstalled, QStringLiteral("qemu-img was not found. Install it (`sudo apt install "
-                                                          "qemu-utils`) to convert QCOW2/VHDX/VMDK disks.")};
+        return {Kind::qemuImgNotInstalled, QStringLiteral("qemu-img was not found. Install it (`%1`) to convert "
+                                                          "QCOW2/VHDX/VMDK disks.")
+                                               .arg(Platform::DebianPackages::install("qemu-utils"))};
     }
 
 private:

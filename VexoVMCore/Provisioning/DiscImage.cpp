@@ -1,4 +1,5 @@
 #include "VexoVMCore/Provisioning/DiscImage.h"
+#include "Platform/Foundation/DebianPackages.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
@@ -44,10 +45,11 @@ QString resolved(const QString& hostPath) {
 void writeDiscImage(const QString& path, const QString& volumeLabel, const QList<DiscFile>& files,
                     std::stop_token stop) {
     const auto tool = VexoBinaryLocator::locate(u"genisoimage"_s);
-    if (!tool)
-        throw Platform::Error(
-            vexoText("genisoimage was not found. Install it (`sudo apt install genisoimage`) to build discs.",
-                     "genisoimage bulunamadı. Disk üretmek için kurun (`sudo apt install genisoimage`)."));
+    if (!tool) {
+        const QString command = Platform::DebianPackages::install(u"genisoimage"_s);
+        throw Platform::Error(vexoText("genisoimage was not found. Install it (`" + command + "`) to build discs.",
+                                       "genisoimage bulunamadı. Disk üretmek için kurun (`" + command + "`)."));
+    }
 
     const QTemporaryDir staging(Files::temporary() + u"/disc-XXXXXX"_s);
     if (!staging.isValid()) throw Files::Error(Files::temporary(), staging.errorString());

@@ -21,7 +21,7 @@ public:
                                        "Intel x86_64 VMs.")
                       : QStringLiteral("qemu-system-aarch64 or its firmware was not found. Install QEMU (`%1`) to run "
                                        "ARM64 VMs."))
-                    .arg(isPC ? Platform::QEMUPackages::installX86 : Platform::QEMUPackages::installARM64)};
+                    .arg(Platform::QEMUPackages::install(isPC))};
     }
     static QEMUEngineError unsupported(const QString& reason) { return {Kind::unsupported, reason}; }
 

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Tor/TorPrograms.h"
+#include "Platform/Foundation/DebianPackages.h"
 #include <QFileInfo>
 
 namespace TorPrograms {
@@ -23,9 +24,9 @@ bool needsTransport(VMTorBridgeMode mode) { return !transportNames(mode).isEmpty
 std::optional<QString> locatePluggableTransport(VMTorBridgeMode mode) { return locate(transportNames(mode)); }
 
 QString installHint(VMTorBridgeMode mode) {
-    if (mode == VMTorBridgeMode::obfs4) return "sudo apt install obfs4proxy";
-    if (mode == VMTorBridgeMode::snowflake) return "sudo apt install snowflake-client";
-    return "sudo apt install tor tor-geoipdb";
+    return Platform::DebianPackages::install(mode == VMTorBridgeMode::obfs4       ? "obfs4proxy"
+                                             : mode == VMTorBridgeMode::snowflake ? "snowflake-client"
+                                                                                  : "tor tor-geoipdb");
 }
 
 } // namespace TorPrograms

@@ -217,6 +217,10 @@ struct WithoutADisplay : testing::Test {
 };
 
 TEST_F(WithoutADisplay, LinksReachTheStudioAndTellWhatBecameOfThem) {
+    // As in a terminal that has outlived its desktop session.
+    qputenv("DISPLAY", ":4242");
+    qputenv("WAYLAND_DISPLAY", "gone");
+    qputenv("QT_QPA_PLATFORM", "wayland;xcb");
     EXPECT_TRUE(follow("vexovm://open").error.contains("needs a display"));
     EXPECT_TRUE(follow("--help").output.contains("vexovm://start/NAME"));
     EXPECT_TRUE(follow("--hedless").error.startsWith("VexoVM doesn't understand --hedless"));

@@ -31,6 +31,14 @@ TEST(Tor, WhatCannotBeRoutedIsSaid) {
     EXPECT_FALSE(studio.request(tor.routeVMThroughTor(studio.id())));
     EXPECT_EQ(studio.desktop.clipboard, "sudo apt install tor tor-geoipdb");
     EXPECT_EQ(studio.error(), "");
+
+    const QByteArray path = qgetenv("PATH"); // a distribution without apt has no such command
+    qputenv("PATH", "/nowhere");
+    EXPECT_FALSE(studio.request(tor.routeVMThroughTor(studio.id())));
+    qputenv("PATH", path);
+    EXPECT_EQ(studio.desktop.alerts.last().information,
+              "There is no apt on this computer. Install what Debian calls:\n\ntor tor-geoipdb (Debian)");
+    EXPECT_EQ(studio.desktop.clipboardChanges, 2);
 }
 
 struct TorGuest : testing::Test {

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/MissingQEMU.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Tor/TorPrograms.h"
@@ -128,11 +129,9 @@ QCoro::Task<Declined> VMStudioTor::presentMissingProgramAlert(std::optional<VMTo
         copied = vexoText("Copied " + quoted + " — paste in Terminal, then click Start Tor Gateway again.",
                           quoted + " kopyalandı — Terminal'de çalıştırıp ardından Tor Ağ Geçidini tekrar başlatın.");
     }
-    alert.information += "\n\n" + command;
-    alert.buttons = {{.title = vexoText("Copy " + quoted, quoted + " Kopyala")},
-                     {.title = vexoText("Close", "Kapat"), .cancels = true}};
-    if ((co_await studio.ask(alert, {.by = by, .refusal = alert.message + ": " + command})).button != 0)
-        co_return Declined(alert.message);
+    const bool copies = offerToInstall(alert, command);
+    const auto answer = co_await studio.ask(alert, {.by = by, .refusal = alert.message + ": " + command});
+    if (!copies || answer.button != 0) co_return Declined(alert.message);
     studio.desktop.setClipboardText(command);
     co_return Declined(copied);
 }

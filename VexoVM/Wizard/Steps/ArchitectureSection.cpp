@@ -79,7 +79,7 @@ static View firmwareRow(VMCreationFormState& form) {
 
 static View missingQEMUNotice(VMCreationWizard& wizard, bool isX86) {
     const QString program = isX86 ? "qemu-system-x86_64" : "qemu-system-aarch64";
-    const QString command = isX86 ? Platform::QEMUPackages::installX86 : Platform::QEMUPackages::installARM64;
+    const QString command = Platform::QEMUPackages::install(isX86);
     return VexoNotice(
         vexoText("You can still create the VM now — install QEMU with `" + command + "` before booting it.",
                  "VM'i şimdi oluşturabilirsiniz — başlatmadan önce Terminal'de `" + command +
@@ -87,8 +87,7 @@ static View missingQEMUNotice(VMCreationWizard& wizard, bool isX86) {
         warning,
         {.title = vexoText(program + " was not detected on this computer yet.",
                            "Bu bilgisayarda henüz " + program + " bulunamadı."),
-         .trailing = VexoButton(vexoText("Copy Command", "Komutu Kopyala"), "doc.on.doc",
-                                [&wizard, command] { wizard.copyCommand(command); })});
+         .trailing = copyCommandButton(wizard, command)});
 }
 
 View architectureEngineSection(VMCreationWizard& wizard) {

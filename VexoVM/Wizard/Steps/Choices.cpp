@@ -1,4 +1,5 @@
 #include "VexoVM/Wizard/Steps/Choices.h"
+#include "Platform/Foundation/DebianPackages.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -24,6 +25,13 @@ View choiceTile(const View& title, const View& detail, bool selected, Action cho
     return VexoSelectableCard(
         {.selected = selected, .padding = 8}, std::move(choose),
         Column(2, Leading, {title.font(11, QFont::DemiBold), detail.font(10).foreground(textSecondary)}).lineLimit(1));
+}
+
+View copyCommandButton(VMCreationWizard& wizard, const QString& command) {
+    return when(Platform::DebianPackages::canBeInstalled(), [&] {
+        return VexoButton(vexoText("Copy Command", "Komutu Kopyala"), "doc.on.doc",
+                          [&wizard, command] { wizard.copyCommand(command); });
+    });
 }
 
 View headroomBar(double fraction, const QColor& tint) {

@@ -1,7 +1,7 @@
 #pragma once
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Look/VMVisualStyle.h"
-#include "VexoVM/Wizard/Form/VMCreationFormState.h"
+#include "VexoVM/Wizard/VMCreationWizard.h"
 
 // What the sections of the wizard have in common.
 
@@ -31,6 +31,9 @@ UI::View choiceCard(const WizardChoice& choice, bool selected, UI::Action choose
 
 // A small one, for grids of many.
 UI::View choiceTile(const UI::View& title, const UI::View& detail, bool selected, UI::Action choose);
+
+// For what installs a program, where there is a command for it.
+UI::View copyCommandButton(VMCreationWizard& wizard, const QString& command);
 
 // How much of the host something takes.
 UI::View headroomBar(double fraction, const QColor& tint);

@@ -81,12 +81,10 @@ static View bootDiskSwitch(VMCreationFormState& form) {
 }
 
 static View conversionWarning(VMCreationWizard& wizard) {
-    const QString& command = Platform::QEMUPackages::installDiskTool;
+    const QString command = Platform::QEMUPackages::installDiskTool();
     return VexoNotice(vexoText("Converting .qcow2/.vhdx/.vmdk/.vdi requires `qemu-img` (`" + command + "`).",
                                ".qcow2/.vhdx/.vmdk/.vdi dönüştürmek için `qemu-img` gerekir (`" + command + "`)."),
-                      warning,
-                      {.trailing = VexoButton(vexoText("Copy Command", "Komutu Kopyala"), {},
-                                              [&wizard, command] { wizard.copyCommand(command); })});
+                      warning, {.trailing = copyCommandButton(wizard, command)});
 }
 
 // The sheet hides the studio's news, so a download that was started here shows here how it goes.
