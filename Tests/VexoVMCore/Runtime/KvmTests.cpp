@@ -11,14 +11,10 @@ TEST(KVM, RunsAMachineThatIsCopiedHibernatedResumedAndShutDown) {
     const bool isInside = qEnvironmentVariableIsSet("VEXO_WITH_KVM");
     const auto acceleration = Platform::MachineLimits::acceleration(Platform::GuestArchitecture::x86_64);
     if (acceleration != Acceleration::available && !isInside) {
-        // Now and then the emulated computer locks up as a whole, and then answers nobody any more.
         for (int locksUp = 0; locksUp < 2; ++locksUp) {
-            QElapsedTimer timer;
-            timer.start();
-            const CommandResult inside =
-                runCommand("timeout", {"--kill-after=10", "380", inCheckout("Tests/Support/with-kvm"),
-                                       QCoreApplication::applicationFilePath(), "--gtest_filter=KVM.*"});
-            if (!inside.ok && timer.hasExpired(380'000)) continue;
+            const CommandResult inside = runCommand(inCheckout("Tests/Support/with-kvm"),
+                                                    {QCoreApplication::applicationFilePath(), "--gtest_filter=KVM.*"});
+            if (inside.error.contains("has locked up")) continue;
             EXPECT_TRUE(inside.ok) << qPrintable(inside.output + '\n' + inside.error);
             return;
         }
