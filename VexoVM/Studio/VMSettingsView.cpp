@@ -31,7 +31,8 @@ static View folderRow(VMStudioViewModel& viewModel, const QString& title, QStrin
     const QString path = (*viewModel.settings).*member;
     return VexoLabelledRow(
         title,
-        VexoButton(vexoText("Choose…", "Seç…"), {}, [&viewModel, member] { return chooseFolder(viewModel, member); }),
+        VexoButton(vexoText("Choose…", "Seç…"), {}, [&viewModel, member] { return chooseFolder(viewModel, member); })
+            .accessible({}, title + ": " + path),
         path);
 }
 
