@@ -14,7 +14,7 @@ QString displayName(VexoAIProvider provider) {
     case VexoAIProvider::pellandOnCredits: break;
     }
     const QString portal = GatewayAddress::portalHost();
-    return vexoText(u"PellandOn Credits (%1)"_s.arg(portal), u"PellandOn Kredisi (%1)"_s.arg(portal));
+    return vexoText("PellandOn Credits ({0})", "PellandOn Kredisi ({0})", {portal});
 }
 
 QString defaultEndpoint(VexoAIProvider provider) {

@@ -17,7 +17,9 @@ struct AICard : VexoAISettings {
     VexoAIUnifiedSettingsUIState& state;
     VexoUnifiedModelRows allRows;
 
-    QString t(const QString& en, const QString& tr) const { return credits.t(en, tr); }
+    QString t(const QString& en, const QString& tr, const VexoTextValues& values = {}) const {
+        return credits.t(en, tr, values);
+    }
     void applyModelSelection(const VexoUnifiedModelRowItem& row) const;
 };
 

@@ -12,7 +12,7 @@ static View updateStatus(const AICard& card) {
     const auto checked = Json::dateFromText(store.meta->lastCheckedAt.value_or(QString()));
     const QString time =
         checked ? card.credits.language().locale().toString(checked->toLocalTime(), QLocale::ShortFormat) : QString();
-    const QString when = checked ? card.t("Last updated: " + time, "Son güncelleme: " + time)
+    const QString when = checked ? card.t("Last updated: {0}", "Son güncelleme: {0}", {time})
                                  : card.t("Never updated", "Hiç güncellenmedi");
     if (*store.isSyncing || *store.lastUpdate == notAsked) return VexoCaption(when);
     const bool isDone = *store.lastUpdate == done;

@@ -64,7 +64,7 @@ static View matchingModels(const AICard& card) {
 View allModelsDisclosure(const AICard& card) {
     const QString count = QString::number(card.allRows.size());
     const QString title =
-        card.t("Browse & search all models (" + count + " models)", "Tüm modelleri gör ve ara (" + count + " model)");
+        card.t("Browse & search all models ({0} models)", "Tüm modelleri gör ve ara ({0} model)", {count});
     return disclosureCard(card, title, card.state.showAllModels, [](const AICard& card) {
         return Column(10, Leading, {modelSearchField(card), categoryChips(card), matchingModels(card)});
     });

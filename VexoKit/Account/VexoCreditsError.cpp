@@ -7,10 +7,10 @@ using GatewayAddress::portalHost;
 VexoCreditsError VexoCreditsError::insufficientCredits(std::optional<qint64> availableMicros) {
     VexoCreditsError error(
         Kind::insufficientCredits,
-        vexoText("Insufficient PellandOn Credits. Top up at " + portalHost() +
-                     " or switch to your own API key / local Ollama.",
-                 "PellandOn Krediniz yetersiz. " + portalHost() +
-                     " üzerinden kredi yükleyebilir veya kendi API anahtarınıza / yerel Ollama'ya geçebilirsiniz."));
+        vexoText("Insufficient PellandOn Credits. Top up at {0} or switch to your own API key / local Ollama.",
+                 "PellandOn Krediniz yetersiz. {0} üzerinden kredi yükleyebilir veya kendi API anahtarınıza / yerel "
+                 "Ollama'ya geçebilirsiniz.",
+                 {portalHost()}));
     error.availableMicros = availableMicros;
     return error;
 }
@@ -22,10 +22,11 @@ VexoCreditsError VexoCreditsError::serverError(int status, const QString& messag
 }
 
 VexoCreditsError VexoCreditsError::unreadableAnswer(const QString& detail, int status) {
-    const QString code = status ? QStringLiteral(" (HTTP %1)").arg(status) : QString();
-    VexoCreditsError error(
-        Kind::serverError,
-        vexoText("The server's answer can't be read" + code + ".", "Sunucunun yanıtı okunamadı" + code + "."), detail);
+    VexoCreditsError error(Kind::serverError,
+                           status ? vexoText("The server's answer can't be read (HTTP {0}).",
+                                             "Sunucunun yanıtı okunamadı (HTTP {0}).", {status})
+                                  : vexoText("The server's answer can't be read.", "Sunucunun yanıtı okunamadı."),
+                           detail);
     error.status = status;
     return error;
 }
@@ -39,14 +40,14 @@ VexoCreditsError VexoCreditsError::invalidGatewayURL() {
 
 VexoCreditsError VexoCreditsError::notSignedIn() {
     return {Kind::notSignedIn,
-            vexoText("Connect your " + portalHost() + " account first to use PellandOn Credits.",
-                     "PellandOn Kredisi kullanmak için önce " + portalHost() + " hesabınızı bağlayın.")};
+            vexoText("Connect your {0} account first to use PellandOn Credits.",
+                     "PellandOn Kredisi kullanmak için önce {0} hesabınızı bağlayın.", {portalHost()})};
 }
 
 VexoCreditsError VexoCreditsError::unauthorized() {
     return {Kind::unauthorized,
-            vexoText("Your PellandOn session expired. Please reconnect your " + portalHost() + " account.",
-                     "PellandOn oturumunuzun süresi doldu. Lütfen " + portalHost() + " hesabınızı yeniden bağlayın.")};
+            vexoText("Your PellandOn session expired. Please reconnect your {0} account.",
+                     "PellandOn oturumunuzun süresi doldu. Lütfen {0} hesabınızı yeniden bağlayın.", {portalHost()})};
 }
 
 VexoCreditsError VexoCreditsError::signInTimedOut() {

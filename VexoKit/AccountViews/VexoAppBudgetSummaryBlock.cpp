@@ -54,13 +54,13 @@ View VexoAppBudgetSummaryBlock(const VexoCreditsContext& context) {
         const QString app = context.store.currentAppName();
         const auto budget = context.store.currentAppBudget();
         const auto warnings = context.store.budgetWarnings();
-        const View header = Row(
-            6,
-            {Symbol("gauge.with.dots.needle.33percent").font(11).foreground(textSecondary),
-             Text(context.t(app + " Spending", app + " Harcaması")).font(11.5, QFont::DemiBold).foreground(textPrimary),
-             Spacer(), when(budget.has_value(), [&] { return capVerdict(context, *budget); })});
-        const QString noCap = context.t("No spending cap configured for " + app + " yet.",
-                                        app + " için henüz harcama limiti tanımlanmadı.");
+        const View header = Row(6, {Symbol("gauge.with.dots.needle.33percent").font(11).foreground(textSecondary),
+                                    Text(context.t("{0} Spending", "{0} Harcaması", {app}))
+                                        .font(11.5, QFont::DemiBold)
+                                        .foreground(textPrimary),
+                                    Spacer(), when(budget.has_value(), [&] { return capVerdict(context, *budget); })});
+        const QString noCap =
+            context.t("No spending cap configured for {0} yet.", "{0} için henüz harcama limiti tanımlanmadı.", {app});
         return Column(8, Leading,
                       {header, budget ? spendRows(context, *budget) : Text(noCap).font(11).foreground(textSecondary),
                        when(!warnings.isEmpty(),

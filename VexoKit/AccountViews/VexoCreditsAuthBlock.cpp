@@ -68,7 +68,7 @@ View deviceCodeRow(const VexoCreditsContext& context, const VexoDeviceSignInStar
 View connectionCodeRow(const VexoCreditsContext& context, VexoCreditsAuthUIState& state) {
     const QString host = GatewayAddress::portalHost();
     const auto save = [&state, &store = context.store] { return state.saveConnectionCode(store); };
-    const QString placeholder = context.t("Paste pln_… from " + host, "pln_… yapıştırın: " + host);
+    const QString placeholder = context.t("Paste pln_… from {0}", "pln_… yapıştırın: {0}", {host});
     const QString name = context.t("Paste the connection code", "Bağlantı kodunu yapıştırın");
     const View field = TextField(placeholder, state.manualTokenInput, {.onSubmit = save, .masked = true, .name = name});
     return Row(6, {vexoGlassInputField(field.font(11), 8, 8, 6),

@@ -12,5 +12,7 @@ struct VexoCreditsContext {
     std::optional<VexoLanguage> languageOverride = {};
 
     VexoLanguage language() const { return languageOverride.value_or(VexoLanguage::current()); }
-    QString t(const QString& en, const QString& tr) const { return vexoText(en, tr, {}, languageOverride); }
+    QString t(const QString& en, const QString& tr, const VexoTextValues& values = {}) const {
+        return vexoText(en, tr, values, languageOverride);
+    }
 };

@@ -17,7 +17,7 @@ static QString tooltipText(const VexoCreditsContext& context) {
     const QString host = GatewayAddress::portalHost();
     const auto profile = context.store.connectedProfile();
     if (!profile)
-        return context.t("Connect your " + host + " shared credits wallet", host + " ortak kredi cüzdanınızı bağlayın");
+        return context.t("Connect your {0} shared credits wallet", "{0} ortak kredi cüzdanınızı bağlayın", {host});
     const QString account = pillLabel(context) + " · " + profile->email.value_or(host);
     const auto warnings = context.store.budgetWarnings();
     return warnings.isEmpty() ? account : account + " — " + warnings.first().message;

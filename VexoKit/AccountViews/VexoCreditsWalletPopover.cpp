@@ -53,12 +53,11 @@ static View connectedWallet(const VexoCreditsContext& context, const VexoCreditA
 
 static View walletInvitation(const VexoCreditsContext& context) {
     const QString host = GatewayAddress::portalHost();
-    const QString invitation = context.t(
-        "Connect your " + host +
-            " account once to share PellandOn AI credits and per-app spending limits across all PellandOn apps.",
-        "Tek seferde " + host +
-            " hesabınızı bağlayarak tüm PellandOn uygulamalarında ortak AI kredisi ve uygulama bazlı harcama limiti "
-            "kullanın.");
+    const QString invitation = context.t("Connect your {0} account once to share PellandOn AI credits and per-app "
+                                         "spending limits across all PellandOn apps.",
+                                         "Tek seferde {0} hesabınızı bağlayarak tüm PellandOn uygulamalarında ortak AI "
+                                         "kredisi ve uygulama bazlı harcama limiti kullanın.",
+                                         {host});
     return Group({
         Text(invitation).font(11.5).foreground(textSecondary),
         VexoCreditsAuthBlock(context),

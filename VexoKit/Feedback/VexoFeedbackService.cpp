@@ -42,17 +42,18 @@ static QString describe(VexoFeedbackError::Kind kind, const QString& detail) {
     const QString megabytes = QString::number(VexoFeedbackService::maxScreenshotBytes >> 20);
     switch (kind) {
     case tooManyScreenshots:
-        return vexoText("You can attach up to " + most + " screenshots.",
-                        "En fazla " + most + " ekran görüntüsü ekleyebilirsiniz.");
+        return vexoText("You can attach up to {0} screenshots.", "En fazla {0} ekran görüntüsü ekleyebilirsiniz.",
+                        {most});
     case screenshotTooLarge:
-        return vexoText("Each screenshot must be smaller than " + megabytes + " MB.",
-                        "Her ekran görüntüsü en fazla " + megabytes + " MB olabilir.");
+        return vexoText("Each screenshot must be smaller than {0} MB.", "Her ekran görüntüsü en fazla {0} MB olabilir.",
+                        {megabytes});
     case serverRejected: return detail;
     case networkFailure:
-        return vexoText("The PellandOn feedback server couldn't be reached (" + detail +
-                            "). You can open the feedback page in your browser instead.",
-                        "PellandOn geri bildirim sunucusuna ulaşılamadı (" + detail +
-                            "). Dilerseniz tarayıcıdan göndermeyi deneyebilirsiniz.");
+        return vexoText(
+            "The PellandOn feedback server couldn't be reached ({0}). You can open the feedback page in your browser "
+            "instead.",
+            "PellandOn geri bildirim sunucusuna ulaşılamadı ({0}). Dilerseniz tarayıcıdan göndermeyi deneyebilirsiniz.",
+            {detail});
     case invalidEndpoint:
         return vexoText("Feedback server address could not be resolved.", "Geri bildirim sunucu adresi çözümlenemedi.");
     case invalidEmail:

@@ -8,8 +8,7 @@
 
 VexoProcessError VexoProcessError::binaryNotFound(const QString& name) {
     return {Kind::binaryNotFound,
-            vexoText(QStringLiteral("Required executable '") + name + QStringLiteral("' was not found."),
-                     QStringLiteral("Gerekli '") + name + QStringLiteral("' aracı bulunamadı."))};
+            vexoText("Required executable '{0}' was not found.", "Gerekli '{0}' aracı bulunamadı.", {name})};
 }
 
 VexoProcessError VexoProcessError::nonZeroExit(qint32 code, const QString& stderr) {

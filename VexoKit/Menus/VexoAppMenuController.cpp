@@ -118,7 +118,7 @@ QList<VexoMenuElement> VexoAppMenuController::applicationMenu() const {
                                                                                       VexoLanguage::current()));
                      }}
              << Divider{};
-    elements << Item{[name] { return vexoText("Hide " + name, name + " Uygulamasını Gizle"); },
+    elements << Item{[name] { return vexoText("Hide {0}", "{0} Uygulamasını Gizle", {name}); },
                      [] {
                          for (QWidget* window : UI::openWindows()) window->showMinimized();
                      },
@@ -128,7 +128,7 @@ QList<VexoMenuElement> VexoAppMenuController::applicationMenu() const {
                          for (QWidget* window : UI::openWindows()) UI::bringToFront(window);
                      }}
              << Divider{};
-    elements << Item{[name] { return vexoText("Quit " + name, name + " Uygulamasından Çık"); }, m_menus.onQuit,
+    elements << Item{[name] { return vexoText("Quit {0}", "{0} Uygulamasından Çık", {name}); }, m_menus.onQuit,
                      QKeySequence(quitKey)};
     return elements;
 }

@@ -156,8 +156,8 @@ QCoro::Task<VexoSuiteCommandResult> runRawCLI(VexoSuiteApp app, QStringList argu
     const QString name = app.rawValue();
     co_return VexoSuiteCommandResult{.exitCode = 127,
                                      .stderr = name + QStringLiteral(" CLI binary not found."),
-                                     .summary = vexoText(name + QStringLiteral(" CLI is not installed."),
-                                                         name + QStringLiteral(" CLI aracı kurulu değil."))};
+                                     .summary =
+                                         vexoText("{0} CLI is not installed.", "{0} CLI aracı kurulu değil.", {name})};
 }
 
 QString dataChangedNotificationName(VexoSuiteApp app) {

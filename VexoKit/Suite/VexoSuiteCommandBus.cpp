@@ -153,12 +153,10 @@ QCoro::Task<VexoSuiteCommandResult> VexoSuiteCommandBus::execute(VexoSuiteComman
             co_return VexoSuiteCommandResult{
                 .succeeded = true,
                 .transport = *transport,
-                .summary = vexoText(QStringLiteral("Dispatched ") + command + QStringLiteral(" to ") + app + u'.',
-                                    app + QStringLiteral(" uygulamasına iletildi."))};
-        co_return VexoSuiteCommandResult{
-            .exitCode = 1,
-            .stderr = app + QStringLiteral(" is not installed or unavailable."),
-            .summary = vexoText(app + QStringLiteral(" is not installed."), app + QStringLiteral(" kurulu değil."))};
+                .summary = vexoText("Dispatched {0} to {1}.", "{1} uygulamasına iletildi.", {command, app})};
+        co_return VexoSuiteCommandResult{.exitCode = 1,
+                                         .stderr = app + QStringLiteral(" is not installed or unavailable."),
+                                         .summary = vexoText("{0} is not installed.", "{0} kurulu değil.", {app})};
     }
 
     if (const auto result =
@@ -170,23 +168,21 @@ QCoro::Task<VexoSuiteCommandResult> VexoSuiteCommandBus::execute(VexoSuiteComman
     };
     const auto handed = co_await inBackground(hand);
     if (!handed)
-        co_return VexoSuiteCommandResult{
-            .exitCode = 127,
-            .stderr = app + QStringLiteral(" CLI is unavailable and ") + app + QStringLiteral(" is not running."),
-            .summary = vexoText(app + QStringLiteral(" CLI not found and app is not running in background."),
-                                app + QStringLiteral(" CLI bulunamadı ve arka planda çalışmıyor."))};
+        co_return VexoSuiteCommandResult{.exitCode = 127,
+                                         .stderr = app + QStringLiteral(" CLI is unavailable and ") + app +
+                                                   QStringLiteral(" is not running."),
+                                         .summary = vexoText("{0} CLI not found and app is not running in background.",
+                                                             "{0} CLI bulunamadı ve arka planda çalışmıyor.", {app})};
     if (!*handed)
-        co_return VexoSuiteCommandResult{.exitCode = 1,
-                                         .stderr = QStringLiteral("Failed to enqueue silent IPC command."),
-                                         .transport = {Transport::liveDaemonSilentIPC},
-                                         .summary =
-                                             vexoText(QStringLiteral("Failed to send command to ") + app + u'.',
-                                                      app + QStringLiteral(" uygulamasına komut gönderilemedi."))};
-    co_return VexoSuiteCommandResult{
-        .succeeded = true,
-        .transport = {Transport::liveDaemonSilentIPC},
-        .summary = vexoText(QStringLiteral("Sent ") + command + QStringLiteral(" silently to running ") + app + u'.',
-                            app + QStringLiteral(" arka plan işlemine sessizce iletildi."))};
+        co_return VexoSuiteCommandResult{
+            .exitCode = 1,
+            .stderr = QStringLiteral("Failed to enqueue silent IPC command."),
+            .transport = {Transport::liveDaemonSilentIPC},
+            .summary = vexoText("Failed to send command to {0}.", "{0} uygulamasına komut gönderilemedi.", {app})};
+    co_return VexoSuiteCommandResult{.succeeded = true,
+                                     .transport = {Transport::liveDaemonSilentIPC},
+                                     .summary = vexoText("Sent {0} silently to running {1}.",
+                                                         "{1} arka plan işlemine sessizce iletildi.", {command, app})};
 }
 
 Subscription VexoSuiteCommandBus::startListening(VexoSuiteApp app, Handler handler) const {

@@ -42,7 +42,7 @@ QCoro::Task<> fire(SuiteCommand command) {
     else if (result.succeeded)
         command.onFeedback(command.confirmation);
     else if (isHeadless)
-        command.onFeedback(vexoText(app + " CLI is unavailable", app + " CLI bulunamadı", {}, command.language));
+        command.onFeedback(vexoText("{0} CLI is unavailable", "{0} CLI bulunamadı", {app}, command.language));
     else
-        command.onFeedback(vexoText(app + " is not installed", app + " kurulu değil", {}, command.language));
+        command.onFeedback(vexoText("{0} is not installed", "{0} kurulu değil", {app}, command.language));
 }

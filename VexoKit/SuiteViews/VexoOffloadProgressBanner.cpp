@@ -12,7 +12,9 @@ struct OffloadBanner {
     const VexoSuiteMemoryOffloadProgress& progress;
     const VexoOffloadProgressOptions& options;
 
-    QString say(const QString& en, const QString& tr) const { return vexoText(en, tr, {}, options.language); }
+    QString say(const QString& en, const QString& tr, const VexoTextValues& values = {}) const {
+        return vexoText(en, tr, values, options.language);
+    }
     double size(double compact, double regular) const { return options.compact ? compact : regular; }
     double fraction() const { return progress.normalized().fractionCompleted; }
 
@@ -44,7 +46,6 @@ struct OffloadBanner {
     }
 
     View header() const {
-        const QString step = QStringLiteral("%1/%2").arg(progress.stepIndex).arg(progress.totalSteps);
         const auto bytes = [&] {
             return Text(VexoByteFormatter::format(progress.allocatedBytes) + " / " +
                         VexoByteFormatter::format(progress.targetBytes))
@@ -53,8 +54,9 @@ struct OffloadBanner {
                 .foreground(textSecondary);
         };
         return Row(8, {statusIcon(),
-                       VexoBadge(progress.isCompletedSummary ? say("DONE", "TAMAMLANDI")
-                                                             : say("STEP " + step, "ADIM " + step),
+                       VexoBadge(progress.isCompletedSummary
+                                     ? say("DONE", "TAMAMLANDI")
+                                     : say("STEP {0}/{1}", "ADIM {0}/{1}", {progress.stepIndex, progress.totalSteps}),
                                  accentColor(), {.size = size(9, 9.5)}),
                        Text(say(progress.phaseTitleEN, progress.phaseTitleTR))
                            .font(size(11, 12.5), QFont::DemiBold)

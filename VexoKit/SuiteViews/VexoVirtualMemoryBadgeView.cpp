@@ -39,7 +39,9 @@ struct GaugeCard {
     VexoVirtualMemoryGaugeOptions options;
     QString tool = memoryTool.rawValue();
 
-    QString say(const QString& en, const QString& tr) const { return vexoText(en, tr, {}, options.language); }
+    QString say(const QString& en, const QString& tr, const VexoTextValues& values = {}) const {
+        return vexoText(en, tr, values, options.language);
+    }
 
     QColor statusColor() const {
         if (summary.pressureLevel == u"critical") return danger;
@@ -52,14 +54,13 @@ struct GaugeCard {
         return VexoFlowLayout(
             7, 5,
             {Row(6, {Symbol("externaldrive.badge.timemachine").foreground(statusColor()),
-                     Text(say("Virtual Memory & " + tool + " Pools", "Sanal Bellek & " + tool + " Havuzları"))
-                         .lineLimit(1)})
+                     Text(say("Virtual Memory & {0} Pools", "Sanal Bellek & {0} Havuzları", {tool})).lineLimit(1)})
                  .font(TextStyle::Subheadline, QFont::Bold),
              VexoBadge(summary.isAnyVirtualMemoryActive() ? say("ACTIVE", "AÇIK") : say("STANDBY", "HAZIR"),
                        statusColor()),
              when(summary.isMemoryToolRunning, [&] { return VexoBadge(tool + " Live", success, {.plain = true}); }),
              when(summary.totalVirtualAllocatedBytes() > 0,
-                  [&] { return VexoBadge(say("Effective: " + effective, "Efektif: " + effective), textSecondary); })});
+                  [&] { return VexoBadge(say("Effective: {0}", "Efektif: {0}", {effective}), textSecondary); })});
     }
 
     View headerActionButtons(const SuiteTools& tools) const {
@@ -75,14 +76,14 @@ struct GaugeCard {
         const QString frozen = QString::number(summary.frozenAppCount);
         const auto thaw = [&] {
             return button(
-                say("Thaw (" + frozen + ")", "Uyandır (" + frozen + ")"), "sun.max.fill", memoryThawAll,
-                say("Thawed all frozen apps via " + tool + " CLI", tool + " CLI ile donuk uygulamalar uyandırıldı"));
+                say("Thaw ({0})", "Uyandır ({0})", {frozen}), "sun.max.fill", memoryThawAll,
+                say("Thawed all frozen apps via {0} CLI", "{0} CLI ile donuk uygulamalar uyandırıldı", {tool}));
         };
         const auto diskLab = [&] {
             return button("Disk Lab", "externaldrive.badge.timemachine", memoryOpenDiskLab, {});
         };
         return Row(6, {button(say("Smart Offload", "Akıllı RAM Aç"), "bolt.fill", memorySmartOffload,
-                              say("Completed " + tool + " Smart RAM Offload", tool + " Akıllı RAM Açma tamamlandı")),
+                              say("Completed {0} Smart RAM Offload", "{0} Akıllı RAM Açma tamamlandı", {tool})),
                        when(summary.frozenAppCount > 0, thaw), when(tools.installed.contains(memoryTool), diskLab)});
     }
 
@@ -103,8 +104,8 @@ struct GaugeCard {
                               bytesOf(summary.physicalUsedBytes, summary.physicalTotalBytes) + " (" +
                                   wholePercent(physical) + ")",
                               physical, options.accentColor),
-                     gaugeBar(say("Virtual RAM Area (Swap + " + tool + ")", "Sanal RAM Alanı (Swap + " + tool + ")"),
-                              area, virtual_, statusColor())});
+                     gaugeBar(say("Virtual RAM Area (Swap + {0})", "Sanal RAM Alanı (Swap + {0})", {tool}), area,
+                              virtual_, statusColor())});
     }
 
     View swapPill() const {
@@ -165,8 +166,8 @@ View VexoVirtualMemoryHeaderPill(const VexoVirtualMemorySummary& summary, VexoLa
                   {.symbol = isExpanded ? "externaldrive.badge.timemachine" : "memorychip", .dot = true, .size = 11});
     return Button(label, onTap ? onTap : Action([] { return launchMemoryTool(); }))
         .with(plainButton(Capsule()))
-        .tooltip(vexoText("Virtual Memory active — click to open " + tool,
-                          "Sanal Bellek aktif — " + tool + " ile yönetmek için tıklayın", {}, language));
+        .tooltip(vexoText("Virtual Memory active — click to open {0}",
+                          "Sanal Bellek aktif — {0} ile yönetmek için tıklayın", {tool}, language));
 }
 
 View VexoVirtualMemoryGaugeCard(const VexoVirtualMemorySummary& summary, const VexoVirtualMemoryGaugeOptions& options) {

@@ -1,5 +1,19 @@
 #include "VexoKit/Texts/CompiledTemplate.h"
-#include <QRegularExpression>
+
+QString withValues(const QString& text, const QList<QStringView>& values) {
+    QString filled;
+    qsizetype from = 0;
+    for (qsizetype open = text.indexOf(u'{'); open >= 0; open = text.indexOf(u'{', open + 1)) {
+        const qsizetype close = text.indexOf(u'}', open);
+        bool isNumber = false;
+        const uint value = QStringView(text).mid(open + 1, close - open - 1).toUInt(&isNumber);
+        if (!isNumber || value >= size_t(values.size())) continue;
+        filled += QStringView(text).sliced(from, open - from);
+        filled += values[value];
+        from = close + 1;
+    }
+    return from == 0 ? text : filled.append(QStringView(text).sliced(from));
+}
 
 std::optional<CompiledTemplate> CompiledTemplate::compile(const QString& pattern, const QString& target) {
     const QString source = pattern.normalized(QString::NormalizationForm_C);
@@ -15,17 +29,7 @@ std::optional<CompiledTemplate> CompiledTemplate::compile(const QString& pattern
     }
     if (made.m_literals.size() < 2 || made.m_weight < 2) return {};
 
-    static const QRegularExpression placeholders(QStringLiteral(R"(\{(0|[1-9][0-9]{0,3})\})"));
-    qsizetype written = 0;
-    for (auto it = placeholders.globalMatch(target); it.hasNext();) {
-        const auto match = it.next();
-        const qsizetype capture = match.capturedView(1).toLongLong();
-        if (capture >= made.m_literals.size() - 1) continue;
-        made.m_target.append(Piece{.text = target.mid(written, match.capturedStart() - written)});
-        made.m_target.append(Piece{.capture = capture});
-        written = match.capturedEnd();
-    }
-    made.m_target.append(Piece{.text = target.mid(written)});
+    made.m_target = target;
     return made;
 }
 
@@ -55,8 +59,5 @@ std::optional<QString> CompiledTemplate::apply(const QString& en) const {
     for (qsizetype i = 0; i < captures.size(); ++i)
         if (!canFollow(m_literals[i], captures[i])) return {};
 
-    QString translated;
-    for (const Piece& piece : m_target)
-        translated += piece.capture < 0 ? QStringView(piece.text) : captures[piece.capture];
-    return translated;
+    return withValues(m_target, captures);
 }

@@ -3,9 +3,12 @@
 #include <QString>
 #include <optional>
 
-// Texts with values in them reach vexoText() whole, as "Deleted 3 files", and no pack can hold them all. So a pack has
-// "Deleted {0} files": "{0} Dateien gelöscht". Such an entry is a pattern: it fits a text that has the same words around
-// the values, and what stands between them goes into the translation.
+// With the values in place of {0}, {1} and so on.
+QString withValues(const QString& text, const QList<QStringView>& values);
+
+// A text from outside comes finished, as "Deleted 3 files", and no pack can hold all such. For them an entry like
+// "Deleted {0} files": "{0} Dateien gelöscht" is a pattern: it fits a text that has the same words around the values,
+// and what stands between them goes into the translation.
 class CompiledTemplate {
 public:
     // Nothing for a pattern without placeholders, or with next to no text around them.
@@ -18,11 +21,7 @@ public:
     qsizetype literalWeight() const { return m_weight; }
 
 private:
-    struct Piece {
-        QString text;
-        qsizetype capture = -1; // which value stands here, in place of a text
-    };
     QList<QString> m_literals; // the English text around and between the values
     qsizetype m_weight = 0;
-    QList<Piece> m_target;
+    QString m_target;
 };

@@ -2,8 +2,9 @@
 
 LoadedLanguageCatalog::LoadedLanguageCatalog(const QMap<QString, QString>& strings,
                                              const QMap<QString, QString>& templates) {
-    for (auto it = strings.begin(); it != strings.end(); ++it)
-        if (!it->isEmpty()) m_strings.insert(it.key().normalized(QString::NormalizationForm_C), *it);
+    for (const auto* texts : {&templates, &strings})
+        for (auto it = texts->begin(); it != texts->end(); ++it)
+            if (!it->isEmpty()) m_strings.insert(it.key().normalized(QString::NormalizationForm_C), *it);
 
     for (auto it = templates.begin(); it != templates.end(); ++it) {
         const auto compiled = it->isEmpty() ? std::nullopt : CompiledTemplate::compile(it.key(), *it);
@@ -26,16 +27,15 @@ static QString composed(const QString& en) {
     return isPlain ? en : en.normalized(QString::NormalizationForm_C);
 }
 
-std::optional<QString> LoadedLanguageCatalog::lookupWhole(const QString& en) const {
-    auto it = m_strings.find(en);
+std::optional<QString> LoadedLanguageCatalog::lookupWhole(const QString& key, const QString& en) const {
+    auto it = key.isEmpty() ? m_strings.end() : m_strings.find(key);
+    if (it == m_strings.end()) it = m_strings.find(en);
     if (it == m_strings.end()) it = m_strings.find(composed(en));
     return it == m_strings.end() ? std::nullopt : std::optional(*it);
 }
 
 std::optional<QString> LoadedLanguageCatalog::lookup(const QString& key, const QString& en) const {
-    if (!key.isEmpty())
-        if (const auto it = m_strings.find(key); it != m_strings.end()) return *it;
-    if (auto whole = lookupWhole(en)) return whole;
+    if (auto whole = lookupWhole(key, en)) return whole;
 
     const QString text = composed(en);
     if (text.size() < 3) return {};

@@ -8,7 +8,7 @@ public:
     LoadedLanguageCatalog() = default;
     LoadedLanguageCatalog(const QMap<QString, QString>& strings, const QMap<QString, QString>& templates);
     std::optional<QString> lookup(const QString& key, const QString& en) const;
-    std::optional<QString> lookupWhole(const QString& en) const; // without templates
+    std::optional<QString> lookupWhole(const QString& key, const QString& en) const; // as it stands in the packs
 
 private:
     // By the hash of the two or three characters that the English text starts or ends with: a few templates each, the

@@ -35,8 +35,8 @@ template<class F> void VexoLocalizationStore::change(F&& edit) {
 }
 
 template<class F>
-QString VexoLocalizationStore::resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language,
-                                       F&& lookup) {
+QString VexoLocalizationStore::resolveBy(const QString& key, const QString& en, const QString& tr,
+                                         VexoLanguage language, F&& lookup) {
     if (const auto& overrides = state().overrides; !overrides.isEmpty()) {
         for (const QString& name : {key, en})
             if (const QString text = name.isEmpty() ? name : overrides.value(name); !text.isEmpty()) return text;
@@ -49,13 +49,19 @@ QString VexoLocalizationStore::resolve(const QString& key, const QString& en, co
     return en;
 }
 
-QString VexoLocalizationStore::resolve(const QString& key, const QString& en, const QString& tr,
-                                       VexoLanguage language) {
-    return resolve(key, en, tr, language, [&](const LoadedLanguageCatalog& texts) { return texts.lookup(key, en); });
+QString VexoLocalizationStore::resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language,
+                                       const QStringList& values) {
+    if (values.isEmpty())
+        return resolveBy(key, en, tr, language,
+                         [&](const LoadedLanguageCatalog& texts) { return texts.lookup(key, en); });
+    const QString text = resolveBy(key, en, tr, language,
+                                   [&](const LoadedLanguageCatalog& texts) { return texts.lookupWhole(key, en); });
+    return withValues(text, {values.begin(), values.end()});
 }
 
 QString VexoLocalizationStore::resolveForeign(const QString& en, const QString& tr, VexoLanguage language) {
-    return resolve({}, en, tr, language, [&](const LoadedLanguageCatalog& texts) { return texts.lookupWhole(en); });
+    return resolveBy({}, en, tr, language,
+                     [&](const LoadedLanguageCatalog& texts) { return texts.lookupWhole({}, en); });
 }
 
 const LoadedLanguageCatalog& VexoLocalizationStore::catalog(VexoLanguage language) {

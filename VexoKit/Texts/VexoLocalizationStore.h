@@ -14,7 +14,8 @@ public:
                                    QString lastResort = developmentDirectory());
     static VexoLocalizationStore& shared();
 
-    QString resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language);
+    QString resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language,
+                    const QStringList& values = {});
     // For a text that isn't ours: one that begins like a template of ours is no sentence of it.
     QString resolveForeign(const QString& en, const QString& tr, VexoLanguage language);
 
@@ -45,7 +46,7 @@ private:
     const State& state() const; // until the next call on the same thread
     template<class F> void change(F&& edit);
     template<class F>
-    QString resolve(const QString& key, const QString& en, const QString& tr, VexoLanguage language, F&& lookup);
+    QString resolveBy(const QString& key, const QString& en, const QString& tr, VexoLanguage language, F&& lookup);
     const LoadedLanguageCatalog& catalog(VexoLanguage language);
     QStringList candidateDirectories(const State& state) const;
 

@@ -1,4 +1,5 @@
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Texts/CompiledTemplate.h"
 #include "VexoKit/Texts/PlatformTexts.h"
 #include "VexoKit/Texts/VexoLocalizationStore.h"
 #include "VexoKit/Texts/VexoTextInEnglish.h"
@@ -18,16 +19,25 @@ Said& lately() {
 
 } // namespace
 
-QString vexoText(const QString& en, const QString& tr, const QString& key, std::optional<VexoLanguage> language) {
-    // With its values already in it: CompiledTemplate tells how a pack knows it all the same.
-    const QString text =
-        VexoLocalizationStore::shared().resolve(key, en, tr, language.value_or(VexoLanguage::current()));
+// A machine may be called like any label of ours, but not like a sentence.
+static bool isSentence(const QString& text) {
+    return text.contains(u' ') && QStringView(u".!?…").contains(text.back());
+}
+
+QString vexoText(const QString& en, const QString& tr, const VexoTextValues& values,
+                 std::optional<VexoLanguage> language, const QString& key) {
+    const VexoLanguage spoken = language.value_or(VexoLanguage::current());
+    QStringList inEnglish(values.begin(), values.end());
+    const QString text = VexoLocalizationStore::shared().resolve(key, en, tr, spoken, inEnglish);
     // Single words are mere labels, and would be found in names.
-    if (text != en && text.contains(u' ')) {
-        const QMutexLocker locker(&lately().lock);
-        const QString* known = lately().english.object(text);
-        if (!known || *known != en) lately().english.insert(text, new QString(en));
-    }
+    if (spoken == VexoLanguage::en || !text.contains(u' ')) return text;
+
+    const QMutexLocker locker(&lately().lock);
+    for (QString& value : inEnglish)
+        if (const QString* meant = isSentence(value) ? lately().english.object(value) : nullptr) value = *meant;
+    const QString meant = withValues(en, {inEnglish.begin(), inEnglish.end()});
+    const QString* known = lately().english.object(text);
+    if (text != meant && (!known || *known != meant)) lately().english.insert(text, new QString(meant));
     return text;
 }
 
@@ -35,8 +45,9 @@ QString vexoTextInEnglish(const QString& text) {
     QList<std::pair<QString, QString>> found;
     {
         const QMutexLocker locker(&lately().lock);
+        if (const QString* whole = lately().english.object(text)) return *whole;
         for (const QString& said : lately().english.keys())
-            if (text.contains(said)) found.append({said, *lately().english.object(said)});
+            if (isSentence(said) && text.contains(said)) found.append({said, *lately().english.object(said)});
     }
     // The longest first: a reason stands within the text that gives it, in both languages.
     std::ranges::sort(found, std::greater(), [](const auto& pair) { return pair.first.size(); });

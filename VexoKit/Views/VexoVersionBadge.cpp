@@ -16,9 +16,8 @@ View VexoVersionBadgeButton(const VexoVersionBadgeButtonOptions& options) {
     return Component([=](Published<bool>& isPresented) {
         const QString version = options.version.detailedDisplay();
         const QString help =
-            vexoText(QStringLiteral("Version %1 — Click to view Release History & Logs").arg(version),
-                     QStringLiteral("Sürüm %1 — Sürüm Geçmişi ve Logları görmek için tıklayın").arg(version), {},
-                     options.language);
+            vexoText("Version {0} — Click to view Release History & Logs",
+                     "Sürüm {0} — Sürüm Geçmişi ve Logları görmek için tıklayın", {version}, options.language);
         const View badge = Button(VexoVersionBadge(options.version, options.showBuild), [&] { isPresented = true; },
                                   {.focusable = false})
                                .with(plainButton(Capsule()))

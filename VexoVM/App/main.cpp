@@ -60,10 +60,11 @@ static QString usage() {
 
 static QString isTaken(const Platform::SingleInstance::Holder& holder) {
     const QString process = QString::number(holder.process), computer = holder.computer;
-    return vexoText("VexoVM already looks after these machines, as process " + process + " on '" + computer +
-                        "', and can't be reached from here. Quit it there first.",
-                    "Bu makinelere '" + computer + "' üzerindeki " + process +
-                        " numaralı süreçte çalışan VexoVM bakıyor ve ona buradan ulaşılamıyor. Önce onu kapatın.");
+    return vexoText("VexoVM already looks after these machines, as process {0} on '{1}', and can't be reached from "
+                    "here. Quit it there first.",
+                    "Bu makinelere '{1}' üzerindeki {0} numaralı süreçte çalışan VexoVM bakıyor ve ona buradan "
+                    "ulaşılamıyor. Önce onu kapatın.",
+                    {process, computer});
 }
 
 // Where versions before this one had their lock and socket.
@@ -103,7 +104,7 @@ int main(int argc, char** argv) {
     // Qt has taken its own.
     for (const QString& option : QApplication::arguments().mid(1).filter(QRegularExpression("^--"))) {
         if (QStringList{"--headless", "--background", "--yes"}.contains(option)) continue;
-        const QString problem = vexoText("VexoVM doesn't understand " + option, "VexoVM şunu anlamıyor: " + option);
+        const QString problem = vexoText("VexoVM doesn't understand {0}", "VexoVM şunu anlamıyor: {0}", {option});
         Platform::Terminal::complain(problem + "\n\n" + usage());
         return 1;
     }

@@ -92,11 +92,11 @@ MenuItems balloonMenu(VMConsole& console) {
                         }};
     };
     const QString all = QString::number(total), three = QString::number(most), two = QString::number(half);
-    return {item(vexoText("100% Full RAM (" + all + " MB)", "%100 Tam RAM (" + all + " MB)"), total, "RAM → "),
-            item(vexoText("75% RAM (" + three + " MB)", "%75 RAM (" + three + " MB)"), std::max<qint64>(most, 512),
-                 "RAM Balloon → "),
-            item(vexoText("50% Reclaim to Host (" + two + " MB)", "%50 Ana Makineye Geri Ver (" + two + " MB)"), half,
-                 "RAM Balloon → ")};
+    return {
+        item(vexoText("100% Full RAM ({0} MB)", "%100 Tam RAM ({0} MB)", {all}), total, "RAM → "),
+        item(vexoText("75% RAM ({0} MB)", "%75 RAM ({0} MB)", {three}), std::max<qint64>(most, 512), "RAM Balloon → "),
+        item(vexoText("50% Reclaim to Host ({0} MB)", "%50 Ana Makineye Geri Ver ({0} MB)", {two}), half,
+             "RAM Balloon → ")};
 }
 
 QCoro::Task<> typeClipboard(VMConsole& console) {
@@ -228,8 +228,8 @@ View VMConsoleActionCluster(VMConsole& console) {
                      [&] {
                          const View toggle =
                              button(hasDrawer ? "terminal.fill" : "terminal", hasDrawer ? accent : plain,
-                                    vexoText("Toggle Live Serial Console Drawer (" + device + ")",
-                                             "Canlı Seri Konsol Çekmecesini Aç/Kapat (" + device + ")"),
+                                    vexoText("Toggle Live Serial Console Drawer ({0})",
+                                             "Canlı Seri Konsol Çekmecesini Aç/Kapat ({0})", {device}),
                                     [&console, hasDrawer] { console.ui.isSerialDrawerOpen = !hasDrawer; });
                          return heardAsOpen(toggle, hasDrawer);
                      }),

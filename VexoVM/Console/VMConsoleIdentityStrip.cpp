@@ -17,18 +17,17 @@ static MenuItems addressMenu(VMConsole& console, const QString& address) {
     };
     const QString terminal = VexoSuiteApp(VexoSuiteApp::vexoTerminal).rawValue();
     const QString transfer = VexoSuiteApp(VexoSuiteApp::vexoTransfer).rawValue();
-    MenuItems items{
-        connect(vexoText("Open SSH in " + terminal, terminal + " içinde SSH Aç"), VMMachineAction::openSSH),
-        connect(vexoText("Open SFTP in " + transfer, transfer + " içinde SFTP Aç"), VMMachineAction::openSFTP)};
+    MenuItems items{connect(vexoText("Open SSH in {0}", "{0} içinde SSH Aç", {terminal}), VMMachineAction::openSSH),
+                    connect(vexoText("Open SFTP in {0}", "{0} içinde SFTP Aç", {transfer}), VMMachineAction::openSFTP)};
     if (console.action(VMMachineAction::openVSCode).isAvailable())
         items << MenuDivider() << connect("VS Code Remote-SSH", VMMachineAction::openVSCode)
               << connect("Cursor Remote-SSH", VMMachineAction::openCursor);
     items << MenuDivider()
-          << MenuItem{.title = vexoText("Copy IP Address (" + address + ")", "IP Adresini Kopyala (" + address + ")"),
+          << MenuItem{.title = vexoText("Copy IP Address ({0})", "IP Adresini Kopyala ({0})", {address}),
                       .action =
                           [&console, address] {
                               console.actions.desktop.setClipboardText(address);
-                              console.tell(vexoText("Copied " + address, address + " kopyalandı"));
+                              console.tell(vexoText("Copied {0}", "{0} kopyalandı", {address}));
                           },
                       .symbol = "doc.on.doc"};
     return items;

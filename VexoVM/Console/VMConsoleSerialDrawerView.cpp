@@ -20,8 +20,7 @@ static View header(VMConsole& console) {
     const QString device = console.session.serialDevice();
     return Row(8,
                {
-                   Label(vexoText("Live Serial TTY (`" + device + "`)", "Canlı Seri TTY (`" + device + "`)"),
-                         "terminal.fill")
+                   Label(vexoText("Live Serial TTY (`{0}`)", "Canlı Seri TTY (`{0}`)", {device}), "terminal.fill")
                        .font(11, QFont::DemiBold)
                        .foreground(VMVisualStyle::accent())
                        .lineLimit(1)
@@ -45,8 +44,8 @@ static View header(VMConsole& console) {
 
 static View drawerLog(VMConsole& console) {
     const auto placeholder = [device = console.session.serialDevice()] {
-        return vexoText("Waiting for guest serial output (`console=" + device + "`)…",
-                        "Misafir seri çıktısı bekleniyor (`console=" + device + "`)…");
+        return vexoText("Waiting for guest serial output (`console={0}`)…",
+                        "Misafir seri çıktısı bekleniyor (`console={0}`)…", {device});
     };
     return Embedded([&console, placeholder] {
         return new SerialLogView([&console] { return console.session.serialLog(); }, placeholder);

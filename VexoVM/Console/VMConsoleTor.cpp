@@ -37,9 +37,8 @@ static MenuItems torGatewayItems(VMConsole& console) {
         console.runAndTell(tor.rotateTorExitIP());
     };
     return {
-        {.title = status.verifiedExitIP
-                      ? vexoText("Tor Exit IP: ", "Tor Çıkış IP'si: ") + *status.verifiedExitIP
-                      : vexoText("Tor Bootstrapping (" + percent + "%)…", "Tor Bağlanıyor (%" + percent + ")…"),
+        {.title = status.verifiedExitIP ? vexoText("Tor Exit IP: ", "Tor Çıkış IP'si: ") + *status.verifiedExitIP
+                                        : vexoText("Tor Bootstrapping ({0}%)…", "Tor Bağlanıyor (%{0})…", {percent}),
          .enabled = false},
         {.title = vexoText("New Tor IP (NEWNYM)", "Yeni Tor IP (NEWNYM)"),
          .action = rotate,

@@ -205,11 +205,10 @@ void VMConsoleWindowController::closeConsoleOnlyKeepVMRunning(const QUuid& vmID)
     closeConsole(vmID);
     const auto machine = m_viewModel.machine(vmID);
     if (!machine) return;
-    m_viewModel.tell(
-        vexoText("'" + machine->name + "' continues running in the background — click Display anytime to reconnect.",
-                 "'" + machine->name +
-                     "' arka planda çalışmaya devam ediyor — yeniden bağlanmak için dilediğiniz zaman Ekran'a "
-                     "tıklayın."));
+    m_viewModel.tell(vexoText(
+        "'{0}' continues running in the background — click Display anytime to reconnect.",
+        "'{0}' arka planda çalışmaya devam ediyor — yeniden bağlanmak için dilediğiniz zaman Ekran'a tıklayın.",
+        {machine->name}));
 }
 
 QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
@@ -222,8 +221,8 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
     Platform::Alert alert;
     const QString keepRunning = vexoText("Keep Running in Background", "Arka Planda Çalışmaya Devam Et");
     if (isBurner) {
-        alert.message = vexoText("Close Burner Sandbox '" + machine->name + "'?",
-                                 "Tek Kullanımlık '" + machine->name + "' kapatılsın mı?");
+        alert.message =
+            vexoText("Close Burner Sandbox '{0}'?", "Tek Kullanımlık '{0}' kapatılsın mı?", {machine->name});
         alert.information =
             vexoText("Burner clones are disposable and cannot be hibernated. Shutting down deletes all temporary disk "
                      "changes automatically.",
@@ -231,14 +230,14 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
                      "otomatik olarak silinir.");
         alert.buttons = {{.title = keepRunning}, {.title = vexoText("Shut Down & Shred", "Kapat ve Sil")}};
     } else if (!m_viewModel.abilities(*machine).hibernate) {
-        alert.message = vexoText("Close '" + machine->name + "'?", "'" + machine->name + "' kapatılsın mı?");
+        alert.message = vexoText("Close '{0}'?", "'{0}' kapatılsın mı?", {machine->name});
         alert.information = vexoText("This VM can't be hibernated. Keep it running in the background or shut it down.",
                                      "Bu VM hazırda bekletilemez. Arka planda çalışır durumda bırakın veya kapatın.");
         alert.buttons = {{.title = keepRunning}, {.title = vexoText("Shut Down VM", "VM'i Kapat")}};
     } else {
         choices.prepend(Choice::hibernate);
-        alert.message = vexoText("Hibernate '" + machine->name + "' before closing?",
-                                 "'" + machine->name + "' kapatılmadan önce hazırda bekletilsin mi?");
+        alert.message = vexoText("Hibernate '{0}' before closing?", "'{0}' kapatılmadan önce hazırda bekletilsin mi?",
+                                 {machine->name});
         alert.information =
             vexoText("Hibernating saves the VM's full RAM state to disk for a quick resume next time. You can also "
                      "keep it running in the background or shut it down.",

@@ -14,15 +14,13 @@ using namespace UI;
 static QString dropText(const VMConsole& console) {
     const VMMachineSpec& machine = console.session.spec.get();
     if (machine.guestOS != VMGuestOS::windows)
-        return vexoText("Drop files to send into '" + machine.name + "' (VexoShare/VexoVM-Inbox or ~/Downloads)",
-                        "Dosyaları '" + machine.name +
-                            "' içine göndermek için bırakın (VexoShare/VexoVM-Inbox veya "
-                            "~/Downloads)");
+        return vexoText("Drop files to send into '{0}' (VexoShare/VexoVM-Inbox or ~/Downloads)",
+                        "Dosyaları '{0}' içine göndermek için bırakın (VexoShare/VexoVM-Inbox veya ~/Downloads)",
+                        {machine.name});
     if (console.session.isGuestToolsConnected())
-        return vexoText("Drop files to send directly to '" + machine.name + "' Windows Desktop (VexoTools)",
-                        "Dosyaları doğrudan '" + machine.name +
-                            "' Windows Masaüstüne göndermek için bırakın "
-                            "(VexoTools)");
+        return vexoText("Drop files to send directly to '{0}' Windows Desktop (VexoTools)",
+                        "Dosyaları doğrudan '{0}' Windows Masaüstüne göndermek için bırakın (VexoTools)",
+                        {machine.name});
     return vexoText("Drop files to mount instant VEXODROP USB drive in Windows (zero drivers!)",
                     "Windows'ta anında VEXODROP USB sürücüsü takmak için dosyaları bırakın (sürücü gerekmez!)");
 }
@@ -63,9 +61,8 @@ static QStringList localFiles(const QMimeData& data) {
 
 static void sendFiles(VMConsole& console, const QMimeData& data) {
     const QString name = console.session.spec->name;
-    console.runAndTell(
-        console.actions.guests().transferDroppedFilesToGuest(console.session.vmID, localFiles(data)),
-        vexoText("Sending files to '" + name + "'…", "Dosyalar '" + name + "' makinesine gönderiliyor…"));
+    console.runAndTell(console.actions.guests().transferDroppedFilesToGuest(console.session.vmID, localFiles(data)),
+                       vexoText("Sending files to '{0}'…", "Dosyalar '{0}' makinesine gönderiliyor…", {name}));
 }
 
 // Whoever typed in the drawer goes on in the guest. A button that was reached by keyboard keeps it.

@@ -103,8 +103,8 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         lead(VMStudioSection::plugins);
         if (const auto plugin = plugins().find(command.nameOrID))
             by = co_await m->confirmLink({by, left},
-                                         vexoText("Start '" + plugin->manifest.name + "' on this computer?",
-                                                  "'" + plugin->manifest.name + "' bu bilgisayarda başlatılsın mı?"),
+                                         vexoText("Start '{0}' on this computer?",
+                                                  "'{0}' bu bilgisayarda başlatılsın mı?", {plugin->manifest.name}),
                                          plugin->manifest.summary(), vexoText("Start", "Başlat"));
         const auto target = selectedMachine();
         co_return co_await plugins().startHostPluginDaemon(command.nameOrID,
@@ -136,8 +136,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
             machine && VMStudioTor::endsRouting(command.torAction))
             by = co_await m->confirmLink(
                 {by, left},
-                vexoText("Let '" + machine->name + "' go online without Tor?",
-                         "'" + machine->name + "' Tor olmadan internete çıksın mı?"),
+                vexoText("Let '{0}' go online without Tor?", "'{0}' Tor olmadan internete çıksın mı?", {machine->name}),
                 vexoText("Websites would see your own address.", "Web siteleri kendi adresinizi görür."),
                 vexoText("Leave Tor", "Tor'dan Çık"));
         co_return co_await tor().followLink(command.torAction, command.nameOrID, by);
@@ -166,13 +165,12 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     case start: co_return co_await selectAndStart({});
     case startHeadless:
         if (now.state == VMRunState::running && !now.isBurnerSession)
-            co_return {vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor.")};
+            co_return {vexoText("'{0}' is already running.", "'{0}' zaten çalışıyor.", {name})};
         co_return co_await selectAndStart({.headless = true});
     case launchBurner: co_return co_await selectAndStart({.burner = true});
     case hibernate: select(); co_return co_await hibernateMachine(id);
     case stop:
-        if (!facts(now.state).isActive)
-            co_return {vexoText("'" + name + "' isn't running.", "'" + name + "' çalışmıyor.")};
+        if (!facts(now.state).isActive) co_return {vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {name})};
         co_return co_await gracefulShutdown(id);
     case createSnapshot:
         co_return co_await snapshots().createSnapshot(id, command.label.value_or("Quick Snapshot"), {});
@@ -182,9 +180,9 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         inspect();
         const QString newName = plainName(command.newName.value_or(QString()));
         // Two names swapped would lead its owner, and ssh, into another machine.
-        co_await m->confirmLink(
-            {by, left}, vexoText("Rename '" + name + "' to this?", "'" + name + "' bu adla yeniden adlandırılsın mı?"),
-            newName, vexoText("Rename", "Yeniden Adlandır"));
+        co_await m->confirmLink({by, left},
+                                vexoText("Rename '{0}' to this?", "'{0}' bu adla yeniden adlandırılsın mı?", {name}),
+                                newName, vexoText("Rename", "Yeniden Adlandır"));
         co_return co_await this->renameMachine(id, newName);
     }
 
@@ -200,15 +198,15 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         select();
         co_await requireFile(command.path);
         const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
-        co_await m->confirmLink(
-            {by, left}, vexoText("Send this to '" + name + "'?", "Bu, '" + name + "' makinesine gönderilsin mi?"), path,
-            vexoText("Send", "Gönder"));
+        co_await m->confirmLink({by, left},
+                                vexoText("Send this to '{0}'?", "Bu, '{0}' makinesine gönderilsin mi?", {name}), path,
+                                vexoText("Send", "Gönder"));
         co_return co_await guests().transferDroppedFilesToGuest(id, {path});
     }
     case installGuestTools:
         // They open the clipboard and a folder to the guest.
         by = co_await m->confirmLink(
-            {by, left}, vexoText("Install VexoTools in '" + name + "'?", "VexoTools '" + name + "' içine kurulsun mu?"),
+            {by, left}, vexoText("Install VexoTools in '{0}'?", "VexoTools '{0}' içine kurulsun mu?", {name}),
             vexoText("The guest can then exchange files and clipboard text with this computer.",
                      "Misafir böylece bu bilgisayarla dosya ve pano metni alışverişi yapabilir."),
             vexoText("Install", "Kur"));

@@ -65,19 +65,24 @@ void VMStudioViewModel::Private::listenToStore() {
         studio.warn(inventoryIsUnsaved());
     };
     studio.store.onDamagedFileKept = [this](const QString& path) {
-        studio.warn(vexoText("The inventory that wasn't read is kept at " + path + ".",
-                             "Okunmayan envanter şurada saklanıyor: " + path));
+        studio.warn(vexoText("The inventory that wasn't read is kept at {0}.",
+                             "Okunmayan envanter şurada saklanıyor: {0}", {path}));
     };
     if (const auto& problem = studio.store.loadProblem()) {
         studio.logger.error("The inventory can't be read: " + *problem, "store");
-        studio.warn(vexoText("Your machines can't be listed, because the inventory can't be read: " + *problem,
-                             "Envanter okunamadığı için makineleriniz listelenemiyor: " + *problem));
+        studio.warn(vexoText("Your machines can't be listed, because the inventory can't be read: {0}",
+                             "Envanter okunamadığı için makineleriniz listelenemiyor: {0}", {*problem}));
     }
     if (const QStringList parts = studio.store.unreadParts(); !parts.isEmpty()) {
         studio.logger.error("Parts of the inventory can't be read: " + parts.join("; "), "store");
         const QString first = parts.first() + (parts.size() > 1 ? " …" : "");
-        studio.warn(vexoText("Parts of the inventory are from another version and stay as they are: " + first,
-                             "Envanterin başka bir sürümden kalan bölümleri olduğu gibi bırakıldı: " + first));
+        studio.warn(parts.size() > 1
+                        ? vexoText("Parts of the inventory are from another version and stay as they are: {0} …",
+                                   "Envanterin başka bir sürümden kalan bölümleri olduğu gibi bırakıldı: {0} …",
+                                   {parts.first()})
+                        : vexoText("Parts of the inventory are from another version and stay as they are: {0}",
+                                   "Envanterin başka bir sürümden kalan bölümleri olduğu gibi bırakıldı: {0}",
+                                   {parts.first()}));
     }
 }
 

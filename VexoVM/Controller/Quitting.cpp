@@ -10,16 +10,19 @@ QList<VMMachineSpec> VMStudioViewModel::activeMachines() const {
 
 static QString loss(const QString& name, const VMTerminationLoss& loss) {
     const QString& reason = loss.whyNotHibernated;
-    const QString why = reason.isEmpty() ? QString() : " (" + reason + u')';
     if (loss.wasForcedOff)
-        return vexoText("'" + name +
-                            "' didn't shut down in time and was forced off: what its guest hadn't saved is "
-                            "lost" +
-                            why + u'.',
-                        "'" + name + "' zamanında kapanmadı ve zorla kapatıldı: misafirin kaydetmedikleri kayboldu" +
-                            why + u'.');
-    return vexoText("'" + name + "' couldn't be hibernated and was shut down instead" + why + u'.',
-                    "'" + name + "' hazırda bekletilemediği için kapatıldı" + why + u'.');
+        return reason.isEmpty()
+                   ? vexoText("'{0}' didn't shut down in time and was forced off: what its guest hadn't saved is lost.",
+                              "'{0}' zamanında kapanmadı ve zorla kapatıldı: misafirin kaydetmedikleri kayboldu.",
+                              {name})
+                   : vexoText("'{0}' didn't shut down in time and was forced off: what its guest hadn't saved is lost "
+                              "({1}).",
+                              "'{0}' zamanında kapanmadı ve zorla kapatıldı: misafirin kaydetmedikleri kayboldu ({1}).",
+                              {name, reason});
+    return reason.isEmpty() ? vexoText("'{0}' couldn't be hibernated and was shut down instead.",
+                                       "'{0}' hazırda bekletilemediği için kapatıldı.", {name})
+                            : vexoText("'{0}' couldn't be hibernated and was shut down instead ({1}).",
+                                       "'{0}' hazırda bekletilemediği için kapatıldı ({1}).", {name, reason});
 }
 
 QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst, bool isAttended) {
@@ -61,8 +64,8 @@ QCoro::Task<> VMStudioViewModel::Private::askAboutSlowGuests() {
         if (slow.isEmpty() || !*isQuittingAttended) continue;
         const QString list = names.join(", ");
         Platform::Alert alert = forceOffQuestion();
-        alert.message = vexoText("VexoVM quits once these have shut down: " + list,
-                                 "Şunlar kapandığında VexoVM'den çıkılacak: " + list);
+        alert.message = vexoText("VexoVM quits once these have shut down: {0}",
+                                 "Şunlar kapandığında VexoVM'den çıkılacak: {0}", {list});
         alert.isForAllWindows = true;
         const auto isStopping = [this](const QUuid& id) { return studio.status(id).state == VMRunState::stopping; };
         const auto holds = [this, slow, isStopping] {

@@ -221,12 +221,10 @@ public:
         QString question, discard, declined;
     };
     struct MutationGuard {
-        QString actionTitleEN, actionTitleTR, detailEN, detailTR;
+        QString title, detail; // of the question whether to stop the machine
         bool blockHibernated = true;
-        QString lockedActionEN = {}, lockedActionTR = {}; // given: a locked machine asks for its owner too
-        // In place of the usual words.
-        std::optional<QString> stopTitle = {};
-        std::optional<SavedMemoryQuestion> savedMemory = {};
+        QString lockedTitle = {};                            // given: a locked machine asks for its owner too
+        std::optional<SavedMemoryQuestion> savedMemory = {}; // in place of the usual words
         Asker by = Asker::person;
     };
     QCoro::Task<> guardMutationAllowed(QUuid id, MutationGuard guard);
@@ -235,8 +233,8 @@ public:
     QCoro::Task<> ensureStopped(QUuid id, MutationGuard guard);
     QCoro::Task<> confirmHostStorageBeforeBoot(QUuid id, Asker by);
     QCoro::Task<> confirmFirstStart(QUuid id, Asker by);
-    QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR,
-                                            Asker by = Asker::person, bool isBeforeStart = false);
+    QCoro::Task<> authorizeLockedVMIfNeeded(QUuid id, QString question, Asker by = Asker::person,
+                                            bool isBeforeStart = false);
     Operation toggleVMLock(QUuid id);
 
     // The display of a running machine.

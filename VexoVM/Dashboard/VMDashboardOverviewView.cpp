@@ -32,15 +32,13 @@ static View metricRow(VMStudioViewModel& viewModel) {
                        number(running) + " / " + number(viewModel.machines->size()),
                        number(viewModel.runStates.savedMemories()) + u' ' + vexoText("hibernated", "hazırda bekleyen"),
                        running > 0 ? success : VMVisualStyle::accent());
-        const View memory =
-            metricCard("memorychip.fill", vexoText("VM RAM Allocated", "VM RAM Tahsisi"),
-                       number(viewModel.allocatedRunningRAMGB()) + " GB",
-                       vexoText("of " + hostGB + " GB", "/ " + hostGB + " GB"), VMVisualStyle::accent());
+        const View memory = metricCard("memorychip.fill", vexoText("VM RAM Allocated", "VM RAM Tahsisi"),
+                                       number(viewModel.allocatedRunningRAMGB()) + " GB",
+                                       vexoText("of {0} GB", "/ {0} GB", {hostGB}), VMVisualStyle::accent());
         const View disks =
             metricCard("internaldrive.fill", vexoText("Sparse Disk", "Seyrek Disk"),
                        VexoByteFormatter::format(viewModel.totalActualAPFSDiskBytes()),
-                       vexoText("out of " + logicalGB + " GB logical", "/ " + logicalGB + " GB mantıksal"),
-                       colorFromHex(0x56F0FF, 1));
+                       vexoText("out of {0} GB logical", "/ {0} GB mantıksal", {logicalGB}), colorFromHex(0x56F0FF, 1));
         viewModel.portForwardMetrics.all(); // they tell when forwards come and go
         const char* snapshots = viewModel.hostCapabilities->storageSharesBlocks ? " CoW snapshots" : " snapshots";
         const View forwards =
@@ -77,13 +75,10 @@ static View travelModeButton(VMStudioViewModel& viewModel) {
 
 static View pluginsButton(VMStudioViewModel& viewModel) {
     const qsizetype running = viewModel.plugins().runningPlugins().size();
-    const QString share = QStringLiteral("%1/%2")
-                              .arg(viewModel.plugins().installedPlugins->size())
-                              .arg(VMPluginCatalog::curatedPlugins().size());
-    const QString live = " · " + QString::number(running);
-    const QString text = running > 0
-                             ? vexoText(share + " Plugins" + live + " live", share + " Eklenti" + live + " aktif")
-                             : vexoText(share + " Plugins", share + " Eklenti");
+    const VexoTextValues counts{viewModel.plugins().installedPlugins->size(), VMPluginCatalog::curatedPlugins().size(),
+                                running};
+    const QString text = running > 0 ? vexoText("{0}/{1} Plugins · {2} live", "{0}/{1} Eklenti · {2} aktif", counts)
+                                     : vexoText("{0}/{1} Plugins", "{0}/{1} Eklenti", counts);
     return Button(
                Row(5, {Symbol("puzzlepiece.extension.fill").foreground(running > 0 ? success : VMVisualStyle::accent()),
                        Text(text).font(TextStyle::Caption2, QFont::DemiBold).monospaced()}),

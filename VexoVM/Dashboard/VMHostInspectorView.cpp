@@ -44,23 +44,22 @@ static View usbDeviceRow(VMStudioViewModel& viewModel, const HostUSBDeviceInfo& 
         10, {isMounted ? Symbol("externaldrive.fill").foreground(success)
                        : Symbol("cable.connector").foreground(VMVisualStyle::accent()),
              Column(2, Leading, {Text(device.name).font(12.5, QFont::DemiBold), VexoCaption(detail).monospaced()})});
-    return VexoWell(
-        VexoSpread(words, when(machine.has_value(), [&] {
-                       return VexoPrimaryButton(
-                           vexoText("Hot-Mount in '" + machine->name + "'", "'" + machine->name + "' İçine Bağla"),
-                           "bolt.circle.fill", [&viewModel, device, id = machine->id] {
-                               viewModel.request(viewModel.shareUSBVolumeLive(device, id));
-                           });
-                   })));
+    return VexoWell(VexoSpread(words, when(machine.has_value(), [&] {
+                                   return VexoPrimaryButton(
+                                       vexoText("Hot-Mount in '{0}'", "'{0}' İçine Bağla", {machine->name}),
+                                       "bolt.circle.fill", [&viewModel, device, id = machine->id] {
+                                           viewModel.request(viewModel.shareUSBVolumeLive(device, id));
+                                       });
+                               })));
 }
 
 static View usbDevicesCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto& devices = *viewModel.connectedUSBDevices;
-        const QString count = " (" + QString::number(devices.size()) + ")";
         return VexoTitledCard(
-            {.title = vexoText("Connected Physical USB Devices & External Drives" + count,
-                               "Bağlı Fiziksel USB Aygıtları & Harici Diskler" + count),
+            {.title =
+                 vexoText("Connected Physical USB Devices & External Drives ({0})",
+                          "Bağlı Fiziksel USB Aygıtları & Harici Diskler ({0})", {QString::number(devices.size())}),
              .symbol = "cable.connector",
              .trailing = VexoButton(vexoText("Scan USB", "USB Tara"), "arrow.clockwise",
                                     [&viewModel] { viewModel.refreshConnectedUSBDevices(); })},
@@ -75,9 +74,9 @@ static View usbDevicesCard(VMStudioViewModel& viewModel) {
 static View bridgedInterfacesCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto& interfaces = viewModel.hostCapabilities->bridgedInterfaces;
-        const QString count = " (" + QString::number(interfaces.size()) + ")";
         return VexoTitledCard(
-            {.title = vexoText("Bridged Network Interfaces" + count, "Köprülenebilir Ağ Arayüzleri" + count),
+            {.title = vexoText("Bridged Network Interfaces ({0})", "Köprülenebilir Ağ Arayüzleri ({0})",
+                               {QString::number(interfaces.size())}),
              .symbol = "network"},
             interfaces.isEmpty()
                 ? VexoCaption(vexoText(

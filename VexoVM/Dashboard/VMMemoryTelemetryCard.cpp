@@ -68,6 +68,6 @@ View VMMemoryTelemetryCard(VMStudioViewModel& viewModel) {
              .trailing = Group({Text(usage).font(11.5, QFont::Bold).monospaced(), toggle})},
             {when(*ui.showMemorySparkline, [&] { return memoryGraph(*viewModel.ramUsageHistory); }),
              VexoSpread(capabilityPills(viewModel),
-                        VexoCaption(vexoText("Volume Free: " + free, "Boş Disk: " + free)).monospaced())});
+                        VexoCaption(vexoText("Volume Free: {0}", "Boş Disk: {0}", {free})).monospaced())});
     });
 }

@@ -26,7 +26,10 @@ static View pullProgress(VMStudioImages& images) {
                        ProgressBar(double(pull.bytesDownloaded) / double(qMax(pull.totalCompressedBytes, 1ll))),
                        when(pull.totalLayers > 0,
                             [&] {
-                                return VexoCaption(vexoText(layers + " layers", layers + " katman") + " · " + bytes)
+                                return VexoCaption(vexoText("{0} / {1} layers", "{0} / {1} katman",
+                                                            {QString::number(pull.completedLayers),
+                                                             QString::number(pull.totalLayers)}) +
+                                                   " · " + bytes)
                                     .monospacedDigits();
                             }),
                    }));

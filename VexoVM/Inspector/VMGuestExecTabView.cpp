@@ -20,7 +20,7 @@ View sshAliasCard(const InspectedMachine& shown) {
     const QString command = SSHCommand::shell(studio.guests().sshAlias(shown.machine.id));
     const auto copy = [&studio, command] {
         studio.desktop.setClipboardText(command);
-        studio.tell(vexoText("Copied " + command, command + " kopyalandı"));
+        studio.tell(vexoText("Copied {0}", "{0} kopyalandı", {command}));
     };
     const View words =
         Column(3, Leading,
@@ -101,8 +101,8 @@ View commandOutput(const QString& text) {
     const auto cap = [] {
         const QString size = QString::number(VMGuestSSHExecEngine::keptOutput / 1024),
                       count = QString::number(mostLines);
-        return VexoCaption(vexoText("At most the last " + size + " KB and " + count + " lines of an output are shown.",
-                                    "Bir çıktının en fazla son " + size + " KB'ı ve " + count + " satırı gösterilir."));
+        return VexoCaption(vexoText("At most the last {0} KB and {1} lines of an output are shown.",
+                                    "Bir çıktının en fazla son {0} KB'ı ve {1} satırı gösterilir.", {size, count}));
     };
     qsizetype start = text.size();
     for (qsizetype line = 0; line < mostLines && start > 0; ++line) start = text.lastIndexOf(u'\n', start - 1);
@@ -148,7 +148,7 @@ View commandOutputCard(VMStudioGuests& guests, const QUuid& id, Scroller& page) 
                      "Yukarıdan tek tık bir reçete veya özel komut çalıştırın. İpucu: Dosya yöneticisinden dosya "
                      "sürükleyip çalışan VM "
                      "Konsol penceresine bırakarak doğrudan VM içine aktarabilirsiniz.");
-        return VexoTitledCard({.title = vexoText("Execution Output (" + count + ")", "Komut Çıktıları (" + count + ")"),
+        return VexoTitledCard({.title = vexoText("Execution Output ({0})", "Komut Çıktıları ({0})", {count}),
                                .trailing = when(!log.isEmpty(), clear)},
                               {log.isEmpty() ? VexoCaption(hint)
                                              : LazyColumn(8, Leading, log, &VMGuestExecResult::id, commandResult)})

@@ -10,10 +10,9 @@ static QString serialDevice(const InspectedMachine& shown) { return shown.isPC()
 static View serialHeading(const InspectedMachine& shown) {
     VMStudioViewModel& studio = shown.studio;
     const QUuid id = shown.machine.id;
-    const QString device = " (`" + serialDevice(shown) + "`)";
     return VexoHeading(
-        {.title = vexoText("Live Interactive VirtIO Serial Console" + device,
-                           "Canlı Etkileşimli VirtIO Seri Konsol" + device),
+        {.title = vexoText("Live Interactive VirtIO Serial Console (`{0}`)",
+                           "Canlı Etkileşimli VirtIO Seri Konsol (`{0}`)", {serialDevice(shown)}),
          .symbol = "terminal.fill",
          .trailing =
              Group({VexoButton("Ctrl+C", {}, [&studio, id] { studio.sendSerialCtrlC(id); })
@@ -30,11 +29,11 @@ static View serialHeading(const InspectedMachine& shown) {
 static View serialLog(const InspectedMachine& shown) {
     const auto log = [&studio = shown.studio, id = shown.machine.id] { return studio.serialBuffers.value(id); };
     const auto placeholder = [console = "(console=" + serialDevice(shown) + ")"] {
-        return vexoText(
-            "Serial output appears here when the VM boots with a Linux/BSD serial console " + console +
-                ". Ideal for Headless Mode and kernel debugging.",
-            "VM seri konsolla " + console +
-                " başladığında çıktılar burada anlık akar. Headless mod ve çekirdek hata ayıklama için idealdir.");
+        return vexoText("Serial output appears here when the VM boots with a Linux/BSD serial console {0}. Ideal for "
+                        "Headless Mode and kernel debugging.",
+                        "VM seri konsolla {0} başladığında çıktılar burada anlık akar. Headless mod ve çekirdek hata "
+                        "ayıklama için idealdir.",
+                        {console});
     };
     return SerialLogWell(log, placeholder).key(keyText(shown.machine.id));
 }

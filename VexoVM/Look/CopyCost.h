@@ -11,5 +11,5 @@ inline QString copyCost(const VMStudioViewModel& studio, std::optional<qint64> b
         return vexoText("Copies the machine's whole disk each time on this drive.",
                         "Bu sürücüde her seferinde makinenin tüm diskini kopyalar.");
     const QString size = VexoByteFormatter::format(*bytes);
-    return vexoText("Copies " + size + " each time on this drive.", "Bu sürücüde her seferinde " + size + " kopyalar.");
+    return vexoText("Copies {0} each time on this drive.", "Bu sürücüde her seferinde {0} kopyalar.", {size});
 }

@@ -12,14 +12,15 @@ View VMAccelerationNotice(VMStudioViewModel& studio) {
     const QString command = "sudo usermod -aG kvm $USER";
     const auto copy = [&studio, command] {
         studio.desktop.setClipboardText(command);
-        studio.tell(vexoText("Copied `" + command + "` to clipboard.", "`" + command + "` panoya kopyalandı."));
+        studio.tell(vexoText("Copied `sudo usermod -aG kvm $USER` to clipboard.",
+                             "`sudo usermod -aG kvm $USER` panoya kopyalandı."));
     };
     if (device.exists() && !device.isWritable())
         return VexoNotice(
-            vexoText("Machines run many times slower than they could, because you may not use KVM. Run `" + command +
-                         "`, then log out and in again.",
-                     "KVM kullanma izniniz olmadığı için makineler olabileceğinden kat kat yavaş çalışıyor. `" +
-                         command + "` komutunu çalıştırın, sonra oturumu kapatıp açın."),
+            vexoText("Machines run many times slower than they could, because you may not use KVM. Run `sudo usermod "
+                     "-aG kvm $USER`, then log out and in again.",
+                     "KVM kullanma izniniz olmadığı için makineler olabileceğinden kat kat yavaş çalışıyor. `sudo "
+                     "usermod -aG kvm $USER` komutunu çalıştırın, sonra oturumu kapatıp açın."),
             warning, {.trailing = VexoButton(vexoText("Copy Command", "Komutu Kopyala"), "doc.on.doc", copy)});
     return when(!device.exists() && !host.isAppleSilicon, [] {
         return VexoNotice(

@@ -13,8 +13,8 @@ inline UI::View VMTemplateGroups(const QList<VMTemplateItem>& items, const HostV
     const qsizetype own = std::ranges::count_if(items, isOwn);
     return UI::Group({UI::when(own > 0, [&] { return grid(items.first(own)); }), UI::when(own < items.size(), [&] {
                           const QString processor = facts(items.last().architecture).shortBadge;
-                          return UI::Group({UI::Text(vexoText(processor + ": emulated, many times slower",
-                                                              processor + ": emüle edilir, kat kat yavaştır"))
+                          return UI::Group({UI::Text(vexoText("{0}: emulated, many times slower",
+                                                              "{0}: emüle edilir, kat kat yavaştır", {processor}))
                                                 .font(11)
                                                 .foreground(VexoGlassTokens::warning),
                                             grid(items.sliced(own))});

@@ -16,7 +16,7 @@ static View forwardTraffic(const PortForwardLiveMetric& metric) {
 
 static View forwardProblem(const VMPortForwardRule& rule, const QString& reason) {
     const QString port = QString::number(rule.hostPort);
-    return Label(vexoText("Port " + port + " can't be opened: " + reason, "Port " + port + " açılamıyor: " + reason),
+    return Label(vexoText("Port {0} can't be opened: {1}", "Port {0} açılamıyor: {1}", {port, reason}),
                  "exclamationmark.triangle.fill")
         .font(TextStyle::Caption)
         .foreground(warning);

@@ -44,37 +44,33 @@ VexoTitle torCardTitle(VMStudioViewModel& studio, const VMTorGatewayStatus& tor)
 
 View torDescription(const VMMachineSpec& machine, const QString& gateway) {
     return VexoCaption(vexoText(
-        "Runs an isolated zero-sudo Tor gateway on this computer's VM bridge (" + gateway +
-            ") with per-VM stream isolation (`IsolateSOCKSAuth`) and routes '" + machine.name +
-            "' system-wide through Tor (Linux: redsocks + iptables TCP & Tor DNS with local SSH/VexoTools preserved · "
-            "Windows/macOS: live system proxy).",
-        "Bu bilgisayarın VM köprüsünde (" + gateway +
-            ") VM başına devre izolasyonu (`IsolateSOCKSAuth`) ile sudo gerekmeden Tor ağ geçidi çalıştırır ve '" +
-            machine.name +
-            "' trafiğini sistem genelinde Tor IP'sine yönlendirir (Linux: redsocks + iptables TCP & Tor DNS, yerel "
-            "SSH/VexoTools kopmadan · Windows/macOS: canlı sistem vekili)."));
+        "Runs an isolated zero-sudo Tor gateway on this computer's VM bridge ({0}) with per-VM stream isolation "
+        "(`IsolateSOCKSAuth`) and routes '{1}' system-wide through Tor (Linux: redsocks + iptables TCP & Tor DNS with "
+        "local SSH/VexoTools preserved · Windows/macOS: live system proxy).",
+        "Bu bilgisayarın VM köprüsünde ({0}) VM başına devre izolasyonu (`IsolateSOCKSAuth`) ile sudo gerekmeden Tor "
+        "ağ geçidi çalıştırır ve '{1}' trafiğini sistem genelinde Tor IP'sine yönlendirir (Linux: redsocks + iptables "
+        "TCP & Tor DNS, yerel SSH/VexoTools kopmadan · Windows/macOS: canlı sistem vekili).",
+        {gateway, machine.name}));
 }
 
 View torRoutingNotice(const TorRouting& routing, const QString& name, const VMTorGatewayStatus& tor) {
     using enum TorRouting::State;
     if (!routing.problem.isEmpty()) return VexoNotice(routing.problem, routing.state == failed ? danger : warning);
     if (routing.state == routed)
-        return VexoNotice(vexoText("'" + name + "' is routed through Tor.", "'" + name + "' Tor'a yönlendirildi."),
-                          success);
+        return VexoNotice(vexoText("'{0}' is routed through Tor.", "'{0}' Tor'a yönlendirildi.", {name}), success);
     if (routing.state == pending)
-        return VexoNotice(
-            vexoText("'" + name + "' is not confirmed to be behind Tor yet. Waiting for the guest and for Tor…",
-                     "'" + name + "' için Tor henüz doğrulanmadı. Misafir ve Tor bekleniyor…"),
-            warning);
+        return VexoNotice(vexoText("'{0}' is not confirmed to be behind Tor yet. Waiting for the guest and for Tor…",
+                                   "'{0}' için Tor henüz doğrulanmadı. Misafir ve Tor bekleniyor…", {name}),
+                          warning);
     if (routing.state == cutOff)
-        return VexoNotice(
-            vexoText("Tor isn't connected: the Tor rules of '" + name + "' block its TCP and DNS traffic.",
-                     "Tor bağlı değil: '" + name + "' içindeki Tor kuralları TCP ve DNS trafiğini engelliyor."),
-            warning);
+        return VexoNotice(vexoText("Tor isn't connected: the Tor rules of '{0}' block its TCP and DNS traffic.",
+                                   "Tor bağlı değil: '{0}' içindeki Tor kuralları TCP ve DNS trafiğini engelliyor.",
+                                   {name}),
+                          warning);
     if (!tor.isRunning) return {};
     // Else the gateway's exit address would pass for this machine's.
-    return VexoNotice(vexoText("The gateway runs, but '" + name + "' is not known to be routed through it.",
-                               "Ağ geçidi çalışıyor, ancak '" + name + "' makinesinin ondan geçtiği bilinmiyor."),
+    return VexoNotice(vexoText("The gateway runs, but '{0}' is not known to be routed through it.",
+                               "Ağ geçidi çalışıyor, ancak '{0}' makinesinin ondan geçtiği bilinmiyor.", {name}),
                       textSecondary);
 }
 
@@ -83,8 +79,8 @@ View torCountryNotice(const QString& wanted, const VMTorGatewayStatus& tor) {
     const QString own = wanted.toUpper(), used = tor.exitCountry.isEmpty()
                                                      ? vexoText("any country", "herhangi bir ülke")
                                                      : tor.exitCountry.toUpper();
-    return VexoNotice(vexoText("All machines share one gateway. Its exit is now in " + used + ", not in " + own + ".",
-                               "Tüm makineler tek ağ geçidini paylaşır. Çıkışı şu an " + own + " değil, " + used + "."),
+    return VexoNotice(vexoText("All machines share one gateway. Its exit is now in {0}, not in {1}.",
+                               "Tüm makineler tek ağ geçidini paylaşır. Çıkışı şu an {1} değil, {0}.", {used, own}),
                       warning);
 }
 
@@ -98,8 +94,8 @@ View torCountryPicker(const QString& label, const Binding<QString>& code, const 
 }
 
 View torMachineSettings(VMStudioViewModel& studio, const VMMachineSpec& machine) {
-    const View onBoot = Toggle(vexoText("Auto-Route '" + machine.name + "' Through Tor on Boot",
-                                        "'" + machine.name + "' Açılışta Otomatik Tor'a Bağlansın"),
+    const View onBoot = Toggle(vexoText("Auto-Route '{0}' Through Tor on Boot",
+                                        "'{0}' Açılışta Otomatik Tor'a Bağlansın", {machine.name}),
                                machineField(studio, machine, &VMMachineSpec::autoRouteThroughTorOnBoot))
                             .font(TextStyle::Caption, QFont::DemiBold);
     const View country = torCountryPicker(vexoText("VM Exit Country", "VM Çıkış Ülkesi"),
@@ -155,17 +151,18 @@ View torRoutingButtons(VMStudioViewModel& studio, const VMMachineSpec& machine) 
         return torRequest(studio, operation, machine.id);
     };
     const QString name = u'\'' + machine.name + u'\'';
-    const QString route = studio.tor().isRouted(machine.id)
-                              ? vexoText("Re-Apply Tor Routing to " + name, name + " Tor Yönlendirmesini Yenile")
-                              : vexoText("Route " + name + " Through Tor IP", name + " Makinesini Tor IP'sine Bağla");
+    const QString route =
+        studio.tor().isRouted(machine.id)
+            ? vexoText("Re-Apply Tor Routing to '{0}'", "'{0}' Tor Yönlendirmesini Yenile", {machine.name})
+            : vexoText("Route '{0}' Through Tor IP", "'{0}' Makinesini Tor IP'sine Bağla", {machine.name});
     return Flow(8, 6,
                 {VexoPrimaryButton(route, "bolt.shield.fill", request(&VMStudioTor::routeVMThroughTor)),
                  VexoButton(vexoText("Verify Guest IP", "VM Çıkış IP'sini Test Et"), "globe.badge.chevron.backward",
                             request(&VMStudioTor::verifyGuestTorIP))
-                     .tooltip(vexoText("Runs " + TorExitCheck::host +
-                                           " directly inside the VM (without proxy flags) to verify OS-level routing",
-                                       "VM içinden proxy bayrağı olmadan " + TorExitCheck::host +
-                                           " sorgulayarak işletim sisteminin Tor IP'sini kanıtlar")),
+                     .tooltip(vexoText(
+                         "Runs {0} directly inside the VM (without proxy flags) to verify OS-level routing",
+                         "VM içinden proxy bayrağı olmadan {0} sorgulayarak işletim sisteminin Tor IP'sini kanıtlar",
+                         {TorExitCheck::host})),
                  VexoButton(vexoText("Send Enable/Disable Scripts to VM", "VM'e Aç/Kapat Betiği Gönder"),
                             "tray.and.arrow.down.fill", request(&VMStudioTor::dropTorScriptsToVM))
                      .tooltip(vexoText("Sends ready-to-run Enable/Disable Tor scripts straight into the VM (great for "

@@ -64,13 +64,11 @@ View headerCard(VMStudioViewModel& studio) {
              when(status.isListening && status.lastError, [&] { return VexoNotice(*status.lastError, warning); }),
              when(phones.takenPort() != 0, [&] {
                  const QString wanted = QString::number(phones.takenPort()), port = QString::number(status.port);
-                 return VexoNotice(vexoText("Another program has port " + wanted +
-                                                ". Until it is free, phones reach "
-                                                "the bridge on port " +
-                                                port + ".",
-                                            wanted + " portu başka bir programda. Boşalana kadar telefonlar köprüye " +
-                                                port + " portundan ulaşır."),
-                                   warning);
+                 return VexoNotice(
+                     vexoText("Another program has port {0}. Until it is free, phones reach the bridge on port {1}.",
+                              "{0} portu başka bir programda. Boşalana kadar telefonlar köprüye {1} portundan ulaşır.",
+                              {wanted, port}),
+                     warning);
              })});
     });
 }

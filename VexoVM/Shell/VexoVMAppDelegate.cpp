@@ -134,7 +134,7 @@ QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments
 
 // What the interface passes over in silence, a terminal is told.
 static QString nothingDone(const QString& shown) {
-    return vexoText("Nothing was done for " + shown, shown + " için bir şey yapılmadı");
+    return vexoText("Nothing was done for {0}", "{0} için bir şey yapılmadı", {shown});
 }
 static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address, const VMURLCommand& command) {
     const bool isStack = command.action == VMURLCommand::Action::bootStack;
@@ -142,8 +142,8 @@ static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address,
     const bool isThere =
         isStack ? studio.stackManager().findStack(name).has_value() : studio.findMachine(name).has_value();
     if (name.isEmpty() || isThere) return nothingDone(address.toString());
-    return isStack ? vexoText("There is no stack '" + name + "'.", "'" + name + "' adında bir yığın yok.")
-                   : vexoText("There is no machine '" + name + "'.", "'" + name + "' adında bir makine yok.");
+    return isStack ? vexoText("There is no stack '{0}'.", "'{0}' adında bir yığın yok.", {name})
+                   : vexoText("There is no machine '{0}'.", "'{0}' adında bir makine yok.", {name});
 }
 
 // A script's next line counts on what this one has asked for.
@@ -153,15 +153,14 @@ QCoro::Task<> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUuid id) 
     if (action != start && action != startHeadless && action != launchBurner) co_return;
     co_await m_viewModel.guests().hasAlias(id);
     if (const auto machine = m_viewModel.machine(id); machine && !facts(m_viewModel.status(id).state).isActive)
-        throw Platform::Error(
-            vexoText("'" + machine->name + "' isn't running.", "'" + machine->name + "' çalışmıyor."));
+        throw Platform::Error(vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {machine->name}));
 }
 
 Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_token left) {
     const QString shown = address.toDisplayString(QUrl::PreferLocalFile);
     if (address.isLocalFile()) {
         if (!VMStudioViewModel::canOpen(address.toLocalFile()))
-            throw Declined(vexoText("VexoVM can't open " + shown, "VexoVM şunu açamaz: " + shown));
+            throw Declined(vexoText("VexoVM can't open {0}", "VexoVM şunu açamaz: {0}", {shown}));
         openStudio();
         const QString path = address.toLocalFile();
         try {
@@ -180,7 +179,7 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
     if (command && command->requiresStudioWindow()) openStudio();
     if (!VMURLCommand::isUnderstood(address)) {
         if (command) Platform::spawn(m_viewModel.announced(m_viewModel.handleURLCommand(*command)));
-        throw Declined(vexoText("VexoVM doesn't understand " + shown, "VexoVM şunu anlamıyor: " + shown));
+        throw Declined(vexoText("VexoVM doesn't understand {0}", "VexoVM şunu anlamıyor: {0}", {shown}));
     }
     const auto machine = m_viewModel.findMachine(command->nameOrID);
     try {
@@ -210,10 +209,9 @@ static QString missingRoom(const QList<VMMachineSpec>& machines) {
     for (const auto& [needed, free] : std::as_const(drives)) {
         const QString memory = VexoByteFormatter::format(needed), room = VexoByteFormatter::format(free);
         if (needed > free)
-            return vexoText("They have " + memory + " of memory, and only " + room +
-                                " are free on their drive: what doesn't fit is lost.",
-                            "Bellekleri toplam " + memory + ", sürücülerinde ise yalnızca " + room +
-                                " boş: sığmayan bellek kaybolur.");
+            return vexoText("They have {0} of memory, and only {1} are free on their drive: what doesn't fit is lost.",
+                            "Bellekleri toplam {0}, sürücülerinde ise yalnızca {1} boş: sığmayan bellek kaybolur.",
+                            {memory, room});
     }
     return {};
 }
@@ -252,15 +250,14 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
     for (const auto& machine : running) names << machine.name;
     const QString count = QString::number(running.size()), list = names.join(", ");
     Platform::Alert alert{
-        .message = vexoText(count + " VM(s) running — Hibernate before quitting?",
-                            count + " VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?"),
-        .information = vexoText("Active VMs: " + list +
-                                    ".\n\nHibernating saves full RAM state to disk so you can resume where you were "
-                                    "next time (Burner, NVMe & legacy BIOS VMs are shut down).",
-                                "Etkin VM'ler: " + list +
-                                    ".\n\nHazırda bekletme tüm RAM durumunu diske kaydeder; bir sonraki açılışta "
-                                    "kaldığınız yerden devam edersiniz (tek kullanımlık, NVMe ve eski BIOS'lu VM'ler "
-                                    "kapatılır)."),
+        .message = vexoText("{0} VM(s) running — Hibernate before quitting?",
+                            "{0} VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?", {count}),
+        .information =
+            vexoText("Active VMs: {0}.\n\nHibernating saves full RAM state to disk so you can resume where you were "
+                     "next time (Burner, NVMe & legacy BIOS VMs are shut down).",
+                     "Etkin VM'ler: {0}.\n\nHazırda bekletme tüm RAM durumunu diske kaydeder; bir sonraki açılışta "
+                     "kaldığınız yerden devam edersiniz (tek kullanımlık, NVMe ve eski BIOS'lu VM'ler kapatılır).",
+                     {list}),
         .buttons = {{.title = vexoText("Hibernate & Quit", "Hazırda Beklet ve Çık"), .isDefault = true},
                     {.title = vexoText("Shut Down & Quit", "Kapat ve Çık")},
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},

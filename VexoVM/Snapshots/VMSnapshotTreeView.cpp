@@ -17,8 +17,8 @@ Operation askAndRestore(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id
     const QString loss = co_await studio.snapshots().whyMemoryStaysAway(snapshot.id, id);
     if (!facts(studio.status(id).state).isActive) // else the studio says why not
         co_await studio.confirmLoss(
-            vexoText("Roll '" + name + "' back to '" + snapshot.name + "'?",
-                     "'" + name + "' makinesi '" + snapshot.name + "' snapshot'ına döndürülsün mü?"),
+            vexoText("Roll '{0}' back to '{1}'?", "'{0}' makinesi '{1}' snapshot'ına döndürülsün mü?",
+                     {name, snapshot.name}),
             vexoText("Everything on its main disk and in its saved memory that no snapshot holds is lost. This can't "
                      "be undone.",
                      "Ana diskinde ve kayıtlı belleğinde olup hiçbir snapshot'ta bulunmayan her şey kaybolur. Bu işlem "
@@ -30,7 +30,7 @@ Operation askAndRestore(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id
 
 Operation askAndDeleteSnapshot(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
     co_await studio.confirmLoss(
-        vexoText("Delete the snapshot '" + snapshot.name + "'?", "'" + snapshot.name + "' snapshot'ı silinsin mi?"),
+        vexoText("Delete the snapshot '{0}'?", "'{0}' snapshot'ı silinsin mi?", {snapshot.name}),
         vexoText("The machine can't go back to it any more. Its other snapshots stay.",
                  "Makine artık bu noktaya dönemez. Diğer snapshot'ları kalır."),
         vexoText("Delete Snapshot", "Snapshot'ı Sil"), {.machine = id});
@@ -40,8 +40,7 @@ Operation askAndDeleteSnapshot(VMStudioViewModel& studio, VMSnapshot snapshot, Q
 Operation askAndBranch(VMStudioViewModel& studio, VMSnapshot snapshot, QUuid id) {
     const QString loss = co_await studio.snapshots().whyMemoryStaysAway(snapshot.id, id, true);
     const Platform::AlertAnswer answer = co_await studio.ask(
-        {.message = vexoText("Branch a New VM from '" + snapshot.name + "'",
-                             "'" + snapshot.name + "' snapshot'ından yeni VM dallandır"),
+        {.message = vexoText("Branch a New VM from '{0}'", "'{0}' snapshot'ından yeni VM dallandır", {snapshot.name}),
          .information = vexoText("The new machine starts from this snapshot and goes its own way.",
                                  "Yeni makine bu snapshot'tan başlar ve kendi yoluna gider.") +
                         (loss.isEmpty() ? loss : "\n\n" + loss),
@@ -86,7 +85,7 @@ View snapshotFacts(const VMSnapshotTreeNode& node) {
     if (!snapshot.notes.isEmpty()) details << snapshot.notes.simplified();
     const auto depth = [&] {
         const QString number = QString::number(node.depth);
-        return VexoBadge(vexoText("LEVEL " + number, "DÜZEY " + number), textSecondary).fixedSize();
+        return VexoBadge(vexoText("LEVEL {0}", "DÜZEY {0}", {number}), textSecondary).fixedSize();
     };
     return Column(3, Leading,
                   {Row(6, {Text(snapshot.name).font(12.5, QFont::DemiBold),
@@ -104,16 +103,15 @@ View snapshotRow(VMStudioViewModel& studio, const QUuid& id, const VMSnapshotTre
     const auto asking = [&](auto operation) {
         return [&studio, operation, snapshot = node.snapshot, id] { studio.request(operation(studio, snapshot, id)); };
     };
-    const QString quoted = "'" + node.snapshot.name + "'";
     const View buttons = Row(
         6,
         {VexoTintedButton(vexoText("Restore", "Geri Yükle"), "arrow.uturn.backward.circle", VMVisualStyle::accent(),
                           asking(askAndRestore))
-             .accessible(vexoText("Restore " + quoted, quoted + " snapshot'ını geri yükle")),
+             .accessible(vexoText("Restore '{0}'", "'{0}' snapshot'ını geri yükle", {node.snapshot.name})),
          VexoTintedButton(vexoText("Branch", "Dallandır"), "arrow.triangle.branch", accentViolet, asking(askAndBranch))
-             .accessible(vexoText("Branch " + quoted, quoted + " snapshot'ından dallandır")),
+             .accessible(vexoText("Branch '{0}'", "'{0}' snapshot'ından dallandır", {node.snapshot.name})),
          VexoSymbolButton("trash", vexoText("Delete Snapshot", "Snapshot'ı Sil"), danger, asking(askAndDeleteSnapshot))
-             .accessible(vexoText("Delete " + quoted, quoted + " snapshot'ını sil"))});
+             .accessible(vexoText("Delete '{0}'", "'{0}' snapshot'ını sil", {node.snapshot.name}))});
     const View well = VexoWell(Row(10, {snapshotFacts(node), buttons.fixedSize()}),
                                {.color = node.isActiveBranchTip ? success : QColor()});
     return well.padding({std::min(node.depth, deepestIndent) * guideStep, rowGap / 2, 0, rowGap / 2})

@@ -72,8 +72,7 @@ View newStackCard(VMStudioViewModel& studio) {
 
 Operation askAndSnapshotStack(VMStudioViewModel& studio, VMStackSpec stack) {
     const Platform::AlertAnswer answer = co_await studio.ask(
-        {.message = vexoText("Snapshot every VM in '" + stack.name + "'",
-                             "'" + stack.name + "' yığınındaki her VM için snapshot al"),
+        {.message = vexoText("Snapshot every VM in '{0}'", "'{0}' yığınındaki her VM için snapshot al", {stack.name}),
          .information = vexoText(
              "Those that run are hibernated for it, one after the other. One with NVMe or a legacy BIOS must be shut "
              "down first.",
@@ -87,10 +86,9 @@ Operation askAndSnapshotStack(VMStudioViewModel& studio, VMStackSpec stack) {
 }
 
 Operation askAndDeleteStack(VMStudioViewModel& studio, VMStackSpec stack) {
-    co_await studio.confirmLoss(
-        vexoText("Delete the stack '" + stack.name + "'?", "'" + stack.name + "' yığını silinsin mi?"),
-        vexoText("Its machines stay as they are.", "Makineleri olduğu gibi kalır."),
-        vexoText("Delete Stack", "Yığını Sil"));
+    co_await studio.confirmLoss(vexoText("Delete the stack '{0}'?", "'{0}' yığını silinsin mi?", {stack.name}),
+                                vexoText("Its machines stay as they are.", "Makineleri olduğu gibi kalır."),
+                                vexoText("Delete Stack", "Yığını Sil"));
     co_return co_await studio.stackManager().deleteStack(stack.id);
 }
 
@@ -147,7 +145,7 @@ View stackCard(VMStudioViewModel& studio, const VMStackSpec& stack) {
             rows.push_back(stackMember(studio, machine, qsizetype(rows.size()) + 1));
         const QString pause = QString::number(stack.staggerSeconds);
         const View trailing =
-            Row(8, {VexoBadge(vexoText(pause + " s between boots", "açılışlar arası " + pause + " sn"), textSecondary,
+            Row(8, {VexoBadge(vexoText("{0} s between boots", "açılışlar arası {0} sn", {pause}), textSecondary,
                               {.symbol = "clock.fill", .plain = true}),
                     VexoSymbolButton("trash", vexoText("Delete Stack", "Yığını Sil"), danger,
                                      [&studio, stack] { studio.request(askAndDeleteStack(studio, stack)); })});

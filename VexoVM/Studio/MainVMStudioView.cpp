@@ -65,7 +65,7 @@ static View topBar(VMStudioViewModel& viewModel) {
                [&viewModel] { viewModel.isCommandPalettePresented = true; })
             .with(VexoGlassButtonStyle())
             .fixedSize()
-            .tooltip(vexoText("Quick Command Palette (" + key + ")", "Hızlı Komut Paleti (" + key + ")"));
+            .tooltip(vexoText("Quick Command Palette ({0})", "Hızlı Komut Paleti ({0})", {key}));
     const View create =
         Button(vexoText("New VM", "Yeni VM"), "plus", [&viewModel] { viewModel.presentCreationWizard(); })
             .with(VexoPrimaryButtonStyle())
@@ -117,7 +117,7 @@ static View onCard(const View& line) {
 static View newsLine(VMStudioViewModel& viewModel, const VMNews& news) {
     const auto percent = [&] {
         const QString number = QString::number(*news.percent);
-        return Text(vexoText(number + u'%', u'%' + number)).font(12.5, QFont::Medium).monospaced().fixedSize();
+        return Text(vexoText("{0}%", "%{0}", {number})).font(12.5, QFont::Medium).monospaced().fixedSize();
     };
     const auto close = [&] {
         return Button(Symbol("xmark").font(TextStyle::Caption),
@@ -144,7 +144,7 @@ static View news(VMStudioViewModel& viewModel) {
         const qsizetype others = viewModel.news.all().size() - shown.size();
         const auto count = [&] {
             const QString number = QString::number(others);
-            return onCard(Text(vexoText("and " + number + " more", "ve " + number + " tane daha"))
+            return onCard(Text(vexoText("and {0} more", "ve {0} tane daha", {number}))
                               .font(11, QFont::Medium)
                               .foreground(textSecondary));
         };

@@ -39,7 +39,7 @@ static View header(VMStudioViewModel& viewModel) {
         const QString count = QString::number(viewModel.runningCount());
         return Row(8, {VexoBrandMark(18, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
                        Text("VexoVM").font(13.5, QFont::Bold), Spacer(), travelModeButton(viewModel),
-                       Text(vexoText(count + " active", count + " aktif"))
+                       Text(vexoText("{0} active", "{0} aktif", {count}))
                            .font(11, QFont::DemiBold)
                            .monospaced()
                            .foreground(VMVisualStyle::accent())});
@@ -109,7 +109,7 @@ static View pluginDaemons(VMStudioViewModel& viewModel) {
         const QList<VMInstalledPlugin> running = viewModel.plugins().runningPlugins();
         if (running.isEmpty()) return View();
         const QString count = QString::number(running.size());
-        Views rows{Text(vexoText("Active Plugin Daemons (" + count + ")", "Çalışan Eklenti Servisleri (" + count + ")"))
+        Views rows{Text(vexoText("Active Plugin Daemons ({0})", "Çalışan Eklenti Servisleri ({0})", {count}))
                        .font(10, QFont::Bold)
                        .foreground(textSecondary)};
         for (const VMInstalledPlugin& plugin : running.mid(0, 4)) {

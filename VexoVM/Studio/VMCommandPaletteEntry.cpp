@@ -61,8 +61,8 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
     const QList<Entry> places{
         {.id = "act-new-vm",
          .title = vexoText("Create New Virtual Machine…", "Yeni Sanal Makine Oluştur…"),
-         .subtitle = vexoText("Open 3-Step Pro VM Creation Studio (" + templates + " OS Templates)",
-                              "3 Adımlı Pro VM Oluşturma Stüdyosunu Aç (" + templates + " OS Şablonu)"),
+         .subtitle = vexoText("Open 3-Step Pro VM Creation Studio ({0} OS Templates)",
+                              "3 Adımlı Pro VM Oluşturma Stüdyosunu Aç ({0} OS Şablonu)", {templates}),
          .badge = keys(Qt::CTRL | Qt::Key_N),
          .symbolName = "plus.circle.fill",
          .tint = accent(),
@@ -71,8 +71,8 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
         {.id = "act-mobile-companion",
          .title = vexoText("Open Mobile Companion (Android · iPhone · iPad)",
                            "Mobil Kokpit Köprüsünü Aç (Android · iPhone · iPad)"),
-         .subtitle = bridge.isListening ? vexoText("ONLINE :" + bridgePort + " · QR Code, PIN, Live Display & VexoDrop",
-                                                   "AÇIK :" + bridgePort + " · QR Kod, PIN, Canlı Ekran & VexoDrop")
+         .subtitle = bridge.isListening ? vexoText("ONLINE :{0} · QR Code, PIN, Live Display & VexoDrop",
+                                                   "AÇIK :{0} · QR Kod, PIN, Canlı Ekran & VexoDrop", {bridgePort})
                                         : vexoText("Pair Android, iPhone, or iPad via QR Code & 6-digit PIN",
                                                    "QR Kod ve 6 haneli PIN ile Android, iPhone veya iPad eşleştir"),
          .badge = bridge.isListening ? "MOBILE ON" : "MOBILE",
@@ -172,11 +172,11 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
     const auto display = viewModel.action(VMMachineAction::openConsole, machine.id);
     const auto start = viewModel.action(VMMachineAction::start, machine.id);
     return {.id = "vm-primary-",
-            .title = display.isAvailable()  ? vexoText("Open Display: " + name, "Ekranı Aç: " + name)
-                     : !start.isAvailable() ? vexoText("Show VM: " + name, "VM'i Göster: " + name)
+            .title = display.isAvailable()  ? vexoText("Open Display: {0}", "Ekranı Aç: {0}", {name})
+                     : !start.isAvailable() ? vexoText("Show VM: {0}", "VM'i Göster: {0}", {name})
                      : status.state == VMRunState::hibernated
-                         ? vexoText("Instant Resume: " + name, "Anında Devam: " + name)
-                         : vexoText("Boot VM: " + name, "VM Başlat: " + name),
+                         ? vexoText("Instant Resume: {0}", "Anında Devam: {0}", {name})
+                         : vexoText("Boot VM: {0}", "VM Başlat: {0}", {name}),
             .subtitle = QStringLiteral("%1 · %2c / %3 GB · %4")
                             .arg(guest.shortBadge)
                             .arg(machine.cpuCount)
@@ -197,7 +197,7 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
 static Entry sshEntry(VMStudioViewModel& viewModel, const VMMachineSpec& machine, const QString& address) {
     const QString terminal = VexoSuiteApp(VexoSuiteApp::vexoTerminal).rawValue();
     return {.id = "vm-ssh-",
-            .title = vexoText("Open SSH Terminal: " + machine.name, "SSH Terminali Aç: " + machine.name),
+            .title = vexoText("Open SSH Terminal: {0}", "SSH Terminali Aç: {0}", {machine.name}),
             .subtitle = machine.sshUsername + "@" + address + " (" + terminal + " / Clipboard)",
             .badge = "SSH",
             .symbolName = "terminal.fill",
@@ -218,7 +218,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
     if (status.isLive()) {
         if (status.guestIPAddress) entries << sshEntry(viewModel, machine, *status.guestIPAddress);
         entries << Entry{.id = "vm-send-",
-                         .title = vexoText("Send Files to " + name + "…", name + " İçine Dosya Gönder…"),
+                         .title = vexoText("Send Files to {0}…", "{0} İçine Dosya Gönder…", {name}),
                          .subtitle = vexoText("VexoTools Desktop Drop / Zero-Driver VEXODROP USB",
                                               "VexoTools Masaüstü / Sürücüsüz VEXODROP USB"),
                          .badge = "DROP",
@@ -227,8 +227,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .keywords = "send drop file transfer usb desktop",
                          .run = action(sendFiles)}
                 << Entry{.id = "vm-tor-route-",
-                         .title =
-                             vexoText("Route " + name + " Through Tor IP", name + " Makinesini Tor IP'sine Yönlendir"),
+                         .title = vexoText("Route {0} Through Tor IP", "{0} Makinesini Tor IP'sine Yönlendir", {name}),
                          .subtitle = vexoText("System-wide transparent Tor TCP + DNS routing",
                                               "Sistem geneli şeffaf Tor TCP + DNS yönlendirmesi"),
                          .badge = "TOR",
@@ -237,7 +236,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .keywords = "tor route ip privacy proxy transparent",
                          .run = [&viewModel, id] { viewModel.request(viewModel.tor().routeVMThroughTor(id)); }}
                 << Entry{.id = "vm-tools-",
-                         .title = vexoText("Install / Mount VexoTools on " + name, name + " İçin VexoTools Kur / Tak"),
+                         .title = vexoText("Install / Mount VexoTools on {0}", "{0} İçin VexoTools Kur / Tak", {name}),
                          .subtitle = vexoText("Seamless two-way drag & drop + clipboard sync",
                                               "İki yönlü sürükle-bırak ve pano eşitlemesi"),
                          .badge = "TOOLS",
@@ -247,7 +246,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .run = action(installGuestTools)};
         if (action(hibernate).isAvailable())
             entries << Entry{.id = "vm-hibernate-",
-                             .title = vexoText("Hibernate (Save RAM): " + name, "Hazırda Beklet (RAM Kaydet): " + name),
+                             .title = vexoText("Hibernate (Save RAM): {0}", "Hazırda Beklet (RAM Kaydet): {0}", {name}),
                              .subtitle = vexoText("Save live RAM state to disk for a quick resume",
                                                   "Hızlı devam için canlı RAM durumunu diske kaydet"),
                              .badge = "RAM",
@@ -256,7 +255,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                              .keywords = "hibernate suspend save ram sleep",
                              .run = action(hibernate)};
         entries << Entry{.id = "vm-stop-",
-                         .title = vexoText("Shut Down VM: " + name, "VM'i Kapat: " + name),
+                         .title = vexoText("Shut Down VM: {0}", "VM'i Kapat: {0}", {name}),
                          .subtitle = vexoText("Gracefully close or hibernate running VM",
                                               "Çalışan VM'i düzenli kapat veya hazırda beklet"),
                          .badge = "STOP",
@@ -266,7 +265,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .run = action(close)};
     } else {
         entries << Entry{.id = "vm-burner-",
-                         .title = vexoText("Launch Burner Sandbox: " + name, "Burner İzole Ortam Başlat: " + name),
+                         .title = vexoText("Launch Burner Sandbox: {0}", "Burner İzole Ortam Başlat: {0}", {name}),
                          .subtitle = vexoText("Disposable clone — deleted on close",
                                               "Tek kullanımlık klon — kapatınca silinir"),
                          .badge = "BURNER",
@@ -275,7 +274,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .keywords = "burner sandbox disposable clone test",
                          .run = action(startBurner)}
                 << Entry{.id = "vm-snap-",
-                         .title = vexoText("Quick Snapshot: " + name, "Hızlı Snapshot: " + name),
+                         .title = vexoText("Quick Snapshot: {0}", "Hızlı Snapshot: {0}", {name}),
                          .subtitle = vexoText("Capture a rollback point now", "Geri dönüş noktası al"),
                          .badge = "SNAP",
                          .symbolName = action(quickSnapshot).symbol(),
@@ -284,7 +283,7 @@ static QList<Entry> machineEntries(VMStudioViewModel& viewModel, const VMMachine
                          .run = action(quickSnapshot)};
     }
     entries << Entry{.id = "vm-rename-",
-                     .title = vexoText("Rename VM: " + name + "…", "VM'i Yeniden Adlandır: " + name + "…"),
+                     .title = vexoText("Rename VM: {0}…", "VM'i Yeniden Adlandır: {0}…", {name}),
                      .subtitle = vexoText("Update name, Console title, SSH alias & *.vexovm.localhost",
                                           "Ad, Konsol başlığı, SSH takma adı ve web rotasını güncelle"),
                      .badge = "EDIT",
@@ -309,7 +308,7 @@ static Entry pluginEntry(VMStudioViewModel& viewModel, const VMPluginManifest& m
     const QString keywords = id + u' ' + name + u' ' + Platform::rawValue(manifest.category);
     if (!plugins.find(id))
         return {.id = "plug-cat-" + id,
-                .title = vexoText("Plug In: " + name, "Eklentiyi Tak: " + name),
+                .title = vexoText("Plug In: {0}", "Eklentiyi Tak: {0}", {name}),
                 .subtitle = manifest.summary(),
                 .badge = "CATALOG",
                 .symbolName = manifest.symbolName,
@@ -333,9 +332,9 @@ static Entry pluginEntry(VMStudioViewModel& viewModel, const VMPluginManifest& m
             viewModel.selectedSection = VMStudioSection::plugins;
     };
     return {.id = "plug-inst-" + id,
-            .title = manifest.webUIURL ? vexoText("Open Web UI: " + name, "Web UI Aç: " + name)
-                     : isRunning       ? vexoText("Stop Daemon: " + name, "Servisi Durdur: " + name)
-                                       : vexoText("Manage Plugin: " + name, "Eklentiyi Yönet: " + name),
+            .title = manifest.webUIURL ? vexoText("Open Web UI: {0}", "Web UI Aç: {0}", {name})
+                     : isRunning       ? vexoText("Stop Daemon: {0}", "Servisi Durdur: {0}", {name})
+                                       : vexoText("Manage Plugin: {0}", "Eklentiyi Yönet: {0}", {name}),
             .subtitle = manifest.summary(),
             .badge = isRunning ? "LIVE" : "PLUGGED",
             .symbolName = manifest.symbolName,

@@ -75,8 +75,8 @@ static View closingPickers(VMStudioViewModel& viewModel) {
 static View preferencesCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         using S = VexoVMSettings;
-        const auto toggle = [&](const QString& en, const QString& tr, bool S::*member, const QString& detail = {}) {
-            return VexoSwitchRow(vexoText(en, tr), settingsField(viewModel, member), detail);
+        const auto toggle = [&](const QString& title, bool S::*member, const QString& detail = {}) {
+            return VexoSwitchRow(title, settingsField(viewModel, member), detail);
         };
         const QString notLegacy =
             vexoText("Not for VMs with a legacy BIOS.", "Eski BIOS'lu VM'ler için geçerli değil.");
@@ -98,28 +98,33 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
              folderRow(viewModel, vexoText("Downloaded ISO / IPSW Cache", "İndirilen ISO / IPSW Klasörü"),
                        &S::imagesCacheDirectory),
              Divider(VexoGlassTokens::borderSubtle),
-             toggle("Auto-pause running VMs before this computer sleeps",
-                    "Bilgisayar uykuya geçmeden çalışan VM'leri otomatik duraklat", &S::autoPauseOnHostSleep,
-                    notLegacy),
-             toggle("Auto-reclaim 25% idle guest RAM under host memory pressure (≥88% Auto-Balloon)",
-                    "Ana makinede bellek basıncı ≥%88 olunca VM'lerden %25 boşta RAM'i otomatik geri al (Auto-Balloon)",
+             toggle(vexoText("Auto-pause running VMs before this computer sleeps",
+                             "Bilgisayar uykuya geçmeden çalışan VM'leri otomatik duraklat"),
+                    &S::autoPauseOnHostSleep, notLegacy),
+             toggle(vexoText("Auto-reclaim 25% idle guest RAM under host memory pressure (≥88% Auto-Balloon)",
+                             "Ana makinede bellek basıncı ≥%88 olunca VM'lerden %25 boşta RAM'i otomatik geri al "
+                             "(Auto-Balloon)"),
                     &S::autoReclaimRAMUnderPressure, notLegacy),
              travelRow(viewModel), closingPickers(viewModel),
-             toggle("Capture system keys inside VM display by default",
-                    "VM ekranında sistem tuşlarını varsayılan yakala", &S::captureSystemKeysByDefault, noCapture),
-             toggle("Auto snapshot before every regular VM boot", "Her normal VM açılışından önce otomatik snapshot al",
+             toggle(vexoText("Capture system keys inside VM display by default",
+                             "VM ekranında sistem tuşlarını varsayılan yakala"),
+                    &S::captureSystemKeysByDefault, noCapture),
+             toggle(vexoText("Auto snapshot before every regular VM boot",
+                             "Her normal VM açılışından önce otomatik snapshot al"),
                     &S::autoSnapshotBeforeBoot, copyCost(viewModel)),
-             toggle("Auto-sync VM host aliases (*.vexovm) to ~/.ssh/config",
-                    "VM takma adlarını (*.vexovm) ~/.ssh/config ile oto-senkronize et", &S::autoSyncSSHConfig),
-             toggle("Enable Zero-Root *.vexovm.localhost Web Gateway (port " + port + ")",
-                    "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port " + port + ")",
+             toggle(vexoText("Auto-sync VM host aliases (*.vexovm) to ~/.ssh/config",
+                             "VM takma adlarını (*.vexovm) ~/.ssh/config ile oto-senkronize et"),
+                    &S::autoSyncSSHConfig),
+             toggle(vexoText("Enable Zero-Root *.vexovm.localhost Web Gateway (port {0})",
+                             "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port {0})", {port}),
                     &S::enableLocalDomainGateway),
-             toggle("Show System Tray quick controller", "Sistem Tepsisi hızlı denetleyicisini göster",
+             toggle(vexoText("Show System Tray quick controller", "Sistem Tepsisi hızlı denetleyicisini göster"),
                     &S::showMenuBarItem, noTray),
              when(canHide,
                   [&] {
-                      return toggle("Hide Taskbar icon (System Tray only)",
-                                    "Görev Çubuğu ikonunu gizle (Sadece Sistem Tepsisi)", &S::hideDockIcon, noTray);
+                      return toggle(vexoText("Hide Taskbar icon (System Tray only)",
+                                             "Görev Çubuğu ikonunu gizle (Sadece Sistem Tepsisi)"),
+                                    &S::hideDockIcon, noTray);
                   }),
              VexoLabelledRow(language,
                              VexoLanguagePicker(Binding<VexoLanguage>(VexoLanguage::current(), [](VexoLanguage) {}),

@@ -118,9 +118,8 @@ static View machineList(VMStudioViewModel& viewModel) {
 
 static Operation launchSibling(VexoSuiteApp app) {
     if (co_await Platform::inBackground([app] { return app.launch(); })) co_return {};
-    throw Declined(
-        vexoText(app.rawValue() + " can't be started. It is an application of its own, installed separately.",
-                 app.rawValue() + " başlatılamıyor. Ayrıca kurulan, kendi başına bir uygulamadır."));
+    throw Declined(vexoText("{0} can't be started. It is an application of its own, installed separately.",
+                            "{0} başlatılamıyor. Ayrıca kurulan, kendi başına bir uygulamadır.", {app.rawValue()}));
 }
 
 static View suiteMiniButton(VMStudioViewModel& viewModel, VexoSuiteApp app, const QString& label, bool isInstalled) {

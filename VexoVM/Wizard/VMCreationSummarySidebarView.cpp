@@ -62,8 +62,8 @@ static View loginNotice(const VMCreationWizard& wizard) {
         return sidebarCard({VexoCaption(problem)}, danger);
     const QString user = FirstBoot::user(wizard.form.requestedMachine());
     const View login =
-        VexoCaption(vexoText("Log in as '" + user + "'. Cloud-Init & ISO Lab shows the password.",
-                             "'" + user + "' olarak oturum açın. Parolayı Cloud-Init & ISO Lab gösterir."));
+        VexoCaption(vexoText("Log in as '{0}'. Cloud-Init & ISO Lab shows the password.",
+                             "'{0}' olarak oturum açın. Parolayı Cloud-Init & ISO Lab gösterir.", {user}));
     if (!*wizard.lacksSSHKey) return sidebarCard({login});
     return sidebarCard({login, VexoCaption(vexoText("You have no SSH key, which the studio needs to work in the guest: "
                                                     "run `ssh-keygen` before you create the machine.",
@@ -105,13 +105,12 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
         const QString count = QString::number(audit.optimizations());
         const View verdict =
             audit.optimizations() > 0
-                ? VexoCaption(vexoText(count + " tuning tip(s) ready", count + " iyileştirme önerisi var"))
+                ? VexoCaption(vexoText("{0} tuning tip(s) ready", "{0} iyileştirme önerisi var", {count}))
                 : Text(vexoText("Optimal CPU, disk & RAM balance", "CPU, disk ve RAM dengesi mükemmel"))
                       .font(11)
                       .foreground(success);
         const auto tipLine = [&](const VMPerformanceRecommendation& tip) {
-            return Row(5, FirstBaseline,
-                       {Symbol("sparkle").font(9).foreground(tint), VexoCaption(vexoText(tip.titleEN, tip.titleTR))});
+            return Row(5, FirstBaseline, {Symbol("sparkle").font(9).foreground(tint), VexoCaption(tip.title)});
         };
         return sidebarCard(
             {Row(10,
@@ -121,11 +120,12 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
              each(tips.mid(0, 2), &VMPerformanceRecommendation::id, tipLine),
              when(audit.score < audit.optimizedScore,
                   [&] {
-                      const QString score = " (" + QString::number(audit.optimizedScore) + ")";
                       const auto optimize = [&wizard] {
                           animated(0.2, [&] { wizard.form.applyAutoOptimize(wizard.host()); });
                       };
-                      return Button(Label(vexoText("Auto-Optimize" + score, "Oto-Optimize Et" + score), "bolt.fill")
+                      return Button(Label(vexoText("Auto-Optimize ({0})", "Oto-Optimize Et ({0})",
+                                                   {QString::number(audit.optimizedScore)}),
+                                          "bolt.fill")
                                         .fillWidth(),
                                     optimize)
                           .with(VexoPrimaryButtonStyle());

@@ -150,7 +150,7 @@ QCoro::Task<> VMCreationWizard::pickSharedFolder() {
 
 void VMCreationWizard::copyCommand(const QString& command) {
     studio.desktop.setClipboardText(command);
-    studio.tell(vexoText("Copied `" + command + "` to clipboard.", "`" + command + "` panoya kopyalandı."));
+    studio.tell(vexoText("Copied `{0}` to clipboard.", "`{0}` panoya kopyalandı.", {command}));
 }
 
 QString VMCreationWizard::refusedUser() const {

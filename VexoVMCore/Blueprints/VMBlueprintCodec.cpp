@@ -10,8 +10,7 @@ namespace {
 
 [[noreturn]] void refuse(const YAML::Mark& place, const QString& problem) {
     const QString line = QString::number(place.line + 1);
-    throw Platform::Error(
-        vexoText("Blueprint, line " + line + ": " + problem, "YAML şablonu, satır " + line + ": " + problem));
+    throw Platform::Error(vexoText("Blueprint, line {0}: {1}", "YAML şablonu, satır {0}: {1}", {line, problem}));
 }
 
 template<class E> QString word(E value) { return Platform::rawValue(value); }
@@ -37,14 +36,13 @@ void read(const YAML::Node& node, qint64& value) {
     value = textOf(node).toLongLong(&isNumber);
     if (isNumber) return;
     const QString given = startOf(node);
-    refuse(node.Mark(),
-           vexoText("a whole number is expected, not '" + given + "'", "'" + given + "' yerine tam sayı bekleniyor"));
+    refuse(node.Mark(), vexoText("a whole number is expected, not '{0}'", "'{0}' yerine tam sayı bekleniyor", {given}));
 }
 void read(const YAML::Node& node, bool& value) {
     if (!isGiven(node) || YAML::convert<bool>::decode(node, value)) return;
     const QString given = startOf(node);
-    refuse(node.Mark(), vexoText("true or false is expected, not '" + given + "'",
-                                 "'" + given + "' yerine true ya da false bekleniyor"));
+    refuse(node.Mark(),
+           vexoText("true or false is expected, not '{0}'", "'{0}' yerine true ya da false bekleniyor", {given}));
 }
 // A misspelt "isolated" must not give a machine the network.
 template<class E>
@@ -59,16 +57,15 @@ void read(const YAML::Node& node, E& value) {
         return;
     }
     const QString given = startOf(node), words = known.join(", ");
-    refuse(node.Mark(), vexoText("expected one of " + words + ", not '" + given + "'",
-                                 "'" + given + "' şunlardan biri değil: " + words));
+    refuse(node.Mark(), vexoText("expected one of {0}, not '{1}'", "'{1}' şunlardan biri değil: {0}", {words, given}));
 }
 
 YAML::Node listOf(const YAML::Node& node) {
     if (!isGiven(node)) return YAML::Node(YAML::NodeType::Sequence);
     if (!node.IsSequence() || node.size() > mostMachines) {
         const QString most = QString::number(mostMachines);
-        refuse(node.Mark(), vexoText("a list of at most " + most + " entries is expected",
-                                     "en fazla " + most + " ögeli bir liste bekleniyor"));
+        refuse(node.Mark(), vexoText("a list of at most {0} entries is expected",
+                                     "en fazla {0} ögeli bir liste bekleniyor", {most}));
     }
     return node;
 }
@@ -88,7 +85,7 @@ void checkKeys(const YAML::Node& map, const QStringList& known, QStringList& unk
     for (const auto& entry : map) {
         const QString key = startOf(entry.first);
         if (given.contains(key)) // the parser would drop the second
-            refuse(entry.first.Mark(), vexoText("'" + key + "' is given twice", "'" + key + "' iki kez verilmiş"));
+            refuse(entry.first.Mark(), vexoText("'{0}' is given twice", "'{0}' iki kez verilmiş", {key}));
         given << key;
         if (unknown.size() < mostNamed && !known.contains(key) && !unknown.contains(key)) unknown << key;
     }

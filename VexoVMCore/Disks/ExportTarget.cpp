@@ -10,8 +10,8 @@ static QSet<QString> targets;
 ExportTarget::ExportTarget(const QString& path) : file(Platform::GuestGround::newFile(path)), m_place(file.path()) {
     const std::lock_guard lock(targetsLock);
     if (targets.contains(m_place))
-        throw Platform::Error(vexoText("Another machine is being exported to " + path + ". Choose another name.",
-                                       "Başka bir makine şuraya aktarılıyor: " + path + ". Başka bir ad seçin."));
+        throw Platform::Error(vexoText("Another machine is being exported to {0}. Choose another name.",
+                                       "Başka bir makine şuraya aktarılıyor: {0}. Başka bir ad seçin.", {path}));
     targets.insert(m_place);
 }
 

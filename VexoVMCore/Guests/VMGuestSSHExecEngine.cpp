@@ -40,8 +40,8 @@ Target validatePlainTarget(const QString& host, const QString& username) { retur
 static QString keptText(const VexoProcessResult& result) {
     if (!result.stdoutWasCut) return result.stdoutString();
     const QString size = QString::number(keptOutput / 1024);
-    return vexoText("[… only the last " + size + " KB of the output are kept]",
-                    "[… çıktının yalnızca son " + size + " KB'ı saklanır]") +
+    return vexoText("[… only the last {0} KB of the output are kept]", "[… çıktının yalnızca son {0} KB'ı saklanır]",
+                    {size}) +
            u'\n' + result.stdoutString();
 }
 
@@ -55,8 +55,8 @@ static QString explainedError(const VexoProcessResult& result, const SSHCommand:
                                "Misafir yalnızca tanıdığı anahtarları kabul ediyor, sizinki bunlardan biri değil. "
                                "'Cloud-Init ISO Üret & Bağla', bir sonraki açılışında ona sizinkini verir.");
     const QString command = SSHCommand::giveKey(login);
-    return said + vexoText("VexoVM logs in with your SSH key only. Give it to the guest: " + command,
-                           "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: " + command);
+    return said + vexoText("VexoVM logs in with your SSH key only. Give it to the guest: {0}",
+                           "VexoVM yalnızca SSH anahtarınızla oturum açar. Onu misafire verin: {0}", {command});
 }
 
 QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, QString username, QString command,
@@ -106,8 +106,7 @@ static std::optional<QString> copyToSharedFolder(const QStringList& paths, const
         u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->nameInGuest);
     if (spec.guestOS != VMGuestOS::linux) return dropped;
     const QString mount = mountSharedFoldersCommand();
-    return dropped +
-           vexoText(" (if the guest hasn't mounted it: " + mount + ")", " (misafir onu bağlamadıysa: " + mount + ")");
+    return dropped + vexoText(" (if the guest hasn't mounted it: {0})", " (misafir onu bağlamadıysa: {0})", {mount});
 }
 
 // The items in a folder of ours, no two of one name and none of a name that is taken.
@@ -199,8 +198,8 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
                                                                         target.host, sent.folder);
     if (sent.linksLeftOut == 0) co_return text;
     const QString count = QString::number(sent.linksLeftOut);
-    co_return text + vexoText(" (without " + count + " link(s) that lead elsewhere)",
-                              " (başka yere götüren " + count + " bağlantı gönderilmedi)");
+    co_return text + vexoText(" (without {0} link(s) that lead elsewhere)",
+                              " (başka yere götüren {0} bağlantı gönderilmedi)", {count});
 }
 
 } // namespace VMGuestSSHExecEngine

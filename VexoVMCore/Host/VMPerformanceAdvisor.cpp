@@ -1,4 +1,5 @@
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
 
 static qint64 performanceCoreBudget(const HostVirtualizationCapabilities& host, const VMMachineSpec& machine) {
@@ -21,47 +22,50 @@ VMPerformanceAudit VMPerformanceAdvisor::audit(const VMMachineSpec& machine,
     if (!host.runsNatively(machine.architecture)) {
         constexpr int points = 30;
         advise(points, {QStringLiteral("emulated-cpu"),
-                        QStringLiteral("Its processor is emulated, many times slower than this computer's own"),
-                        QStringLiteral("İşlemcisi emüle edilir, bu bilgisayarınkinden kat kat yavaştır"),
+                        vexoText("Its processor is emulated, many times slower than this computer's own",
+                                 "İşlemcisi emüle edilir, bu bilgisayarınkinden kat kat yavaştır"),
                         QStringLiteral("+10× CPU"), false});
         audit.optimizedScore -= points; // only another machine, or another host, would do
     }
     if (machine.cpuCount > cores && host.efficiencyCoreCount < 1)
         advise(15, {QStringLiteral("pcore-cap"),
-                    QStringLiteral("Cap vCPU to %1 cores (prevents spinlock stalls)").arg(cores),
-                    QStringLiteral("vCPU sayısını %1 çekirdek ile sınırla (takılmaları önler)").arg(cores),
+                    vexoText("Cap vCPU to {0} cores (prevents spinlock stalls)",
+                             "vCPU sayısını {0} çekirdek ile sınırla (takılmaları önler)", {cores}),
                     QStringLiteral("+Low Latency")});
     else if (machine.cpuCount > cores)
         advise(15, {QStringLiteral("pcore-cap"),
-                    QStringLiteral("Cap vCPU to %1 P-Cores (prevents slow E-Core spinlock stalls)").arg(cores),
-                    QStringLiteral("vCPU sayısını %1 P-Core ile sınırla (E-Core takılmalarını önler)").arg(cores),
+                    vexoText("Cap vCPU to {0} P-Cores (prevents slow E-Core spinlock stalls)",
+                             "vCPU sayısını {0} P-Core ile sınırla (E-Core takılmalarını önler)", {cores}),
                     QStringLiteral("+Low Latency")});
     else if (machine.cpuCount <= 1 && cores >= 2)
-        advise(10, {QStringLiteral("min-2cpu"), QStringLiteral("Allocate at least 2–4 vCPUs for smooth multitasking"),
-                    QStringLiteral("Akıcı çoklu görev için en az 2–4 vCPU ayır"), QStringLiteral("+2× CPU")});
+        advise(10, {QStringLiteral("min-2cpu"),
+                    vexoText("Allocate at least 2–4 vCPUs for smooth multitasking",
+                             "Akıcı çoklu görev için en az 2–4 vCPU ayır"),
+                    QStringLiteral("+2× CPU")});
     if (machine.memoryGB > memoryGB)
         advise(18, {QStringLiteral("ram-headroom"),
-                    QStringLiteral("Reduce VM RAM to ≤%1 GB to prevent host SSD swap thrashing").arg(memoryGB),
-                    QStringLiteral("Ana makinede SSD swap şişmesini önlemek için VM RAM'i ≤%1 GB yap").arg(memoryGB),
+                    vexoText("Reduce VM RAM to ≤{0} GB to prevent host SSD swap thrashing",
+                             "Ana makinede SSD swap şişmesini önlemek için VM RAM'i ≤{0} GB yap", {memoryGB}),
                     QStringLiteral("Zero Swap")});
     if (native && linux && nvme)
-        advise(14, {QStringLiteral("virtio-linux-bus"), QStringLiteral("Switch Linux storage bus to VirtIO Block"),
-                    QStringLiteral("Linux disk denetleyiciyi VirtIO Block yap"), QStringLiteral("Stability")});
+        advise(14, {QStringLiteral("virtio-linux-bus"),
+                    vexoText("Switch Linux storage bus to VirtIO Block", "Linux disk denetleyiciyi VirtIO Block yap"),
+                    QStringLiteral("Stability")});
     if (native && windows && !nvme)
         advise(14, {QStringLiteral("nvme-bus"),
-                    QStringLiteral("Switch Windows storage bus to NVMe Express 1.1b (inbox driver + higher 4K IOPS)"),
-                    QStringLiteral("Windows disk denetleyiciyi NVMe Express 1.1b yap (yerleşik sürücü + yüksek 4K "
-                                   "IOPS)"),
+                    vexoText("Switch Windows storage bus to NVMe Express 1.1b (inbox driver + higher 4K IOPS)",
+                             "Windows disk denetleyiciyi NVMe Express 1.1b yap (yerleşik sürücü + yüksek 4K "
+                             "IOPS)"),
                     QStringLiteral("+IOPS")});
     if (machine.diskIOProfile == VMDiskIOProfile::safe)
         advise(12, {QStringLiteral("disk-cache"),
-                    QStringLiteral("Enable Balanced Disk I/O (Host Cache + Fsync) for 2×–3× faster installs & builds"),
-                    QStringLiteral("2×–3× hızlı kurulum ve derleme için Dengeli Disk I/O önbelleğini aç"),
+                    vexoText("Enable Balanced Disk I/O (Host Cache + Fsync) for 2×–3× faster installs & builds",
+                             "2×–3× hızlı kurulum ve derleme için Dengeli Disk I/O önbelleğini aç"),
                     QStringLiteral("+2× Disk")});
     if (native && linux && host.rosettaLinuxAvailable && machine.enableRosettaForLinux && !machine.enableRosettaCaching)
         advise(10, {QStringLiteral("rosetta-aot"),
-                    QStringLiteral("Enable Rosetta 2 AOT Translation Cache (2×–4× faster x86_64 binaries)"),
-                    QStringLiteral("Rosetta 2 AOT Çeviri Önbelleğini aç (x86_64 ikililerde 2×–4× hız)"),
+                    vexoText("Enable Rosetta 2 AOT Translation Cache (2×–4× faster x86_64 binaries)",
+                             "Rosetta 2 AOT Çeviri Önbelleğini aç (x86_64 ikililerde 2×–4× hız)"),
                     QStringLiteral("+3× x86")});
 
     audit.optimalCPUCount = qMin(cores, qMax<qint64>(machine.cpuCount, 4));

@@ -4,7 +4,7 @@
 
 struct VMPerformanceRecommendation {
     QString id;
-    QString titleEN, titleTR;
+    QString title;
     QString impactBadge;
     bool isApplied = true; // by optimizedSpec()
     bool operator==(const VMPerformanceRecommendation&) const = default;

@@ -28,8 +28,8 @@ template<class T> T registryDocument(const QByteArray& bytes, const QString& hos
     try {
         return Json::read<T>(bytes);
     } catch (const Json::Error& error) {
-        throw OCIError(OCIError::Kind::damaged, vexoText("The answer of " + host + " can't be read: " + error.text(),
-                                                         host + " yanıtı okunamıyor: " + error.text()));
+        throw OCIError(OCIError::Kind::damaged, vexoText("The answer of {0} can't be read: {1}",
+                                                         "{0} yanıtı okunamıyor: {1}", {host, error.text()}));
     }
 }
 
@@ -58,8 +58,8 @@ OCIError registryRefusal(const OCIImageReference& image, const Http::Head& answe
                                : vexoText("it reports a failure", "sunucu hata bildiriyor");
     const QString host = answer.url.host(), name = image.canonicalString(), code = QString::number(answer.status);
     return {OCIError::Kind::refused,
-            vexoText(host + " doesn't deliver " + name + ": " + reason + " (HTTP " + code + ").",
-                     host + ", " + name + " imajını vermiyor: " + reason + " (HTTP " + code + ").")};
+            vexoText("{0} doesn't deliver {1}: {2} (HTTP {3}).", "{0}, {1} imajını vermiyor: {2} (HTTP {3}).",
+                     {host, name, reason, code})};
 }
 
 } // namespace
@@ -123,8 +123,8 @@ QCoro::Task<> OCIRegistryPullEngine::fetchToken(QString challenge) {
     const bool isLocal = Http::isThisComputer(url.host()) && Http::isThisComputer(m_image.address({}).host());
     if (url.scheme() != "https"_L1 && !(url.scheme() == "http"_L1 && isLocal))
         throw OCIError(OCIError::Kind::refused,
-                       vexoText(m_image.registry + " hands out its tokens at an address that is not safe.",
-                                m_image.registry + " anahtarlarını güvenli olmayan bir adreste veriyor."));
+                       vexoText("{0} hands out its tokens at an address that is not safe.",
+                                "{0} anahtarlarını güvenli olmayan bir adreste veriyor.", {m_image.registry}));
     QUrlQuery query(url);
     if (parameters.contains(u"service"_s)) query.addQueryItem(u"service"_s, parameters[u"service"_s]);
     query.addQueryItem(u"scope"_s, u"repository:%1:pull"_s.arg(m_image.repository));
@@ -136,7 +136,7 @@ QCoro::Task<> OCIRegistryPullEngine::fetchToken(QString challenge) {
     const QString token = tokens.token.isEmpty() ? tokens.accessToken : tokens.token;
     static const QRegularExpression headerText(uR"(\A[!-~]+\z)"_s);
     if (!headerText.match(token).hasMatch())
-        throw OCIError(OCIError::Kind::refused, vexoText(url.host() + " hands out no usable token.",
-                                                         url.host() + " kullanılabilir bir anahtar vermiyor."));
+        throw OCIError(OCIError::Kind::refused, vexoText("{0} hands out no usable token.",
+                                                         "{0} kullanılabilir bir anahtar vermiyor.", {url.host()}));
     m_token = token.toLatin1();
 }

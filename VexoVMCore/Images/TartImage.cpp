@@ -27,8 +27,8 @@ bool isTartLayer(const OCILayerDescriptor& layer, QLatin1StringView kind) {
 }
 
 OCIError cannotPull(const OCIImageReference& image, const QString& reason) {
-    return {OCIError::Kind::unsupported, vexoText("Can't pull " + image.canonicalString() + ": " + reason + '.',
-                                                  image.canonicalString() + " çekilemiyor: " + reason + '.')};
+    return {OCIError::Kind::unsupported,
+            vexoText("Can't pull {0}: {1}.", "{0} çekilemiyor: {1}.", {image.canonicalString(), reason})};
 }
 
 qint64 wholeGibibytes(qint64 bytes) { return (bytes - 1) / (1 << 30) + 1; }
@@ -71,14 +71,13 @@ VMMachineSpec TartImage::machineFrom(const QByteArray& bytes) const {
         throw cannotPull(reference, vexoText("it holds macOS, which doesn't run on this host",
                                              "bu bilgisayarda çalışmayan macOS içeriyor"));
     if (machine.os != "linux"_L1)
-        throw cannotPull(reference, vexoText("its system '" + machine.os + "' is unknown",
-                                             "'" + machine.os + "' sistemi bilinmiyor"));
+        throw cannotPull(reference, vexoText("its system '{0}' is unknown", "'{0}' sistemi bilinmiyor", {machine.os}));
     if (machine.arch != "arm64"_L1 && machine.arch != "amd64"_L1)
-        throw cannotPull(reference, vexoText("its architecture '" + machine.arch + "' is unknown",
-                                             "'" + machine.arch + "' mimarisi bilinmiyor"));
+        throw cannotPull(reference,
+                         vexoText("its architecture '{0}' is unknown", "'{0}' mimarisi bilinmiyor", {machine.arch}));
     if (machine.diskFormat != "raw"_L1)
-        throw cannotPull(reference, vexoText("its disk is in the format '" + machine.diskFormat + "', not raw",
-                                             "diski raw yerine '" + machine.diskFormat + "' biçiminde"));
+        throw cannotPull(reference, vexoText("its disk is in the format '{0}', not raw",
+                                             "diski raw yerine '{0}' biçiminde", {machine.diskFormat}));
 
     VMMachineSpec wanted = VMMachineSpec::forGuest(VMGuestOS::linux);
     wanted.name = reference.repository.section(u'/', -1);

@@ -4,15 +4,15 @@
 using Kind = Platform::Http::Error::Kind;
 
 static QString explainedRefusal(int status, const QString& host) {
-    const QString code = QStringLiteral(" (HTTP %1)").arg(status);
     if (status == 404 || status == 410)
-        return vexoText(host + " doesn't have this file any more" + code + ". Its official page may name a newer one.",
-                        host + " artık bu dosyayı sunmuyor" + code + ". Resmi sayfasında daha yenisi olabilir.");
+        return vexoText("{0} doesn't have this file any more (HTTP {1}). Its official page may name a newer one.",
+                        "{0} artık bu dosyayı sunmuyor (HTTP {1}). Resmi sayfasında daha yenisi olabilir.",
+                        {host, status});
     if (status == 401 || status == 403)
-        return vexoText(host + " doesn't hand this file out" + code + ". It may ask for a login on its page.",
-                        host + " bu dosyayı vermiyor" + code + ". Sayfası oturum açmanızı isteyebilir.");
-    return vexoText(host + " can't deliver the file now" + code + ". Try again later.",
-                    host + " dosyayı şu an veremiyor" + code + ". Daha sonra yeniden deneyin.");
+        return vexoText("{0} doesn't hand this file out (HTTP {1}). It may ask for a login on its page.",
+                        "{0} bu dosyayı vermiyor (HTTP {1}). Sayfası oturum açmanızı isteyebilir.", {host, status});
+    return vexoText("{0} can't deliver the file now (HTTP {1}). Try again later.",
+                    "{0} dosyayı şu an veremiyor (HTTP {1}). Daha sonra yeniden deneyin.", {host, status});
 }
 
 QString explained(const Platform::Http::Error& error, const QString& host) {
@@ -21,15 +21,15 @@ QString explained(const Platform::Http::Error& error, const QString& host) {
         if (error.status != 0) return explainedRefusal(error.status, host);
         break;
     case Kind::unreachable:
-        return vexoText("The connection to " + host + " failed. Check your network and try again: " + error.text(),
-                        host + " bağlantısı kurulamadı. Ağınızı denetleyip yeniden deneyin: " + error.text());
+        return vexoText("The connection to {0} failed. Check your network and try again: {1}",
+                        "{0} bağlantısı kurulamadı. Ağınızı denetleyip yeniden deneyin: {1}", {host, error.text()});
     case Kind::timedOut:
-        return vexoText(host + " doesn't answer. Check your network and try again.",
-                        host + " yanıt vermiyor. Ağınızı denetleyip yeniden deneyin.");
+        return vexoText("{0} doesn't answer. Check your network and try again.",
+                        "{0} yanıt vermiyor. Ağınızı denetleyip yeniden deneyin.", {host});
     case Kind::cancelled: return vexoText("The transfer was cancelled.", "Aktarım iptal edildi.");
     case Kind::tooLarge:
     case Kind::badRedirect: break;
     }
-    return vexoText("Unusable answer from " + host + ": " + error.text(),
-                    host + " kullanılamayan bir yanıt gönderdi: " + error.text());
+    return vexoText("Unusable answer from {0}: {1}", "{0} kullanılamayan bir yanıt gönderdi: {1}",
+                    {host, error.text()});
 }

@@ -20,11 +20,12 @@ VMPluginManagerEngine::States VMPluginManagerEngine::readStates() {
     try {
         return m_document.read<States>(Platform::Files::read(stateFile()));
     } catch (const Json::Error&) {
-        const QString aside = stateFile() + ".damaged-" + QString::number(QDateTime::currentMSecsSinceEpoch());
-        Platform::Files::moveOver(stateFile(), aside);
+        const QString when = QString::number(QDateTime::currentMSecsSinceEpoch());
+        Platform::Files::moveOver(stateFile(), stateFile() + ".damaged-" + when);
         if (onStateFileProblem)
-            onStateFileProblem(vexoText("The plugins' settings were damaged and are kept as " + aside + ".",
-                                        "Eklenti ayarları hasarlıydı ve " + aside + " olarak saklandı."));
+            onStateFileProblem(vexoText("The plugins' settings were damaged and are kept as {0}.damaged-{1}.",
+                                        "Eklenti ayarları hasarlıydı ve {0}.damaged-{1} olarak saklandı.",
+                                        {stateFile(), when}));
         return {};
     }
 }
@@ -107,7 +108,7 @@ struct VMPluginManagerEngine::Daemon {
         if (exit.ok() || wasAskedToEnd) return {};
         const QMutexLocker lock(&mutex);
         const QString code = QString::number(exit.code);
-        return vexoText("The daemon ended with code " + code + ". ", "Servis " + code + " koduyla sona erdi. ") +
+        return vexoText("The daemon ended with code {0}. ", "Servis {0} koduyla sona erdi. ", {code}) +
                maskSecrets(QString::fromUtf8(output), secrets).trimmed().right(300);
     }
 };
@@ -123,10 +124,10 @@ static void mustNotBeGuests(const QStringList& words) {
         const QString path = word.mid(word.indexOf(u'/')); // also of --option=/path
         if (path.startsWith(u'/') && Platform::GuestGround::guestsCanChange(path))
             throw Platform::Error(
-                vexoText("Guests can change " + path + ". Choose a file for this computer outside of what they share.",
-                         "Misafirler " + path +
-                             " dosyasını değiştirebilir. Bu bilgisayar için, onlarla paylaşılan klasörlerin dışında "
-                             "bir dosya seçin."));
+                vexoText("Guests can change {0}. Choose a file for this computer outside of what they share.",
+                         "Misafirler {0} dosyasını değiştirebilir. Bu bilgisayar için, onlarla paylaşılan klasörlerin "
+                         "dışında bir dosya seçin.",
+                         {path}));
     }
 }
 

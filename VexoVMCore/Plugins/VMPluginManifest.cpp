@@ -11,8 +11,8 @@ QString pluginText(const QString& en, const QString& tr) {
 
 QString VMPluginConfigField::label() const { return labelEN.isEmpty() ? key : pluginText(labelEN, labelTR); }
 
-static void demand(bool holds, const QString& en, const QString& tr) {
-    if (!holds) throw Platform::Error(vexoText(en, tr));
+static void demand(bool holds, const QString& en, const QString& tr, const VexoTextValues& values = {}) {
+    if (!holds) throw Platform::Error(vexoText(en, tr, values));
 }
 
 static void checkPlaceholders(const VMPluginManifest& manifest) {
@@ -21,14 +21,13 @@ static void checkPlaceholders(const VMPluginManifest& manifest) {
         static const QRegularExpression word(QStringLiteral(R"(\A\w+\z)"));
         const QString name = "config." + field.key;
         demand(word.match(field.key).hasMatch() && !known.contains(name),
-               "The setting '" + field.key + "' needs a key of its own, of letters, digits and underscores.",
-               "'" + field.key + "' ayarının harf, rakam ve alt çizgiden oluşan kendi anahtarı olmalı.");
+               "The setting '{0}' needs a key of its own, of letters, digits and underscores.",
+               "'{0}' ayarının harf, rakam ve alt çizgiden oluşan kendi anahtarı olmalı.", {field.key});
         known << name;
         if (field.kind == VMPluginConfigField::Kind::secret) secret << name;
     }
     for (const QString& name : VMPluginPlaceholders::namesIn(manifest.commandsText()))
-        demand(known.contains(name), "Unknown placeholder {{" + name + "}}.",
-               "Bilinmeyen yer tutucu {{" + name + "}}.");
+        demand(known.contains(name), "Unknown placeholder {{{0}}}.", "Bilinmeyen yer tutucu {{{0}}}.", {name});
     if (!manifest.hostCommand) return;
     demand(!manifest.hostCommand->program.isEmpty() &&
                VMPluginPlaceholders::namesIn(manifest.hostCommand->program).isEmpty(),
@@ -36,8 +35,8 @@ static void checkPlaceholders(const VMPluginManifest& manifest) {
            "Ana makine komutu, yer tutucusuz bir program adı gerektirir.");
     for (const QString& name : VMPluginPlaceholders::namesIn(manifest.hostCommand->arguments.join(u'\n')))
         demand(!secret.contains(name),
-               "Everyone on this computer can read a program's arguments: pass {{" + name + "}} in its environment.",
-               "Bu bilgisayardaki herkes program argümanlarını okuyabilir: {{" + name + "}} değerini ortamda verin.");
+               "Everyone on this computer can read a program's arguments: pass {{{0}}} in its environment.",
+               "Bu bilgisayardaki herkes program argümanlarını okuyabilir: {{{0}}} değerini ortamda verin.", {name});
 }
 
 void VMPluginManifest::check() const {

@@ -81,8 +81,8 @@ QByteArray script(const VMPluginGuestAction& action, const Values& values, const
         // A word of its own means what it does between double quotes. A longer text is often code for another program.
         const bool isWord = place < 2 || body[place - 2].isSpace() || body[place - 2] == u'=';
         if (isWord && literal == "'{{" + name + "}}'") return u'\'' + expansion(name) + u'\'';
-        throw Platform::Error(vexoText("{{" + name + "}} must stand bare or between double quotes.",
-                                       "{{" + name + "}} tırnaksız ya da çift tırnak içinde durmalı."));
+        throw Platform::Error(vexoText("{{{0}}} must stand bare or between double quotes.",
+                                       "{{{0}}} tırnaksız ya da çift tırnak içinde durmalı.", {name}));
     };
     QStringList lines{"set -e"};
     if (!files.isEmpty()) lines << R"(vexo_files=$(mktemp -d); trap 'rm -rf "$vexo_files"' EXIT)";

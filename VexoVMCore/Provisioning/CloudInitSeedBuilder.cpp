@@ -131,8 +131,8 @@ VMCloudInitConfig CloudInitSeedBuilder::firstBootConfig(const VMMachineSpec& mac
 void CloudInitSeedBuilder::check(const VMCloudInitConfig& config) {
     static const QRegularExpression validName(uR"(\A[A-Za-z_][A-Za-z0-9_.-]{0,31}\z)"_s);
     if (!validName.match(config.username).hasMatch())
-        throw Platform::Error(vexoText("'" + config.username + "' isn't a user name that Linux accepts.",
-                                       "'" + config.username + "', Linux'un kabul ettiği bir kullanıcı adı değil."));
+        throw Platform::Error(vexoText("'{0}' isn't a user name that Linux accepts.",
+                                       "'{0}', Linux'un kabul ettiği bir kullanıcı adı değil.", {config.username}));
     if (config.sshAuthorizedKey.contains("PRIVATE KEY"_L1))
         throw Platform::Error(
             vexoText("This is a private key. The guest needs the public one, from the file ending in .pub.",

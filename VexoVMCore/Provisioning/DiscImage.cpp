@@ -47,8 +47,8 @@ void writeDiscImage(const QString& path, const QString& volumeLabel, const QList
     const auto tool = VexoBinaryLocator::locate(u"genisoimage"_s);
     if (!tool) {
         const QString command = Platform::DebianPackages::install(u"genisoimage"_s);
-        throw Platform::Error(vexoText("genisoimage was not found. Install it (`" + command + "`) to build discs.",
-                                       "genisoimage bulunamadı. Disk üretmek için kurun (`" + command + "`)."));
+        throw Platform::Error(vexoText("genisoimage was not found. Install it (`{0}`) to build discs.",
+                                       "genisoimage bulunamadı. Disk üretmek için kurun (`{0}`).", {command}));
     }
 
     const QTemporaryDir staging(Files::temporary() + u"/disc-XXXXXX"_s);

@@ -161,15 +161,13 @@ void WindowsUnattendSeedBuilder::check(const Config& config) {
     static const QRegularExpression computer(uR"(\A(?!\d+\z)[A-Za-z0-9-]{1,15}\z)"_s);
     static const QRegularExpression user(uR"(\A(?![. ]+\z)[^"/\\\[\]:;|=,+*?<>@%\x00-\x1f]{1,20}\z)"_s);
     if (!computer.match(config.computerName).hasMatch())
-        throw Platform::Error(vexoText("'" + config.computerName +
-                                           "' isn't a computer name that Windows accepts: up to 15 letters, digits and "
-                                           "hyphens.",
-                                       "'" + config.computerName +
-                                           "', Windows'un kabul ettiği bir bilgisayar adı değil: en fazla 15 harf, "
-                                           "rakam ve kısa çizgi."));
+        throw Platform::Error(
+            vexoText("'{0}' isn't a computer name that Windows accepts: up to 15 letters, digits and hyphens.",
+                     "'{0}', Windows'un kabul ettiği bir bilgisayar adı değil: en fazla 15 harf, rakam ve kısa çizgi.",
+                     {config.computerName}));
     if (!user.match(config.username).hasMatch())
-        throw Platform::Error(vexoText("'" + config.username + "' isn't a user name that Windows accepts.",
-                                       "'" + config.username + "', Windows'un kabul ettiği bir kullanıcı adı değil."));
+        throw Platform::Error(vexoText("'{0}' isn't a user name that Windows accepts.",
+                                       "'{0}', Windows'un kabul ettiği bir kullanıcı adı değil.", {config.username}));
 }
 
 Config WindowsUnattendSeedBuilder::firstBootConfig(const VMMachineSpec& machine, Config preset, const QString& password,

@@ -17,7 +17,7 @@ using namespace Qt::StringLiterals;
 static QString naming(const QStringList& absentDisks) {
     if (absentDisks.isEmpty()) return {};
     const QString absent = absentDisks.join(u", "_s);
-    return u' ' + vexoText("These disks can't be reached: " + absent, "Şu disklere ulaşılamıyor: " + absent);
+    return u' ' + vexoText("These disks can't be reached: {0}", "Şu disklere ulaşılamıyor: {0}", {absent});
 }
 
 static QStringList absentNetworkDisks(const VMMachineSpec& machine) {
@@ -100,11 +100,11 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
         mustGoOn();
         const QString& name = specSnapshot.name;
         const bool mayPass = !dynamic_cast<const MemoryDoesNotFit*>(&error);
-        throw VMMemoryNotRestored(
-            vexoText("'" + name + "' can't go on from its saved memory now, which is kept.",
-                     "'" + name + "' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.") +
-                u' ' + error.text() + (mayPass ? naming(m_outcome.missingDisks) : QString()),
-            mayPass);
+        throw VMMemoryNotRestored(vexoText("'{0}' can't go on from its saved memory now, which is kept.",
+                                           "'{0}' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.",
+                                           {name}) +
+                                      u' ' + error.text() + (mayPass ? naming(m_outcome.missingDisks) : QString()),
+                                  mayPass);
     }
 }
 

@@ -41,8 +41,8 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder>
     if (specSnapshot.seesFolderAsDisk()) {
         const int shown = co_await showFolderAsDisk();
         if (const QString refused = m_outcome.refusedFolders.join(u", "_s); !refused.isEmpty())
-            throw VirtualMachineError(vexoText("Too large to share with this guest: " + refused,
-                                               "Bu misafirle paylaşılamayacak kadar büyük: " + refused));
+            throw VirtualMachineError(vexoText("Too large to share with this guest: {0}",
+                                               "Bu misafirle paylaşılamayacak kadar büyük: {0}", {refused}));
         co_return shown;
     }
     const auto shared = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders);
@@ -111,11 +111,10 @@ std::optional<qint64> VMRuntimeController::ActiveSession::lowerMemoryTarget(doub
 QCoro::Task<QString> VMRuntimeController::ActiveSession::resizeDisplay(qint64 width, qint64 height, bool retinaHiDPI) {
     const auto size = VZConfigurationBuilder::resolvedScanoutPixelSize(width, height, retinaHiDPI);
     const QSize pixels(int(size.width), int(size.height));
-    const QString figures = u"%1 × %2"_s.arg(size.width).arg(size.height);
     // A text console never gets larger than it started.
     if (co_await m_machine->resizeDisplay(pixels) != pixels)
         throw VirtualMachineError(
-            vexoText("The guest can't show " + figures + ".", "Misafir " + figures + " gösteremiyor."));
+            vexoText("The guest can't show {0} × {1}.", "Misafir {0} × {1} gösteremiyor.", {size.width, size.height}));
     const QString text = u"%1×%2%3"_s.arg(size.width).arg(size.height).arg(size.isHiDPI ? u" HiDPI"_s : QString());
     VMRuntimeStatus changed = status(u"Display resized live to "_s + text);
     changed.liveDisplayResolution = text;

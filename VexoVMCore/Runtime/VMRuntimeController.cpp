@@ -45,12 +45,11 @@ QCoro::Task<> VMRuntimeController::hibernate(QUuid vmID) {
         throw VZConfigError::invalidConfiguration(u"Burner sandboxes are disposable and cannot be hibernated."_s);
     const QString& name = session->specSnapshot.name;
     if (session->virtualMachine()->hasSharedFilesOpen())
-        throw VirtualMachineError(vexoText("'" + name +
-                                               "' has files open in its shared folders, which hibernating would cut "
-                                               "off. Close them in the guest and try again.",
-                                           "'" + name +
-                                               "' paylaşılan klasörlerinde açık dosyalar tutuyor; hazırda bekletmek "
-                                               "onları keser. Misafirde kapatıp yeniden deneyin."));
+        throw VirtualMachineError(vexoText("'{0}' has files open in its shared folders, which hibernating would cut "
+                                           "off. Close them in the guest and try again.",
+                                           "'{0}' paylaşılan klasörlerinde açık dosyalar tutuyor; hazırda bekletmek "
+                                           "onları keser. Misafirde kapatıp yeniden deneyin.",
+                                           {name}));
     co_await session->hibernate();
 }
 

@@ -207,19 +207,16 @@ void VMSession::reportPause(const QString& message, bool isHaltedByDrive) const 
         isHaltedByDrive ? vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor")
                         : vexoText("Paused: the host is out of memory", "Duraklatıldı: ana makinenin belleği doldu"));
     halted.lastErrorMessage =
-        isHaltedByDrive
-            ? vexoText("'" + name +
-                           "' was paused because its drive takes nothing more: it is full, fails or is gone. Resume '" +
-                           name + "' once that is mended; nothing is lost until then.",
-                       "'" + name +
-                           "' sürücüsüne artık yazılamadığı için duraklatıldı: dolu, arızalı ya da çıkarılmış. "
-                           "Düzelince devam ettirin; o zamana dek hiçbir şey kaybolmaz.")
-            : vexoText("'" + name +
-                           "' was paused because the host is almost out of memory. Close other programs or machines, "
-                           "then resume it.",
-                       "'" + name +
-                           "' ana makinenin belleği neredeyse dolduğu için duraklatıldı. Başka programları veya "
-                           "makineleri kapatıp devam ettirin.");
+        isHaltedByDrive ? vexoText("'{0}' was paused because its drive takes nothing more: it is full, fails or is "
+                                   "gone. Resume '{1}' once that is mended; nothing is lost until then.",
+                                   "'{0}' sürücüsüne artık yazılamadığı için duraklatıldı: dolu, arızalı ya da "
+                                   "çıkarılmış. Düzelince devam ettirin; o zamana dek hiçbir şey kaybolmaz.",
+                                   {name, name})
+                        : vexoText("'{0}' was paused because the host is almost out of memory. Close other programs or "
+                                   "machines, then resume it.",
+                                   "'{0}' ana makinenin belleği neredeyse dolduğu için duraklatıldı. Başka programları "
+                                   "veya makineleri kapatıp devam ettirin.",
+                                   {name});
     // What its process has open leads to the drive that was there, and to no other.
     if (isHaltedByDrive)
         *halted.lastErrorMessage +=
@@ -230,7 +227,7 @@ void VMSession::reportPause(const QString& message, bool isHaltedByDrive) const 
 
 QString VMSession::withRefusedFolders(QString message) const {
     for (const QString& folder : m_outcome.refusedFolders)
-        message += u" · "_s + vexoText(folder + " is too large to share", folder + " paylaşılamayacak kadar büyük");
+        message += u" · "_s + vexoText("{0} is too large to share", "{0} paylaşılamayacak kadar büyük", {folder});
     return message;
 }
 

@@ -3,7 +3,7 @@
 #include <QRegularExpression>
 
 QString TorLogReader::takenPort(const QString& port, const QString& reason) {
-    return vexoText("Tor can't listen on port " + port + ": ", "Tor " + port + " portunu dinleyemiyor: ") + reason;
+    return vexoText("Tor can't listen on port {0}: ", "Tor {0} portunu dinleyemiyor: ", {port}) + reason;
 }
 
 static std::optional<TorLogReader::News> newsIn(const QString& line) {

@@ -24,14 +24,13 @@ QString filled(QString text, const QString& first) {
     return text;
 }
 
-// A template may be too short to be found, or hidden by another.
 TEST(LanguagePacks, GiveEachTextItsOwnTranslation) {
     VexoLocalizationStore store;
     for (const VexoLanguage language : VexoLanguage::allCases()) {
         if (language == VexoLanguage::en || language == VexoLanguage::tr) continue;
         SCOPED_TRACE(qPrintable(language.rawValue()));
         for (const auto& [en, text] : entriesOf(language).asKeyValueRange())
-            EXPECT_EQ(store.resolve({}, filled(en, "Box"), {}, language), filled(text, "Box"));
+            EXPECT_EQ(store.resolve({}, en, {}, language, {"Box", "n1", "n2", "n3", "n4", "n5"}), filled(text, "Box"));
     }
 }
 

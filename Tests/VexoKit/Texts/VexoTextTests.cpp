@@ -4,12 +4,28 @@
 
 namespace {
 
+QString turkish(const QString& en, const QString& tr, const VexoTextValues& values = {}) {
+    return vexoText(en, tr, values, VexoLanguage::tr);
+}
+
+TEST(VexoText, HasItsValuesWhereTheLanguageWantsThem) {
+    EXPECT_EQ(turkish("Sent {0} to {1}.", "{1}: {0} gönderildi.", {"{1}.txt", 2}), "2: {1}.txt gönderildi.");
+    EXPECT_EQ(vexoText("{{{0}}} of {2} {x}", {}, {"a", "b"}, VexoLanguage::en), "{{a}} of {2} {x}");
+}
+
 TEST(VexoText, IsFoundInEnglishAgainWithWhatItHoldsAndWhatFollows) {
-    const auto turkish = [](const QString& en, const QString& tr) { return vexoText(en, tr, {}, VexoLanguage::tr); };
-    const QString reason = turkish("'Ev' is away.", "'Ev' burada değil.");
-    const QString text = turkish("It failed: " + reason, "Bu olmadı: " + reason) + " errno 5";
-    EXPECT_EQ(text, "Bu olmadı: 'Ev' burada değil. errno 5");
-    EXPECT_EQ(vexoTextInEnglish(text), "It failed: 'Ev' is away. errno 5");
+    const QString reason = turkish("'{0}' is away.", "'{0}' burada değil.", {"Ev"});
+    const QString text = turkish("It failed: {0}", "Bu olmadı: {0}", {reason});
+    EXPECT_EQ(text, "Bu olmadı: 'Ev' burada değil.");
+    EXPECT_EQ(vexoTextInEnglish(text), "It failed: 'Ev' is away.");
+    EXPECT_EQ(vexoTextInEnglish(text + " errno 5"), "It failed: 'Ev' is away. errno 5");
+}
+
+TEST(VexoText, LeavesAMachineItsNameThatIsALabelToo) {
+    const QString name = turkish("New VM", "Yeni VM");
+    const QString text = turkish("Starting '{0}'…", "'{0}' başlatılıyor…", {name});
+    EXPECT_EQ(vexoTextInEnglish(text), "Starting 'Yeni VM'…");
+    EXPECT_EQ(vexoTextInEnglish(text + " 5 s"), "Starting 'Yeni VM'… 5 s");
 }
 
 } // namespace

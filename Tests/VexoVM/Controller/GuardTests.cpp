@@ -4,7 +4,7 @@
 
 namespace {
 
-const VMStudioViewModel::MutationGuard growing{.actionTitleEN = "Expand Virtual Disk", .detailEN = "It must be off."};
+const VMStudioViewModel::MutationGuard growing{.title = "Stop 'web' to grow its disk", .detail = "It must be off."};
 
 TEST(Guards, AMachineAtRestMayBeChangedAndAnActiveOneNot) {
     TestStudio studio({"web"});
@@ -19,7 +19,7 @@ TEST(Guards, AMachineAtRestMayBeChangedAndAnActiveOneNot) {
         ASSERT_EQ(studio.desktop.alerts.size(), buttons ? 1 : 0) << int(state);
         if (buttons == 0) continue;
         EXPECT_EQ(studio.desktop.alerts[0].buttons.size(), buttons) << int(state);
-        EXPECT_EQ(studio.desktop.alerts[0].message, "Stop 'web' to Expand Virtual Disk");
+        EXPECT_EQ(studio.desktop.alerts[0].message, "Stop 'web' to grow its disk");
         EXPECT_EQ(studio.error(), "It must be off.");
     }
 }
@@ -91,7 +91,7 @@ TEST(Guards, AFullDiskStopsAStart) {
 TEST(Guards, ALockedMachineAsksForItsOwner) {
     TestStudio studio({"web"});
     const auto mayBoot = [&] {
-        return studio.passes(studio->authorizeLockedVMIfNeeded(studio.id(), "Boot", "Başlat"));
+        return studio.passes(studio->authorizeLockedVMIfNeeded(studio.id(), "Boot locked VM 'web'"));
     };
     EXPECT_TRUE(mayBoot());
     studio.request(studio->toggleVMLock(studio.id()));

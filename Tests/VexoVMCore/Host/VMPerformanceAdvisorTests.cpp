@@ -63,8 +63,8 @@ TEST(PerformanceAdvisor, FindsEverythingAtOnceAndMendsIt) {
     const auto audit = VMPerformanceAdvisor::audit(bad, here);
     EXPECT_EQ(audit.score, 31);
     EXPECT_EQ(ids(audit), (QStringList{"pcore-cap", "ram-headroom", "virtio-linux-bus", "disk-cache", "rosetta-aot"}));
-    EXPECT_EQ(audit.recommendations[0].titleEN, "Cap vCPU to 8 P-Cores (prevents slow E-Core spinlock stalls)");
-    EXPECT_EQ(VMPerformanceAdvisor::audit(machine(8, 2), host(8, 0, 16)).recommendations[0].titleEN,
+    EXPECT_EQ(audit.recommendations[0].title, "Cap vCPU to 8 P-Cores (prevents slow E-Core spinlock stalls)");
+    EXPECT_EQ(VMPerformanceAdvisor::audit(machine(8, 2), host(8, 0, 16)).recommendations[0].title,
               "Cap vCPU to 6 cores (prevents spinlock stalls)");
     EXPECT_EQ(VMPerformanceAdvisor::audit(VMPerformanceAdvisor::optimizedSpec(bad, here), here).score, 100);
 

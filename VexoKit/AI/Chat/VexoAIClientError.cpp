@@ -4,27 +4,28 @@
 
 static QString budgetText(const QString& app, VexoLanguage language) {
     const QString portal = GatewayAddress::portalHost();
-    return vexoText((app.isEmpty() ? "This app" : app) +
-                        " reached its PellandOn credit spending limit. Increase or remove the limit from the Credits "
-                        "menu or " +
-                        portal + "/en/usage, or switch to your own API key / local Ollama.",
-                    (app.isEmpty() ? "Bu uygulama" : app) +
-                        " için belirlediğiniz PellandOn kredi harcama limitine ulaşıldı. Üst çubuktaki Kredi "
-                        "menüsünden veya " +
-                        portal +
-                        "/kullanim sayfasından limiti artırabilir ya da kendi API anahtarınıza / yerel Ollama'ya "
-                        "geçebilirsiniz.",
-                    {}, language);
+    return app.isEmpty()
+               ? vexoText("This app reached its PellandOn credit spending limit. Increase or remove the limit from "
+                          "the Credits menu or {0}/en/usage, or switch to your own API key / local Ollama.",
+                          "Bu uygulama için belirlediğiniz PellandOn kredi harcama limitine ulaşıldı. Üst çubuktaki "
+                          "Kredi menüsünden veya {0}/kullanim sayfasından limiti artırabilir ya da kendi API "
+                          "anahtarınıza / yerel Ollama'ya geçebilirsiniz.",
+                          {portal}, language)
+               : vexoText("{0} reached its PellandOn credit spending limit. Increase or remove the limit from the "
+                          "Credits menu or {1}/en/usage, or switch to your own API key / local Ollama.",
+                          "{0} için belirlediğiniz PellandOn kredi harcama limitine ulaşıldı. Üst çubuktaki Kredi "
+                          "menüsünden veya {1}/kullanim sayfasından limiti artırabilir ya da kendi API anahtarınıza / "
+                          "yerel Ollama'ya geçebilirsiniz.",
+                          {app, portal}, language);
 }
 
 static QString creditsText(VexoLanguage language) {
     const QString portal = GatewayAddress::portalHost();
-    return vexoText("Insufficient PellandOn Credits. Top up at " + portal +
-                        "/en/credits or switch to your own API key / local Ollama.",
-                    "PellandOn Krediniz yetersiz. " + portal +
-                        "/kredi üzerinden kredi yükleyebilir veya kendi API anahtarınıza / yerel Ollama'ya "
-                        "geçebilirsiniz.",
-                    {}, language);
+    return vexoText(
+        "Insufficient PellandOn Credits. Top up at {0}/en/credits or switch to your own API key / local Ollama.",
+        "PellandOn Krediniz yetersiz. {0}/kredi üzerinden kredi yükleyebilir veya kendi API anahtarınıza / yerel "
+        "Ollama'ya geçebilirsiniz.",
+        {portal}, language);
 }
 
 static QString clientErrorText(VexoAIClientError::Kind kind, const VexoAIClientError::Details& details,

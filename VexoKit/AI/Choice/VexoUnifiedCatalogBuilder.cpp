@@ -70,9 +70,9 @@ ModelRow discoveredRow(const VexoAIDiscoveredLocalModel& model, qsizetype index,
             .isInstalledLocally = true,
             .localSizeBytes = model.sizeBytes,
             .ramFit = VexoAIRamFit::comfortable,
-            .summaryText = vexoText("Installed locally on this computer (" + model.providerId + "). 100% offline.",
-                                    "Bu bilgisayarda yerel olarak kurulu (" + model.providerId + "). %100 çevrimdışı.",
-                                    {}, language),
+            .summaryText =
+                vexoText("Installed locally on this computer ({0}). 100% offline.",
+                         "Bu bilgisayarda yerel olarak kurulu ({0}). %100 çevrimdışı.", {model.providerId}, language),
             .tags = {"local", "installed", model.providerId},
             .sortPriority = 10 + index,
             .ollamaTag = isOllama ? std::optional(model.apiModelId) : std::nullopt};

@@ -13,7 +13,9 @@ struct FeedbackForm {
     VexoFeedbackSheetOptions options;
     VexoFeedbackSheetState& state;
 
-    QString say(const QString& en, const QString& tr) const { return vexoText(en, tr, {}, options.language); }
+    QString say(const QString& en, const QString& tr, const VexoTextValues& values = {}) const {
+        return vexoText(en, tr, values, options.language);
+    }
 
     View headerRow() const {
         const auto product = VexoAppIdentity::resolve(options.appName);
@@ -21,21 +23,20 @@ struct FeedbackForm {
             return VexoSymbolButton("xmark.circle.fill", say("Close", "Kapat"), textSecondary, options.onClose)
                 .shortcut(Qt::Key_Escape, options.onClose);
         };
-        return Row(
-            12, Top,
-            {VexoBrandMark(28, product ? VexoBrandMarkStyle::app(*product) : VexoBrandMarkStyle::currentApp()),
-             Column(4, Leading,
-                    {Text(say("We continuously improve our programs by listening to you",
-                              "Sizi dinleyerek programlarımızı sürekli geliştiriyoruz"))
-                         .font(16, QFont::Bold)
-                         .foreground(Qt::white),
-                     VexoCaption(say(
-                         "Spotted a bug in " + options.appName +
-                             ", have a feature wish, or a new app idea? Share your email and an optional screenshot.",
-                         options.appName + " içinde bir hata mı gördünüz, özellik öneriniz ya da yeni bir program "
-                                           "fikriniz mi var? E-postanız ve ekran görüntüsüyle bize yazın."))})
-                 .fillWidth(Leading),
-             when(bool(options.onClose), close)});
+        return Row(12, Top,
+                   {VexoBrandMark(28, product ? VexoBrandMarkStyle::app(*product) : VexoBrandMarkStyle::currentApp()),
+                    Column(4, Leading,
+                           {Text(say("We continuously improve our programs by listening to you",
+                                     "Sizi dinleyerek programlarımızı sürekli geliştiriyoruz"))
+                                .font(16, QFont::Bold)
+                                .foreground(Qt::white),
+                            VexoCaption(say("Spotted a bug in {0}, have a feature wish, or a new app idea? Share your "
+                                            "email and an optional screenshot.",
+                                            "{0} içinde bir hata mı gördünüz, özellik öneriniz ya da yeni bir program "
+                                            "fikriniz mi var? E-postanız ve ekran görüntüsüyle bize yazın.",
+                                            {options.appName}))})
+                        .fillWidth(Leading),
+                    when(bool(options.onClose), close)});
     }
 
     View kindPicker() const {

@@ -48,11 +48,12 @@ Operation VMStudioAssistant::connectLocalGateway(quint16 port) {
     const QString base = "http://" + place + "/v1";
     const Platform::Http::Request question{.url = QUrl(base + "/models"), .timeout = std::chrono::seconds(5)};
     if (!co_await listsModels(question))
-        throw Platform::Error(vexoText("VexoAI does not answer at " + place + ". Start it and try again.",
-                                       "VexoAI " + place + " adresinde yanıt vermiyor. Başlatıp yeniden deneyin."));
+        throw Platform::Error(vexoText("VexoAI does not answer at 127.0.0.1:{0}. Start it and try again.",
+                                       "VexoAI 127.0.0.1:{0} adresinde yanıt vermiyor. Başlatıp yeniden deneyin.",
+                                       {port}));
     studio.updateSettings([&](VexoVMSettings& settings) {
         settings.aiConfig = {VexoAIProvider::ollamaLocal, base + "/chat/completions", "qwen3:8b"};
     });
-    co_return Outcome{vexoText("The AI advisor is now connected to VexoAI at " + place + ".",
-                               "AI danışmanı artık " + place + " adresindeki VexoAI'ye bağlı.")};
+    co_return Outcome{vexoText("The AI advisor is now connected to VexoAI at 127.0.0.1:{0}.",
+                               "AI danışmanı artık 127.0.0.1:{0} adresindeki VexoAI'ye bağlı.", {port})};
 }

@@ -20,10 +20,10 @@ Operation VMStudioDisks::importPortableArchive(QString path, bool byLink) {
         return machine;
     };
     const QString file = QFileInfo(path).fileName();
-    const VMMachineSpec machine = co_await studio.work().importMachine(
-        unpack, vexoText("Importing '" + file + "'…", "'" + file + "' içe aktarılıyor…"));
-    co_return {vexoText("Imported portable VM '" + machine.name + "' with fresh MAC & UUID!",
-                        "Taşınabilir VM '" + machine.name + "' yeni MAC ve UUID ile içe aktarıldı!") +
+    const VMMachineSpec machine =
+        co_await studio.work().importMachine(unpack, vexoText("Importing '{0}'…", "'{0}' içe aktarılıyor…", {file}));
+    co_return {vexoText("Imported portable VM '{0}' with fresh MAC & UUID!",
+                        "Taşınabilir VM '{0}' yeni MAC ve UUID ile içe aktarıldı!", {machine.name}) +
                    forwardsRemark(machine.portForwards) + loginRemark(machine),
                machine.id};
 }
@@ -38,13 +38,13 @@ QCoro::Task<> VMStudioDisks::confirmArchiveFits(QUuid id, QString target) {
     const QString packed = VexoByteFormatter::format(*size);
     co_await studio.confirmLoss(
         vexoText("The archive may not fit on this drive", "Arşiv bu sürücüye sığmayabilir"),
-        vexoText(
-            "The drive is formatted with FAT and takes no file over 4 GB. The archive packs " + packed +
-                ", and the export fails if more than 4 GB are left of that. Choose another drive, or format this "
-                "one with exFAT, which erases everything on it.",
-            "Sürücü FAT ile biçimlendirilmiş ve 4 GB'tan büyük dosya kabul etmiyor. Arşiv " + packed +
-                " veriyi sıkıştırır; geriye 4 GB'tan fazlası kalırsa dışa aktarma başarısız olur. Başka bir sürücü "
-                "seçin ya da bunu exFAT ile biçimlendirin; bu, üzerindeki her şeyi siler."),
+        vexoText("The drive is formatted with FAT and takes no file over 4 GB. The archive packs {0}, and the export "
+                 "fails if more than 4 GB are left of that. Choose another drive, or format this one with exFAT, which "
+                 "erases everything on it.",
+                 "Sürücü FAT ile biçimlendirilmiş ve 4 GB'tan büyük dosya kabul etmiyor. Arşiv {0} veriyi sıkıştırır; "
+                 "geriye 4 GB'tan fazlası kalırsa dışa aktarma başarısız olur. Başka bir sürücü seçin ya da bunu exFAT "
+                 "ile biçimlendirin; bu, üzerindeki her şeyi siler.",
+                 {packed}),
         vexoText("Export Anyway", "Yine de Dışa Aktar"), {.machine = id});
 }
 
@@ -53,13 +53,12 @@ Operation VMStudioDisks::exportPortableArchive(QUuid id) {
     const QString name = machine.name;
     studio.requireSetUp(id);
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Export Portable Archive",
-             .actionTitleTR = "Arşiv Dışa Aktarmak",
-             .detailEN = "'" + name + "' is currently running — stop the VM first before exporting a portable archive.",
-             .detailTR = "'" + name + "' şu an çalışıyor — taşınabilir arşiv çıkarmadan önce VM'i kapatın.",
+        id, {.title = vexoText("Stop '{0}' to Export Portable Archive", "Arşiv Dışa Aktarmak İçin '{0}' Kapatılmalı",
+                               {name}),
+             .detail = vexoText("'{0}' is currently running — stop the VM first before exporting a portable archive.",
+                                "'{0}' şu an çalışıyor — taşınabilir arşiv çıkarmadan önce VM'i kapatın.", {name}),
              .blockHibernated = false,
-             .lockedActionEN = "Export",
-             .lockedActionTR = "Dışa Aktar"});
+             .lockedTitle = vexoText("Export locked VM '{0}'", "Kilitli '{0}' makinesi için: Dışa Aktar", {name})});
     const QString target = co_await studio.work().chooseTarget(
         {.name = Platform::fittingName(nameSlug(name), ".vexovm.tar.gz"), .extensions = {"tar.gz", "tgz"}}, id);
     co_await confirmArchiveFits(id, target);
@@ -68,10 +67,9 @@ Operation VMStudioDisks::exportPortableArchive(QUuid id) {
         DiskAndAPFSSnapshotEngine::exportBundleArchive(claim, machine, target, work);
         return memoryRemark(machine);
     };
-    const auto written =
-        co_await studio.work().workOnFiles(id, VMMachineClaim::Use::exporting, write,
-                                           vexoText("Exporting '" + name + "'…", "'" + name + "' dışa aktarılıyor…"));
+    const auto written = co_await studio.work().workOnFiles(
+        id, VMMachineClaim::Use::exporting, write, vexoText("Exporting '{0}'…", "'{0}' dışa aktarılıyor…", {name}));
     const QString file = QFileInfo(target).fileName();
-    co_return {vexoText("Exported portable archive: " + file, "Taşınabilir VM arşivi kaydedildi: " + file) +
+    co_return {vexoText("Exported portable archive: {0}", "Taşınabilir VM arşivi kaydedildi: {0}", {file}) +
                written.result};
 }

@@ -18,24 +18,24 @@ QCoro::Task<Result> VMStudioDisks::compact(VMMachineSpec machine) {
 Operation VMStudioDisks::compactPrimaryDisk(QUuid id, Asker by) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Reclaim SSD Space",
-             .actionTitleTR = "SSD Alanı Geri Kazanmak",
-             .detailEN =
-                 "'" + name + "' must be shut down before punching zeroed blocks back to free space on the host's SSD.",
-             .detailTR = "Seyrek blok sıkıştırması yapmadan önce '" + name + "' kapatılmalıdır.",
-             .by = by});
+        id,
+        {.title = vexoText("Stop '{0}' to Reclaim SSD Space", "SSD Alanı Geri Kazanmak İçin '{0}' Kapatılmalı", {name}),
+         .detail =
+             vexoText("'{0}' must be shut down before punching zeroed blocks back to free space on the host's SSD.",
+                      "Seyrek blok sıkıştırması yapmadan önce '{0}' kapatılmalıdır.", {name}),
+         .by = by});
 
     const auto busy = studio.work().beBusy();
     const Result result = co_await compact(studio.requireMachine(id));
     disksChanged();
     const QString reclaimed = VexoByteFormatter::format(result.reclaimedBytes());
     if (result.endedEarly)
-        throw Declined(vexoText("Compacting '" + name + "' was interrupted after reclaiming " + reclaimed + ".",
-                                "'" + name + "' sıkıştırması " + reclaimed + " geri kazanıldıktan sonra kesildi."));
+        throw Declined(vexoText("Compacting '{0}' was interrupted after reclaiming {1}.",
+                                "'{0}' sıkıştırması {1} geri kazanıldıktan sonra kesildi.", {name, reclaimed}));
     const QString left = VexoByteFormatter::format(result.afterAllocatedBytes);
-    co_return {vexoText("Compact complete for '" + name + "': Reclaimed " + reclaimed + " (now " + left + " on SSD).",
-                        "'" + name + "' disk sıkıştırması tamamlandı: " + reclaimed +
-                            " SSD alanı geri kazanıldı (şu an " + left + ").")};
+    co_return {vexoText("Compact complete for '{0}': Reclaimed {1} (now {2} on SSD).",
+                        "'{0}' disk sıkıştırması tamamlandı: {1} SSD alanı geri kazanıldı (şu an {2}).",
+                        {name, reclaimed, left})};
 }
 
 Operation VMStudioDisks::compactAllStoppedMachines() {
@@ -57,8 +57,7 @@ Operation VMStudioDisks::compactAllStoppedMachines() {
         const auto machine = studio.machine(id);
         if (!machine || !isAtRest(id)) continue; // things have changed meanwhile
         const auto progress = studio.work().showProgress(
-            vexoText("Compacting disk for '" + machine->name + "'…", "'" + machine->name + "' diski sıkıştırılıyor…"),
-            id);
+            vexoText("Compacting disk for '{0}'…", "'{0}' diski sıkıştırılıyor…", {machine->name}), id);
         try {
             const Result result = co_await compact(*machine);
             reclaimed += result.reclaimedBytes();
@@ -69,8 +68,9 @@ Operation VMStudioDisks::compactAllStoppedMachines() {
     }
     disksChanged();
     const QString total = VexoByteFormatter::format(reclaimed), number = QString::number(count);
-    co_return {vexoText("Compacted " + number + " VM disk(s) — reclaimed " + total + " back to the host's SSD!",
-                        number + " VM diski sıkıştırıldı — ana makinenin SSD'sine " + total + " alan geri kazanıldı!")};
+    co_return {vexoText("Compacted {0} VM disk(s) — reclaimed {1} back to the host's SSD!",
+                        "{0} VM diski sıkıştırıldı — ana makinenin SSD'sine {1} alan geri kazanıldı!",
+                        {number, total})};
 }
 
 void VMStudioDisks::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
@@ -99,11 +99,10 @@ QCoro::Task<> VMStudioDisks::compactAfterShutdown(QUuid id) {
             disksChanged();
             if (result.reclaimedBytes() >= qint64(16) << 20) {
                 const QString reclaimed = VexoByteFormatter::format(result.reclaimedBytes());
-                studio.tell(vexoText("Auto SSD Cleanup ('" + machine->name + "'): Reclaimed " + reclaimed +
-                                         " back to the host's SSD by hole punching.",
-                                     "Otomatik SSD Temizliği ('" + machine->name +
-                                         "'): boş bloklar bırakılarak ana makinenin SSD'sine " + reclaimed +
-                                         " geri kazanıldı."),
+                studio.tell(vexoText("Auto SSD Cleanup ('{0}'): Reclaimed {1} back to the host's SSD by hole punching.",
+                                     "Otomatik SSD Temizliği ('{0}'): boş bloklar bırakılarak ana makinenin SSD'sine "
+                                     "{1} geri kazanıldı.",
+                                     {machine->name, reclaimed}),
                             id);
             }
         } catch (const std::exception& error) {

@@ -27,11 +27,11 @@ QCoro::Task<> VMStudioDisks::confirmReplacingDisk(QUuid id, QString file) {
     const VMMachineSpec machine = studio.requireMachine(id);
     if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::actualAllocatedBytes, machine.diskImagePath()) == 0)
         co_return;
-    co_await studio.confirmLoss(vexoText("Replace the disk of '" + machine.name + "' with " + file + "?",
-                                         "'" + machine.name + "' diski " + file + " ile değiştirilsin mi?"),
-                                vexoText("Everything on its primary disk is erased. This can't be undone.",
-                                         "Birincil diskindeki her şey silinir. Bu işlem geri alınamaz."),
-                                vexoText("Replace Disk", "Diski Değiştir"), {.machine = id});
+    co_await studio.confirmLoss(
+        vexoText("Replace the disk of '{0}' with {1}?", "'{0}' diski {1} ile değiştirilsin mi?", {machine.name, file}),
+        vexoText("Everything on its primary disk is erased. This can't be undone.",
+                 "Birincil diskindeki her şey silinir. Bu işlem geri alınamaz."),
+        vexoText("Replace Disk", "Diski Değiştir"), {.machine = id});
 }
 
 Operation VMStudioDisks::importDisk(QUuid id, QString source) {
@@ -51,8 +51,8 @@ Operation VMStudioDisks::importDisk(QUuid id, QString source) {
     };
     const auto imported = co_await studio.work().workOnFiles(
         id, VMMachineClaim::Use::importing, import,
-        vexoText("Importing bootable disk '" + file + "' into '" + name + "'…",
-                 "'" + file + "' önyüklenebilir diski '" + name + "' içine aktarılıyor…"));
+        vexoText("Importing bootable disk '{0}' into '{1}'…", "'{0}' önyüklenebilir diski '{1}' içine aktarılıyor…",
+                 {file, name}));
     if (!imported.result) throw co_await presentMissingQEMUAlert(studio, true, name);
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         takeAsPrimary(machine, *imported.result, before.isoInstallerPath);
@@ -61,8 +61,8 @@ Operation VMStudioDisks::importDisk(QUuid id, QString source) {
     studio.refreshDiskAndHibernationCache();
     co_await studio.work().stored();
     const QString size = QString::number(imported.result->sizeGB);
-    co_return {vexoText("Imported bootable disk '" + file + "' (" + size + " GB) into '" + name + "'.",
-                        "'" + file + "' diski (" + size + " GB) '" + name + "' makinesine başarıyla aktarıldı.")};
+    co_return {vexoText("Imported bootable disk '{0}' ({1} GB) into '{2}'.",
+                        "'{0}' diski ({1} GB) '{2}' makinesine başarıyla aktarıldı.", {file, size, name})};
 }
 
 Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
@@ -70,12 +70,11 @@ Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
     if (studio.settingUpVMIDs.contains(id)) throw stillSettingUp(name);
     if (!studio.hostCapabilities->qemuImgPath) throw co_await presentMissingQEMUAlert(studio, true, name);
     const VMStudioViewModel::MutationGuard guard{
-        .actionTitleEN = "Import Disk Image",
-        .actionTitleTR = "Disk İmajı İçe Aktarmak",
-        .detailEN = "'" + name +
-                    "' must be shut down before replacing its primary disk with a converted QCOW2/VHDX/VMDK/VDI image.",
-        .detailTR = "Birincil diski dönüştürülmüş QCOW2/VHDX/VMDK/VDI imajıyla değiştirmeden önce '" + name +
-                    "' kapatılmalıdır."};
+        .title = vexoText("Stop '{0}' to Import Disk Image", "Disk İmajı İçe Aktarmak İçin '{0}' Kapatılmalı", {name}),
+        .detail = vexoText(
+            "'{0}' must be shut down before replacing its primary disk with a converted QCOW2/VHDX/VMDK/VDI image.",
+            "Birincil diski dönüştürülmüş QCOW2/VHDX/VMDK/VDI imajıyla değiştirmeden önce '{0}' kapatılmalıdır.",
+            {name})};
     co_await studio.ensureStopped(id, guard);
     QStringList kinds{"qcow2", "vhdx", "vmdk", "vdi"};
     if (studio.isUnfinished(id)) kinds += {"img", "raw"}; // which a creation takes as well
@@ -89,7 +88,8 @@ Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
     }
     const QString file = QFileInfo(source).fileName();
     co_await confirmReplacingDisk(id, file);
-    co_await studio.authorizeLockedVMIfNeeded(id, "Replace the disk of", "Diski Değiştir");
+    co_await studio.authorizeLockedVMIfNeeded(
+        id, vexoText("Replace the disk of locked VM '{0}'", "Kilitli '{0}' makinesi için: Diski Değiştir", {name}));
     co_await studio.guardMutationAllowed(id, guard); // it may have run while the questions stood
 
     const auto convert = [source, tool = studio.hostCapabilities->qemuImgPath](
@@ -101,11 +101,11 @@ Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
     };
     const auto disc = studio.requireMachine(id).isoInstallerPath;
     const auto converted = co_await studio.work().workOnFiles(
-        id, VMMachineClaim::Use::importing, convert, vexoText("Converting " + file + "…", file + " dönüştürülüyor…"));
+        id, VMMachineClaim::Use::importing, convert, vexoText("Converting {0}…", "{0} dönüştürülüyor…", {file}));
     studio.updateMachine(id, [&](VMMachineSpec& machine) { takeAsPrimary(machine, converted.result, disc); });
     disksChanged();
     co_await studio.work().stored();
-    co_return {vexoText("Converted " + file + " to raw disk.", file + " ham diske dönüştürüldü.")};
+    co_return {vexoText("Converted {0} to raw disk.", "{0} ham diske dönüştürüldü.", {file})};
 }
 
 Operation VMStudioDisks::addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly) {
@@ -118,23 +118,22 @@ Operation VMStudioDisks::addNBDDisk(QUuid id, QString name, QString urlString, b
         throw Platform::Error(vexoText("NBD URL must name a host, as in nbd://host:10809/export",
                                        "NBD adresi bir sunucu içermelidir, örneğin nbd://host:10809/export"));
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Attach NBD Disk",
-             .actionTitleTR = "NBD Diski Bağlamak",
-             .detailEN = "'" + machineName + "' must be shut down before attaching a remote NBD block device.",
-             .detailTR = "Uzak NBD ağ diski bağlamadan önce '" + machineName + "' kapatılmalıdır."});
+        id,
+        {.title = vexoText("Stop '{0}' to Attach NBD Disk", "NBD Diski Bağlamak İçin '{0}' Kapatılmalı", {machineName}),
+         .detail = vexoText("'{0}' must be shut down before attaching a remote NBD block device.",
+                            "Uzak NBD ağ diski bağlamadan önce '{0}' kapatılmalıdır.", {machineName})});
     const VMNetworkBlockDisk disk{
         .id = QUuid::createUuid(), .name = name.isEmpty() ? "NBD Disk" : name, .nbdURL = address, .readOnly = readOnly};
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.nbdDisks.append(disk); });
-    co_return {vexoText("Attached remote NBD disk: " + address, "Uzak NBD diski bağlandı: " + address), disk.id};
+    co_return {vexoText("Attached remote NBD disk: {0}", "Uzak NBD diski bağlandı: {0}", {address}), disk.id};
 }
 
 Operation VMStudioDisks::removeNBDDisk(QUuid diskID, QUuid id) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Remove NBD Disk",
-             .actionTitleTR = "NBD Diskini Kaldırmak",
-             .detailEN = "'" + name + "' must be shut down before detaching a remote NBD disk.",
-             .detailTR = "Uzak NBD diskini ayırmadan önce '" + name + "' kapatılmalıdır."});
+        id, {.title = vexoText("Stop '{0}' to Remove NBD Disk", "NBD Diskini Kaldırmak İçin '{0}' Kapatılmalı", {name}),
+             .detail = vexoText("'{0}' must be shut down before detaching a remote NBD disk.",
+                                "Uzak NBD diskini ayırmadan önce '{0}' kapatılmalıdır.", {name})});
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         machine.nbdDisks.removeIf([&](const VMNetworkBlockDisk& disk) { return disk.id == diskID; });
     });

@@ -22,10 +22,10 @@ Operation VMStudioDisks::expandPrimaryDisk(QUuid id, qint64 addGB) {
     if (machine.diskSizeGB + increment > DiskAndAPFSSnapshotEngine::largestGB)
         throw VMDiskError::invalidSize(machine.diskSizeGB + increment);
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Expand Virtual Disk",
-             .actionTitleTR = "Sanal Diski Büyütmek",
-             .detailEN = "'" + name + "' must be shut down before expanding its virtual disk by +" + added + " GB.",
-             .detailTR = "Sanal diski +" + added + " GB büyütmeden önce '" + name + "' kapatılmalıdır."});
+        id,
+        {.title = vexoText("Stop '{0}' to Expand Virtual Disk", "Sanal Diski Büyütmek İçin '{0}' Kapatılmalı", {name}),
+         .detail = vexoText("'{0}' must be shut down before expanding its virtual disk by +{1} GB.",
+                            "Sanal diski +{1} GB büyütmeden önce '{0}' kapatılmalıdır.", {name, added})});
 
     const auto expand = [increment](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
         SavedMemory(machine).mustNotExist();
@@ -40,19 +40,19 @@ Operation VMStudioDisks::expandPrimaryDisk(QUuid id, qint64 addGB) {
     });
     co_await studio.work().stored();
     const QString size = QString::number(expanded.result);
-    co_return {vexoText("Expanded '" + name + "' virtual disk to " + size +
-                            " GB (sparse — guest partition auto-grows on next boot).",
-                        "'" + name + "' sanal diski " + size +
-                            " GB'a büyütüldü (seyrek — misafir bölümü bir sonraki açılışta otomatik büyür).")};
+    co_return {
+        vexoText("Expanded '{0}' virtual disk to {1} GB (sparse — guest partition auto-grows on next boot).",
+                 "'{0}' sanal diski {1} GB'a büyütüldü (seyrek — misafir bölümü bir sonraki açılışta otomatik büyür).",
+                 {name, size})};
 }
 
 Operation VMStudioDisks::addSecondaryDisk(QUuid id, QString name, qint64 sizeGB) {
     const VMMachineSpec machine = studio.requireMachine(id);
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Attach Secondary Disk",
-             .actionTitleTR = "İkincil Disk Eklemek",
-             .detailEN = "'" + machine.name + "' must be shut down before attaching a new VirtIO block disk.",
-             .detailTR = "Yeni VirtIO veri diski eklemeden önce '" + machine.name + "' kapatılmalıdır."});
+        id, {.title = vexoText("Stop '{0}' to Attach Secondary Disk", "İkincil Disk Eklemek İçin '{0}' Kapatılmalı",
+                               {machine.name}),
+             .detail = vexoText("'{0}' must be shut down before attaching a new VirtIO block disk.",
+                                "Yeni VirtIO veri diski eklemeden önce '{0}' kapatılmalıdır.", {machine.name})});
 
     const auto create = [name, sizeGB](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
         SavedMemory(machine).mustNotExist();
@@ -65,8 +65,8 @@ Operation VMStudioDisks::addSecondaryDisk(QUuid id, QString name, qint64 sizeGB)
     const QStringList made{machine.extraDiskPath(disk)};
     co_await studio.work().stored(made);
     const QString size = QString::number(disk.sizeGB);
-    co_return {vexoText("Attached secondary disk '" + disk.name + "' (" + size + " GB).",
-                        "İkincil disk '" + disk.name + "' (" + size + " GB) eklendi.")};
+    co_return {
+        vexoText("Attached secondary disk '{0}' ({1} GB).", "İkincil disk '{0}' ({1} GB) eklendi.", {disk.name, size})};
 }
 
 Operation VMStudioDisks::removeSecondaryDisk(QUuid diskID, QUuid id) {
@@ -74,11 +74,11 @@ Operation VMStudioDisks::removeSecondaryDisk(QUuid diskID, QUuid id) {
     const auto disk = std::ranges::find(machine.extraDisks, diskID, &VMExtraDisk::id);
     if (disk == machine.extraDisks.end()) throw Declined();
     co_await studio.guardMutationAllowed(
-        id,
-        {.actionTitleEN = "Remove Secondary Disk",
-         .actionTitleTR = "İkincil Diski Kaldırmak",
-         .detailEN = "'" + machine.name + "' must be shut down before detaching secondary disk '" + disk->name + "'.",
-         .detailTR = "'" + disk->name + "' ikincil diskini kaldırmadan önce '" + machine.name + "' kapatılmalıdır."});
+        id, {.title = vexoText("Stop '{0}' to Remove Secondary Disk", "İkincil Diski Kaldırmak İçin '{0}' Kapatılmalı",
+                               {machine.name}),
+             .detail =
+                 vexoText("'{0}' must be shut down before detaching secondary disk '{1}'.",
+                          "'{1}' ikincil diskini kaldırmadan önce '{0}' kapatılmalıdır.", {machine.name, disk->name})});
 
     const auto giveUp = [disk = *disk](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
         SavedMemory(machine).mustNotExist();
@@ -105,7 +105,7 @@ Operation VMStudioDisks::promptRemoveSecondaryDisk(QUuid diskID, QUuid id) {
     const auto disk = std::ranges::find(machine.extraDisks, diskID, &VMExtraDisk::id);
     // A machine that runs keeps its disks: the removal says so itself.
     if (disk != machine.extraDisks.end() && !facts(studio.status(id).state).isActive)
-        co_await studio.confirmLoss(vexoText("Remove '" + disk->name + "'?", "'" + disk->name + "' kaldırılsın mı?"),
+        co_await studio.confirmLoss(vexoText("Remove '{0}'?", "'{0}' kaldırılsın mı?", {disk->name}),
                                     vexoText("Everything on this disk is erased. This can't be undone.",
                                              "Bu diskteki her şey silinir. Bu işlem geri alınamaz."),
                                     vexoText("Remove Disk", "Diski Kaldır"),

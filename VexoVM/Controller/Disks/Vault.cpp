@@ -30,21 +30,20 @@ Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
     const QString name = studio.requireMachine(id).name;
     studio.requireSetUp(id);
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Export Encrypted Vault",
-             .actionTitleTR = "Şifreli Kasa Dışa Aktarmak",
-             .detailEN = "'" + name +
-                         "' is currently running — stop the VM first before exporting an encrypted AES-256-GCM vault.",
-             .detailTR = "'" + name + "' şu an çalışıyor — şifreli AES-256-GCM yedeği almadan önce VM'i kapatın.",
+        id, {.title = vexoText("Stop '{0}' to Export Encrypted Vault",
+                               "Şifreli Kasa Dışa Aktarmak İçin '{0}' Kapatılmalı", {name}),
+             .detail = vexoText(
+                 "'{0}' is currently running — stop the VM first before exporting an encrypted AES-256-GCM vault.",
+                 "'{0}' şu an çalışıyor — şifreli AES-256-GCM yedeği almadan önce VM'i kapatın.", {name}),
              .blockHibernated = false,
-             .lockedActionEN = "Export",
-             .lockedActionTR = "Dışa Aktar"});
+             .lockedTitle = vexoText("Export locked VM '{0}'", "Kilitli '{0}' makinesi için: Dışa Aktar", {name})});
     const QString password = co_await promptVaultPassword(
         studio, {.machine = id}, true, vexoText("Encrypt VM Backup (AES-256-GCM)", "VM Yedeğini Şifrele (AES-256-GCM)"),
-        vexoText("Choose a strong password for '" + name +
-                     ".vexovm.enc'. Protected with PBKDF2-HMAC-SHA256 (200k rounds) + AES-256-GCM.",
-                 "'" + name +
-                     ".vexovm.enc' için güçlü bir parola belirleyin. PBKDF2-HMAC-SHA256 (200 bin tur) + AES-256-GCM "
-                     "ile korunur."));
+        vexoText("Choose a strong password for '{0}.vexovm.enc'. Protected with PBKDF2-HMAC-SHA256 (200k rounds) + "
+                 "AES-256-GCM.",
+                 "'{0}.vexovm.enc' için güçlü bir parola belirleyin. PBKDF2-HMAC-SHA256 (200 bin tur) + AES-256-GCM "
+                 "ile korunur.",
+                 {name}));
     const QString proposed =
         Platform::fittingName(QString(name).replace(u' ', u'-').replace(u'/', u'-'), ".vexovm.enc");
     const QString target = co_await studio.work().chooseTarget({.name = proposed, .extensions = {"enc"}}, id);
@@ -57,9 +56,9 @@ Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
     };
     const auto written = co_await studio.work().workOnFiles(
         id, VMMachineClaim::Use::exporting, encrypt,
-        vexoText("Encrypting '" + name + "' with AES-256-GCM…", "'" + name + "' AES-256-GCM ile şifreleniyor…"));
+        vexoText("Encrypting '{0}' with AES-256-GCM…", "'{0}' AES-256-GCM ile şifreleniyor…", {name}));
     const QString file = QFileInfo(target).fileName();
-    co_return {vexoText("Exported encrypted VM vault: " + file, "Şifreli VM kasası kaydedildi: " + file) +
+    co_return {vexoText("Exported encrypted VM vault: {0}", "Şifreli VM kasası kaydedildi: {0}", {file}) +
                written.result};
 }
 
@@ -73,17 +72,16 @@ Operation VMStudioDisks::importEncryptedVaultArchive(QString path, bool byLink, 
     const QString file = QFileInfo(path).fileName();
     const QString password = co_await promptVaultPassword(
         studio, {.by = by}, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
-        vexoText("Enter the AES-256-GCM password for '" + file + "'.",
-                 "'" + file + "' için AES-256-GCM şifresini girin."));
+        vexoText("Enter the AES-256-GCM password for '{0}'.", "'{0}' için AES-256-GCM şifresini girin.", {file}));
     const auto decrypt = [=](const QString& root, const VMDiskWork& work) {
         VMMachineSpec machine = VMSecurityVaultEngine::importEncryptedBundle(path, root, password, work);
         machine.cameByLink = byLink;
         return machine;
     };
     const VMMachineSpec machine = co_await studio.work().importMachine(
-        decrypt, vexoText("Decrypting & importing '" + file + "'…", "'" + file + "' şifresi çözülüp içe aktarılıyor…"));
-    co_return {vexoText("Decrypted & imported VM '" + machine.name + "' cleanly!",
-                        "'" + machine.name + "' şifresi çözülerek güvenle içe aktarıldı!") +
+        decrypt, vexoText("Decrypting & importing '{0}'…", "'{0}' şifresi çözülüp içe aktarılıyor…", {file}));
+    co_return {vexoText("Decrypted & imported VM '{0}' cleanly!", "'{0}' şifresi çözülerek güvenle içe aktarıldı!",
+                        {machine.name}) +
                    forwardsRemark(machine.portForwards) + loginRemark(machine),
                machine.id};
 }

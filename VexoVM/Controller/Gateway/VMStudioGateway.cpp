@@ -7,8 +7,6 @@
 
 using namespace Qt::StringLiterals;
 
-static const QString gatewayCannotBind = "Local .vexovm.localhost gateway could not bind port ";
-
 VMStudioGateway::VMStudioGateway(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     on(studio.events.launched, [this] {
         m_routing.emplace([this] { refreshLocalGatewayRoutes(); });
@@ -38,7 +36,9 @@ void VMStudioGateway::configureLocalDomainGateway() {
     } catch (const Platform::Error& error) {
         failure = {QString::number(wanted), error.text()};
         if (failure != *m_bindFailure)
-            studio.logger.error(gatewayCannotBind + failure->port + ": " + failure->reason, "network");
+            studio.logger.error("Local .vexovm.localhost gateway could not bind port " + failure->port + ": " +
+                                    failure->reason,
+                                "network");
     }
     m_bindFailure = failure;
     isLocalGatewayListening = m_localGateway.isListening();
@@ -47,8 +47,8 @@ void VMStudioGateway::configureLocalDomainGateway() {
 std::optional<QString> VMStudioGateway::problem() const {
     const auto& failure = *m_bindFailure;
     if (!failure) return {};
-    return vexoText(gatewayCannotBind + failure->port + ": " + failure->reason,
-                    "Yerel .vexovm.localhost ağ geçidi " + failure->port + " portunu açamadı: " + failure->reason);
+    return vexoText("Local .vexovm.localhost gateway could not bind port {0}: {1}",
+                    "Yerel .vexovm.localhost ağ geçidi {0} portunu açamadı: {1}", {failure->port, failure->reason});
 }
 
 // The first of the usual ports of web servers that is forwarded.
@@ -87,7 +87,7 @@ QString VMStudioGateway::address(const VMMachineSpec& machine, std::optional<qui
 
 Outcome VMStudioGateway::browse(const QString& address) {
     if (studio.desktop.open(QUrl(address))) return {};
-    throw Platform::Error(vexoText("No browser could be opened for " + address, address + " için tarayıcı açılamadı"));
+    throw Platform::Error(vexoText("No browser could be opened for {0}", "{0} için tarayıcı açılamadı", {address}));
 }
 
 Operation VMStudioGateway::setPort(QString typed) {
@@ -132,17 +132,15 @@ Operation VMStudioGateway::openLocalGatewayOrGuide(QUuid id, std::optional<quint
     if (status.guestIPAddress) co_return co_await openLocalGatewayURL(id, guestPort);
     const QString name = studio.requireMachine(id).name;
     if (facts(status.state).isActive)
-        throw Declined(
-            vexoText("Waiting for '" + name + "' to receive its DHCP IP address — try again in a few seconds.",
-                     "'" + name + "' için DHCP IP adresi bekleniyor — birkaç saniye sonra yeniden deneyin."));
+        throw Declined(vexoText("Waiting for '{0}' to receive its DHCP IP address — try again in a few seconds.",
+                                "'{0}' için DHCP IP adresi bekleniyor — birkaç saniye sonra yeniden deneyin.", {name}));
     const Platform::AlertAnswer answer = co_await studio.ask(
-        {.message =
-             vexoText("Start '" + name + "' to Open Local Domain", "Yerel Alan Adı İçin '" + name + "' Başlatılsın"),
-         .information =
-             vexoText("The local web domain routes HTTP traffic directly to the running VM's IP address. Boot '" +
-                          name + "' now?",
-                      "Yerel web alan adı, HTTP trafiğini doğrudan çalışan VM'in IP adresine yönlendirir. '" + name +
-                          "' şimdi başlatılsın mı?"),
+        {.message = vexoText("Start '{0}' to Open Local Domain", "Yerel Alan Adı İçin '{0}' Başlatılsın", {name}),
+         .information = vexoText(
+             "The local web domain routes HTTP traffic directly to the running VM's IP address. Boot '{0}' now?",
+             "Yerel web alan adı, HTTP trafiğini doğrudan çalışan VM'in IP adresine yönlendirir. '{0}' şimdi "
+             "başlatılsın mı?",
+             {name}),
          .buttons = {{.title = vexoText("Boot VM", "VM'i Başlat")},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}},
         {.machine = id});

@@ -12,18 +12,17 @@ Operation VMStudioGuests::growGuestRootPartition(QUuid id) {
     const VMRuntimeStatus status = studio.status(id);
     if (status.state == VMRunState::running && status.guestIPAddress) {
         const QString size = QString::number(machine.diskSizeGB);
-        co_await runToSuccess(
-            id, {command},
-            vexoText("Growing root partition & filesystem inside '" + machine.name + "' to " + size + " GB…",
-                     "'" + machine.name + "' içindeki kök bölüm ve dosya sistemi " + size + " GB'a büyütülüyor…"));
-        co_return {vexoText("The resize has run in '" + machine.name + "'. Guest SSH shows the size that it reached.",
-                            "'" + machine.name + "' içinde genişletme çalıştı. Ulaşılan boyutu Misafir SSH gösterir.")};
+        co_await runToSuccess(id, {command},
+                              vexoText("Growing root partition & filesystem inside '{0}' to {1} GB…",
+                                       "'{0}' içindeki kök bölüm ve dosya sistemi {1} GB'a büyütülüyor…",
+                                       {machine.name, size}));
+        co_return {vexoText("The resize has run in '{0}'. Guest SSH shows the size that it reached.",
+                            "'{0}' içinde genişletme çalıştı. Ulaşılan boyutu Misafir SSH gösterir.", {machine.name})};
     }
     studio.desktop.setClipboardText(command);
-    co_return {
-        vexoText("Copied guest partition resize command — paste it inside '" + machine.name + "' Terminal once booted.",
-                 "Bölüm genişletme komutu panoya kopyalandı — VM açıldığında Terminal'e "
-                 "yapıştırabilirsiniz.")};
+    co_return {vexoText("Copied guest partition resize command — paste it inside '{0}' Terminal once booted.",
+                        "Bölüm genişletme komutu panoya kopyalandı — VM açıldığında Terminal'e yapıştırabilirsiniz.",
+                        {machine.name})};
 }
 
 // A guest that has its address doesn't answer to SSH yet. It gets a few minutes; after those, the next boot tries
@@ -52,20 +51,20 @@ Operation VMStudioGuests::trimGuestDiskNow(QUuid id) {
     if (status.guestIPAddress) {
         co_await runToSuccess(
             id, {command},
-            vexoText("Trimming deleted guest blocks inside '" + machine.name +
-                         "' (`fstrim`) — host SSD space will be reclaimed on shutdown.",
-                     "'" + machine.name +
-                         "' içindeki silinmiş bloklar temizleniyor (`fstrim`) — ana makinenin SSD alanı "
-                         "kapanışta geri kazanılacak."));
-        co_return {vexoText("Trimmed the deleted blocks inside '" + machine.name + "' (`fstrim`).",
-                            "'" + machine.name + "' içindeki silinmiş bloklar temizlendi (`fstrim`).")};
+            vexoText(
+                "Trimming deleted guest blocks inside '{0}' (`fstrim`) — host SSD space will be reclaimed on shutdown.",
+                "'{0}' içindeki silinmiş bloklar temizleniyor (`fstrim`) — ana makinenin SSD alanı kapanışta geri "
+                "kazanılacak.",
+                {machine.name}));
+        co_return {vexoText("Trimmed the deleted blocks inside '{0}' (`fstrim`).",
+                            "'{0}' içindeki silinmiş bloklar temizlendi (`fstrim`).", {machine.name})};
     }
     studio.desktop.setClipboardText(command);
-    co_return {
-        vexoText("Copied guest TRIM command — paste it inside '" + machine.name +
-                     "' Terminal, then shut down to reclaim host SSD space.",
-                 "TRIM komutu panoya kopyalandı — '" + machine.name +
-                     "' Terminal'ine yapıştırın, ardından ana makinenin SSD alanını geri kazanmak için kapatın.")};
+    co_return {vexoText(
+        "Copied guest TRIM command — paste it inside '{0}' Terminal, then shut down to reclaim host SSD space.",
+        "TRIM komutu panoya kopyalandı — '{0}' Terminal'ine yapıştırın, ardından ana makinenin SSD alanını geri "
+        "kazanmak için kapatın.",
+        {machine.name})};
 }
 
 QCoro::Task<> VMStudioGuests::trimBeforeShutdown(QUuid id) {
@@ -75,10 +74,9 @@ QCoro::Task<> VMStudioGuests::trimBeforeShutdown(QUuid id) {
         status.state != VMRunState::running || status.isBurnerSession || !status.guestIPAddress)
         co_return;
     const auto progress = studio.work().showProgress(
-        vexoText("Running `fstrim` inside '" + machine->name + "' to release deleted blocks before shutting down…",
-                 "'" + machine->name +
-                     "' kapatılmadan önce silinen blokları serbest bırakmak için `fstrim` "
-                     "çalıştırılıyor…"),
+        vexoText("Running `fstrim` inside '{0}' to release deleted blocks before shutting down…",
+                 "'{0}' kapatılmadan önce silinen blokları serbest bırakmak için `fstrim` çalıştırılıyor…",
+                 {machine->name}),
         id);
     auto trim = runUnlogged(id, {DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine->guestOS)});
     co_await Platform::Failure::of(Platform::withTimeout(std::move(trim), std::chrono::seconds(4)));

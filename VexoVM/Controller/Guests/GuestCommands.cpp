@@ -67,8 +67,8 @@ QCoro::Task<> VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QStri
     if (result.succeeded()) co_return;
     const QString code = QString::number(result.exitCode);
     const QString complaint = result.standardError.trimmed();
-    throw Platform::Error(vexoText("The command in the guest failed with code " + code + ": ",
-                                   "Misafirdeki komut " + code + " koduyla başarısız oldu: ") +
+    throw Platform::Error(vexoText("The command in the guest failed with code {0}: ",
+                                   "Misafirdeki komut {0} koduyla başarısız oldu: ", {code}) +
                           (complaint.isEmpty() ? result.standardOutput.trimmed().section(u'\n', -1) : complaint));
 }
 

@@ -11,7 +11,7 @@
 Operation VMStudioGuests::sendFilesPanel(QUuid id) {
     const QString name = studio.requireMachine(id).name;
     const QStringList paths = co_await studio.desktop.chooseFiles(
-        {.prompt = vexoText("Send to " + name, name + " İçine Gönder"), .folders = true, .multiple = true});
+        {.prompt = vexoText("Send to {0}", "{0} İçine Gönder", {name}), .folders = true, .multiple = true});
     co_return co_await transferDroppedFilesToGuest(id, paths);
 }
 
@@ -25,10 +25,8 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     if (paths.isEmpty()) throw Declined();
     co_await Platform::inBackground(requireDroppedFiles, paths);
     const VMMachineSpec machine = studio.requireMachine(id);
-    const auto progress =
-        studio.work().showProgress(vexoText("Sending files to '" + machine.name + "'…",
-                                            "Dosyalar '" + machine.name + "' makinesine gönderiliyor…"),
-                                   id);
+    const auto progress = studio.work().showProgress(
+        vexoText("Sending files to '{0}'…", "Dosyalar '{0}' makinesine gönderiliyor…", {machine.name}), id);
     if (guestDropBridge.isAgentConnected(id)) co_return co_await dropThroughAgent(machine, paths);
 
     const bool isWindows = machine.guestOS == VMGuestOS::windows;
@@ -68,9 +66,9 @@ Operation VMStudioGuests::dropWithoutAgent(VMMachineSpec machine, QStringList pa
 
 QString VMStudioGuests::waitingText(const VMMachineSpec& machine, qsizetype itemCount) const {
     const QString count = QString::number(itemCount);
-    return vexoText(
-        count + " item(s) wait for '" + machine.name + "' to fetch them with VexoTools or the Browser Drop Portal.",
-        count + " öğe, '" + machine.name + "' VexoTools veya Tarayıcı Drop Portal ile alana kadar bekliyor.");
+    return vexoText("{0} item(s) wait for '{1}' to fetch them with VexoTools or the Browser Drop Portal.",
+                    "{0} öğe, '{1}' VexoTools veya Tarayıcı Drop Portal ile alana kadar bekliyor.",
+                    {count, machine.name});
 }
 
 // What was seen lately may be a browser, or an agent that has ended since: only an acknowledged item has arrived.
@@ -87,8 +85,8 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
     const QString& name = machine.name;
     if (co_await happensWithin(limit, [&] { return waiting() == 0; })) {
         const QString count = QString::number(items.size());
-        co_return {vexoText("Sent " + count + " item(s) directly to '" + name + "' Desktop via VexoTools!",
-                            count + " öğe VexoTools ile doğrudan '" + name + "' Masaüstüne gönderildi!")};
+        co_return {vexoText("Sent {0} item(s) directly to '{1}' Desktop via VexoTools!",
+                            "{0} öğe VexoTools ile doğrudan '{1}' Masaüstüne gönderildi!", {count, name})};
     }
     co_return {waitingText(machine, waiting())};
 }
@@ -98,10 +96,10 @@ Operation VMStudioGuests::dropOnDisc(VMMachineSpec machine, QStringList paths) {
     co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildInstantDropUSBISO, paths, agentFor(machine),
                                     disc);
     co_await studio.engine(machine.id).attachHotPlugISO(machine.id, disc);
-    co_return {vexoText("Mounted VEXODROP USB drive in Windows with " + count +
-                            " item(s) — open it in Explorer (double-click VexoTools/Install-VexoTools.bat once for "
-                            "direct Desktop drops!).",
-                        count + " öğe Windows'ta VEXODROP sanal USB sürücüsü olarak takıldı — Dosya Gezgini'nden açın "
-                                "(doğrudan Masaüstüne bırakma için VexoTools/Install-VexoTools.bat dosyasını bir kez "
-                                "çalıştırın!).")};
+    co_return {
+        vexoText("Mounted VEXODROP USB drive in Windows with {0} item(s) — open it in Explorer (double-click "
+                 "VexoTools/Install-VexoTools.bat once for direct Desktop drops!).",
+                 "{0} öğe Windows'ta VEXODROP sanal USB sürücüsü olarak takıldı — Dosya Gezgini'nden açın (doğrudan "
+                 "Masaüstüne bırakma için VexoTools/Install-VexoTools.bat dosyasını bir kez çalıştırın!).",
+                 {count})};
 }

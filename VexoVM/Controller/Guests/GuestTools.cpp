@@ -38,10 +38,9 @@ Operation VMStudioGuests::installToolsOverSSH(VMMachineSpec machine) {
     const Agent agent = agentFor(machine);
     const auto install = VMWindowsGuestToolsISOBuilder::renderUnixSSHOneClickInstallCommand(agent);
     const QString installing = vexoText(
-        "Installing VexoTools Agent inside Linux '" + name +
-            "' over SSH — Desktop Drop & Two-Way Sync will go live in seconds!",
-        "'" + name +
-            "' Linux makinesine SSH ile VexoTools kuruluyor — Masaüstü sürükle-bırak saniyeler içinde aktif olacak!");
+        "Installing VexoTools Agent inside Linux '{0}' over SSH — Desktop Drop & Two-Way Sync will go live in seconds!",
+        "'{0}' Linux makinesine SSH ile VexoTools kuruluyor — Masaüstü sürükle-bırak saniyeler içinde aktif olacak!",
+        {name});
     co_await runToSuccess(
         machine.id, {.text = install.command, .input = install.input, .secretsToMask = {agent.token}, .patience = 15s},
         installing);
@@ -49,11 +48,9 @@ Operation VMStudioGuests::installToolsOverSSH(VMMachineSpec machine) {
     guestDropBridge.forgetAgent(machine.id); // the one that was replaced proves nothing
     if (!co_await happensWithin(60s, [&] { return guestDropBridge.isAgentConnected(machine.id); }))
         throw Platform::Error(vexoText(
-            "VexoTools was installed in '" + name +
-                "' but doesn't reach this computer. It needs python3 and curl there.",
-            "VexoTools '" + name + "' içine kuruldu ancak bu bilgisayara ulaşamıyor. Orada python3 ve curl gerekir."));
-    co_return {
-        vexoText("VexoTools Agent is active in '" + name + "'.", "VexoTools Aracısı '" + name + "' içinde etkin.")};
+            "VexoTools was installed in '{0}' but doesn't reach this computer. It needs python3 and curl there.",
+            "VexoTools '{0}' içine kuruldu ancak bu bilgisayara ulaşamıyor. Orada python3 ve curl gerekir.", {name}));
+    co_return {vexoText("VexoTools Agent is active in '{0}'.", "VexoTools Aracısı '{0}' içinde etkin.", {name})};
 }
 
 static QString toolsInstallerFor(VMGuestOS system) {
@@ -68,30 +65,30 @@ Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine, Asker by) {
     co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildVexoToolsISO, agentFor(machine), disc);
     if (studio.action(VMMachineAction::hotPlugISO, id).isAvailable()) {
         co_await studio.engine(id).attachHotPlugISO(id, disc);
-        co_return {vexoText("Mounted VEXOTOOLS drive inside '" + name + "'! Open VEXOTOOLS → run " + installer + ".",
-                            "'" + name + "' içine VEXOTOOLS sürücüsü takıldı! VEXOTOOLS → " + installer +
-                                " dosyasını çalıştırın.")};
+        co_return {vexoText("Mounted VEXOTOOLS drive inside '{0}'! Open VEXOTOOLS → run {1}.",
+                            "'{0}' içine VEXOTOOLS sürücüsü takıldı! VEXOTOOLS → {1} dosyasını çalıştırın.",
+                            {name, installer})};
     }
 
     // Memory that is saved, now or later, fits only the drives that the machine started with.
     if (studio.abilities(machine).hibernate)
         co_await studio.guardMutationAllowed(
-            id, {.actionTitleEN = "Attach VexoTools",
-                 .actionTitleTR = "VexoTools Takmak",
-                 .detailEN = "'" + name + "' must be running or shut down to get the VexoTools disc.",
-                 .detailTR = "VexoTools diskinin takılması için '" + name + "' çalışıyor ya da kapalı olmalıdır.",
-                 .by = by});
+            id,
+            {.title = vexoText("Stop '{0}' to Attach VexoTools", "VexoTools Takmak İçin '{0}' Kapatılmalı", {name}),
+             .detail = vexoText("'{0}' must be running or shut down to get the VexoTools disc.",
+                                "VexoTools diskinin takılması için '{0}' çalışıyor ya da kapalı olmalıdır.", {name}),
+             .by = by});
     const QString seed = studio.requireMachine(id).cloudInitSeedISOPath.value_or(QString());
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.cloudInitSeedISOPath = disc; });
-    QString text =
-        vexoText("Attached VexoTools-Universal.iso as CD-ROM on '" + name + "' — boot VM and run " + installer + "!",
-                 "VexoTools-Universal.iso '" + name + "' makinesine CD-ROM olarak takıldı — VM açılınca " + installer +
-                     " dosyasını çalıştırın!");
+    QString text = vexoText(
+        "Attached VexoTools-Universal.iso as CD-ROM on '{0}' — boot VM and run {1}!",
+        "VexoTools-Universal.iso '{0}' makinesine CD-ROM olarak takıldı — VM açılınca {1} dosyasını çalıştırın!",
+        {name, installer});
     if (facts(studio.status(id).state).isActive)
         text += u' ' + vexoText("It appears after the machine has been shut down and started again.",
                                 "Disk, makine kapatılıp yeniden başlatıldığında görünür.");
     if (const QString file = QFileInfo(seed).fileName(); !seed.isEmpty() && seed != disc)
-        text += u' ' + vexoText("It takes the place of " + file + ".", file + " diskinin yerini alır.");
+        text += u' ' + vexoText("It takes the place of {0}.", "{0} diskinin yerini alır.", {file});
     co_return {text};
 }
 
@@ -99,14 +96,15 @@ Operation VMStudioGuests::copyGuestDropPortalURL(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const auto host = MachineNetwork::hostAddress(machine);
     if (!host)
-        throw Platform::Error(vexoText("'" + machine.name + "' has no network that leads to this computer.",
-                                       "'" + machine.name + "' makinesinin bu bilgisayara ulaşan bir ağı yok."));
+        throw Platform::Error(vexoText("'{0}' has no network that leads to this computer.",
+                                       "'{0}' makinesinin bu bilgisayara ulaşan bir ağı yok.", {machine.name}));
     const Agent agent = agentFor(machine);
     const QString address = u"http://%1:%2/v1/web?token="_s.arg(*host).arg(agent.bridgePort);
     studio.desktop.setClipboardText(address + agent.token, true);
     const QString copied =
-        vexoText("Copied Browser Drop Portal URL (open in VM browser: " + address + "••••).",
-                 "Tarayıcı Drop Portal adresi kopyalandı (VM tarayıcısında açın: " + address + "••••).");
+        vexoText("Copied Browser Drop Portal URL (open in VM browser: http://{0}:{1}/v1/web?token=••••).",
+                 "Tarayıcı Drop Portal adresi kopyalandı (VM tarayıcısında açın: http://{0}:{1}/v1/web?token=••••).",
+                 {*host, agent.bridgePort});
     if (!studio.abilities(machine).consoleWindow) co_return {copied};
     co_return {copied + u' ' +
                vexoText("Being secret, it can't be pasted there: use 'Type Clipboard Text'.",

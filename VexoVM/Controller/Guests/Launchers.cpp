@@ -55,7 +55,7 @@ Operation VMStudioGuests::openSSHInSuiteTerminal(QUuid id) {
     const QString command = SSHCommand::shell(login);
     studio.desktop.setClipboardText(command);
     if (studio.desktop.open(suiteLink(VexoSuiteApp::vexoTerminal, "connect", login))) co_return {};
-    co_return {vexoText("Copied SSH command: " + command, "SSH komutu panoya kopyalandı: " + command)};
+    co_return {vexoText("Copied SSH command: {0}", "SSH komutu panoya kopyalandı: {0}", {command})};
 }
 
 Operation VMStudioGuests::openSFTPInSuiteFileTransfer(QUuid id) {
@@ -73,18 +73,22 @@ Operation VMStudioGuests::openInVSCode(QUuid id, bool useCursor) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const QString user = VMGuestSSHExecEngine::validatePlainTarget(endpoint.host, machine.sshUsername).user;
     co_await writeSSHConfig();
-    const QString alias = sshAlias(id), app = useCursor ? "Cursor" : "VS Code", name = machine.name;
+    const QString alias = sshAlias(id), name = machine.name;
     const QString folder = user == u"root" ? "/root" : "/home/" + user;
     const QUrl link(QString(useCursor ? "cursor" : "vscode") + "://vscode-remote/ssh-remote+" + inAddress(alias) +
                     QString::fromLatin1(QUrl::toPercentEncoding(folder, "/")));
     if (studio.desktop.open(link))
-        co_return {.text = vexoText("Opening '" + name + "' (" + alias + ") in " + app + " Remote-SSH…",
-                                    "'" + name + "' (" + alias + ") " + app + " Remote-SSH ile açılıyor…"),
+        co_return {.text = useCursor ? vexoText("Opening '{0}' ({1}) in Cursor Remote-SSH…",
+                                                "'{0}' ({1}) Cursor Remote-SSH ile açılıyor…", {name, alias})
+                                     : vexoText("Opening '{0}' ({1}) in VS Code Remote-SSH…",
+                                                "'{0}' ({1}) VS Code Remote-SSH ile açılıyor…", {name, alias}),
                    .goesOn = true};
     studio.desktop.setClipboardText((useCursor ? "cursor --remote " : "code --remote ") +
                                     shellQuoted("ssh-remote+" + alias) + u' ' + shellQuoted(folder));
-    co_return {vexoText(app + " URI not registered — copied CLI command to clipboard.",
-                        app + " bulunamadı — terminal komutu panoya kopyalandı.")};
+    co_return {useCursor ? vexoText("Cursor URI not registered — copied CLI command to clipboard.",
+                                    "Cursor bulunamadı — terminal komutu panoya kopyalandı.")
+                         : vexoText("VS Code URI not registered — copied CLI command to clipboard.",
+                                    "VS Code bulunamadı — terminal komutu panoya kopyalandı.")};
 }
 
 Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
@@ -102,11 +106,11 @@ Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
     // Until a client has registered its kind, the file is plain text and would open in an editor.
     const bool isKnown = QMimeDatabase().mimeTypeForFile(file).name() != u"text/plain";
     if (isKnown && studio.desktop.open(QUrl::fromLocalFile(file)))
-        co_return {vexoText("Launched Remote Desktop (.rdp) for '" + name + "' at " + place + ".",
-                            "'" + name + "' için Uzak Masaüstü (.rdp) " + place + " adresinde açıldı.")};
+        co_return {vexoText("Launched Remote Desktop (.rdp) for '{0}' at {1}.",
+                            "'{0}' için Uzak Masaüstü (.rdp) {1} adresinde açıldı.", {name, place})};
     studio.desktop.reveal(file);
-    co_return {vexoText("Generated connect.rdp (" + place + ") — open with a remote-desktop client.",
-                        "connect.rdp (" + place + ") oluşturuldu — bir uzak masaüstü istemcisiyle açabilirsiniz.")};
+    co_return {vexoText("Generated connect.rdp ({0}) — open with a remote-desktop client.",
+                        "connect.rdp ({0}) oluşturuldu — bir uzak masaüstü istemcisiyle açabilirsiniz.", {place})};
 }
 
 Operation VMStudioGuests::connectAndroidADB(QUuid id) {
@@ -118,13 +122,14 @@ Operation VMStudioGuests::connectAndroidADB(QUuid id) {
     const auto result = co_await Platform::inBackground(runADB, target, studio.work().quitting());
     if (!result)
         co_return {vexoText(
-            "Copied `" + command + "` to clipboard (install Android platform-tools for 1-click connect).",
-            "`" + command + "` panoya kopyalandı (tek tık bağlantı için Android platform-tools kurabilirsiniz).")};
+            "Copied `adb connect {0}` to clipboard (install Android platform-tools for 1-click connect).",
+            "`adb connect {0}` panoya kopyalandı (tek tık bağlantı için Android platform-tools kurabilirsiniz).",
+            {target})};
     const QString output = result->stdoutString().trimmed();
     if (result->exitCode == 0 && output.contains(u"connected to"))
         co_return {"ADB: " + output}; // refused, it exits with 0 too
     const QString reason = output.isEmpty() ? result->stderrString().trimmed() : output;
-    throw Platform::Error(vexoText("`" + command + "` didn't connect (copied to clipboard).",
-                                   "`" + command + "` bağlanamadı (panoya da kopyalandı).") +
+    throw Platform::Error(vexoText("`adb connect {0}` didn't connect (copied to clipboard).",
+                                   "`adb connect {0}` bağlanamadı (panoya da kopyalandı).", {target}) +
                           (reason.isEmpty() ? QString() : " ADB: " + reason));
 }

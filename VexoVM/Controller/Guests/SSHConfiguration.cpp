@@ -47,8 +47,8 @@ QCoro::Task<> VMStudioGuests::hasAlias(QUuid id) {
 
 static QString leftOutOfSSHConfig(const QStringList& machines) {
     const QString names = machines.join("', '");
-    return vexoText("Left out of ~/.ssh/config for an unusable SSH user name: '" + names + "'.",
-                    "SSH kullanıcı adı kullanılamadığı için ~/.ssh/config dosyasına yazılmadı: '" + names + "'.");
+    return vexoText("Left out of ~/.ssh/config for an unusable SSH user name: '{0}'.",
+                    "SSH kullanıcı adı kullanılamadığı için ~/.ssh/config dosyasına yazılmadı: '{0}'.", {names});
 }
 
 void VMStudioGuests::syncSSHConfigIfWanted() {
@@ -86,8 +86,10 @@ Operation VMStudioGuests::syncSSHConfig() {
     co_await writeSSHConfig();
     const QString count = QString::number(syncedSSHAliases->size());
     const QString first = syncedSSHAliases->mid(0, 3).join(", ");
-    const QString text =
-        vexoText("Synced " + count + " VM alias(es) to ~/.ssh/config" + (first.isEmpty() ? "" : " (" + first + ")"),
-                 count + " VM takma adı ~/.ssh/config dosyasına senkronize edildi.");
+    const QString text = first.isEmpty()
+                             ? vexoText("Synced {0} VM alias(es) to ~/.ssh/config",
+                                        "{0} VM takma adı ~/.ssh/config dosyasına senkronize edildi.", {count})
+                             : vexoText("Synced {0} VM alias(es) to ~/.ssh/config ({1})",
+                                        "{0} VM takma adı ~/.ssh/config dosyasına senkronize edildi.", {count, first});
     co_return {m_refusedBySSHConfig.isEmpty() ? text : text + " — " + leftOutOfSSHConfig(m_refusedBySSHConfig)};
 }

@@ -21,6 +21,6 @@ QCoro::Task<> mountSharesAgain(VMStudioViewModel& studio, QUuid id) {
     if (!failure || !facts(studio.status(id).state).isActive) co_return;
     studio.logger.info("Shared folders aren't mounted again: " + failure.text(), "vm");
     const QString name = studio.requireMachine(id).name;
-    studio.warn(vexoText("'" + name + "' has resumed. Its shared folders must be mounted again inside the guest.",
-                         "'" + name + "' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı."));
+    studio.warn(vexoText("'{0}' has resumed. Its shared folders must be mounted again inside the guest.",
+                         "'{0}' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.", {name}));
 }

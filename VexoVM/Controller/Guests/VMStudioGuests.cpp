@@ -74,23 +74,23 @@ void VMStudioGuests::startBridgeFor(const VMMachineSpec& machine) {
     if (port == usual || !mayHaveAgent || std::exchange(m_hasToldOfPort, true)) return;
     const QString number = QString::number(usual);
     studio.desktop.notify(
-        "VexoVM", vexoText("Port " + number +
-                               " belongs to another program or user. VexoTools of an earlier version "
-                               "would talk to that one: install them again.",
-                           number + " portu başka bir programa ya da kullanıcıya ait. Eski sürüm VexoTools onunla "
-                                    "konuşur: yeniden kurun."));
+        "VexoVM",
+        vexoText(
+            "Port {0} belongs to another program or user. VexoTools of an earlier version would talk to that one: "
+            "install them again.",
+            "{0} portu başka bir programa ya da kullanıcıya ait. Eski sürüm VexoTools onunla konuşur: yeniden kurun.",
+            {number}));
 }
 
 void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
     const auto machine = studio.machine(id);
     if (!machine || m_foreignAgents.contains(id)) return;
     m_foreignAgents.insert(id);
-    studio.warn(vexoText("'" + machine->name +
-                             "' has the VexoTools of the machine that it was copied from. Install "
-                             "VexoTools there again to exchange files with it.",
-                         "'" + machine->name +
-                             "' kopyalandığı makinenin VexoTools'unu taşıyor. Dosya alışverişi için "
-                             "VexoTools'u orada yeniden kurun."),
+    studio.warn(vexoText("'{0}' has the VexoTools of the machine that it was copied from. Install VexoTools there "
+                         "again to exchange files with it.",
+                         "'{0}' kopyalandığı makinenin VexoTools'unu taşıyor. Dosya alışverişi için VexoTools'u orada "
+                         "yeniden kurun.",
+                         {machine->name}),
                 id);
 }
 
@@ -98,11 +98,11 @@ void VMStudioGuests::tellOfLargeUpload(const QUuid& id, const QString& file) {
     const auto machine = studio.machine(id);
     const QString name = machine ? machine->name : "VM";
     const QString limit = QString::number(VMGuestDropBridgeServer::largestUpload >> 20);
-    studio.warn(vexoText("'" + file + "' stays in '" + name + "': VexoTools carries up to " + limit +
-                             " MB. Use a shared folder or SFTP.",
-                         "'" + file + "' '" + name + "' içinde kalıyor: VexoTools en çok " + limit +
-                             " MB taşır. Paylaşılan klasör ya da SFTP kullanın."),
-                id);
+    studio.warn(
+        vexoText("'{0}' stays in '{1}': VexoTools carries up to {2} MB. Use a shared folder or SFTP.",
+                 "'{0}' '{1}' içinde kalıyor: VexoTools en çok {2} MB taşır. Paylaşılan klasör ya da SFTP kullanın.",
+                 {file, name, limit}),
+        id);
 }
 
 void VMStudioGuests::exchangeWithAgents() {
@@ -122,12 +122,12 @@ void VMStudioGuests::fileReceived(const QUuid& id, const QString& path) {
     lastReceivedFileByVM.set(id, path);
     const auto machine = studio.machine(id);
     const QString name = machine ? machine->name : "VM";
-    const QString file = QFileInfo(path).fileName(), folder = pathFromHome(QFileInfo(path).path()) + '/';
-    studio.tell(vexoText("Received '" + file + "' from '" + name + "' → " + folder,
-                         "'" + name + "' makinesinden '" + file + "' alındı → " + folder),
-                id);
+    const QString file = QFileInfo(path).fileName(), folder = pathFromHome(QFileInfo(path).path());
+    studio.tell(
+        vexoText("Received '{0}' from '{1}' → {2}/", "'{1}' makinesinden '{0}' alındı → {2}/", {file, name, folder}),
+        id);
     studio.desktop.notify("VexoVM · " + name,
-                          vexoText("Received '" + file + "' into " + folder, "'" + file + "' alındı: " + folder));
+                          vexoText("Received '{0}' into {1}/", "'{0}' alındı: {1}/", {file, folder}));
 }
 
 // A guest that nobody looks at reads no text that is meant for another.

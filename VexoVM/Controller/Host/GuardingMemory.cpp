@@ -27,8 +27,8 @@ QCoro::Task<> VMStudioViewModel::Private::reclaimMemory() {
     sinceReclaimWasTold.start();
     const QString number = QString::number(count);
     studio.tell(vexoText(
-        "Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from " + number + " VM(s) back to the host.",
-        "Bellek Baskısı Koruması (≥%88): " + number + " VM'den boşta duran RAM'in %25'i ana makineye iade edildi."));
+        "Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from {0} VM(s) back to the host.",
+        "Bellek Baskısı Koruması (≥%88): {0} VM'den boşta duran RAM'in %25'i ana makineye iade edildi.", {number}));
 }
 
 QCoro::Task<> VMStudioViewModel::Private::pauseLargestGuest() {

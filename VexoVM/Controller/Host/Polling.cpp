@@ -104,12 +104,12 @@ Operation VMStudioViewModel::setTravelMode(bool on, bool automatic) {
     const QString percent = QString::number(hostPower->batteryPercent);
     co_return {
         automatic
-            ? vexoText("Travel Mode auto-enabled on battery (" + percent +
-                           "%): low-energy polling & idle RAM reclaimed (" + count + " VM).",
-                       "Pil modunda (% " + percent +
-                           ") Seyahat Modu otomatik açıldı: düşük enerji modu ve boşta RAM iadesi (" + count + " VM).")
-            : vexoText("Travel Mode ON — low-energy polling active and idle RAM reclaimed from " + count + " VM(s).",
-                       "Seyahat Modu AÇIK — düşük enerji taraması aktif, " + count + " VM'den boşta RAM iade edildi.")};
+            ? vexoText(
+                  "Travel Mode auto-enabled on battery ({0}%): low-energy polling & idle RAM reclaimed ({1} VM).",
+                  "Pil modunda (% {0}) Seyahat Modu otomatik açıldı: düşük enerji modu ve boşta RAM iadesi ({1} VM).",
+                  {percent, count})
+            : vexoText("Travel Mode ON — low-energy polling active and idle RAM reclaimed from {0} VM(s).",
+                       "Seyahat Modu AÇIK — düşük enerji taraması aktif, {0} VM'den boşta RAM iade edildi.", {count})};
 }
 
 void VMStudioViewModel::refreshHostCapabilities() { Platform::spawn(m->probeHost()); }

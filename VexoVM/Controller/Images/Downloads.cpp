@@ -29,17 +29,17 @@ Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     if (!source.isValid() || file.isEmpty()) co_return co_await openURLInSuiteDownloadManager(item.officialDownloadURL);
     const QString folder = studio.settings->imagesCacheDirectory, path = Platform::Files::child(folder, file);
     if (co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
-        throw Declined(vexoText(file + " is there already. Delete it from " + folder + " to download it anew.",
-                                file + " zaten var. Yeniden indirmek için " + folder + " içinden silin."));
+        throw Declined(vexoText("{0} is there already. Delete it from {1} to download it anew.",
+                                "{0} zaten var. Yeniden indirmek için {1} içinden silin.", {file, folder}));
     const QUuid id = downloader.startDownload(item.name, source, path).id;
     const auto isUnderWay = [this, id] {
         const auto job = std::ranges::find(*downloadJobs, id, &VMDownloadJob::id);
         return job == downloadJobs->end() || job->isInProgress();
     };
-    co_return {.text = vexoText("Downloading " + file + " directly inside VexoVM…",
-                                file + " doğrudan VexoVM içine indiriliyor…"),
-               .goesOn = true,
-               .holds = isUnderWay};
+    co_return {
+        .text = vexoText("Downloading {0} directly inside VexoVM…", "{0} doğrudan VexoVM içine indiriliyor…", {file}),
+        .goesOn = true,
+        .holds = isUnderWay};
 }
 
 Operation VMStudioImages::openURLInSuiteDownloadManager(QString url) {
@@ -48,14 +48,14 @@ Operation VMStudioImages::openURLInSuiteDownloadManager(QString url) {
         const QUrl page(url, QUrl::StrictMode);
         if (!page.isValid()) throw Declined();
         if (!studio.desktop.open(page))
-            throw Platform::Error(vexoText("No browser could open " + url, "Hiçbir tarayıcı açamadı: " + url));
+            throw Platform::Error(vexoText("No browser could open {0}", "Hiçbir tarayıcı açamadı: {0}", {url}));
         co_return {};
     }
     const VexoSuiteCommandResult result = co_await VexoSuiteCLIBridge::runRawCLI(manager, {url}, {}, 20);
     if (!result.succeeded) throw Platform::Error(result.summary);
     if (!result.summary.isEmpty()) co_return {result.summary};
     const QString name = manager.rawValue();
-    co_return {vexoText("Queued download in " + name + " CLI.", "İndirme " + name + " CLI ile kuyruğa alındı.")};
+    co_return {vexoText("Queued download in {0} CLI.", "İndirme {0} CLI ile kuyruğa alındı.", {name})};
 }
 
 void VMStudioImages::downloadReported(const VMDownloadJob& job) {
@@ -70,7 +70,7 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
     const QString name = QFileInfo(job.destinationPath).fileName();
     if (job.isCompleted) {
         refreshCachedImages();
-        studio.tell(vexoText("Downloaded " + name + " cleanly!", name + " sorunsuz indirildi!"));
+        studio.tell(vexoText("Downloaded {0} cleanly!", "{0} sorunsuz indirildi!", {name}));
     } else if (job.errorMessage) {
         studio.warn(*job.errorMessage);
     }
@@ -91,7 +91,7 @@ QCoro::Task<> VMStudioImages::fetchImage(QString title, QString url, QString pat
         if (job.errorMessage) throw Platform::Error(*job.errorMessage);
         const QString file = QFileInfo(path).fileName();
         if (job.isCancelled)
-            throw Declined(vexoText("The download of " + file + " was cancelled.", file + " indirmesi iptal edildi."));
+            throw Declined(vexoText("The download of {0} was cancelled.", "{0} indirmesi iptal edildi.", {file}));
         co_await news;
     }
 }

@@ -15,8 +15,8 @@ Operation VMStudioImages::inspectOCIImage(QString reference) {
     inspectedOCIManifest = summary;
     const QString image = summary.reference.canonicalString(), count = QString::number(summary.layers.size()),
                   size = VexoByteFormatter::format(summary.totalBytes());
-    co_return {vexoText("Inspected OCI image " + image + ": " + count + " layers (" + size + ").",
-                        "OCI imajı incelendi (" + image + "): " + count + " katman (" + size + ").")};
+    co_return {vexoText("Inspected OCI image {0}: {1} layers ({2}).", "OCI imajı incelendi ({0}): {1} katman ({2}).",
+                        {image, count, size})};
 }
 
 Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QString> customName, bool byLink) {
@@ -27,8 +27,7 @@ Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QStr
     cancelTartOCIPull();
     std::stop_source pull = m_tartPull = {};
     // Its card shows how far it is. This counts it among what quitting would cut off.
-    const auto progress =
-        studio.work().showProgress(vexoText("Downloading " + reference + "…", reference + " indiriliyor…"));
+    const auto progress = studio.work().showProgress(vexoText("Downloading {0}…", "{0} indiriliyor…", {reference}));
     const VMDiskWork work = progress.diskWork();
     const std::stop_callback cancelled(work.stop, [&] { pull.request_stop(); });
     const auto cleared = atExit([&] {
@@ -58,10 +57,10 @@ Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QStr
     co_await studio.work().addMachine(machine);
     machine = studio.requireMachine(machine.id);
     asked.leadTo(machine.id);
-    co_return {
-        vexoText("Pulled ready-to-boot Tart VM '" + machine.name + "'! Default Tart SSH/login: admin / admin.",
-                 "Başlatılmaya hazır Tart VM '" + machine.name + "' indirildi! Varsayılan Tart giriş: admin / admin."),
-        machine.id};
+    co_return {vexoText("Pulled ready-to-boot Tart VM '{0}'! Default Tart SSH/login: admin / admin.",
+                        "Başlatılmaya hazır Tart VM '{0}' indirildi! Varsayılan Tart giriş: admin / admin.",
+                        {machine.name}),
+               machine.id};
 }
 
 void VMStudioImages::cancelTartOCIPull() {

@@ -22,8 +22,8 @@ QCoro::Task<VMStudioImages::FirstBootLogin> VMStudioImages::lookUpFirstBootLogin
 QCoro::Task<QString> VMStudioImages::firstBootPassword(QString FirstBootPasswords::*ofGuests) {
     const FirstBootPasswords passwords = (co_await lookUpFirstBootLogin(FirstBootPasswords::loadAndKeep)).passwords;
     if ((passwords.*ofGuests).isEmpty())
-        throw Platform::Error(vexoText("The first-boot password can't be read: " + *passwords.whyNotKept,
-                                       "İlk açılış parolası okunamıyor: " + *passwords.whyNotKept));
+        throw Platform::Error(vexoText("The first-boot password can't be read: {0}",
+                                       "İlk açılış parolası okunamıyor: {0}", {*passwords.whyNotKept}));
     co_return passwords.*ofGuests;
 }
 
@@ -54,10 +54,10 @@ Operation VMStudioImages::buildFirstBootSeed(QUuid id) {
         co_await buildAndAttachCloudInitISO(id,
                                             CloudInitSeedBuilder::firstBootConfig(machine, passwords.linuxGuests, key));
     if (passwords.whyNotKept)
-        studio.warn(vexoText("The keyring can't keep the password of '" + machine.name +
-                                 "'. Note it before you quit: Cloud-Init & ISO Lab shows it.",
-                             "Anahtarlık '" + machine.name +
-                                 "' parolasını saklayamıyor. Çıkmadan önce not edin: Cloud-Init & ISO Lab gösterir."));
+        studio.warn(vexoText(
+            "The keyring can't keep the password of '{0}'. Note it before you quit: Cloud-Init & ISO Lab shows it.",
+            "Anahtarlık '{0}' parolasını saklayamıyor. Çıkmadan önce not edin: Cloud-Init & ISO Lab gösterir.",
+            {machine.name}));
     co_return {};
 }
 
@@ -66,10 +66,10 @@ QCoro::Task<> VMStudioImages::guardNewSeed(QUuid id) {
     if (facts(studio.status(id).state).isActive) co_return;
     const QString name = studio.requireMachine(id).name;
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Attach Provisioning Seed ISO",
-             .actionTitleTR = "Kurulum Tohum ISO'sunu Bağlamak",
-             .detailEN = "'" + name + "' must be shut down before attaching a provisioning seed ISO.",
-             .detailTR = "Kurulum tohum ISO'sunu bağlamadan önce '" + name + "' kapatılmalıdır."});
+        id, {.title = vexoText("Stop '{0}' to Attach Provisioning Seed ISO",
+                               "Kurulum Tohum ISO'sunu Bağlamak İçin '{0}' Kapatılmalı", {name}),
+             .detail = vexoText("'{0}' must be shut down before attaching a provisioning seed ISO.",
+                                "Kurulum tohum ISO'sunu bağlamadan önce '{0}' kapatılmalıdır.", {name})});
 }
 
 Operation VMStudioImages::buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig config) {
@@ -88,8 +88,8 @@ Operation VMStudioImages::buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig
     });
     co_await studio.work().stored();
     const QString name = studio.requireMachine(id).name;
-    co_return {vexoText("Generated & attached Zero-Touch Cloud-Init ISO (`cidata`) for '" + name + "'!",
-                        "'" + name + "' için Sıfır-Dokunuş Cloud-Init ISO (`cidata`) üretilip bağlandı!")};
+    co_return {vexoText("Generated & attached Zero-Touch Cloud-Init ISO (`cidata`) for '{0}'!",
+                        "'{0}' için Sıfır-Dokunuş Cloud-Init ISO (`cidata`) üretilip bağlandı!", {name})};
 }
 
 Operation VMStudioImages::buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUnattendConfig config) {
@@ -106,22 +106,23 @@ Operation VMStudioImages::buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUn
     });
     co_await studio.work().stored();
     const bool isARM64 = studio.requireMachine(id).architecture == VMArchitecture::arm64Native;
-    const QString system = isARM64 ? "Windows 11 ARM64" : "Windows";
     const QString bypassed = config.bypassTPMAndSecureBoot && config.bypassMicrosoftAccountOOBE
                                  ? vexoText(" — TPM/SecureBoot & Microsoft Account checks bypassed",
                                             " — TPM/SecureBoot ve Microsoft Hesabı zorunluluğu atlandı")
                                  : QString();
-    co_return {vexoText("Generated & attached " + system + " Unattend ISO (`OEMDRV`)" + bypassed + "!",
-                        system + " Katılımsız ISO (`OEMDRV`) üretilip bağlandı" + bypassed + "!")};
+    co_return {isARM64 ? vexoText("Generated & attached Windows 11 ARM64 Unattend ISO (`OEMDRV`){0}!",
+                                  "Windows 11 ARM64 Katılımsız ISO (`OEMDRV`) üretilip bağlandı{0}!", {bypassed})
+                       : vexoText("Generated & attached Windows Unattend ISO (`OEMDRV`){0}!",
+                                  "Windows Katılımsız ISO (`OEMDRV`) üretilip bağlandı{0}!", {bypassed})};
 }
 
 Operation VMStudioImages::detachCloudInitISO(QUuid id) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Detach Provisioning Seed ISO",
-             .actionTitleTR = "Kurulum Tohum ISO'sunu Ayırmak",
-             .detailEN = "'" + name + "' must be shut down before detaching its provisioning seed ISO.",
-             .detailTR = "Kurulum tohum ISO'sunu ayırmadan önce '" + name + "' kapatılmalıdır."});
+        id, {.title = vexoText("Stop '{0}' to Detach Provisioning Seed ISO",
+                               "Kurulum Tohum ISO'sunu Ayırmak İçin '{0}' Kapatılmalı", {name}),
+             .detail = vexoText("'{0}' must be shut down before detaching its provisioning seed ISO.",
+                                "Kurulum tohum ISO'sunu ayırmadan önce '{0}' kapatılmalıdır.", {name})});
     studio.updateMachine(id, [](VMMachineSpec& machine) {
         machine.forgetUsedPassword();
         machine.cloudInitSeedISOPath = std::nullopt;

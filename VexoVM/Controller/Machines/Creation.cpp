@@ -52,8 +52,8 @@ Operation VMStudioViewModel::createMachine(VMMachineSpec wanted, CreationOptions
         co_return {.created = machine.id};
     }
     const QString size = QString::number(machine.diskSizeGB);
-    co_return {vexoText("Created '" + machine.name + "' (" + size + " GB sparse disk).",
-                        "'" + machine.name + "' oluşturuldu (" + size + " GB seyrek disk)."),
+    co_return {vexoText("Created '{0}' ({1} GB sparse disk).", "'{0}' oluşturuldu ({1} GB seyrek disk).",
+                        {machine.name, size}),
                machine.id};
 }
 
@@ -74,8 +74,8 @@ void VMStudioViewModel::requireSetUp(const QUuid& id) const {
     const QString name = requireMachine(id).name;
     if (settingUpVMIDs.contains(id)) throw stillSettingUp(name);
     if (isUnfinished(id))
-        throw Platform::Error(vexoText("'" + name + "' isn't set up yet — finish that on the computer.",
-                                       "'" + name + "' henüz hazır değil — kurulumunu bilgisayarda tamamlayın."));
+        throw Platform::Error(vexoText("'{0}' isn't set up yet — finish that on the computer.",
+                                       "'{0}' henüz hazır değil — kurulumunu bilgisayarda tamamlayın.", {name}));
 }
 
 // Each thing is struck off the record when it is there: whatever ends this in between, the rest stays known.
@@ -130,7 +130,7 @@ QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QStrin
     }
     // Else every further attempt, and every further machine, would get the same file.
     const auto kept = co_await Platform::Failure::of(studio.confirmLoss(
-        vexoText("Download " + file + " again?", file + " yeniden indirilsin mi?"),
+        vexoText("Download {0} again?", "{0} yeniden indirilsin mi?", {file}),
         vexoText("The downloaded file can't be used, and is deleted. ", "İndirilen dosya kullanılamıyor ve silinir. ") +
             damage->text(),
         vexoText("Download Again", "Yeniden İndir"), {.machine = id}));
@@ -147,39 +147,35 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
     const QString name = requireMachine(id).name;
     requireSetUp(id);
     co_await guardMutationAllowed(
-        id, {.actionTitleEN = "Clone VM",
-             .actionTitleTR = "VM Klonlamak",
-             .detailEN = "'" + name + "' is currently running — stop the VM first to create a consistent clone.",
-             .detailTR = "'" + name + "' şu an çalışıyor — tutarlı bir klon oluşturmak için önce VM'i kapatın.",
+        id, {.title = vexoText("Stop '{0}' to Clone VM", "VM Klonlamak İçin '{0}' Kapatılmalı", {name}),
+             .detail = vexoText("'{0}' is currently running — stop the VM first to create a consistent clone.",
+                                "'{0}' şu an çalışıyor — tutarlı bir klon oluşturmak için önce VM'i kapatın.", {name}),
              .blockHibernated = false,
-             .lockedActionEN = "Clone",
-             .lockedActionTR = "Klonla"});
+             .lockedTitle = vexoText("Clone locked VM '{0}'", "Kilitli '{0}' makinesi için: Klonla", {name})});
 
     const auto copy = [name, root = settings->vmStorageRootPath](const VMMachineClaim& claim,
                                                                  const VMMachineSpec& machine, const VMDiskWork& work) {
         return VMManagerService::cloneMachine(claim, machine, name + " Clone", root, work);
     };
-    const auto clone = co_await work().workOnFiles(id, Use::cloning, copy,
-                                                   vexoText("Cloning '" + name + "'…", "'" + name + "' klonlanıyor…"));
+    const auto clone =
+        co_await work().workOnFiles(id, Use::cloning, copy, vexoText("Cloning '{0}'…", "'{0}' klonlanıyor…", {name}));
     co_await work().addMachine(clone.result.machine);
     const VMMachineSpec made = requireMachine(clone.result.machine.id);
     asked.leadTo(made.id);
     co_return {clone.result.sharesBlocks
-                   ? vexoText("Instant clone '" + made.name + "' ready.", "Anlık klon '" + made.name + "' hazır.")
-                   : vexoText("Clone '" + made.name + "' ready.", "Klon '" + made.name + "' hazır."),
+                   ? vexoText("Instant clone '{0}' ready.", "Anlık klon '{0}' hazır.", {made.name})
+                   : vexoText("Clone '{0}' ready.", "Klon '{0}' hazır.", {made.name}),
                made.id};
 }
 
 Operation VMStudioViewModel::deleteMachine(QUuid id) {
     const QString name = requireMachine(id).name;
     co_await guardMutationAllowed(
-        id, {.actionTitleEN = "Delete VM",
-             .actionTitleTR = "VM Silmek",
-             .detailEN = "'" + name + "' is currently running — stop the VM first before deleting its bundle.",
-             .detailTR = "'" + name + "' şu an çalışıyor — silmeden önce VM'i kapatın.",
+        id, {.title = vexoText("Stop '{0}' to Delete VM", "VM Silmek İçin '{0}' Kapatılmalı", {name}),
+             .detail = vexoText("'{0}' is currently running — stop the VM first before deleting its bundle.",
+                                "'{0}' şu an çalışıyor — silmeden önce VM'i kapatın.", {name}),
              .blockHibernated = false,
-             .lockedActionEN = "Delete",
-             .lockedActionTR = "Sil"});
+             .lockedTitle = vexoText("Delete locked VM '{0}'", "Kilitli '{0}' makinesi için: Sil", {name})});
 
     const auto giveUp = [](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork&) {
         return std::pair(machine, VMManagerService::markUnrecorded(claim, machine));
@@ -202,16 +198,13 @@ Operation VMStudioViewModel::deleteMachine(QUuid id) {
         VMManagerService::deleteMachineBundle(given.claim, given.result.first);
     };
     if (!(co_await work().discard({folder}, remove)).isEmpty())
-        co_return {vexoText("Removed '" + name +
-                                "' from the list. Nothing was erased: another machine in the list has "
-                                "the same folder, " +
-                                folder + '.',
-                            "'" + name +
-                                "' listeden kaldırıldı. Hiçbir şey silinmedi: listedeki başka bir makine de aynı "
-                                "klasörü kullanıyor: " +
-                                folder)};
+        co_return {vexoText(
+            "Removed '{0}' from the list. Nothing was erased: another machine in the list has the same folder, {1}.",
+            "'{0}' listeden kaldırıldı. Hiçbir şey silinmedi: listedeki başka bir makine de aynı klasörü kullanıyor: "
+            "{1}",
+            {name, folder})};
     if (!hadFiles)
-        co_return {vexoText("Removed '" + name + "' from the list. Nothing was erased: " + folder + " isn't there.",
-                            "'" + name + "' listeden kaldırıldı. Hiçbir şey silinmedi: " + folder + " bulunamadı.")};
-    co_return {vexoText("Deleted VM '" + name + "'.", "'" + name + "' silindi.")};
+        co_return {vexoText("Removed '{0}' from the list. Nothing was erased: {1} isn't there.",
+                            "'{0}' listeden kaldırıldı. Hiçbir şey silinmedi: {1} bulunamadı.", {name, folder})};
+    co_return {vexoText("Deleted VM '{0}'.", "'{0}' silindi.", {name})};
 }

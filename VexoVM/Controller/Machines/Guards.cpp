@@ -10,8 +10,7 @@
 
 QCoro::Task<> VMStudioViewModel::guardMutationAllowed(QUuid id, MutationGuard guard) {
     co_await m->ensureAtRest(id, guard);
-    if (!guard.lockedActionEN.isEmpty())
-        co_await authorizeLockedVMIfNeeded(id, guard.lockedActionEN, guard.lockedActionTR, guard.by);
+    if (!guard.lockedTitle.isEmpty()) co_await authorizeLockedVMIfNeeded(id, guard.lockedTitle, guard.by);
 }
 
 // Whoever wrote the link chose what is in there, and could follow it with another one that starts it.
@@ -21,7 +20,7 @@ QCoro::Task<> VMStudioViewModel::confirmFirstStart(QUuid id, Asker by) {
     const QString name = machine.name;
     if (by != Asker::confirmedLink)
         co_await confirmLoss(
-            vexoText("Start '" + name + "' for the first time?", "'" + name + "' ilk kez başlatılsın mı?"),
+            vexoText("Start '{0}' for the first time?", "'{0}' ilk kez başlatılsın mı?", {name}),
             vexoText("It came by a link, perhaps one on a web page. Start it only if you trust its source.",
                      "Bir bağlantıyla, belki bir web sayfasından geldi. Yalnızca kaynağına güveniyorsanız "
                      "başlatın."),
@@ -29,8 +28,8 @@ QCoro::Task<> VMStudioViewModel::confirmFirstStart(QUuid id, Asker by) {
             {.machine = id,
              .by = by,
              .isBeforeStart = true,
-             .refusal = vexoText("'" + name + "' came by a link — start it on the computer the first time.",
-                                 "'" + name + "' bir bağlantıyla geldi — ilk kez bilgisayarda başlatın.")});
+             .refusal = vexoText("'{0}' came by a link — start it on the computer the first time.",
+                                 "'{0}' bir bağlantıyla geldi — ilk kez bilgisayarda başlatın.", {name})});
     updateMachine(id, [](VMMachineSpec& record) { record.cameByLink = false; });
 }
 
@@ -41,9 +40,10 @@ static VMStudioViewModel::SavedMemoryQuestion usualSavedMemoryQuestion(const QSt
                                  "Disk veya donanım düzenini değiştirmek kayıtlı RAM durumunu geçersiz kılar. Kayıtlı "
                                  "RAM durumunu temizleyip işleme devam etmek ister misiniz?"),
             .discard = vexoText("Discard Saved RAM & Continue", "RAM Durumunu Temizle ve Devam Et"),
-            .declined = vexoText("Action cancelled — resume & shut down '" + name + "' or discard saved RAM first.",
-                                 "İşlem iptal edildi — önce '" + name +
-                                     "' makinesini açıp kapatabilir veya kayıtlı RAM'i temizleyebilirsiniz.")};
+            .declined = vexoText(
+                "Action cancelled — resume & shut down '{0}' or discard saved RAM first.",
+                "İşlem iptal edildi — önce '{0}' makinesini açıp kapatabilir veya kayıtlı RAM'i temizleyebilirsiniz.",
+                {name})};
 }
 
 QCoro::Task<> VMStudioViewModel::ensureStopped(QUuid id, MutationGuard guard) {
@@ -53,7 +53,7 @@ QCoro::Task<> VMStudioViewModel::ensureStopped(QUuid id, MutationGuard guard) {
 
 QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard guard) {
     const VMMachineSpec machine = studio.requireMachine(id);
-    const QString name = machine.name, detail = vexoText(guard.detailEN, guard.detailTR);
+    const QString name = machine.name, detail = guard.detail;
     if (guard.blockHibernated && !facts(studio.status(id).state).isActive) {
         // Its files decide: right after the launch they may not have been looked at.
         studio.runStates.filesSay(id, co_await Platform::inBackground(&VMMachineSpec::hasHibernatedState, machine));
@@ -69,8 +69,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
         throw Declined(); // whoever wants it gone still has to say that
     }
     if (facts(state).isActive) {
-        alert.message = guard.stopTitle.value_or(vexoText("Stop '" + name + "' to " + guard.actionTitleEN,
-                                                          guard.actionTitleTR + " İçin '" + name + "' Kapatılmalı"));
+        alert.message = guard.title;
         alert.information = detail;
         alert.buttons = {{.title = vexoText("OK", "Tamam"), .cancels = true, .isDefault = true}};
         if (studio.status(id).isLive()) alert.buttons.append({.title = vexoText("Shut Down VM", "VM'i Düzenli Kapat")});
@@ -83,7 +82,7 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     if (!guard.blockHibernated || !hasSavedMemory()) co_return;
 
     alert.style = Platform::Alert::Style::warning;
-    alert.message = vexoText("'" + name + "' Has a Saved RAM State", "'" + name + "' Hazırda Bekliyor (RAM Kayıtlı)");
+    alert.message = vexoText("'{0}' Has a Saved RAM State", "'{0}' Hazırda Bekliyor (RAM Kayıtlı)", {name});
     const SavedMemoryQuestion words = guard.savedMemory.value_or(usualSavedMemoryQuestion(name, detail));
     alert.information = words.question + "\n\n" + memoryLossWarning();
     alert.buttons = {{.title = words.discard, .destructive = true},
@@ -106,9 +105,9 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by
     const auto look = [](const VMMachineSpec& machine) -> std::optional<qint64> {
         const QString& folder = machine.bundlePath;
         if (!Platform::driveAnswers(folder, Platform::untilDisksSpin))
-            throw Platform::Error(
-                vexoText("'" + machine.name + "' can't start: the drive with " + folder + " doesn't answer.",
-                         "'" + machine.name + "' başlatılamıyor: " + folder + " klasörünün sürücüsü yanıt vermiyor."));
+            throw Platform::Error(vexoText("'{0}' can't start: the drive with {1} doesn't answer.",
+                                           "'{0}' başlatılamıyor: {1} klasörünün sürücüsü yanıt vermiyor.",
+                                           {machine.name, folder}));
         // A full disk has no free bytes either; only a missing folder has no figure.
         if (!QFileInfo::exists(folder)) return {};
         return HostVirtualizationProbe::sampleLiveTelemetry(folder).storageFreeBytes;
@@ -125,37 +124,35 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by
     const QString name = machine.name, left = VexoByteFormatter::format(*free);
     Platform::Alert alert;
     alert.style = isCritical ? Platform::Alert::Style::critical : Platform::Alert::Style::warning;
-    alert.message = isCritical ? vexoText("Critically Low Host SSD Space (" + left + " free)",
-                                          "Ana Makinede SSD Alanı Kritik Düzeyde Az (" + left + " boş)")
-                               : vexoText("Low Host SSD Space for OS Installation (" + left + " free)",
-                                          "İşletim Sistemi Kurulumu İçin Ana Makinede SSD Alanı Az (" + left + " boş)");
+    alert.message = isCritical ? vexoText("Critically Low Host SSD Space ({0} free)",
+                                          "Ana Makinede SSD Alanı Kritik Düzeyde Az ({0} boş)", {left})
+                               : vexoText("Low Host SSD Space for OS Installation ({0} free)",
+                                          "İşletim Sistemi Kurulumu İçin Ana Makinede SSD Alanı Az ({0} boş)", {left});
     // Nobody could overrule a refusal, and QEMU pauses a guest whose disk finds no room.
     if (by == Asker::launch || by == Asker::confirmedLink || !desktop.isSeen()) {
-        warn(vexoText("'" + name + "' starts with only " + left + " free on its drive. It pauses when that is used up.",
-                      "'" + name + "' sürücüsünde yalnızca " + left + " boş alanla başlıyor. Alan bitince duraklar."),
+        warn(vexoText("'{0}' starts with only {1} free on its drive. It pauses when that is used up.",
+                      "'{0}' sürücüsünde yalnızca {1} boş alanla başlıyor. Alan bitince duraklar.", {name, left}),
              id);
         co_return;
     }
     alert.information = vexoText(
-        "VexoVM virtual disks grow dynamically as data is written. Installing or running '" + name + "' with only " +
-            left +
-            " free on the host's SSD can trigger disk-full I/O errors (`Read-only file system` during "
-            "Ubuntu/Linux `dracut` or package installs).\n\nFree at least 20–25 GB on the host's SSD first for "
-            "a smooth installation, or reclaim unused blocks from stopped VMs.",
-        "VexoVM sanal diskleri veri yazıldıkça büyür. '" + name + "' makinesini ana makinenin SSD'sinde yalnızca " +
-            left +
-            " boş alan varken kurmak veya çalıştırmak, disk dolu G/Ç hatalarına yol açabilir "
-            "(Ubuntu/Linux `dracut` veya paket kurulumlarında `Read-only file system`).\n\nSorunsuz bir "
-            "kurulum için önce ana makinenin SSD'sinde en az 20–25 GB yer açın veya durmuş VM'lerin kullanılmayan "
-            "bloklarını geri kazanın.");
+        "VexoVM virtual disks grow dynamically as data is written. Installing or running '{0}' with only {1} free on "
+        "the host's SSD can trigger disk-full I/O errors (`Read-only file system` during Ubuntu/Linux `dracut` or "
+        "package installs).\n\nFree at least 20–25 GB on the host's SSD first for a smooth installation, or reclaim "
+        "unused blocks from stopped VMs.",
+        "VexoVM sanal diskleri veri yazıldıkça büyür. '{0}' makinesini ana makinenin SSD'sinde yalnızca {1} boş alan "
+        "varken kurmak veya çalıştırmak, disk dolu G/Ç hatalarına yol açabilir (Ubuntu/Linux `dracut` veya paket "
+        "kurulumlarında `Read-only file system`).\n\nSorunsuz bir kurulum için önce ana makinenin SSD'sinde en az "
+        "20–25 GB yer açın veya durmuş VM'lerin kullanılmayan bloklarını geri kazanın.",
+        {name, left});
     alert.buttons = {{.title = vexoText("Cancel Boot", "Başlatmayı İptal Et"), .cancels = true},
                      {.title = vexoText("Boot Anyway", "Yine de Başlat")},
                      {.title = vexoText("Reclaim Stopped VM SSD Space", "Durmuş VM'lerin SSD Alanını Geri Kazan")}};
     const Platform::AlertAnswer answer = co_await ask(alert, {.machine = id, .by = by, .isBeforeStart = true});
     if (answer.button == 0)
-        throw Declined(vexoText("Boot paused — free up host SSD space (currently " + left + " free) and try again.",
-                                "Başlatma duraklatıldı — ana makinenin SSD'sinde yer açıp (şu an " + left +
-                                    " boş) yeniden deneyin."));
+        throw Declined(vexoText(
+            "Boot paused — free up host SSD space (currently {0} free) and try again.",
+            "Başlatma duraklatıldı — ana makinenin SSD'sinde yer açıp (şu an {0} boş) yeniden deneyin.", {left}));
     if (answer.button == 1) co_return;
     Platform::onMainThread([this, alive = lifetime()] { // when this machine is at rest again, and compacted too
         if (alive) Platform::spawn(announced(disks().compactAllStoppedMachines()));

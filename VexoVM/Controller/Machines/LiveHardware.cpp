@@ -18,19 +18,19 @@ Operation VMStudioViewModel::fitLiveDisplayToWindow(QUuid id, QSizeF viewSize) {
     const QString size =
         co_await m->resizeDisplay(id, fit(viewSize.width(), 800, 3840), fit(viewSize.height(), 600, 2400));
     const QString name = requireMachine(id).name;
-    co_return {vexoText("Fitted '" + name + "' display to window (" + size + ").",
-                        "'" + name + "' ekranı pencereye sığdırıldı (" + size + ").")};
+    co_return {
+        vexoText("Fitted '{0}' display to window ({1}).", "'{0}' ekranı pencereye sığdırıldı ({1}).", {name, size})};
 }
 
 Operation VMStudioViewModel::applyLiveDisplayResolution(QUuid id, VMDisplayPreset preset) {
     const QString size = co_await m->resizeDisplay(id, preset.width, preset.height);
-    co_return {vexoText("Display resized live to " + size + " without rebooting.",
-                        "Ekran yeniden başlatmadan canlı olarak " + size + " boyutuna alındı.")};
+    co_return {vexoText("Display resized live to {0} without rebooting.",
+                        "Ekran yeniden başlatmadan canlı olarak {0} boyutuna alındı.", {size})};
 }
 
 Operation VMStudioViewModel::applyLiveMemoryBalloon(QUuid id, qint64 targetMB) {
     const QString applied = QString::number(co_await engine(id).setLiveMemoryBalloon(id, targetMB));
     const QString name = requireMachine(id).name;
-    co_return {vexoText("Live RAM Balloon updated for '" + name + "': " + applied + " MB target.",
-                        "'" + name + "' canlı RAM Balloon hedefi güncellendi: " + applied + " MB.")};
+    co_return {vexoText("Live RAM Balloon updated for '{0}': {1} MB target.",
+                        "'{0}' canlı RAM Balloon hedefi güncellendi: {1} MB.", {name, applied})};
 }

@@ -12,10 +12,9 @@ static BootLoaders loadersThatDecide(const QString& disc, const QString& disk) {
 Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
     const VMMachineSpec current = requireMachine(id);
     const MutationGuard guard{
-        .actionTitleEN = "Attach Boot ISO",
-        .actionTitleTR = "Boot ISO Bağlamak",
-        .detailEN = QStringLiteral("'%1' must be shut down before changing its boot ISO media.").arg(current.name),
-        .detailTR = QStringLiteral("Boot ISO medyasını değiştirmeden önce '%1' kapatılmalıdır.").arg(current.name)};
+        .title = vexoText("Stop '{0}' to Attach Boot ISO", "Boot ISO Bağlamak İçin '{0}' Kapatılmalı", {current.name}),
+        .detail = vexoText("'{0}' must be shut down before changing its boot ISO media.",
+                           "Boot ISO medyasını değiştirmeden önce '{0}' kapatılmalıdır.", {current.name})};
     co_await ensureStopped(id, guard);
     const QString path = co_await work().chooseFile({.extensions = {"iso", "img", "dmg"}});
     const auto loaders = co_await Platform::inBackground(loadersThatDecide, path, current.diskImagePath());
@@ -27,16 +26,15 @@ Operation VMStudioViewModel::pickISOForMachine(QUuid id) {
     });
     refreshDiskAndHibernationCache();
     const QString name = QFileInfo(path).fileName();
-    co_return {vexoText("Mounted ISO: " + name, "ISO bağlandı: " + name)};
+    co_return {vexoText("Mounted ISO: {0}", "ISO bağlandı: {0}", {name})};
 }
 
 Operation VMStudioViewModel::ejectISO(QUuid id) {
     const VMMachineSpec current = requireMachine(id);
     MutationGuard guard{
-        .actionTitleEN = "Eject Boot ISO",
-        .actionTitleTR = "Boot ISO Çıkarmak",
-        .detailEN = QStringLiteral("'%1' must be shut down before ejecting its boot ISO media.").arg(current.name),
-        .detailTR = QStringLiteral("Boot ISO medyasını çıkarmadan önce '%1' kapatılmalıdır.").arg(current.name)};
+        .title = vexoText("Stop '{0}' to Eject Boot ISO", "Boot ISO Çıkarmak İçin '{0}' Kapatılmalı", {current.name}),
+        .detail = vexoText("'{0}' must be shut down before ejecting its boot ISO media.",
+                           "Boot ISO medyasını çıkarmadan önce '{0}' kapatılmalıdır.", {current.name})};
     co_await guardMutationAllowed(id, guard);
     updateMachine(id, [](VMMachineSpec& machine) {
         machine.giveUpPendingImage();
@@ -72,10 +70,10 @@ Operation VMStudioViewModel::shareUSBVolumeLive(HostUSBDeviceInfo device, QUuid 
     const VMMachineSpec before = requireMachine(id);
     const QString shown = before.sharedFolders.value(0).hostPath;
     if (before.seesFolderAsDisk() && !shown.isEmpty() && shown != *device.mountedVolumePath)
-        throw Platform::Error(vexoText("'" + name + "' sees only its first shared folder. Stop sharing " + shown +
-                                           " to share '" + drive + "'.",
-                                       "'" + name + "' yalnızca ilk paylaşılan klasörünü görür. '" + drive +
-                                           "' sürücüsünü paylaşmak için " + shown + " paylaşımını kaldırın."));
+        throw Platform::Error(vexoText(
+            "'{0}' sees only its first shared folder. Stop sharing {1} to share '{2}'.",
+            "'{0}' yalnızca ilk paylaşılan klasörünü görür. '{2}' sürücüsünü paylaşmak için {1} paylaşımını kaldırın.",
+            {name, shown, drive}));
     shareOnce(*this, id, *device.mountedVolumePath);
     const VMMachineSpec machine = requireMachine(id);
     const bool isTakenLive = engine(id).isRunning(id) && engine(id).abilities().liveShares;
@@ -86,11 +84,11 @@ Operation VMStudioViewModel::shareUSBVolumeLive(HostUSBDeviceInfo device, QUuid 
         }
     }
     if (!isTakenLive)
-        co_return {
-            vexoText("USB drive '" + drive + "' is shared with '" + name + "' from its next start on.",
-                     "'" + drive + "' USB sürücüsü bir sonraki açılışından itibaren '" + name + "' ile paylaşılır.")};
-    co_return {vexoText("Mounted USB drive '" + drive + "' live into '" + name + "' via VexoShare VirtioFS!",
-                        "'" + drive + "' USB sürücüsü '" + name + "' içine VexoShare VirtioFS ile canlı bağlandı!")};
+        co_return {vexoText("USB drive '{0}' is shared with '{1}' from its next start on.",
+                            "'{0}' USB sürücüsü bir sonraki açılışından itibaren '{1}' ile paylaşılır.",
+                            {drive, name})};
+    co_return {vexoText("Mounted USB drive '{0}' live into '{1}' via VexoShare VirtioFS!",
+                        "'{0}' USB sürücüsü '{1}' içine VexoShare VirtioFS ile canlı bağlandı!", {drive, name})};
 }
 
 void VMStudioViewModel::removeSharedFolder(const QUuid& folderID, const QUuid& id) {

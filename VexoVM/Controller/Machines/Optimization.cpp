@@ -12,13 +12,11 @@ static QString profileName(VMDiskIOProfile profile) {
 }
 
 static VMStudioViewModel::MutationGuard optimizationGuard(const QString& name, Asker by) {
-    return {.detailEN = "'" + name +
-                        "' is currently running — stop the VM first to apply hardware optimizations (CPU, RAM, NVMe).",
-            .detailTR =
-                "'" + name +
-                "' şu an çalışıyor — donanım optimizasyonlarını (CPU, RAM, NVMe) uygulamak için önce VM'i kapatın.",
-            .stopTitle =
-                vexoText("Stop '" + name + "' Before Optimizing", "Optimize Etmek İçin '" + name + "' Kapatılmalı"),
+    return {.title = vexoText("Stop '{0}' Before Optimizing", "Optimize Etmek İçin '{0}' Kapatılmalı", {name}),
+            .detail = vexoText(
+                "'{0}' is currently running — stop the VM first to apply hardware optimizations (CPU, RAM, NVMe).",
+                "'{0}' şu an çalışıyor — donanım optimizasyonlarını (CPU, RAM, NVMe) uygulamak için önce VM'i kapatın.",
+                {name}),
             .savedMemory =
                 VMStudioViewModel::SavedMemoryQuestion{
                     .question =
@@ -27,10 +25,11 @@ static VMStudioViewModel::MutationGuard optimizationGuard(const QString& name, A
                                  "Kayıtlı RAM durumu varken donanım ayarları (CPU, RAM, NVMe) değiştirilemez. Kayıtlı "
                                  "RAM durumunu temizleyip şimdi tek tıkla optimize etmek ister misiniz?"),
                     .discard = vexoText("Discard Saved RAM & Optimize", "RAM Durumunu Temizle ve Optimize Et"),
-                    .declined = vexoText("Optimization skipped — discard saved RAM state or resume & shut down '" +
-                                             name + "' first.",
-                                         "Optimizasyon uygulanmadı — önce kayıtlı RAM durumunu temizleyin veya '" +
-                                             name + "' makinesini açıp kapatın.")},
+                    .declined =
+                        vexoText("Optimization skipped — discard saved RAM state or resume & shut down '{0}' first.",
+                                 "Optimizasyon uygulanmadı — önce kayıtlı RAM durumunu temizleyin veya '{0}' "
+                                 "makinesini açıp kapatın.",
+                                 {name})},
             .by = by};
 }
 
@@ -42,9 +41,8 @@ Operation VMStudioViewModel::optimizeMachineForAppleSilicon(QUuid id, Asker by) 
 
     const VMMachineSpec machine = requireMachine(id);
     const QString score = QString::number(VMPerformanceAdvisor::audit(machine, *hostCapabilities).score);
-    const QString hardware = QString::number(machine.cpuCount) + " vCPU · " + machine.diskBusName();
-    co_return {vexoText("Optimized '" + machine.name + "' for this host (Score " + score + "/100 · " + hardware +
-                            " · " + profileName(machine.diskIOProfile) + " I/O).",
-                        "'" + machine.name + "' bu bilgisayar için optimize edildi (Skor " + score + "/100 · " +
-                            hardware + ").")};
+    co_return {vexoText("Optimized '{0}' for this host (Score {1}/100 · {2} vCPU · {3} · {4} I/O).",
+                        "'{0}' bu bilgisayar için optimize edildi (Skor {1}/100 · {2} vCPU · {3}).",
+                        {machine.name, score, QString::number(machine.cpuCount), machine.diskBusName(),
+                         profileName(machine.diskIOProfile)})};
 }

@@ -22,18 +22,14 @@ QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString re
     co_return false;
 }
 
-QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString actionLabelEN, QString actionLabelTR,
-                                                           Asker by, bool isBeforeStart) {
+QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString question, Asker by, bool isBeforeStart) {
     const VMMachineSpec machine = requireMachine(id);
     if (!machine.isLocked) co_return;
-    const QString name = machine.name;
-    const QString reason =
-        vexoText(actionLabelEN + " locked VM '" + name + "'", "Kilitli '" + name + "' makinesi için: " + actionLabelTR);
     const QString refusal =
-        vexoText("'" + name + "' is locked — authenticate with your login password to continue.",
-                 "'" + name + "' kilitli — devam etmek için oturum açma parolanızla doğrulama yapın.");
+        vexoText("'{0}' is locked — authenticate with your login password to continue.",
+                 "'{0}' kilitli — devam etmek için oturum açma parolanızla doğrulama yapın.", {machine.name});
     if (!co_await m->authenticateDeviceOwner(
-            reason, {.machine = id, .by = by, .isBeforeStart = isBeforeStart, .refusal = refusal}))
+            question, {.machine = id, .by = by, .isBeforeStart = isBeforeStart, .refusal = refusal}))
         throw Declined(refusal);
 }
 
@@ -45,15 +41,15 @@ Operation VMStudioViewModel::toggleVMLock(QUuid id) {
         const bool hasPassword = co_await Platform::Security::userHasPassword();
         if (!hasPassword)
             co_return {vexoText(
-                "Locked '" + name + "', but nothing is asked until your account has a login password.",
-                "'" + name + "' kilitlendi, ancak hesabınızın oturum açma parolası olmadıkça hiçbir şey sorulmaz.")};
-        co_return {vexoText("Locked '" + name + "' with login password protection.",
-                            "'" + name + "' oturum açma parolası korumasıyla kilitlendi.")};
+                "Locked '{0}', but nothing is asked until your account has a login password.",
+                "'{0}' kilitlendi, ancak hesabınızın oturum açma parolası olmadıkça hiçbir şey sorulmaz.", {name})};
+        co_return {vexoText("Locked '{0}' with login password protection.",
+                            "'{0}' oturum açma parolası korumasıyla kilitlendi.", {name})};
     }
-    const QString reason = vexoText("Unlock '" + name + "' in VexoVM", "VexoVM'de '" + name + "' kilidini aç");
+    const QString reason = vexoText("Unlock '{0}' in VexoVM", "VexoVM'de '{0}' kilidini aç", {name});
     if (!co_await m->authenticateDeviceOwner(reason, {.machine = id}))
         throw Declined(vexoText("Authentication cancelled — VM remains locked.",
                                 "Kimlik doğrulama iptal edildi — VM kilitli kaldı."));
     updateMachine(id, [](VMMachineSpec& machine) { machine.isLocked = false; });
-    co_return {vexoText("Unlocked '" + name + "'.", "'" + name + "' kilidi açıldı.")};
+    co_return {vexoText("Unlocked '{0}'.", "'{0}' kilidi açıldı.", {name})};
 }

@@ -12,7 +12,7 @@ static QString listed(const QList<VMMachineSpec>& machines) {
 }
 
 static QString foundIn(const QString& folder, const QString& names) {
-    return vexoText("Now in " + folder + ": " + names, "Artık " + folder + " içinde: " + names);
+    return vexoText("Now in {0}: {1}", "Artık {0} içinde: {1}", {folder, names});
 }
 
 QCoro::Task<std::optional<MovedBundles::Found>> VMStudioViewModel::Private::findMoved(QUuid id) {
@@ -36,10 +36,9 @@ QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
         const auto found = co_await findMoved(machine.id);
         if (!found) continue;
         if (found->isOutdated) {
-            studio.warn(vexoText("The folder of '" + machine.name + "' is missing from " + folderOf(machine) +
-                                     ". An older copy is in " + QFileInfo(found->path).path() + ".",
-                                 "'" + machine.name + "' şurada bulunamadı: " + folderOf(machine) +
-                                     ". Daha eski bir kopyası şurada: " + QFileInfo(found->path).path()),
+            studio.warn(vexoText("The folder of '{0}' is missing from {1}. An older copy is in {2}.",
+                                 "'{0}' şurada bulunamadı: {1}. Daha eski bir kopyası şurada: {2}",
+                                 {machine.name, folderOf(machine), QFileInfo(found->path).path()}),
                         machine.id);
             continue;
         }
@@ -57,9 +56,9 @@ QCoro::Task<> VMStudioViewModel::Private::storageFolderChanged() {
     others.removeIf([&](const VMMachineSpec& machine) { return folderOf(machine) == chosen; });
     if (others.isEmpty()) co_return;
     // Whoever has copied them there would else work on in the old place, and delete it one day.
-    studio.note(
-        vexoText("New machines go to " + chosen + ". These stay where they are: " + listed(others),
-                 "Yeni makineler şuraya kaydedilecek: " + chosen + ". Şunlar yerinde kalıyor: " + listed(others)));
+    studio.note(vexoText("New machines go to {0}. These stay where they are: {1}",
+                         "Yeni makineler şuraya kaydedilecek: {0}. Şunlar yerinde kalıyor: {1}",
+                         {chosen, listed(others)}));
 }
 
 QCoro::Task<> VMStudioViewModel::Private::followBeforeStart(QUuid id, Asker by) {
@@ -72,13 +71,13 @@ QCoro::Task<> VMStudioViewModel::Private::followBeforeStart(QUuid id, Asker by) 
         };
         const QString name = machine.name, ran = shown(*machine.lastBootedAt), written = shown(found->lastWritten),
                       from = folderOf(machine), to = QFileInfo(found->path).path();
-        const QString question = vexoText("Go on from an older copy of '" + name + "'?",
-                                          "'" + name + "' daha eski bir kopyasından sürdürülsün mü?");
-        const QString facts =
-            vexoText("'" + name + "' last ran on " + ran + " and is missing from " + from + ". The copy in " + to +
-                         " is from " + written + ": what was done since isn't in it.",
-                     "'" + name + "' en son " + ran + " tarihinde çalıştı ve şurada bulunamıyor: " + from + ". " + to +
-                         " içindeki kopya " + written + " tarihli: sonrasında yapılanlar onda yok.");
+        const QString question =
+            vexoText("Go on from an older copy of '{0}'?", "'{0}' daha eski bir kopyasından sürdürülsün mü?", {name});
+        const QString facts = vexoText("'{0}' last ran on {1} and is missing from {2}. The copy in {3} is from {4}: "
+                                       "what was done since isn't in it.",
+                                       "'{0}' en son {1} tarihinde çalıştı ve şurada bulunamıyor: {2}. {3} içindeki "
+                                       "kopya {4} tarihli: sonrasında yapılanlar onda yok.",
+                                       {name, ran, from, to, written});
         const QString advice =
             vexoText("Cancel if the drive can be connected again.", "Sürücü yeniden bağlanabilecekse vazgeçin.");
         co_await studio.confirmLoss(question, facts + u' ' + advice,

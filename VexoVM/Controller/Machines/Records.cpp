@@ -53,20 +53,19 @@ Operation VMStudioViewModel::renameMachine(QUuid id, QString name) {
     updateMachine(id, [&](VMMachineSpec& machine) { machine.name = wanted; });
     if (onUpdateConsoleTitle) onUpdateConsoleTitle(*machine(id));
     const QString alias = guests().sshAlias(id);
-    co_return {vexoText("Renamed VM to '" + wanted + "' (SSH alias: ssh " + alias + ").",
-                        "VM adı '" + wanted + "' olarak güncellendi (SSH takma adı: ssh " + alias + ").")};
+    co_return {vexoText("Renamed VM to '{0}' (SSH alias: ssh {1}).",
+                        "VM adı '{0}' olarak güncellendi (SSH takma adı: ssh {1}).", {wanted, alias})};
 }
 
 Operation VMStudioViewModel::promptRenameMachine(QUuid id) {
     const VMMachineSpec machine = requireMachine(id);
     Platform::Alert alert;
     alert.message = vexoText("Rename Virtual Machine", "Sanal Makineyi Yeniden Adlandır");
-    alert.information = vexoText("Enter a new display name for '" + machine.name +
-                                     "'. SSH aliases and *.vexovm.localhost routes update automatically without "
-                                     "stopping the VM.",
-                                 "'" + machine.name +
-                                     "' için yeni bir görünen ad girin. SSH takma adları ve *.vexovm.localhost yolları "
-                                     "VM durdurulmadan otomatik güncellenir.");
+    alert.information = vexoText("Enter a new display name for '{0}'. SSH aliases and *.vexovm.localhost routes update "
+                                 "automatically without stopping the VM.",
+                                 "'{0}' için yeni bir görünen ad girin. SSH takma adları ve *.vexovm.localhost yolları "
+                                 "VM durdurulmadan otomatik güncellenir.",
+                                 {machine.name});
     alert.buttons = {{.title = vexoText("Rename", "Yeniden Adlandır"), .isDefault = true},
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
     alert.field = Platform::Alert::Field{.text = machine.name};
@@ -81,8 +80,7 @@ Operation VMStudioViewModel::updateMachineTagsAndNotes(QUuid id, QString rawTags
         record.tags = VMMachineSpec::parseTags(rawTags);
         record.notes = notes.trimmed();
     });
-    co_return {vexoText("Saved tags & notes for '" + machine.name + "'.",
-                        "'" + machine.name + "' etiketleri ve notları kaydedildi.")};
+    co_return {vexoText("Saved tags & notes for '{0}'.", "'{0}' etiketleri ve notları kaydedildi.", {machine.name})};
 }
 
 Operation VMStudioViewModel::saveIdentity(QUuid id, QString name, QString rawTags, QString notes) {
@@ -96,12 +94,10 @@ Operation VMStudioViewModel::setTimeMachineExcluded(bool excluded, QUuid id) {
         co_await Platform::inBackground(VMSecurityVaultEngine::applyTimeMachineExclusion, machine.bundlePath, excluded);
     updateMachine(id, [&](VMMachineSpec& record) { record.excludeFromTimeMachine = holds; });
     const QString name = machine.name;
-    if (!holds)
-        co_return {
-            vexoText("Included '" + name + "' back in backups.", "'" + name + "' tekrar yedeklere dahil edildi.")};
+    if (!holds) co_return {vexoText("Included '{0}' back in backups.", "'{0}' tekrar yedeklere dahil edildi.", {name})};
     co_return {vexoText(
-        "Excluded '" + name + "' from backups that skip cache folders (saves backup drive space).",
-        "'" + name + "' önbellek klasörlerini atlayan yedeklerden hariç tutuldu (yedek diskinden tasarruf sağlar).")};
+        "Excluded '{0}' from backups that skip cache folders (saves backup drive space).",
+        "'{0}' önbellek klasörlerini atlayan yedeklerden hariç tutuldu (yedek diskinden tasarruf sağlar).", {name})};
 }
 
 void VMStudioViewModel::addPortForward(VMPortForwardRule rule, const QUuid& id) {

@@ -28,11 +28,10 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, const VMRuntim
     if (const QString problem = status.lastErrorMessage.value_or(QString()); !problem.isEmpty() && !hasFailedToStart) {
         const bool hasDied = !isActive && facts(before.state).isActive;
         const QString name = studio.machine(id).value_or(VMMachineSpec()).name;
-        studio.warn(
-            hasDied ? vexoText("'" + name + "' stopped unexpectedly: ", "'" + name + "' beklenmedik biçimde durdu: ") +
-                          problem
-                    : problem,
-            id);
+        studio.warn(hasDied ? vexoText("'{0}' stopped unexpectedly: ", "'{0}' beklenmedik biçimde durdu: ", {name}) +
+                                  problem
+                            : problem,
+                    id);
     }
     logTurn(studio.logger, studio.machine(id).value_or(VMMachineSpec()).name, before.state, status.state);
     studio.events.statusChanged.post(id, before);

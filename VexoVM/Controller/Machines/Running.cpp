@@ -4,7 +4,7 @@
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
 static QString isNotRunning(const QString& name) {
-    return vexoText("'" + name + "' isn't running.", "'" + name + "' çalışmıyor.");
+    return vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {name});
 }
 
 static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
@@ -17,8 +17,8 @@ static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
 static void requireStartIsOver(const VMStudioViewModel& studio, const QUuid& id) {
     const QString name = studio.requireMachine(id).name;
     if (studio.isStarting(id))
-        throw Refused(vexoText("'" + name + "' is still starting. Try again once it runs.",
-                               "'" + name + "' hâlâ başlatılıyor. Çalıştığında yeniden deneyin."),
+        throw Refused(vexoText("'{0}' is still starting. Try again once it runs.",
+                               "'{0}' hâlâ başlatılıyor. Çalıştığında yeniden deneyin.", {name}),
                       {.machine = id, .holds = [&studio, id] { return studio.isStarting(id); }});
 }
 
@@ -42,11 +42,11 @@ VMAbilities VMStudioViewModel::abilities(const VMMachineSpec& machine) const {
 
 Operation VMStudioViewModel::openConsole(QUuid id) {
     if (const VMMachineSpec machine = requireMachine(id); !abilities(machine).consoleWindow)
-        throw Declined(status(id).isHeadless
-                           ? vexoText("'" + machine.name + "' was started without a display.",
-                                      "'" + machine.name + "' ekransız başlatıldı.")
-                           : vexoText("'" + machine.name + "' shows its display in QEMU's own window.",
-                                      "'" + machine.name + "' ekranını QEMU'nun kendi penceresinde gösterir."));
+        throw Declined(
+            status(id).isHeadless
+                ? vexoText("'{0}' was started without a display.", "'{0}' ekransız başlatıldı.", {machine.name})
+                : vexoText("'{0}' shows its display in QEMU's own window.",
+                           "'{0}' ekranını QEMU'nun kendi penceresinde gösterir.", {machine.name}));
     if (!onOpenConsoleWindow || !runtimeController.virtualMachine(id)) throw Declined();
     onOpenConsoleWindow(id);
     co_return {};
@@ -57,8 +57,8 @@ Operation VMStudioViewModel::hibernateMachine(QUuid id) {
     requireStartIsOver(*this, id);
     if (!facts(status(id).state).isActive) throw Platform::Error(isNotRunning(name));
     co_await engine(id).hibernate(id);
-    co_return {vexoText("'" + name + "' hibernated (RAM saved to disk for a quick resume).",
-                        "'" + name + "' hazırda beklemeye alındı (RAM diske kaydedildi).")};
+    co_return {vexoText("'{0}' hibernated (RAM saved to disk for a quick resume).",
+                        "'{0}' hazırda beklemeye alındı (RAM diske kaydedildi).", {name})};
 }
 
 Operation VMStudioViewModel::togglePause(QUuid id) {
@@ -86,7 +86,7 @@ Platform::Alert forceOffQuestion() {
 Operation VMStudioViewModel::offerToForceOff(QUuid id, Asker by) {
     const QString name = requireMachine(id).name;
     Platform::Alert alert = forceOffQuestion();
-    alert.message = vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor");
+    alert.message = vexoText("'{0}' is still shutting down", "'{0}' hâlâ kapanıyor", {name});
     const auto isStopping = [this, id] { return status(id).state == VMRunState::stopping; };
     const Platform::AlertAnswer answer = co_await ask(alert, {.machine = id, .by = by, .holds = isStopping});
     if (answer.button != 1) throw Declined();
@@ -127,8 +127,8 @@ Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
 
     const VMMachineSpec machine = requireMachine(id);
     Platform::Alert alert;
-    alert.message = vexoText("Hibernate '" + machine.name + "' before closing?",
-                             "'" + machine.name + "' kapatılıyor — Hazırda bekletilsin mi?");
+    alert.message =
+        vexoText("Hibernate '{0}' before closing?", "'{0}' kapatılıyor — Hazırda bekletilsin mi?", {machine.name});
     alert.information =
         vexoText("Hibernating saves the VM's full RAM state to disk so it resumes where it was next time, or "
                  "choose Shut Down for a full guest power off.",
@@ -161,7 +161,7 @@ Operation VMStudioViewModel::hotPlugISOPanel(QUuid id) {
     const QString path = co_await work().chooseFile({.extensions = {"iso", "img", "dmg"}});
     co_await engine(id).attachHotPlugISO(id, path);
     const QString name = QFileInfo(path).fileName();
-    co_return {vexoText("Hot-plugged USB ISO: " + name, "Çalışırken ISO takıldı: " + name)};
+    co_return {vexoText("Hot-plugged USB ISO: {0}", "Çalışırken ISO takıldı: {0}", {name})};
 }
 
 Operation VMStudioViewModel::detachHotPlugISO(QUuid id) {

@@ -6,10 +6,10 @@
 static QCoro::Task<QString> setSecureBoot(VMStudioViewModel& studio, QUuid id, bool enabled) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.guardMutationAllowed(
-        id, {.actionTitleEN = "Change Secure Boot",
-             .actionTitleTR = "Secure Boot Değiştirmek",
-             .detailEN = "'" + name + "' must be shut down before changing UEFI Secure Boot.",
-             .detailTR = "UEFI Secure Boot ayarını değiştirmeden önce '" + name + "' kapatılmalıdır."});
+        id, {.title =
+                 vexoText("Stop '{0}' to Change Secure Boot", "Secure Boot Değiştirmek İçin '{0}' Kapatılmalı", {name}),
+             .detail = vexoText("'{0}' must be shut down before changing UEFI Secure Boot.",
+                                "UEFI Secure Boot ayarını değiştirmeden önce '{0}' kapatılmalıdır.", {name})});
     co_await Platform::inBackground(enabled ? VZConfigurationBuilder::enrollDefaultSecureBoot
                                             : VZConfigurationBuilder::disableSecureBoot,
                                     studio.requireMachine(id));
@@ -24,11 +24,11 @@ static QCoro::Task<QString> setSecureBoot(VMStudioViewModel& studio, QUuid id, b
 
 Operation VMStudioViewModel::enrollDefaultSecureBoot(QUuid id) {
     const QString name = co_await setSecureBoot(*this, id, true);
-    co_return {vexoText("Enrolled Microsoft & UEFI CA Secure Boot signatures into '" + name + "' NVRAM.",
-                        "'" + name + "' NVRAM içine Microsoft ve UEFI CA Secure Boot imzaları kaydedildi.")};
+    co_return {vexoText("Enrolled Microsoft & UEFI CA Secure Boot signatures into '{0}' NVRAM.",
+                        "'{0}' NVRAM içine Microsoft ve UEFI CA Secure Boot imzaları kaydedildi.", {name})};
 }
 
 Operation VMStudioViewModel::disableSecureBoot(QUuid id) {
     const QString name = co_await setSecureBoot(*this, id, false);
-    co_return {vexoText("Disabled UEFI Secure Boot on '" + name + "'.", "'" + name + "' UEFI Secure Boot kapatıldı.")};
+    co_return {vexoText("Disabled UEFI Secure Boot on '{0}'.", "'{0}' UEFI Secure Boot kapatıldı.", {name})};
 }

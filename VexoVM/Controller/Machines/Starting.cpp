@@ -25,22 +25,22 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
             const Outcome shown = co_await openConsole(id);
             if (state != VMRunState::stopping) co_return shown;
             // A script that restarts it must hear that it won't be up.
-            throw Declined(vexoText("'" + name + "' is still shutting down", "'" + name + "' hâlâ kapanıyor"));
+            throw Declined(vexoText("'{0}' is still shutting down", "'{0}' hâlâ kapanıyor", {name}));
         }
         if (state == VMRunState::paused) co_return {};
         if (state == VMRunState::starting) {
             desktop.activate(); // its question may stand behind other windows
-            throw Refused(vexoText("'" + name + "' is already starting.", "'" + name + "' zaten başlatılıyor."),
+            throw Refused(vexoText("'{0}' is already starting.", "'{0}' zaten başlatılıyor.", {name}),
                           {.machine = id, .holds = [this, id] { return isStarting(id); }});
         }
         if (state != VMRunState::stopping)
-            throw Platform::Error(vexoText("'" + name + "' is already running.", "'" + name + "' zaten çalışıyor."));
+            throw Platform::Error(vexoText("'{0}' is already running.", "'{0}' zaten çalışıyor.", {name}));
         co_await offerToForceOff(id, options.by);
         throw Declined();
     }
     if (!canBeAsked(options.by) && requireMachine(id).isLocked)
-        throw Refused(vexoText("'" + name + "' is locked — start it on the computer, with your login password.",
-                               "'" + name + "' kilitli — bilgisayarda, oturum açma parolanızla başlatın."),
+        throw Refused(vexoText("'{0}' is locked — start it on the computer, with your login password.",
+                               "'{0}' kilitli — bilgisayarda, oturum açma parolanızla başlatın.", {name}),
                       {.machine = id, .holds = [this, id] { return machine(id) && machine(id)->isLocked; }});
     if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.by);
     news.closeIf([id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
@@ -54,7 +54,9 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
 
     co_await m->followBeforeStart(id, options.by);
     co_await confirmFirstStart(id, options.by);
-    co_await authorizeLockedVMIfNeeded(id, "Boot", "Başlat", options.by, true);
+    co_await authorizeLockedVMIfNeeded(
+        id, vexoText("Boot locked VM '{0}'", "Kilitli '{0}' makinesi için: Başlat", {requireMachine(id).name}),
+        options.by, true);
     co_await confirmHostStorageBeforeBoot(id, options.by);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
@@ -77,7 +79,7 @@ QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, Asker by) {
     });
     if (studio.settingUpVMIDs.contains(id))
         throw Declined(
-            vexoText("'" + name + "' boots as soon as it is set up.", "'" + name + "' hazır olur olmaz başlatılacak."));
+            vexoText("'{0}' boots as soon as it is set up.", "'{0}' hazır olur olmaz başlatılacak.", {name}));
     co_await completeSetup(id);
 }
 
@@ -130,10 +132,9 @@ void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& gro
     if (!machine) return;
     const QString from = QString::number(growth.currentSizeGB), to = QString::number(growth.targetSizeGB),
                   ceiling = QString::number(machine->maxAutoExpandDiskGB);
-    studio.tell(vexoText("Auto-Expanded '" + machine->name + "' virtual disk: " + from + " GB → " + to +
-                             " GB (thin sparse, ceiling " + ceiling + " GB).",
-                         "'" + machine->name + "' sanal diski otomatik büyütüldü: " + from + " GB → " + to +
-                             " GB (ince/seyrek, tavan " + ceiling + " GB)."),
+    studio.tell(vexoText("Auto-Expanded '{0}' virtual disk: {1} GB → {2} GB (thin sparse, ceiling {3} GB).",
+                         "'{0}' sanal diski otomatik büyütüldü: {1} GB → {2} GB (ince/seyrek, tavan {3} GB).",
+                         {machine->name, from, to, ceiling}),
                 id);
 }
 
@@ -141,8 +142,8 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
     const qint64 total = studio.allocatedRunningRAMGB(); // this one's too, which is starting
     if (total <= studio.hostCapabilities->recommendedMaxMemoryGB()) return;
     const QString wanted = QString::number(total), host = QString::number(studio.hostCapabilities->hostMemoryGB());
-    studio.note(vexoText("Heads up: Running VMs now allocate " + wanted + " GB of " + host + " GB memory.",
-                         "Uyarı: Çalışan VM'ler toplam " + wanted + " GB / " + host + " GB bellek kullanıyor."),
+    studio.note(vexoText("Heads up: Running VMs now allocate {0} GB of {1} GB memory.",
+                         "Uyarı: Çalışan VM'ler toplam {0} GB / {1} GB bellek kullanıyor.", {wanted, host}),
                 machine.id);
 }
 
@@ -150,32 +151,28 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
     QStringList losses;
     if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
-        losses << vexoText("Started '" + name + "' without these disks, which can't be reached: " + disks,
-                           "'" + name + "' erişilemeyen şu diskler olmadan başlatıldı: " + disks);
+        losses << vexoText("Started '{0}' without these disks, which can't be reached: {1}",
+                           "'{0}' erişilemeyen şu diskler olmadan başlatıldı: {1}", {name, disks});
     if (start.acceleration == Platform::Acceleration::denied)
         losses << vexoText(
-            "'" + name +
-                "' runs many times slower than it could, because you may not use KVM. Run "
-                "`sudo usermod -aG kvm $USER`, log out and in again, and restart it.",
-            "KVM kullanma izniniz olmadığı için '" + name +
-                "' olabileceğinden kat kat yavaş çalışıyor. "
-                "`sudo usermod -aG kvm $USER` komutunu çalıştırın, oturumu kapatıp açın ve makineyi yeniden "
-                "başlatın.");
+            "'{0}' runs many times slower than it could, because you may not use KVM. Run `sudo usermod -aG kvm "
+            "$USER`, log out and in again, and restart it.",
+            "KVM kullanma izniniz olmadığı için '{0}' olabileceğinden kat kat yavaş çalışıyor. `sudo usermod -aG kvm "
+            "$USER` komutunu çalıştırın, oturumu kapatıp açın ve makineyi yeniden başlatın.",
+            {name});
     if (start.acceleration == Platform::Acceleration::busy)
-        losses << vexoText("'" + name +
-                               "' runs many times slower than it could, because another hypervisor uses the "
-                               "processor's virtualization. Quit that one and restart '" +
-                               name + "'.",
-                           "Başka bir sanallaştırma programı işlemcinin sanallaştırmasını kullandığı için '" + name +
-                               "' olabileceğinden kat kat yavaş çalışıyor. O programı kapatıp '" + name +
-                               "' makinesini yeniden başlatın.");
+        losses << vexoText(
+            "'{0}' runs many times slower than it could, because another hypervisor uses the processor's "
+            "virtualization. Quit that one and restart '{1}'.",
+            "Başka bir sanallaştırma programı işlemcinin sanallaştırmasını kullandığı için '{0}' olabileceğinden kat "
+            "kat yavaş çalışıyor. O programı kapatıp '{1}' makinesini yeniden başlatın.",
+            {name, name});
     if (start.goesOnEmulated)
-        losses << vexoText("'" + name +
-                               "' was hibernated without KVM, so it goes on slowly. It is fast again once you "
-                               "shut it down and start it.",
-                           "'" + name +
-                               "' KVM olmadan hazırda bekletildiği için yavaş devam ediyor. Kapatıp "
-                               "başlattığınızda yeniden hızlı olur.");
+        losses << vexoText("'{0}' was hibernated without KVM, so it goes on slowly. It is fast again once you shut it "
+                           "down and start it.",
+                           "'{0}' KVM olmadan hazırda bekletildiği için yavaş devam ediyor. Kapatıp başlattığınızda "
+                           "yeniden hızlı olur.",
+                           {name});
     if (losses.isEmpty()) return;
     studio.runStates.tell(id, losses.join(u'\n')); // its console has just covered the studio
     studio.warn(losses.join(u'\n'), id);
@@ -184,10 +181,9 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
 QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, StartOptions options,
                                                                bool isHeadless) {
     const bool copies = options.burner && !studio.hostCapabilities->storageSharesBlocks;
-    const auto progress = work.showProgress(copies ? vexoText("Copying the disks of '" + machine.name + "'…",
-                                                              "'" + machine.name + "' diskleri kopyalanıyor…")
-                                                   : QString(),
-                                            machine.id);
+    const auto progress = work.showProgress(
+        copies ? vexoText("Copying the disks of '{0}'…", "'{0}' diskleri kopyalanıyor…", {machine.name}) : QString(),
+        machine.id);
     const VMDiskWork copying = progress.diskWork();
     VMEngine& engine = studio.engine(machine.id);
     // Only a copy is given up by that: quitting ends the others in its own way, which saves their memory.
@@ -217,12 +213,12 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     const QString name = machine.name;
     Outcome outcome;
     if (isHeadless || !studio.desktop.isSeen())
-        outcome.text = vexoText("'" + name + "' booted in Headless Server Mode (Serial TTY active).",
-                                "'" + name + "' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).");
+        outcome.text = vexoText("'{0}' booted in Headless Server Mode (Serial TTY active).",
+                                "'{0}' Headless Sunucu Modunda başlatıldı (Seri TTY aktif).", {name});
     if (!studio.abilities(machine).consoleWindow) {
         const QString accelerator = start.acceleration == Platform::Acceleration::available ? "KVM" : "TCG";
-        outcome.text = vexoText("Launched '" + name + "' via Hybrid QEMU x86_64 " + accelerator + " Engine.",
-                                "'" + name + "' Hibrit QEMU x86_64 " + accelerator + " Motoru ile başlatıldı.");
+        outcome.text = vexoText("Launched '{0}' via Hybrid QEMU x86_64 {1} Engine.",
+                                "'{0}' Hibrit QEMU x86_64 {1} Motoru ile başlatıldı.", {name, accelerator});
     } else if (!isHeadless && studio.onOpenConsoleWindow) {
         studio.onOpenConsoleWindow(id);
     }

@@ -49,7 +49,7 @@ Operation takeLiveSnapshot(Studio& studio, QUuid id) {
 Operation askAndDiscardMemory(Studio& studio, QUuid id) {
     const QString name = studio.requireMachine(id).name;
     co_await studio.confirmLoss(
-        vexoText("Discard the saved RAM state of '" + name + "'?", "'" + name + "' kayıtlı RAM durumu silinsin mi?"),
+        vexoText("Discard the saved RAM state of '{0}'?", "'{0}' kayıtlı RAM durumu silinsin mi?", {name}),
         memoryLossWarning(), vexoText("Discard", "Sil"), {.machine = id, .holds = whileAtRest(studio, id)});
     co_return co_await studio.snapshots().discardHibernatedState(id);
 }
@@ -59,7 +59,7 @@ Operation askAndDelete(Studio& studio, QUuid id) {
     // One that runs isn't deleted: the studio says so itself.
     if (!facts(studio.status(id).state).isActive)
         co_await studio.confirmLoss(
-            vexoText("Delete '" + name + "'?", "'" + name + "' silinsin mi?"),
+            vexoText("Delete '{0}'?", "'{0}' silinsin mi?", {name}),
             vexoText("Its disks, snapshots and saved memory are erased. This can't be undone.",
                      "Diskleri, snapshot'ları ve kayıtlı belleği silinir. Bu işlem geri alınamaz."),
             vexoText("Delete VM", "VM'i Sil"), {.machine = id, .holds = whileAtRest(studio, id)});
@@ -70,7 +70,7 @@ Operation askAndForceOff(Studio& studio, QUuid id) {
     if (studio.status(id).state == VMRunState::stopping) co_return co_await studio.offerToForceOff(id);
     const QString name = studio.requireMachine(id).name;
     co_await studio.confirmLoss(
-        vexoText("Force '" + name + "' off?", "'" + name + "' zorla kapatılsın mı?"),
+        vexoText("Force '{0}' off?", "'{0}' zorla kapatılsın mı?", {name}),
         vexoText("Forcing it off is like pulling the plug: what the guest hasn't saved is lost.",
                  "Zorla kapatmak fişi çekmek gibidir: misafirin kaydetmediği her şey kaybolur."),
         vexoText("Force Off", "Zorla Kapat"),
@@ -95,8 +95,7 @@ Operation startOrAsk(Studio& studio, QUuid id, Studio::StartOptions options) {
         }
         const QString name = studio.requireMachine(id).name;
         alert.style = Platform::Alert::Style::warning;
-        alert.message =
-            vexoText("'" + name + "' can't resume now", "'" + name + "' şu anda kaldığı yerden devam edemiyor");
+        alert.message = vexoText("'{0}' can't resume now", "'{0}' şu anda kaldığı yerden devam edemiyor", {name});
         alert.information += "\n\n" +
                              vexoText("Booting afresh loses that memory, and with it whatever wasn't saved "
                                       "inside the guest.",

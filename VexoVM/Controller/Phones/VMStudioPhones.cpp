@@ -63,20 +63,19 @@ Operation VMStudioPhones::startBridge() {
     const quint16 wanted = studio.settings->mobileBridgePort;
     if (mobileBridge.start(wanted, true) == 0)
         throw Platform::Error(mobileBridgeStatus->lastError.value_or(
-            vexoText("Could not start Mobile Bridge listener on port " + QString::number(wanted) + ".",
-                     QString::number(wanted) + " portunda Mobil Köprü başlatılamadı.")));
+            vexoText("Could not start Mobile Bridge listener on port {0}.", "{0} portunda Mobil Köprü başlatılamadı.",
+                     {QString::number(wanted)})));
     for (const QDeadlineTimer patience(5s); mobileBridge.isAnnouncementPending() && !patience.hasExpired();)
         co_await QCoro::sleepFor(50ms);
 
     const MobileBridgeStatus& status = *mobileBridgeStatus;
     if (!status.isListening) throw Declined();
-    const QString address = resolvedMobileBridgeDisplayHost() + u':' + QString::number(status.port);
     const QString announcement = status.isAnnounced
                                      ? vexoText("mDNS _vexovm-mobile._tcp active", "mDNS _vexovm-mobile._tcp açık")
                                      : vexoText("not announced by Avahi: pair by QR code or address",
                                                 "Avahi ile duyurulmuyor: QR kod veya adresle eşleştirin");
-    co_return {vexoText("Mobile Bridge online on " + address + " (" + announcement + ")",
-                        "Mobil Köprü aktif: " + address + " (" + announcement + ")")};
+    co_return {vexoText("Mobile Bridge online on {0}:{1} ({2})", "Mobil Köprü aktif: {0}:{1} ({2})",
+                        {resolvedMobileBridgeDisplayHost(), QString::number(status.port), announcement})};
 }
 
 Operation VMStudioPhones::applyAddress(QString host, QString port) {
@@ -86,8 +85,7 @@ Operation VMStudioPhones::applyAddress(QString host, QString port) {
     const quint16 wanted = typedPort(port);
     if (wanted < firstUnprivileged) {
         const QString number = QString::number(wanted), reason = qt_error_string(EACCES);
-        throw Platform::Error(
-            vexoText("Port " + number + " can't be opened: " + reason, "Port " + number + " açılamıyor: " + reason));
+        throw Platform::Error(vexoText("Port {0} can't be opened: {1}", "Port {0} açılamıyor: {1}", {number, reason}));
     }
     studio.updateSettings([&](VexoVMSettings& settings) { settings.mobileBridgePort = wanted; });
     if (!mobileBridgeStatus->isListening)
@@ -117,15 +115,15 @@ QString VMStudioPhones::pairingInvitation() {
     refreshStatus();
     const auto payload = currentMobilePairingPayload();
     const QString pin = payload->pin, link = payload->pairingURI();
-    return vexoText("To pair a phone, enter the PIN " + pin + " within 10 minutes, or open " + link,
-                    "Telefon eşleştirmek için 10 dakika içinde " + pin + " PIN'ini girin veya şunu açın: " + link);
+    return vexoText("To pair a phone, enter the PIN {0} within 10 minutes, or open {1}",
+                    "Telefon eşleştirmek için 10 dakika içinde {0} PIN'ini girin veya şunu açın: {1}", {pin, link});
 }
 
 Operation VMStudioPhones::rotateMobilePairingPIN() {
     const QString pin = mobileBridge.rotatePairingPIN();
     studio.logger.info(u"Rotated Mobile Bridge pairing PIN (len=%1)"_s.arg(pin.size()), "mobile");
-    co_return {vexoText("Generated fresh 6-digit pairing PIN (valid 10 min) at " + timeOfDay() + ".",
-                        "Yeni 6 haneli eşleştirme PIN'i üretildi (10 dk geçerli) · " + timeOfDay() + ".")};
+    co_return {vexoText("Generated fresh 6-digit pairing PIN (valid 10 min) at {0}.",
+                        "Yeni 6 haneli eşleştirme PIN'i üretildi (10 dk geçerli) · {0}.", {timeOfDay()})};
 }
 
 Operation VMStudioPhones::copyMobilePairingURI() {
@@ -135,9 +133,9 @@ Operation VMStudioPhones::copyMobilePairingURI() {
         throw Platform::Error(vexoText("Turn on Mobile Bridge first to generate a pairing link.",
                                        "Eşleştirme bağlantısı oluşturmak için önce Mobil Köprüyü açın."));
     studio.desktop.setClipboardText(payload->pairingURI(), true);
-    const QString address = payload->hostAddress + u':' + QString::number(payload->port);
-    co_return {vexoText("Copied concealed-clipboard pairing URI for " + address + ".",
-                        address + " için eşleştirme bağlantısı korumalı panoya kopyalandı.")};
+    co_return {vexoText("Copied concealed-clipboard pairing URI for {0}:{1}.",
+                        "{0}:{1} için eşleştirme bağlantısı korumalı panoya kopyalandı.",
+                        {payload->hostAddress, QString::number(payload->port)})};
 }
 
 Operation VMStudioPhones::revoked(QCoro::Task<> revocation, QString text) {
@@ -151,36 +149,37 @@ Operation VMStudioPhones::revoked(QCoro::Task<> revocation, QString text) {
 
 Operation VMStudioPhones::revokeMobileDevice(MobilePairedDevice device) {
     return revoked(mobileBridge.revokeDevice(device.id),
-                   vexoText("Revoked '" + device.name + "' — token invalidated immediately.",
-                            "'" + device.name + "' cihazının erişimi anında iptal edildi."));
+                   vexoText("Revoked '{0}' — token invalidated immediately.",
+                            "'{0}' cihazının erişimi anında iptal edildi.", {device.name}));
 }
 
 Operation VMStudioPhones::revokeAllMobileDevices() {
     const QString count = QString::number(mobileBridge.currentStatus().pairedDevices.size());
     return revoked(mobileBridge.revokeAllDevices(),
-                   vexoText("Revoked " + count + " paired mobile device(s).",
-                            count + " eşleştirilmiş mobil cihazın tamamı iptal edildi."));
+                   vexoText("Revoked {0} paired mobile device(s).",
+                            "{0} eşleştirilmiş mobil cihazın tamamı iptal edildi.", {count}));
 }
 
 Operation VMStudioPhones::runMobileBridgeSelfCheck() {
     if (!mobileBridgeStatus->isListening)
         throw Platform::Error(vexoText("Mobile Bridge is OFF — enable it first to run a live health check.",
                                        "Mobil Köprü kapalı — canlı sağlık testi için önce açın."));
-    const QString route = u":%1/api/v1/health"_s.arg(mobileBridgeStatus->port);
+    const QString port = QString::number(mobileBridgeStatus->port);
     isRunningMobileSelfCheck = true;
     const auto ended = atExit([this] { isRunningMobileSelfCheck = false; });
-    mobileBridgeFeedback = vexoText("1/2 Probing localhost" + route + "…", "1/2 localhost" + route + " test ediliyor…");
+    mobileBridgeFeedback =
+        vexoText("1/2 Probing localhost:{0}/api/v1/health…", "1/2 localhost:{0}/api/v1/health test ediliyor…", {port});
     QElapsedTimer clock;
     clock.start();
     try {
-        const Platform::Http::Request request{.url = QUrl("http://127.0.0.1" + route), .timeout = 3s};
+        const Platform::Http::Request request{.url = QUrl("http://127.0.0.1:" + port + "/api/v1/health"),
+                                              .timeout = 3s};
         const auto response = co_await Platform::Http::send(request);
         const auto health = Json::read<MobileHealthResponse>(response.body);
-        const QString figures =
-            u"HTTP %1 · %2 ms · v%3 · %4"_s.arg(QString::number(response.status), QString::number(clock.elapsed()),
-                                                health.appVersion, QString::number(studio.machines->size()));
-        co_return {vexoText("Healthy (" + figures + " VMs ready) · " + timeOfDay(),
-                            "Sağlıklı (" + figures + " VM hazır) · " + timeOfDay())};
+        co_return {
+            vexoText("Healthy (HTTP {0} · {1} ms · v{2} · {3} VMs ready) · {4}",
+                     "Sağlıklı (HTTP {0} · {1} ms · v{2} · {3} VM hazır) · {4}",
+                     {response.status, clock.elapsed(), health.appVersion, studio.machines->size(), timeOfDay()})};
     } catch (const Platform::Error& error) {
         throw Platform::Error(vexoText("Health check failed: ", "Sağlık testi başarısız: ") + error.text());
     }

@@ -39,8 +39,8 @@ static quint16 freeHostPort(quint16 wanted, QSet<quint16> taken, const QSet<quin
             (stillClosing.contains(port) || QTcpServer().listen(QHostAddress::LocalHost, quint16(port))))
             return quint16(port);
     const QString number = QString::number(wanted);
-    throw Platform::Error(vexoText("Port " + number + " of this computer is taken, and so are those after it.",
-                                   "Bu bilgisayarın " + number + " portu ve sonrakiler kullanımda."));
+    throw Platform::Error(vexoText("Port {0} of this computer is taken, and so are those after it.",
+                                   "Bu bilgisayarın {0} portu ve sonrakiler kullanımda.", {number}));
 }
 
 void VMStudioPlugins::addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID,
@@ -83,10 +83,9 @@ Operation VMStudioPlugins::renewForwards(VMInstalledPlugin plugin, QUuid vmID) {
     try {
         addMachine(plugin, vmID, stillClosing);
     } catch (const Platform::Error& error) {
-        throw Platform::Error(
-            vexoText("'" + name + "' has new ports and was detached from '" + machineName + "'. ",
-                     "'" + name + "' portları değişti ve '" + machineName + "' makinesinden ayrıldı. ") +
-            error.text());
+        throw Platform::Error(vexoText("'{0}' has new ports and was detached from '{1}'. ",
+                                       "'{0}' portları değişti ve '{1}' makinesinden ayrıldı. ", {name, machineName}) +
+                              error.text());
     }
     co_return {};
 }
@@ -114,9 +113,10 @@ Operation VMStudioPlugins::attach(QString id, QUuid vmID) {
     QStringList addresses;
     for (const VMPortForwardRule& rule : forwardsTo(require(id), vmID))
         addresses << "127.0.0.1:" + QString::number(rule.hostPort);
-    const QString reached = addresses.isEmpty() ? QString() : " (" + addresses.join(", ") + ")";
-    co_return {vexoText("Attached '" + name + "' to '" + machineName + "'" + reached + ".",
-                        "'" + name + "', '" + machineName + "' makinesine bağlandı" + reached + ".")};
+    co_return {addresses.isEmpty()
+                   ? vexoText("Attached '{0}' to '{1}'.", "'{0}', '{1}' makinesine bağlandı.", {name, machineName})
+                   : vexoText("Attached '{0}' to '{1}' ({2}).", "'{0}', '{1}' makinesine bağlandı ({2}).",
+                              {name, machineName, addresses.join(", ")})};
 }
 
 Operation VMStudioPlugins::detach(QString id, QUuid vmID) {

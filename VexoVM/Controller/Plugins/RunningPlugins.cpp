@@ -39,9 +39,8 @@ QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, Asker b
             {.by = by});
     };
     if (!plugin.state.isEnabled) {
-        const auto answer =
-            co_await ask(vexoText("The plugin '" + name + "' is disabled.", "'" + name + "' eklentisi kapalı."), {},
-                         vexoText("Enable", "Etkinleştir"));
+        const auto answer = co_await ask(vexoText("The plugin '{0}' is disabled.", "'{0}' eklentisi kapalı.", {name}),
+                                         {}, vexoText("Enable", "Etkinleştir"));
         if (answer.button != 0) throw Declined();
         co_await setEnabled(id, true);
     }
@@ -49,10 +48,10 @@ QCoro::Task<VMInstalledPlugin> VMStudioPlugins::allowedToRun(QString id, Asker b
         const QString commands = plugin.manifest.commandsText();
         if (!fitsAnAlert(commands))
             throw Platform::Error(
-                vexoText("'" + name + "' is not trusted yet. Read its commands in the editor, and save it there.",
-                         "'" + name + "' henüz güvenilir değil. Komutlarını düzenleyicide okuyup orada kaydedin."));
+                vexoText("'{0}' is not trusted yet. Read its commands in the editor, and save it there.",
+                         "'{0}' henüz güvenilir değil. Komutlarını düzenleyicide okuyup orada kaydedin.", {name}));
         const auto answer = co_await ask(
-            vexoText("The plugin '" + name + "' is not trusted yet.", "'" + name + "' eklentisine henüz güvenilmiyor."),
+            vexoText("The plugin '{0}' is not trusted yet.", "'{0}' eklentisine henüz güvenilmiyor.", {name}),
             vexoText("It can run these commands with your rights.",
                      "Şu komutları sizin yetkilerinizle çalıştırabilir.") +
                 "\n\n" + commands,
@@ -78,7 +77,7 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
         if (isSecret) value = co_await secretOf(plugin.manifest.id, field);
         if (value.isEmpty() && field.kind != VMPluginConfigField::Kind::text) {
             const QString label = field.label();
-            throw Platform::Error(vexoText("Set '" + label + "' first.", "Önce '" + label + "' ayarını girin."));
+            throw Platform::Error(vexoText("Set '{0}' first.", "Önce '{0}' ayarını girin.", {label}));
         }
         filling.values.insert("config." + field.key, value);
         if (isSecret) filling.secrets << value;
@@ -90,12 +89,11 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
     const VMMachineSpec machine = studio.requireMachine(*vmID);
     const auto address = studio.status(*vmID).guestIPAddress;
     if (!address && names.contains("vm.ip"))
-        throw Platform::Error(
-            vexoText("'" + machine.name + "' has no address yet.", "'" + machine.name + "' henüz adres almadı."));
+        throw Platform::Error(vexoText("'{0}' has no address yet.", "'{0}' henüz adres almadı.", {machine.name}));
     const auto hostAddress = MachineNetwork::hostAddress(machine);
     if (!hostAddress && names.contains("vm.hostIP"))
-        throw Platform::Error(vexoText("'" + machine.name + "' has no network that leads to this computer.",
-                                       "'" + machine.name + "' makinesinin bu bilgisayara ulaşan bir ağı yok."));
+        throw Platform::Error(vexoText("'{0}' has no network that leads to this computer.",
+                                       "'{0}' makinesinin bu bilgisayara ulaşan bir ağı yok.", {machine.name}));
     filling.values.insert({{"vm.name", machine.name},
                            {"vm.hostIP", hostAddress.value_or(QString())},
                            {"vm.ip", address.value_or(QString())},
@@ -121,15 +119,15 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
     const auto starting = beUnderWay(plugin.manifest.id);
     const QString name = plugin.manifest.name;
     if (!plugin.manifest.hostCommand)
-        throw Platform::Error(vexoText("'" + name + "' runs in guests: it has no host daemon.",
-                                       "'" + name + "' misafirlerde çalışır: ana makine servisi yok."));
+        throw Platform::Error(vexoText("'{0}' runs in guests: it has no host daemon.",
+                                       "'{0}' misafirlerde çalışır: ana makine servisi yok.", {name}));
     VMPluginHostCommand command = *plugin.manifest.hostCommand;
     if (!command.program.contains(u'/')) {
         const auto tool = VexoBinaryLocator::locate(command.program);
         if (!tool) {
             const QString missing =
-                vexoText("'" + name + "' needs the program " + command.program + ", which is not installed.",
-                         "'" + name + "', kurulu olmayan " + command.program + " programını gerektirir.");
+                vexoText("'{0}' needs the program {1}, which is not installed.",
+                         "'{0}', kurulu olmayan {1} programını gerektirir.", {name, command.program});
             co_await studio.ask({.message = missing, .buttons = {{vexoText("OK", "Tamam")}}}, {.by = by});
             throw Platform::Error(missing);
         }
@@ -142,14 +140,14 @@ Operation VMStudioPlugins::startHostPluginDaemon(QString id, std::optional<QUuid
     co_await pluginEngine.startHostDaemon(plugin.manifest.id, safe, filling.secrets);
     Platform::spawn(probeWhileItComesUp());
     if (!pluginRuntimeStatuses.value(plugin.manifest.id).isRunning)
-        co_return {vexoText("'" + name + "' ran and has ended.", "'" + name + "' çalıştı ve sona erdi.")};
-    co_return {vexoText("Started '" + name + "'.", "'" + name + "' başlatıldı.")};
+        co_return {vexoText("'{0}' ran and has ended.", "'{0}' çalıştı ve sona erdi.", {name})};
+    co_return {vexoText("Started '{0}'.", "'{0}' başlatıldı.", {name})};
 }
 
 Operation VMStudioPlugins::stopHostPluginDaemon(QString id) {
     const VMPluginManifest manifest = require(id).manifest;
     if (!co_await pluginEngine.stopHostDaemon(manifest.id))
-        throw Declined(vexoText("'" + manifest.name + "' is not running.", "'" + manifest.name + "' çalışmıyor."));
+        throw Declined(vexoText("'{0}' is not running.", "'{0}' çalışmıyor.", {manifest.name}));
     refreshPluginPortHealth();
     co_return {vexoText("Stopped plugin host daemon.", "Eklentinin ana makine servisi durduruldu.")};
 }
@@ -157,8 +155,8 @@ Operation VMStudioPlugins::stopHostPluginDaemon(QString id) {
 Operation VMStudioPlugins::autoStart(QString id, QUuid vmID) {
     if (const VMInstalledPlugin plugin = require(id); !plugin.isTrusted()) {
         const QString name = plugin.manifest.name, machine = studio.requireMachine(vmID).name;
-        throw Platform::Error(vexoText("'" + name + "' didn't start with '" + machine + "': it is not trusted yet.",
-                                       "'" + name + "', '" + machine + "' ile başlamadı: henüz güvenilir değil."));
+        throw Platform::Error(vexoText("'{0}' didn't start with '{1}': it is not trusted yet.",
+                                       "'{0}', '{1}' ile başlamadı: henüz güvenilir değil.", {name, machine}));
     }
     const Outcome outcome = co_await startHostPluginDaemon(id, vmID, Asker::launch);
     if (pluginRuntimeStatuses.value(id).isRunning) m_autoStartedFor.insert(id, vmID);
@@ -211,7 +209,7 @@ Operation VMStudioPlugins::openWebUI(QString id) {
                 if (rule.guestPort == port.guestPort) page.setPort(rule.hostPort);
     if (!studio.desktop.open(page))
         throw Platform::Error(
-            vexoText("No program opens " + page.toString() + ".", page.toString() + " adresini açan bir program yok."));
+            vexoText("No program opens {0}.", "{0} adresini açan bir program yok.", {page.toString()}));
     co_return {};
 }
 

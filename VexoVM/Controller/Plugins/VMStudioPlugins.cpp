@@ -53,8 +53,7 @@ std::optional<VMInstalledPlugin> VMStudioPlugins::find(const QString& id) const 
 
 VMInstalledPlugin VMStudioPlugins::require(const QString& id) const {
     if (const auto plugin = find(id)) return *plugin;
-    throw Platform::Error(
-        vexoText("Plugin '" + id + "' is not installed yet.", "'" + id + "' eklentisi henüz takılı değil."));
+    throw Platform::Error(vexoText("Plugin '{0}' is not installed yet.", "'{0}' eklentisi henüz takılı değil.", {id}));
 }
 
 QList<VMInstalledPlugin> VMStudioPlugins::runningPlugins() const {
@@ -121,15 +120,14 @@ QCoro::Task<> VMStudioPlugins::install(VMPluginManifest manifest, Asker by) {
     manifest.check();
     const auto old = find(manifest.id);
     if (old && old->manifest.id != manifest.id)
-        throw Platform::Error(vexoText("A plugin with the ID '" + old->manifest.id + "' is installed already.",
-                                       "'" + old->manifest.id + "' kimlikli bir eklenti zaten takılı."));
+        throw Platform::Error(vexoText("A plugin with the ID '{0}' is installed already.",
+                                       "'{0}' kimlikli bir eklenti zaten takılı.", {old->manifest.id}));
     const bool isBeingEdited = old && *isPluginEditorPresented && *editingPluginManifest == old->manifest;
     if (old && old->manifest != manifest && !isBeingEdited)
         co_await studio.confirmLoss(
-            vexoText("Replace the plugin '" + old->manifest.name + "'?",
-                     "'" + old->manifest.name + "' eklentisi değiştirilsin mi?"),
-            vexoText("'" + manifest.name + "' has the same ID. It takes over the settings and machines.",
-                     "'" + manifest.name + "' aynı kimliğe sahip. Ayarları ve makineleri devralır."),
+            vexoText("Replace the plugin '{0}'?", "'{0}' eklentisi değiştirilsin mi?", {old->manifest.name}),
+            vexoText("'{0}' has the same ID. It takes over the settings and machines.",
+                     "'{0}' aynı kimliğe sahip. Ayarları ve makineleri devralır.", {manifest.name}),
             vexoText("Replace", "Değiştir"), {.by = by});
     pluginEngine.install(manifest);
     followManifests();
@@ -139,16 +137,16 @@ Operation VMStudioPlugins::installCatalogPlugin(QString id, Asker by) {
     const auto manifest = VMPluginCatalog::find(id);
     if (!manifest)
         throw Platform::Error(
-            vexoText("Unknown catalog plugin ID '" + id + "'.", "Katalogda '" + id + "' kimlikli eklenti bulunamadı."));
+            vexoText("Unknown catalog plugin ID '{0}'.", "Katalogda '{0}' kimlikli eklenti bulunamadı.", {id}));
     co_await install(*manifest, by);
-    co_return {vexoText("Plugged in '" + manifest->name + "'.", "'" + manifest->name + "' takıldı.")};
+    co_return {vexoText("Plugged in '{0}'.", "'{0}' takıldı.", {manifest->name})};
 }
 
 Operation VMStudioPlugins::installStarterPack(VMPluginStarterPack pack) {
     for (const QString& id : pack.pluginIDs)
         if (!find(id)) co_await installCatalogPlugin(id);
     const QString name = vexoText(pack.nameEN, pack.nameTR);
-    co_return {vexoText("The plugins of '" + name + "' are plugged in.", "'" + name + "' eklentileri takıldı.")};
+    co_return {vexoText("The plugins of '{0}' are plugged in.", "'{0}' eklentileri takıldı.", {name})};
 }
 
 Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path, Asker by) {
@@ -160,14 +158,20 @@ Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path
     const QStringList others = co_await Platform::inBackground(otherFilesInPluginPackage, *path);
     co_await install(manifest, by);
     asked.leadTo(VMStudioSection::plugins);
-    const QString named = "'" + manifest.name + "' (" + manifest.id + ")";
     if (!others.isEmpty()) {
         const QString files = others.mid(0, 3).join(", ") + (others.size() > 3 ? " …" : "");
         studio.warn(
-            vexoText("Only the plugin.json of " + named + " was taken. Its other files are left out: " + files,
-                     named + " eklentisinin yalnızca plugin.json dosyası alındı. Diğer dosyalar alınmadı: " + files));
+            others.size() > 3
+                ? vexoText(
+                      "Only the plugin.json of '{0}' ({1}) was taken. Its other files are left out: {2} …",
+                      "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı. Diğer dosyalar alınmadı: {2} …",
+                      {manifest.name, manifest.id, others.mid(0, 3).join(", ")})
+                : vexoText("Only the plugin.json of '{0}' ({1}) was taken. Its other files are left out: {2}",
+                           "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı. Diğer dosyalar alınmadı: {2}",
+                           {manifest.name, manifest.id, others.mid(0, 3).join(", ")}));
     }
-    co_return {vexoText("Imported plugin " + named + ".", named + " eklentisi içe aktarıldı.")};
+    co_return {
+        vexoText("Imported plugin '{0}' ({1}).", "'{0}' ({1}) eklentisi içe aktarıldı.", {manifest.name, manifest.id})};
 }
 
 void VMStudioPlugins::presentVisualPluginEditor(std::optional<VMPluginManifest> existing) {
@@ -182,13 +186,13 @@ Operation VMStudioPlugins::saveEditedPlugin(VMPluginManifest manifest) {
     co_await install(manifest, Asker::person);
     updateState(manifest.id, [&](VMInstalledPluginState& state) { state.trustedDigest = manifest.digest(); });
     isPluginEditorPresented = false;
-    co_return {vexoText("Saved plugin '" + manifest.name + "'.", "'" + manifest.name + "' eklentisi kaydedildi.")};
+    co_return {vexoText("Saved plugin '{0}'.", "'{0}' eklentisi kaydedildi.", {manifest.name})};
 }
 
 Operation VMStudioPlugins::removePlugin(QString id) {
     const QString name = require(id).manifest.name;
     co_await studio.confirmLoss(
-        vexoText("Remove the plugin '" + name + "'?", "'" + name + "' eklentisi kaldırılsın mı?"),
+        vexoText("Remove the plugin '{0}'?", "'{0}' eklentisi kaldırılsın mı?", {name}),
         vexoText("Its folder, settings, passwords and port forwards go. What it installed in guests stays there.",
                  "Klasörü, ayarları, parolaları ve port yönlendirmeleri silinir. Misafirlere kurdukları kalır."),
         vexoText("Remove", "Kaldır"));
@@ -199,5 +203,5 @@ Operation VMStudioPlugins::removePlugin(QString id) {
     pluginRuntimeStatuses.remove(plugin.manifest.id);
     reloadInstalledPlugins();
     co_await forgetSecrets(plugin.manifest);
-    co_return {vexoText("Removed plugin '" + name + "'.", "'" + name + "' eklentisi kaldırıldı.")};
+    co_return {vexoText("Removed plugin '{0}'.", "'{0}' eklentisi kaldırıldı.", {name})};
 }

@@ -9,7 +9,7 @@ bool offerToInstall(Platform::Alert& alert, const QString& command) {
                                      "Bu bilgisayarda apt yok. Debian'daki adıyla şunu kurun:");
         alert.buttons = {close};
     } else {
-        alert.buttons = {{.title = vexoText("Copy `" + command + "`", "`" + command + "` Kopyala")}, close};
+        alert.buttons = {{.title = vexoText("Copy `{0}`", "`{0}` Kopyala", {command})}, close};
     }
     alert.information += "\n\n" + command;
     return alert.buttons.size() > 1;
@@ -22,28 +22,27 @@ QCoro::Task<Declined> presentMissingQEMUAlert(VMStudioViewModel& studio, bool fo
         forDiskConversion ? Platform::QEMUPackages::installDiskTool() : Platform::QEMUPackages::install(isPC);
     const QString kind = isPC ? "Intel x86_64" : "ARM64";
     Platform::Alert alert;
-    alert.message = forDiskConversion
-                        ? vexoText("QEMU Tools Needed for Disk Conversion", "Disk Dönüştürme İçin QEMU Gerekli")
-                        : vexoText("Install QEMU to Boot " + kind + " VMs", kind + " VM Başlatmak İçin QEMU Gerekli");
-    alert.information =
+    alert.message =
         forDiskConversion
-            ? vexoText("Converting .qcow2 / .vhdx / .vmdk / .vdi disks for '" + vmName +
-                           "' uses `qemu-img`. Install it once in Terminal with:",
-                       "'" + vmName +
-                           "' için .qcow2 / .vhdx / .vmdk / .vdi disklerini dönüştürmek `qemu-img` aracını kullanır. "
-                           "Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:")
-            : vexoText("'" + vmName +
-                           "' runs on QEMU, which is not completely installed on this computer yet. Install it once "
-                           "in Terminal with:",
-                       "'" + vmName +
-                           "' QEMU ile çalışıyor ancak bu bilgisayarda QEMU henüz eksiksiz kurulu değil. "
-                           "Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:");
+            ? vexoText("QEMU Tools Needed for Disk Conversion", "Disk Dönüştürme İçin QEMU Gerekli")
+            : (isPC ? vexoText("Install QEMU to Boot Intel x86_64 VMs", "Intel x86_64 VM Başlatmak İçin QEMU Gerekli")
+                    : vexoText("Install QEMU to Boot ARM64 VMs", "ARM64 VM Başlatmak İçin QEMU Gerekli"));
+    alert.information = forDiskConversion
+                            ? vexoText("Converting .qcow2 / .vhdx / .vmdk / .vdi disks for '{0}' uses `qemu-img`. "
+                                       "Install it once in Terminal with:",
+                                       "'{0}' için .qcow2 / .vhdx / .vmdk / .vdi disklerini dönüştürmek `qemu-img` "
+                                       "aracını kullanır. Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:",
+                                       {vmName})
+                            : vexoText("'{0}' runs on QEMU, which is not completely installed on this computer yet. "
+                                       "Install it once in Terminal with:",
+                                       "'{0}' QEMU ile çalışıyor ancak bu bilgisayarda QEMU henüz eksiksiz kurulu "
+                                       "değil. Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:",
+                                       {vmName});
     const bool copies = offerToInstall(alert, command);
     const Platform::AlertAnswer answer = co_await studio.ask(alert, {});
     if (!copies || answer.button != 0) co_return Declined(alert.message);
     studio.desktop.setClipboardText(command);
-    co_return Declined(vexoText("Copied `" + command + "` — paste in Terminal, then click Start again.",
-                                "`" + command +
-                                    "` panoya kopyalandı — Terminal'de çalıştırıp ardından VM'i yeniden "
-                                    "başlatabilirsiniz."));
+    co_return Declined(vexoText(
+        "Copied `{0}` — paste in Terminal, then click Start again.",
+        "`{0}` panoya kopyalandı — Terminal'de çalıştırıp ardından VM'i yeniden başlatabilirsiniz.", {command}));
 }

@@ -8,5 +8,5 @@
 inline Outcome openFolder(Platform::Desktop& desktop, const QString& folder) {
     if (desktop.open(QUrl::fromLocalFile(folder))) return {};
     throw Platform::Error(
-        vexoText("No file manager could be opened for " + folder, folder + " için dosya yöneticisi açılamadı"));
+        vexoText("No file manager could be opened for {0}", "{0} için dosya yöneticisi açılamadı", {folder}));
 }

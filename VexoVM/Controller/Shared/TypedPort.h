@@ -6,5 +6,5 @@
 // What a person typed into a field. Blanks around it don't matter; what is no port is refused by its name.
 inline quint16 typedPort(const QString& typed) {
     if (const auto port = VMPortForwardRule::parsePort(typed.trimmed())) return *port;
-    throw Platform::Error(vexoText("'" + typed + "' isn't a port.", "'" + typed + "' bir port değil."));
+    throw Platform::Error(vexoText("'{0}' isn't a port.", "'{0}' bir port değil.", {typed}));
 }

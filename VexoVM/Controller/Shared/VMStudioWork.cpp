@@ -15,7 +15,7 @@ void VMStudioWork::beginQuitting() {
     if (!m_quitting.request_stop() || inProgress().isEmpty()) return;
     const QString work = inProgress().join(u' ');
     m_studio.desktop.notify("VexoVM",
-                            vexoText("Quit before this was finished: " + work, "Şu işlem bitmeden çıkıldı: " + work));
+                            vexoText("Quit before this was finished: {0}", "Şu işlem bitmeden çıkıldı: {0}", {work}));
 }
 
 QStringList VMStudioWork::inProgress() const {
@@ -58,7 +58,7 @@ QCoro::Task<QString> VMStudioWork::chooseTarget(Platform::SavePanel panel, QUuid
     if (!target) throw Declined();
     const auto isTaken = [path = *target] { return QFileInfo::exists(path); };
     if (const QString file = QFileInfo(*target).fileName(); co_await Platform::inBackground(isTaken))
-        co_await m_studio.confirmLoss(vexoText("Replace '" + file + "'?", "'" + file + "' değiştirilsin mi?"),
+        co_await m_studio.confirmLoss(vexoText("Replace '{0}'?", "'{0}' değiştirilsin mi?", {file}),
                                       vexoText("What it holds now is erased. This can't be undone.",
                                                "Şu an içindekiler silinir. Bu işlem geri alınamaz."),
                                       vexoText("Replace", "Değiştir"), {.machine = machine});
@@ -139,10 +139,10 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
                   folder = QFileInfo(machine.bundlePath).path();
     const auto isThere = [wanted] { return Platform::driveAnswers(wanted) && QFileInfo::exists(wanted); };
     if (folder != wanted && !co_await Platform::inBackground(isThere))
-        m_studio.warn(
-            vexoText("The storage folder " + wanted + " can't be reached: '" + machine.name + "' lies in " + folder,
-                     wanted + " depolama klasörüne ulaşılamıyor: '" + machine.name + "' şurada: " + folder),
-            machine.id);
+        m_studio.warn(vexoText("The storage folder {0} can't be reached: '{1}' lies in {2}",
+                               "{0} depolama klasörüne ulaşılamıyor: '{1}' şurada: {2}",
+                               {wanted, machine.name, folder}),
+                      machine.id);
     co_await stored({machine.bundlePath});
 }
 
@@ -170,7 +170,7 @@ QString inventoryIsUnsaved() {
 }
 
 Declined stillSettingUp(const QString& name) {
-    return Declined(vexoText("'" + name + "' is still being set up.", "'" + name + "' hâlâ hazırlanıyor."));
+    return Declined(vexoText("'{0}' is still being set up.", "'{0}' hâlâ hazırlanıyor.", {name}));
 }
 
 QString forwardsRemark(const QList<VMPortForwardRule>& imported) {

@@ -46,14 +46,13 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
             studio.logger.info("SmartGuard snapshot created for '" + machine.name + "': " + name, "snapshot");
             continue;
         }
-        const QString problem = "SmartGuard snapshot failed for '" + machine.name + "': " + failure.text();
         // Who counts on them must know. A machine that was put to rest meanwhile needs none.
         if (studio.status(machine.id).isLive())
-            studio.warn(
-                vexoText(problem, "'" + machine.name + "' için SmartGuard snapshot'ı alınamadı: " + failure.text()),
-                machine.id);
+            studio.warn(vexoText("SmartGuard snapshot failed for '{0}': {1}",
+                                 "'{0}' için SmartGuard snapshot'ı alınamadı: {1}", {machine.name, failure.text()}),
+                        machine.id);
         else
-            studio.logger.info(problem, "snapshot");
+            studio.logger.info("SmartGuard snapshot failed for '" + machine.name + "': " + failure.text(), "snapshot");
     }
 }
 

@@ -16,7 +16,7 @@ static VMBlueprintCodec::BlueprintDocument readBlueprint(const QString& path, VM
 static QString unknownKeysRemark(const QStringList& keys) {
     if (keys.isEmpty()) return {};
     const QString list = keys.join(", ");
-    return u' ' + vexoText("Keys that mean nothing here: " + list, "Burada anlamı olmayan anahtarlar: " + list);
+    return u' ' + vexoText("Keys that mean nothing here: {0}", "Burada anlamı olmayan anahtarlar: {0}", {list});
 }
 
 Operation VMStudioStacks::importBlueprintYAML() {
@@ -49,19 +49,19 @@ Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
                              document.staggerSeconds);
     asked.leadTo(made.first());
     const QString count = QString::number(made.size());
-    co_return {vexoText("Provisioned " + count + " VM(s) from blueprint '" + document.stackName + "'!",
-                        "'" + document.stackName + "' YAML şablonundan " + count + " VM oluşturuldu!") +
+    co_return {vexoText("Provisioned {0} VM(s) from blueprint '{1}'!", "'{1}' YAML şablonundan {0} VM oluşturuldu!",
+                        {count, document.stackName}) +
                unknownKeysRemark(document.unknownKeys) + forwardsRemark(forwards)};
 }
 
 Operation VMStudioStacks::exportBlueprintYAML(QString stackName, qint64 staggerSeconds, QList<VMMachineSpec> targets) {
     if (targets.isEmpty()) throw Declined();
-    const QString path = co_await studio.work().chooseTarget(
-        {.name = VMManagerService::sanitizeBundleSlug(stackName) + "-vexovm.yaml"});
+    const QString path =
+        co_await studio.work().chooseTarget({.name = VMManagerService::sanitizeBundleSlug(stackName) + "-vexovm.yaml"});
     co_await Platform::inBackground([=] {
         Platform::GuestGround::newFile(path).becomes(VMBlueprintCodec::encodeYAML(stackName, staggerSeconds, targets),
                                                      Platform::Files::sharedFile);
     });
     const QString file = QFileInfo(path).fileName();
-    co_return {vexoText("Exported declarative blueprint: " + file, "YAML şablonu dışa aktarıldı: " + file)};
+    co_return {vexoText("Exported declarative blueprint: {0}", "YAML şablonu dışa aktarıldı: {0}", {file})};
 }

@@ -32,8 +32,8 @@ Operation VMStudioStacks::createStack(QString name, QString notes, QList<QUuid> 
     studio.persist();
     co_await studio.work().stored();
     const QString count = QString::number(machineIDs.size());
-    co_return {vexoText("Created Multi-VM Stack '" + name + "' (" + count + " VMs).",
-                        "'" + name + "' çoklu VM yığını oluşturuldu (" + count + " VM)."),
+    co_return {vexoText("Created Multi-VM Stack '{0}' ({1} VMs).", "'{0}' çoklu VM yığını oluşturuldu ({1} VM).",
+                        {name, count}),
                stack.id};
 }
 
@@ -61,10 +61,9 @@ QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::funct
     }
     const QString all = QString::number(members.size()), done = QString::number(members.size() - problems.size());
     if (problems.isEmpty()) co_return all;
-    throw Platform::Error(
-        vexoText("Stack '" + stack.name + "': done for " + done + " of " + all + " VMs.",
-                 "'" + stack.name + "' yığını: " + all + " VM'den " + done + " tanesi için yapıldı.") +
-        u' ' + problems.join(u' '));
+    throw Platform::Error(vexoText("Stack '{0}': done for {1} of {2} VMs.",
+                                   "'{0}' yığını: {2} VM'den {1} tanesi için yapıldı.", {stack.name, done, all}) +
+                          u' ' + problems.join(u' '));
 }
 
 static Operation nothingToDo() { co_return {}; }
@@ -84,8 +83,8 @@ Operation VMStudioStacks::startStack(QUuid id, VMStudioViewModel::StartOptions o
     };
     const QString count =
         co_await forEachMember(stack, start, std::chrono::seconds(stack.staggerSeconds), m_boots[id].get_token());
-    co_return {vexoText("Stack '" + stack.name + "' boot sequence complete (" + count + " VMs).",
-                        "'" + stack.name + "' yığını başlatıldı (" + count + " VM).")};
+    co_return {vexoText("Stack '{0}' boot sequence complete ({1} VMs).", "'{0}' yığını başlatıldı ({1} VM).",
+                        {stack.name, count})};
 }
 
 void VMStudioStacks::giveUpBoot(const QUuid& id) { m_boots.take(id).request_stop(); }
@@ -97,8 +96,8 @@ Operation VMStudioStacks::hibernateStack(QUuid id) {
         const bool staysUp = facts(studio.status(member).state).staysUp || studio.isStarting(member);
         return staysUp ? studio.hibernateMachine(member) : nothingToDo();
     });
-    co_return {vexoText("Hibernated all active VMs in '" + stack.name + "'.",
-                        "'" + stack.name + "' yığınındaki tüm çalışan VM'ler hazırda beklemeye alındı.")};
+    co_return {vexoText("Hibernated all active VMs in '{0}'.",
+                        "'{0}' yığınındaki tüm çalışan VM'ler hazırda beklemeye alındı.", {stack.name})};
 }
 
 Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
@@ -109,8 +108,8 @@ Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
             return studio.status(member).isLive() ? studio.snapshots().captureLiveRAMAndDiskSnapshot(member, name)
                                                   : studio.snapshots().createSnapshot(member, name, notes);
         });
-    co_return {vexoText("Captured snapshots across '" + stack.name + "' (" + count + " VMs).",
-                        "'" + stack.name + "' yığını için toplu snapshot alındı (" + count + " VM).")};
+    co_return {vexoText("Captured snapshots across '{0}' ({1} VMs).",
+                        "'{0}' yığını için toplu snapshot alındı ({1} VM).", {stack.name, count})};
 }
 
 Operation VMStudioStacks::stopStack(QUuid id) {

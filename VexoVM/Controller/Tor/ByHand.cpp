@@ -14,9 +14,9 @@ std::optional<QString> VMStudioTor::guestGatewayIP(const VMMachineSpec& machine)
 }
 
 QString VMStudioTor::whyUnroutable(const VMMachineSpec& machine) {
-    return vexoText("'" + machine.name + "' can't reach the Tor gateway: only machines in the shared (NAT) network do.",
-                    "'" + machine.name +
-                        "' Tor ağ geçidine ulaşamaz: yalnızca paylaşımlı (NAT) ağdaki makineler ulaşır.");
+    return vexoText("'{0}' can't reach the Tor gateway: only machines in the shared (NAT) network do.",
+                    "'{0}' Tor ağ geçidine ulaşamaz: yalnızca paylaşımlı (NAT) ağdaki makineler ulaşır.",
+                    {machine.name});
 }
 
 TorGuestCommands::Route VMStudioTor::routeOf(const VMMachineSpec& machine) const {
@@ -28,10 +28,10 @@ TorGuestCommands::Route VMStudioTor::routeOf(const VMMachineSpec& machine) const
 Operation VMStudioTor::copyTorEnableCommand(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     studio.desktop.setClipboardText(TorGuestCommands::renderEnableCommand(machine.guestOS, routeOf(machine)));
-    co_return {vexoText("Copied 1-line Tor OS routing command for '" + machine.name + "' (paste in VM Terminal).",
-                        "'" + machine.name +
-                            "' için tek satır Tor sistem yönlendirme komutu panoya kopyalandı (VM Terminal'ine "
-                            "yapıştırın).")};
+    co_return {
+        vexoText("Copied 1-line Tor OS routing command for '{0}' (paste in VM Terminal).",
+                 "'{0}' için tek satır Tor sistem yönlendirme komutu panoya kopyalandı (VM Terminal'ine yapıştırın).",
+                 {machine.name})};
 }
 
 // The text has a place for the address of the HTTP tunnel, of the SOCKS proxy and of the name server.
@@ -72,8 +72,8 @@ Operation VMStudioTor::sendScripts(VMMachineSpec machine) {
         return written;
     });
     const Outcome delivery = co_await studio.guests().transferDroppedFilesToGuest(machine.id, paths);
-    co_return {vexoText("Sent Enable/Disable Tor scripts to '" + machine.name + "': ",
-                        "'" + machine.name + "' içine Tor Aç/Kapat betikleri gönderildi: ") +
+    co_return {vexoText("Sent Enable/Disable Tor scripts to '{0}': ", "'{0}' içine Tor Aç/Kapat betikleri gönderildi: ",
+                        {machine.name}) +
                delivery.text};
 }
 
@@ -82,21 +82,19 @@ Operation VMStudioTor::presentTorManualOrConsoleGuide(VMMachineSpec machine, Ask
     const TorGuestCommands::Route route = routeOf(machine);
     const QString &name = machine.name, &gateway = route.gatewayIP;
     Platform::Alert alert;
-    alert.message = vexoText("Tor Gateway Active — Apply Inside '" + name + "'",
-                             "Tor Ağ Geçidi Aktif — '" + name + "' İçinde Uygula");
-    alert.information =
-        withTorEndpoints(
-            vexoText("VexoVM Tor Gateway is listening at " + gateway +
-                         ":\n• HTTP/HTTPS Proxy: %1\n• SOCKS5 Proxy: %2\n• Tor DNS: %3\n\n",
-                     "VexoVM Tor Ağ Geçidi " + gateway +
-                         " adresinde aktif:\n• HTTP/HTTPS Vekil: %1\n• SOCKS5 Vekil: %2\n• Tor DNS: %3\n\n"),
-            route) +
-        vexoText("Because '" + name +
-                     "' does not have an active SSH IP yet, the 1-line setup command has been copied to your "
-                     "clipboard. Open Terminal inside the VM and paste it.",
-                 "'" + name +
-                     "' makinesinin aktif SSH IP'si henüz olmadığı için tek satırlık kurulum komutu panoya kopyalandı. "
-                     "VM içinde Terminal'i açıp yapıştırabilirsiniz.");
+    alert.message =
+        vexoText("Tor Gateway Active — Apply Inside '{0}'", "Tor Ağ Geçidi Aktif — '{0}' İçinde Uygula", {name});
+    alert.information = withTorEndpoints(vexoText("VexoVM Tor Gateway is listening at {0}:\n• HTTP/HTTPS Proxy: %1\n• "
+                                                  "SOCKS5 Proxy: %2\n• Tor DNS: %3\n\n",
+                                                  "VexoVM Tor Ağ Geçidi {0} adresinde aktif:\n• HTTP/HTTPS Vekil: "
+                                                  "%1\n• SOCKS5 Vekil: %2\n• Tor DNS: %3\n\n",
+                                                  {gateway}),
+                                         route) +
+                        vexoText("Because '{0}' does not have an active SSH IP yet, the 1-line setup command has been "
+                                 "copied to your clipboard. Open Terminal inside the VM and paste it.",
+                                 "'{0}' makinesinin aktif SSH IP'si henüz olmadığı için tek satırlık kurulum komutu "
+                                 "panoya kopyalandı. VM içinde Terminal'i açıp yapıştırabilirsiniz.",
+                                 {name});
     alert.buttons = {{.title = vexoText("OK (Command Copied)", "Tamam (Komut Kopyalandı)"), .cancels = true}};
     if (studio.status(machine.id).state == VMRunState::running)
         alert.buttons.append({.title = vexoText("Send Script File to VM", "Betik Dosyasını VM'e Gönder")});
@@ -107,27 +105,28 @@ Operation VMStudioTor::presentTorManualOrConsoleGuide(VMMachineSpec machine, Ask
 
 QCoro::Task<Declined> VMStudioTor::presentMissingProgramAlert(std::optional<VMTorBridgeMode> transportOf, Asker by) {
     const QString command = TorPrograms::installHint(transportOf.value_or(VMTorBridgeMode::none));
-    const QString quoted = u'`' + command + u'`';
     Platform::Alert alert;
     QString copied;
     if (transportOf) {
         const QString bridges = vexoText(facts(*transportOf).labelEN, facts(*transportOf).labelTR);
         alert.message =
-            vexoText("Install Pluggable Transport for " + bridges, bridges + " İçin Köprü Eklentisi Kurulmalı");
+            vexoText("Install Pluggable Transport for {0}", "{0} İçin Köprü Eklentisi Kurulmalı", {bridges});
         alert.information = vexoText("Tor bridges disguise Tor traffic against strict ISP/network firewalls. Install "
                                      "the bridge transport once in Terminal:",
                                      "Tor köprüleri, kısıtlayıcı ağ ve güvenlik duvarlarında Tor trafiğini gizler. "
                                      "Köprü eklentisini Terminal'de bir kez kurmanız yeterlidir:");
-        copied = vexoText("Copied " + quoted + " — paste in Terminal, then restart Tor Gateway.",
-                          quoted + " panoya kopyalandı — Terminal'de çalıştırıp Tor Ağ Geçidini yeniden başlatın.");
+        copied =
+            vexoText("Copied `{0}` — paste in Terminal, then restart Tor Gateway.",
+                     "`{0}` panoya kopyalandı — Terminal'de çalıştırıp Tor Ağ Geçidini yeniden başlatın.", {command});
     } else {
         alert.message = vexoText("Install Tor to Enable VexoVM Tor Gateway", "VexoVM Tor Ağ Geçidi İçin Tor Kurulmalı");
         alert.information = vexoText("VexoVM uses the system's `tor` binary to route your VMs cleanly through Tor with "
                                      "zero sudo. Run this once in Terminal:",
                                      "VexoVM, sanal makinelerinizi sudo gerekmeden Tor üzerinden çıkarmak için `tor` "
                                      "aracını kullanır. Terminal'de bir kez çalıştırmanız yeterlidir:");
-        copied = vexoText("Copied " + quoted + " — paste in Terminal, then click Start Tor Gateway again.",
-                          quoted + " kopyalandı — Terminal'de çalıştırıp ardından Tor Ağ Geçidini tekrar başlatın.");
+        copied =
+            vexoText("Copied `{0}` — paste in Terminal, then click Start Tor Gateway again.",
+                     "`{0}` kopyalandı — Terminal'de çalıştırıp ardından Tor Ağ Geçidini tekrar başlatın.", {command});
     }
     const bool copies = offerToInstall(alert, command);
     const auto answer = co_await studio.ask(alert, {.by = by, .refusal = alert.message + ": " + command});

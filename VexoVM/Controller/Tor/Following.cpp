@@ -77,9 +77,9 @@ void VMStudioTor::warnOfLostRules(const QUuid& id) {
     const QString name = studio.requireMachine(id).name;
     studio.warn(
         {.text = vexoText(
-             "'" + name + "' has restarted or lost its Tor rules. It goes out directly until they are applied again.",
-             "'" + name +
-                 "' yeniden başladı veya Tor kurallarını yitirdi. Kurallar yeniden uygulanana dek doğrudan çıkar."),
+             "'{0}' has restarted or lost its Tor rules. It goes out directly until they are applied again.",
+             "'{0}' yeniden başladı veya Tor kurallarını yitirdi. Kurallar yeniden uygulanana dek doğrudan çıkar.",
+             {name}),
          .machine = id,
          .holds = [this, id] { return !isRouted(id) && facts(studio.status(id).state).isActive; }});
 }

@@ -39,7 +39,7 @@ void VMStudioTor::forget(const QUuid& id) {
 }
 
 static QString notRoutedThroughTor(const QString& name) {
-    return vexoText("'" + name + "' is NOT routed through Tor. ", "'" + name + "' Tor'a yönlendirilmiş DEĞİL. ");
+    return vexoText("'{0}' is NOT routed through Tor. ", "'{0}' Tor'a yönlendirilmiş DEĞİL. ", {name});
 }
 
 // Keeps it for the card, and returns it for whoever asked.
@@ -85,11 +85,9 @@ Operation VMStudioTor::applyRouting(QUuid id, std::chrono::seconds patience) {
     if (result.exitCode == VMGuestSSHExecEngine::noConnection)
         throw fail(
             id,
-            vexoText(
-                "It admits no SSH login as '" + machine.sshUsername +
-                    "': use Copy 1-Line Setup, and paste that inside it. ",
-                "'" + machine.sshUsername +
-                    "' olarak SSH girişini kabul etmiyor: Tek Satır Komutu Kopyala'yı kullanıp içine yapıştırın. ") +
+            vexoText("It admits no SSH login as '{0}': use Copy 1-Line Setup, and paste that inside it. ",
+                     "'{0}' olarak SSH girişini kabul etmiyor: Tek Satır Komutu Kopyala'yı kullanıp içine yapıştırın. ",
+                     {machine.sshUsername}) +
                 problem);
     if (!result.succeeded() && result.exitCode != TorGuestCommands::unconfirmed) throw fail(id, problem);
 
@@ -100,20 +98,19 @@ Operation VMStudioTor::applyRouting(QUuid id, std::chrono::seconds patience) {
     if (hasRules) Platform::spawn(watchRules(id, token));
     if (result.succeeded() && torGatewayStatus->isRunning) {
         const QString leak = hasRules && !route.killSwitch
-                                 ? vexoText("'" + name +
-                                                "' has its TCP and DNS routed through Tor, but UDP and ping go out "
-                                                "directly until routing is re-applied with the Leak Kill-Switch on.",
-                                            "'" + name +
-                                                "' TCP ve DNS trafiği Tor'a yönlendirildi, ancak yönlendirme Sızıntı "
-                                                "Kilidi açıkken yenilenene dek UDP ve ping doğrudan çıkar.")
+                                 ? vexoText("'{0}' has its TCP and DNS routed through Tor, but UDP and ping go out "
+                                            "directly until routing is re-applied with the Leak Kill-Switch on.",
+                                            "'{0}' TCP ve DNS trafiği Tor'a yönlendirildi, ancak yönlendirme Sızıntı "
+                                            "Kilidi açıkken yenilenene dek UDP ve ping doğrudan çıkar.",
+                                            {name})
                                  : QString();
         m_routings.set(id, {TorRouting::State::routed, leak, route.ports});
-        co_return whileItHolds(id, !leak.isEmpty() ? leak
-                                                   : vexoText("'" + name + "' is routed through Tor.",
-                                                              "'" + name + "' Tor'a yönlendirildi."));
+        co_return whileItHolds(
+            id,
+            !leak.isEmpty() ? leak : vexoText("'{0}' is routed through Tor.", "'{0}' Tor'a yönlendirildi.", {name}));
     }
-    const QString text = vexoText("'" + name + "' has its Tor rules, but no way out through Tor is confirmed. ",
-                                  "'" + name + "' içinde Tor kuralları kurulu, ancak Tor'dan çıkış doğrulanmadı. ") +
+    const QString text = vexoText("'{0}' has its Tor rules, but no way out through Tor is confirmed. ",
+                                  "'{0}' içinde Tor kuralları kurulu, ancak Tor'dan çıkış doğrulanmadı. ", {name}) +
                          problem;
     m_routings.set(id, {TorRouting::State::cutOff, text});
     throw Platform::Error(text);
@@ -125,8 +122,9 @@ QCoro::Task<VMGuestExecResult> VMStudioTor::runEnableCommand(QUuid id, TorGuestC
     const VMMachineSpec machine = studio.requireMachine(id);
     const QString way = QString("(%1:%2 + Tor DNS)").arg(route.gatewayIP).arg(route.ports.socks);
     const auto progress = studio.work().showProgress(
-        vexoText("Applying system-wide Tor IP routing " + way + " to '" + machine.name + "' via SSH…",
-                 "'" + machine.name + "' için sistem geneli Tor IP yönlendirmesi " + way + " SSH ile uygulanıyor…"),
+        vexoText("Applying system-wide Tor IP routing ({0}:{1} + Tor DNS) to '{2}' via SSH…",
+                 "'{2}' için sistem geneli Tor IP yönlendirmesi ({0}:{1} + Tor DNS) SSH ile uygulanıyor…",
+                 {route.gatewayIP, route.ports.socks, machine.name}),
         id);
     for (int attempt = 1;; ++attempt) {
         // If it doesn't, the command's own result says why.
@@ -166,29 +164,30 @@ Operation VMStudioTor::disableTorRoutingOnVM(QUuid id) {
     if (!isReachable(id)) {
         studio.desktop.setClipboardText(command);
         throw Declined( // that is left to a person
-            vexoText("Copied Tor disable command — paste it in '" + name + "' Terminal to restore direct internet.",
-                     "Tor kapatma komutu panoya kopyalandı — doğrudan internete dönmek için '" + name +
-                         "' Terminal'ine yapıştırın."));
+            vexoText(
+                "Copied Tor disable command — paste it in '{0}' Terminal to restore direct internet.",
+                "Tor kapatma komutu panoya kopyalandı — doğrudan internete dönmek için '{0}' Terminal'ine yapıştırın.",
+                {name}));
     }
     const auto progress =
-        studio.work().showProgress(vexoText("Restoring direct internet on '" + name + "' via SSH…",
-                                            "'" + name + "' üzerinde doğrudan internet bağlantısı geri yükleniyor…"),
+        studio.work().showProgress(vexoText("Restoring direct internet on '{0}' via SSH…",
+                                            "'{0}' üzerinde doğrudan internet bağlantısı geri yükleniyor…", {name}),
                                    id);
     const VMGuestExecResult result = co_await runInTurn(id, command, beginAnew(id));
     if (!result.succeeded())
-        throw Platform::Error(vexoText("Direct internet could not be restored on '" + name + "': ",
-                                       "'" + name + "' üzerinde doğrudan internet geri yüklenemedi: ") +
+        throw Platform::Error(vexoText("Direct internet could not be restored on '{0}': ",
+                                       "'{0}' üzerinde doğrudan internet geri yüklenemedi: ", {name}) +
                               result.standardError.trimmed());
-    co_return {vexoText("'" + name + "' reaches the internet directly again.",
-                        "'" + name + "' internete yeniden doğrudan çıkıyor.")};
+    co_return {
+        vexoText("'{0}' reaches the internet directly again.", "'{0}' internete yeniden doğrudan çıkıyor.", {name})};
 }
 
 Operation VMStudioTor::verifyGuestTorIP(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     if (!isReachable(id))
         throw Platform::Error(vexoText(
-            "Start '" + machine.name + "' and wait for its IP address to verify its outbound Tor IP via SSH.",
-            "VM'in çıkış Tor IP'sini SSH ile doğrulamak için önce '" + machine.name + "' makinesini başlatın."));
+            "Start '{0}' and wait for its IP address to verify its outbound Tor IP via SSH.",
+            "VM'in çıkış Tor IP'sini SSH ile doğrulamak için önce '{0}' makinesini başlatın.", {machine.name}));
     studio.selectedSection = VMStudioSection::machines;
     studio.selectedMachineID = id;
     studio.selectedInspectorTab = VMInspectorTab::guestExec;
@@ -196,12 +195,12 @@ Operation VMStudioTor::verifyGuestTorIP(QUuid id) {
         co_await studio.guests().runInGuest(id, {TorGuestCommands::renderCheckCommand(machine.guestOS)});
     const TorExitCheck check = TorExitCheck::fromAnswer(result.standardOutput.toUtf8());
     if (check.confirmsTor())
-        co_return whileItHolds(id, vexoText("'" + machine.name + "' comes out of Tor at ",
-                                            "'" + machine.name + "' Tor'dan şu adresle çıkıyor: ") +
-                                       *check.ip);
+        co_return whileItHolds(
+            id,
+            vexoText("'{0}' comes out of Tor at ", "'{0}' Tor'dan şu adresle çıkıyor: ", {machine.name}) + *check.ip);
     if (!check.ip)
-        throw Platform::Error(vexoText("The exit check in '" + machine.name + "' got no answer. ",
-                                       "'" + machine.name + "' içindeki çıkış denetimi yanıt almadı. ") +
+        throw Platform::Error(vexoText("The exit check in '{0}' got no answer. ",
+                                       "'{0}' içindeki çıkış denetimi yanıt almadı. ", {machine.name}) +
                               result.standardError.trimmed());
     const QString seen = vexoText("The exit check saw it at ", "Çıkış denetiminin gördüğü adres: ") + *check.ip;
     if (m_routings.contains(id)) throw fail(id, seen);

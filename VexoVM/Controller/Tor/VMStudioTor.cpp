@@ -94,13 +94,16 @@ Operation VMStudioTor::startTorGateway(std::optional<QString> overrideExitCountr
     if (missing) throw co_await presentMissingProgramAlert(mode, by);
     if (!torGatewayStatus->isRunning) throw Declined(); // stopped meanwhile
 
-    const QString listeners =
-        QString(" · HTTP :%1 · SOCKS5 :%2 · DNS :%3").arg(ports().httpTunnel).arg(ports().socks).arg(ports().dns) +
-        (mode == VMTorBridgeMode::none ? QString() : " · " + vexoText(facts(mode).labelEN, facts(mode).labelTR));
+    const TorPorts listening = ports();
+    const QString bridges =
+        mode == VMTorBridgeMode::none ? QString() : " · " + vexoText(facts(mode).labelEN, facts(mode).labelTR);
     const auto isConnecting = [this] { return torGatewayStatus->isRunning && !torGatewayStatus->isBootstrapped; };
-    co_return {.text = vexoText("VexoVM Tor Gateway starting on 127.0.0.1 (Per-VM Stream Isolation" + listeners + ")…",
-                                "VexoVM Tor Ağ Geçidi 127.0.0.1 üzerinde başlatılıyor (VM Başına Devre İzolasyonu" +
-                                    listeners + ")…"),
+    co_return {.text =
+                   vexoText("VexoVM Tor Gateway starting on 127.0.0.1 (Per-VM Stream Isolation · HTTP :{0} · SOCKS5 "
+                            ":{1} · DNS :{2}{3})…",
+                            "VexoVM Tor Ağ Geçidi 127.0.0.1 üzerinde başlatılıyor (VM Başına Devre İzolasyonu · "
+                            "HTTP :{0} · SOCKS5 :{1} · DNS :{2}{3})…",
+                            {listening.httpTunnel, listening.socks, listening.dns, bridges}),
                .goesOn = true,
                .holds = isConnecting};
 }
@@ -150,16 +153,17 @@ Operation VMStudioTor::verifyTorGatewayExitIP() {
     if (!torGatewayStatus->isRunning)
         throw Platform::Error(vexoText("Start VexoVM Tor Gateway first.", "Önce VexoVM Tor Ağ Geçidini başlatın."));
     if (check.confirmsTor())
-        co_return {vexoText("Verified Tor Exit IP: " + *check.ip + " (routed VMs may exit through other Tor IPs).",
-                            "Doğrulanan Tor Çıkış IP'si: " + *check.ip +
-                                " (Tor'a yönlendirilen VM'ler başka Tor IP'leriyle çıkabilir).")};
+        co_return {
+            vexoText("Verified Tor Exit IP: {0} (routed VMs may exit through other Tor IPs).",
+                     "Doğrulanan Tor Çıkış IP'si: {0} (Tor'a yönlendirilen VM'ler başka Tor IP'leriyle çıkabilir).",
+                     {*check.ip})};
     if (torGatewayStatus->isBootstrapped)
-        throw Platform::Error(vexoText("Tor is connected, but " + TorExitCheck::host + " did not confirm a Tor exit.",
-                                       "Tor bağlı, ancak " + TorExitCheck::host + " bir Tor çıkışını doğrulamadı."));
+        throw Platform::Error(vexoText("Tor is connected, but {0} did not confirm a Tor exit.",
+                                       "Tor bağlı, ancak {0} bir Tor çıkışını doğrulamadı.", {TorExitCheck::host}));
     const QString percent = QString::number(torGatewayStatus->bootstrapPercent);
-    throw Platform::Error(
-        vexoText("Tor circuit is still bootstrapping (" + percent + "%) — try again in a few seconds.",
-                 "Tor devresi hâlâ bağlanıyor (%" + percent + ") — birkaç saniye sonra tekrar deneyin."));
+    throw Platform::Error(vexoText("Tor circuit is still bootstrapping ({0}%) — try again in a few seconds.",
+                                   "Tor devresi hâlâ bağlanıyor (%{0}) — birkaç saniye sonra tekrar deneyin.",
+                                   {percent}));
 }
 
 Operation VMStudioTor::setTorBridgeConfiguration(VMTorBridgeMode mode, QString lines) {
@@ -169,8 +173,8 @@ Operation VMStudioTor::setTorBridgeConfiguration(VMTorBridgeMode mode, QString l
     });
     const QString bridges = vexoText(facts(mode).labelEN, facts(mode).labelTR);
     if (!torGatewayStatus->isRunning)
-        co_return {vexoText("Saved Tor Bridge configuration (" + bridges + ").",
-                            "Tor Köprü yapılandırması kaydedildi (" + bridges + ").")};
+        co_return {
+            vexoText("Saved Tor Bridge configuration ({0}).", "Tor Köprü yapılandırması kaydedildi ({0}).", {bridges})};
     m_gateway.stop(); // who asks for bridges mustn't stay on the open relays because theirs don't start
     co_return co_await startTorGateway();
 }

@@ -11,8 +11,8 @@ static View processorRow(const InspectedMachine& shown) {
     const qint64 most = VMHostFit::maxCPUCount(shown.machine, host);
     const QString count = QString::number(most);
     const auto excess = [&] {
-        return Text(vexoText("It starts with at most " + count + " cores here.",
-                             "Burada en fazla " + count + " çekirdekle başlar."))
+        return Text(vexoText("It starts with at most {0} cores here.", "Burada en fazla {0} çekirdekle başlar.",
+                             {count}))
             .font(11)
             .foreground(warning);
     };
@@ -25,8 +25,7 @@ static View memoryRow(const InspectedMachine& shown) {
     const qint64 most = shown.studio.hostCapabilities->recommendedMaxMemoryGB();
     const QString size = QString::number(most);
     const auto excess = [&] {
-        return Text(vexoText("It starts with at most " + size + " GB here.",
-                             "Burada en fazla " + size + " GB ile başlar."))
+        return Text(vexoText("It starts with at most {0} GB here.", "Burada en fazla {0} GB ile başlar.", {size}))
             .font(11)
             .foreground(warning);
     };

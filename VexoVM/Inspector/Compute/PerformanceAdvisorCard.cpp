@@ -11,8 +11,8 @@ static bool canOptimize(const VMPerformanceAudit& audit) { return audit.score < 
 static QString auditSummary(const VMPerformanceAudit& audit) {
     const QString count = QString::number(audit.optimizations());
     if (canOptimize(audit))
-        return vexoText(count + " hardware tuning optimization(s) available.",
-                        count + " donanım hızlandırma iyileştirmesi mevcut.");
+        return vexoText("{0} hardware tuning optimization(s) available.",
+                        "{0} donanım hızlandırma iyileştirmesi mevcut.", {count});
     return audit.recommendations.isEmpty() ? vexoText("Tuned for maximum CPU core & disk IOPS speed.",
                                                       "Maksimum çekirdek ve disk IOPS hızı için optimize edildi.")
                                            : vexoText("Nothing in its settings would make it faster.",
@@ -61,8 +61,7 @@ static View optimizeLockNotice(VMRunState state) {
 
 static View recommendationRow(const VMPerformanceRecommendation& advice) {
     return Row(6, FirstBaseline,
-               {VexoBadge(advice.impactBadge, VMVisualStyle::accent()).fixedSize(),
-                Text(vexoText(advice.titleEN, advice.titleTR)).font(11.5)});
+               {VexoBadge(advice.impactBadge, VMVisualStyle::accent()).fixedSize(), Text(advice.title).font(11.5)});
 }
 
 View performanceAdvisorCard(const InspectedMachine& shown) {

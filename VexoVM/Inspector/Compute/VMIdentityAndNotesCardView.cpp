@@ -9,7 +9,7 @@ using namespace VexoGlassTokens;
 static View tagChip(VMStudioViewModel& studio, const QString& tag) {
     return VexoBadge(u'#' + tag, VMVisualStyle::accent(), {.size = 10})
         .onPress([&studio, tag] { studio.searchQuery = tag; })
-        .tooltip(vexoText("Filter sidebar by #" + tag, "Kenar çubuğunu #" + tag + " ile filtrele"));
+        .tooltip(vexoText("Filter sidebar by #{0}", "Kenar çubuğunu #{0} ile filtrele", {tag}));
 }
 
 static View identitySummary(const InspectedMachine& shown, bool isExpanded) {

@@ -10,14 +10,13 @@ static QString whatIsMissing(const VMMachineSpec& machine) {
     const VMPendingSetup& setup = *machine.pendingSetup;
     QStringList missing;
     if (const QString file = fileName(setup.diskImage); !file.isEmpty())
-        missing << vexoText("its disk (" + file + ")", "diski (" + file + ")");
+        missing << vexoText("its disk ({0})", "diski ({0})", {file});
     else if (!setup.downloadURL.isEmpty())
-        missing << vexoText("its installer (" + fileName(*machine.isoInstallerPath) + ")",
-                            "kurulum diski (" + fileName(*machine.isoInstallerPath) + ")");
+        missing << vexoText("its installer ({0})", "kurulum diski ({0})", {fileName(*machine.isoInstallerPath)});
     if (setup.seed) missing << vexoText("the login for its first boot", "ilk açılış için oturum bilgileri");
     const QString list = missing.join(vexoText(" and ", " ve "));
-    return vexoText("Still missing: " + list + ". It can't boot without them.",
-                    "Eksik olan: " + list + ". Bunlar olmadan başlatılamaz.");
+    return vexoText("Still missing: {0}. It can't boot without them.", "Eksik olan: {0}. Bunlar olmadan başlatılamaz.",
+                    {list});
 }
 
 static View progressOf(const InspectedMachine& shown) {

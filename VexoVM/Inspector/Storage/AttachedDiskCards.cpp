@@ -9,13 +9,12 @@ using namespace VexoGlassTokens;
 namespace {
 
 View attachedDiskRow(const QString& symbol, const QString& name, const QString& detail, bool readOnly, Action remove) {
-    return VexoWell(
-        Row(8, {Symbol(symbol).foreground(VMVisualStyle::accent()),
-                Text(name).font(TextStyle::Callout, QFont::DemiBold).lineLimit(1).priority(1),
-                VexoCaption(detail).monospaced().lineLimit(1).truncation(Qt::ElideMiddle),
-                when(readOnly, [] { return VexoBadge("RO", textSecondary).fixedSize(); }), Spacer(),
-                VexoSymbolButton("trash", vexoText("Remove '" + name + "'", "'" + name + "' diskini kaldır"), danger,
-                                 std::move(remove))}));
+    return VexoWell(Row(8, {Symbol(symbol).foreground(VMVisualStyle::accent()),
+                            Text(name).font(TextStyle::Callout, QFont::DemiBold).lineLimit(1).priority(1),
+                            VexoCaption(detail).monospaced().lineLimit(1).truncation(Qt::ElideMiddle),
+                            when(readOnly, [] { return VexoBadge("RO", textSecondary).fixedSize(); }), Spacer(),
+                            VexoSymbolButton("trash", vexoText("Remove '{0}'", "'{0}' diskini kaldır", {name}), danger,
+                                             std::move(remove))}));
 }
 
 View discName(const QString& text) {
@@ -58,8 +57,7 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
                                    });
         };
         return VexoTitledCard(
-            {vexoText("Secondary " + bus + " Data Disks (" + count + ")",
-                      "İkincil " + bus + " Veri Diskleri (" + count + ")"),
+            {vexoText("Secondary {0} Data Disks ({1})", "İkincil {0} Veri Diskleri ({1})", {bus, count}),
              "externaldrive.fill.badge.plus"},
             {Row(8,
                  {TextField("Data Disk", form.newDiskName).frame({.maxWidth = 240}),

@@ -9,27 +9,29 @@ using namespace VexoGlassTokens;
 
 static VexoTitle primaryDiskTitle(const VMMachineSpec& machine, qint64 allocated) {
     const QString bus = machine.diskBusName();
-    const QString ceiling = QString::number(machine.maxAutoExpandDiskGB) + " GB";
     const QString sizes =
         QString("%1 SSD / %2 GB thin").arg(VexoByteFormatter::format(allocated)).arg(machine.diskSizeGB);
-    return {
-        .title = vexoText("Primary Disk (`disk.img` · " + bus + ")", "Birincil Disk (`disk.img` · " + bus + ")"),
-        .symbol = "internaldrive.fill",
-        .trailing = Group(
-            {when(machine.autoExpandDisk,
-                  [&] { return VexoBadge(vexoText("AUTO-GROW → " + ceiling, "OTO-BÜYÜME → " + ceiling), success); }),
-             VexoCaption(sizes).monospaced()})};
+    return {.title = vexoText("Primary Disk (`disk.img` · {0})", "Birincil Disk (`disk.img` · {0})", {bus}),
+            .symbol = "internaldrive.fill",
+            .trailing = Group({when(machine.autoExpandDisk,
+                                    [&] {
+                                        return VexoBadge(vexoText("AUTO-GROW → {0} GB", "OTO-BÜYÜME → {0} GB",
+                                                                  {QString::number(machine.maxAutoExpandDiskGB)}),
+                                                         success);
+                                    }),
+                               VexoCaption(sizes).monospaced()})};
 }
 
 static View primaryDiskUsage(const VMMachineSpec& machine, qint64 allocated) {
     const double fraction = std::clamp(double(allocated) / double(machine.diskSizeGB << 30), 0.0, 1.0);
     const QString percent = QString::number(qRound(fraction * 100)), size = QString::number(machine.diskSizeGB);
-    return Column(5, Leading,
-                  {ProgressBar(fraction).tint(fraction >= 0.85 ? warning : VMVisualStyle::accent()),
-                   VexoCaption(vexoText("The thin disk starts at ~0 MB and grows only as guest writes data (" +
-                                            percent + "% of " + size + " GB).",
-                                        "İnce disk ~0 MB ile başlar, yalnızca veri yazıldıkça büyür (" + size +
-                                            " GB kapasitenin %" + percent + "'i kullanılıyor)."))});
+    return Column(
+        5, Leading,
+        {ProgressBar(fraction).tint(fraction >= 0.85 ? warning : VMVisualStyle::accent()),
+         VexoCaption(vexoText(
+             "The thin disk starts at ~0 MB and grows only as guest writes data ({0}% of {1} GB).",
+             "İnce disk ~0 MB ile başlar, yalnızca veri yazıldıkça büyür ({1} GB kapasitenin %{0}'i kullanılıyor).",
+             {percent, size}))});
 }
 
 // People copy machines to another drive, and must see which of the two goes on.

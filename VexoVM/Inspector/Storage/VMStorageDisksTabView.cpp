@@ -15,10 +15,11 @@ static View hostFreeSpaceWarning(VMStudioViewModel& studio) {
     if (bytes <= 0 || bytes >= HostStorageHealth::lowWarningThresholdBytes) return {};
     const QString free = VexoByteFormatter::format(bytes);
     return VexoNotice(
-        vexoText("Host SSD free space is low (" + free +
-                     " free). Free at least 20 GB before OS installs or heavy writes to avoid Read-only errors.",
-                 "Ana makinenin SSD boş alanı düşük (" + free +
-                     " boş). Kurulum veya yoğun disk yazımında salt-okunur hatası almamak için en az 20 GB yer açın."),
+        vexoText("Host SSD free space is low ({0} free). Free at least 20 GB before OS installs or heavy writes to "
+                 "avoid Read-only errors.",
+                 "Ana makinenin SSD boş alanı düşük ({0} boş). Kurulum veya yoğun disk yazımında salt-okunur hatası "
+                 "almamak için en az 20 GB yer açın.",
+                 {free}),
         bytes < HostStorageHealth::criticalThresholdBytes ? danger : warning,
         {.symbol = "externaldrive.badge.exclamationmark",
          .trailing = VexoButton(vexoText("Reclaim Fleet SSD", "SSD Alanı Geri Kazan"), "sparkles",

@@ -81,12 +81,12 @@ static View missingQEMUNotice(VMCreationWizard& wizard, bool isX86) {
     const QString program = isX86 ? "qemu-system-x86_64" : "qemu-system-aarch64";
     const QString command = Platform::QEMUPackages::install(isX86);
     return VexoNotice(
-        vexoText("You can still create the VM now — install QEMU with `" + command + "` before booting it.",
-                 "VM'i şimdi oluşturabilirsiniz — başlatmadan önce Terminal'de `" + command +
-                     "` çalıştırmanız yeterli."),
+        vexoText("You can still create the VM now — install QEMU with `{0}` before booting it.",
+                 "VM'i şimdi oluşturabilirsiniz — başlatmadan önce Terminal'de `{0}` çalıştırmanız yeterli.",
+                 {command}),
         warning,
-        {.title = vexoText(program + " was not detected on this computer yet.",
-                           "Bu bilgisayarda henüz " + program + " bulunamadı."),
+        {.title =
+             vexoText("{0} was not detected on this computer yet.", "Bu bilgisayarda henüz {0} bulunamadı.", {program}),
          .trailing = copyCommandButton(wizard, command)});
 }
 

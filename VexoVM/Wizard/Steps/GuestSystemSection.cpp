@@ -56,8 +56,8 @@ View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
 
 QString familiesSubtitle(qsizetype count) {
     const QString number = QString::number(count);
-    return vexoText(number + " OS families supported on x86_64 (UEFI + Legacy BIOS) & ARM64.",
-                    "x86_64 (UEFI + Eski BIOS) ve ARM64 üzerinde " + number + " işletim sistemi ailesi.");
+    return vexoText("{0} OS families supported on x86_64 (UEFI + Legacy BIOS) & ARM64.",
+                    "x86_64 (UEFI + Eski BIOS) ve ARM64 üzerinde {0} işletim sistemi ailesi.", {number});
 }
 
 } // namespace

@@ -82,8 +82,8 @@ static View bootDiskSwitch(VMCreationFormState& form) {
 
 static View conversionWarning(VMCreationWizard& wizard) {
     const QString command = Platform::QEMUPackages::installDiskTool();
-    return VexoNotice(vexoText("Converting .qcow2/.vhdx/.vmdk/.vdi requires `qemu-img` (`" + command + "`).",
-                               ".qcow2/.vhdx/.vmdk/.vdi dönüştürmek için `qemu-img` gerekir (`" + command + "`)."),
+    return VexoNotice(vexoText("Converting .qcow2/.vhdx/.vmdk/.vdi requires `qemu-img` (`{0}`).",
+                               ".qcow2/.vhdx/.vmdk/.vdi dönüştürmek için `qemu-img` gerekir (`{0}`).", {command}),
                       warning, {.trailing = copyCommandButton(wizard, command)});
 }
 
@@ -113,8 +113,8 @@ static View downloadOffer(VMCreationWizard& wizard, const VMTemplateItem& item) 
     const View buttons = Group({when(image.has_value(), attach), when(item.directISOURL && !image, download),
                                 VexoTintedButton(vexoText("Official Page", "Resmi Sayfa"), "safari", accent,
                                                  [&wizard, item] { wizard.openOfficialPage(item); })});
-    return Group({VexoNotice(vexoText("Need an image for " + item.name + "?", item.name + " için imajınız yok mu?"),
-                             accent, {.symbol = "icloud.and.arrow.down", .trailing = buttons}),
+    return Group({VexoNotice(vexoText("Need an image for {0}?", "{0} için imajınız yok mu?", {item.name}), accent,
+                             {.symbol = "icloud.and.arrow.down", .trailing = buttons}),
                   downloadState(wizard, item)});
 }
 

@@ -69,8 +69,8 @@ static View takenPortsNote(const QList<VMPortForwardRule::Preset>& offered) {
         if (preset.host != usualPort(preset)) taken += QString::number(usualPort(preset));
     if (taken.isEmpty()) return {};
     const QString list = taken.join(", ");
-    return Text(vexoText("Taken by other machines: " + list + ". The next free port is offered instead.",
-                         "Başka makinelerde dolu: " + list + ". Yerine sıradaki boş port önerilir."))
+    return Text(vexoText("Taken by other machines: {0}. The next free port is offered instead.",
+                         "Başka makinelerde dolu: {0}. Yerine sıradaki boş port önerilir.", {list}))
         .font(11)
         .foreground(warning);
 }
@@ -95,7 +95,7 @@ View portForwardsAndSSHSection(VMCreationWizard& wizard) {
         return wizardCard(
             {.title = vexoText("Quick TCP Port Forwards", "Hızlı TCP Port Yönlendirmeleri"),
              .symbol = "arrow.left.arrow.right.circle.fill",
-             .trailing = VexoBadge(vexoText(count + " active", count + " seçili"), VMVisualStyle::accent())},
+             .trailing = VexoBadge(vexoText("{0} active", "{0} seçili", {count}), VMVisualStyle::accent())},
             {Grid({.count = 4}, each(form.offeredPorts(), &VMPortForwardRule::Preset::label, tile)),
              takenPortsNote(form.offeredPorts()), sshUserRow(wizard)});
     });

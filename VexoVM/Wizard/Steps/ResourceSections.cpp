@@ -106,9 +106,8 @@ View ramResourceCard(VMCreationWizard& wizard) {
              .amountText = gigabytesText(size),
              .unit = "GB",
              .ofHost = Text("/ " + gigabytesText(host.hostMemoryGB())),
-             .note =
-                 isSafe ? VexoCaption(vexoText("Leaves " + left + " for the host", "Ana makineye " + left + " bırakır"))
-                        : Text(vexoText("Safe limit ≤" + safe, "Güvenli sınır ≤" + safe)).foreground(warning)},
+             .note = isSafe ? VexoCaption(vexoText("Leaves {0} for the host", "Ana makineye {0} bırakır", {left}))
+                            : Text(vexoText("Safe limit ≤{0}", "Güvenli sınır ≤{0}", {safe})).foreground(warning)},
             headroomBar(double(size) / qMax(host.hostMemoryGB(), 1), color));
     });
 }
@@ -116,8 +115,7 @@ View ramResourceCard(VMCreationWizard& wizard) {
 View freeStorageNote(qint64 freeGB) {
     if (freeGB < 1) return {};
     const QString free = gigabytesText(freeGB);
-    return Text(vexoText("(" + free + " free)", "(" + free + " boş)"))
-        .foreground(freeGB > 15 ? textSecondary : warning);
+    return Text(vexoText("({0} free)", "({0} boş)", {free})).foreground(freeGB > 15 ? textSecondary : warning);
 }
 
 View autoExpansionRow(VMCreationFormState& form) {
@@ -169,9 +167,9 @@ View workloadTierSection(VMCreationWizard& wizard) {
         const auto card = [&](VMWorkloadTier tier) { return workloadTierCard(wizard, tier); };
         return wizardSection(
             {.title = vexoText("Workload Profile", "İş Yükü Profili"),
-             .subtitle = vexoText("Dynamically scaled to your " + cores + " CPU and " + memory + " Memory.",
-                                  "Bilgisayarınızın " + cores + " işlemci ve " + memory +
-                                      " Belleğine göre otomatik ölçeklenir.")},
+             .subtitle =
+                 vexoText("Dynamically scaled to your {0} CPU and {1} Memory.",
+                          "Bilgisayarınızın {0} işlemci ve {1} Belleğine göre otomatik ölçeklenir.", {cores, memory})},
             VexoCardGrid(each(Platform::allCases<VMWorkloadTier>(), std::identity(), card), 120, 10));
     });
 }
