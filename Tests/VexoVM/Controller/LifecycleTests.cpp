@@ -89,7 +89,10 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     ASSERT_TRUE(run("echo still $point; point=later", "still first"));
     studio.request(studio->snapshots().restoreSnapshot(studio.machine().snapshots[0].id, id));
     EXPECT_TRUE(studio.error().contains("stop the VM first before rolling back to 'first'"));
-    studio.request(studio->forceStop(id));
+    studio.request(studio->togglePause(id));
+    Platform::spawn(studio->announced(studio->forceStop(id)));
+    EXPECT_FALSE(studio.request(studio->startMachine(id))) << "it doesn't go on";
+    EXPECT_TRUE(eventually([&] { return state() == VMRunState::stopped; }));
     const QString disk = studio.machine().diskImagePath(); // which the tiny guest has no driver for
     write(disk, "later");
     const qint64 cores = studio.machine().cpuCount;

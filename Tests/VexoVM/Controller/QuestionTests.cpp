@@ -132,9 +132,8 @@ TEST(Questions, AStartThatWasForcedOffStaysOffAlsoWhenAnotherFollows) {
     int starts = 0;
     const auto counted = studio->events.machineWillStart.subscribe([&](const VMMachineSpec&, Asker) { ++starts; });
     auto start = Platform::Failure::of(studio->startMachine(studio.id()));
-    studio.request(studio->forceStop(studio.id()));
-    QCoreApplication::processEvents();
-    studio->runStates.startAsked(studio.id()); // the other
+    Platform::spawn(studio->announced(studio->forceStop(studio.id())));
+    studio->runStates.startAsked(studio.id()); // the other, in the same instant
     await(std::move(start));
     EXPECT_EQ(starts, 0);
     EXPECT_TRUE(studio->runStates.isStartAsked(studio.id()));

@@ -10,6 +10,25 @@
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
 
+namespace {
+// Whether a start has been forced off. It hears that at once: by the next turn of the event loop somebody may have
+// started the machine again, and this one stays off.
+class ForcedOff : Platform::Reader {
+public:
+    ForcedOff(const VMRunStates& states, const QUuid& id) : m_states(states), m_id(id) {
+        track([this] { return m_states.isStartAsked(m_id); });
+    }
+    explicit operator bool() const { return m_isTrue; }
+
+private:
+    void sourceChanged() override { m_isTrue |= !m_states.isStartAsked(m_id); }
+
+    const VMRunStates& m_states;
+    const QUuid m_id;
+    bool m_isTrue = false;
+};
+} // namespace
+
 Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     const QString name = requireMachine(id).name;
     if (m->isQuitting())
@@ -18,7 +37,13 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     if (const VMRunState state = status(id).state; facts(state).isActive) {
         if (state == VMRunState::savingState) // it is about to be off
             throw Platform::Error("'" + name + "': " + vexoText(facts(state).labelEN, facts(state).labelTR));
-        if (state == VMRunState::paused) co_await engine(id).resume(id);
+        if (state == VMRunState::paused) {
+            co_await engine(id).resume(id);
+            // Its drive is still full, or somebody is forcing it off.
+            if (const VMRuntimeStatus now = status(id); now.state == VMRunState::paused)
+                throw Platform::Error(now.lastErrorMessage.value_or(
+                    "'" + name + "': " + vexoText(facts(state).labelEN, facts(state).labelTR)));
+        }
         // Also the way back to a guest that doesn't shut down though it was asked to.
         if (!options.burner && !options.headless.value_or(false) && onOpenConsoleWindow &&
             runtimeController.virtualMachine(id)) {
@@ -45,9 +70,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.by);
     news.closeIf([id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
     runStates.startAsked(id);
-    // Once forced off, this one stays off, whoever starts the machine again meanwhile.
-    bool isForcedOff = false;
-    const Platform::Observation watched([&] { isForcedOff |= !runStates.isStartAsked(id); });
+    const ForcedOff isForcedOff(runStates, id);
     const auto started = atExit([&] {
         if (!isForcedOff) runStates.startEnded(id);
     });
@@ -60,7 +83,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     co_await confirmHostStorageBeforeBoot(id, options.by);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
-    if (isForcedOff || !runStates.isStartAsked(id)) throw Declined();
+    if (isForcedOff) throw Declined();
     try {
         co_return co_await m->boot(id, options);
     } catch (const std::exception& error) {
