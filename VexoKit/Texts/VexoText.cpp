@@ -19,9 +19,11 @@ Said& lately() {
 
 } // namespace
 
-// A machine may be called like any label of ours, but not like a sentence.
-static bool isSentence(const QString& text) {
-    return text.contains(u' ') && QStringView(u".!?…").contains(text.back());
+// Whether a text can stand among others, judged by its English: Japanese has neither our blanks nor our full stops. A
+// machine may be called like any label of ours, but not like a sentence, nor like what joins others with a blank.
+static bool canStandAmongOthers(const QString& english) {
+    const QString words = english.trimmed();
+    return words.contains(u' ') && (words.size() < english.size() || QStringView(u".!?…").contains(words.back()));
 }
 
 QString vexoText(const QString& en, const QString& tr, const VexoTextValues& values,
@@ -30,11 +32,11 @@ QString vexoText(const QString& en, const QString& tr, const VexoTextValues& val
     QStringList inEnglish(values.begin(), values.end());
     const QString text = VexoLocalizationStore::shared().resolve(key, en, tr, spoken, inEnglish);
     // Single words are mere labels, and would be found in names.
-    if (spoken == VexoLanguage::en || !text.contains(u' ')) return text;
+    if (spoken == VexoLanguage::en || !en.contains(u' ')) return text;
 
     const QMutexLocker locker(&lately().lock);
     for (QString& value : inEnglish)
-        if (const QString* meant = isSentence(value) ? lately().english.object(value) : nullptr) value = *meant;
+        if (const QString* meant = lately().english.object(value); meant && canStandAmongOthers(*meant)) value = *meant;
     const QString meant = withValues(en, {inEnglish.begin(), inEnglish.end()});
     const QString* known = lately().english.object(text);
     if (text != meant && (!known || *known != meant)) lately().english.insert(text, new QString(meant));
@@ -47,7 +49,9 @@ QString vexoTextInEnglish(const QString& text) {
         const QMutexLocker locker(&lately().lock);
         if (const QString* whole = lately().english.object(text)) return *whole;
         for (const QString& said : lately().english.keys())
-            if (isSentence(said) && text.contains(said)) found.append({said, *lately().english.object(said)});
+            if (const QString& meant = *lately().english.object(said);
+                text.contains(said) && canStandAmongOthers(meant))
+                found.append({said, meant});
     }
     // The longest first: a reason stands within the text that gives it, in both languages.
     std::ranges::sort(found, std::greater(), [](const auto& pair) { return pair.first.size(); });

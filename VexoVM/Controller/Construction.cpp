@@ -75,7 +75,6 @@ void VMStudioViewModel::Private::listenToStore() {
     }
     if (const QStringList parts = studio.store.unreadParts(); !parts.isEmpty()) {
         studio.logger.error("Parts of the inventory can't be read: " + parts.join("; "), "store");
-        const QString first = parts.first() + (parts.size() > 1 ? " …" : "");
         studio.warn(parts.size() > 1
                         ? vexoText("Parts of the inventory are from another version and stay as they are: {0} …",
                                    "Envanterin başka bir sürümden kalan bölümleri olduğu gibi bırakıldı: {0} …",

@@ -11,7 +11,6 @@ static View pullProgress(VMStudioImages& images) {
     return Component([&images] {
         if (!*images.activeTartPull) return View();
         const TartPullProgress pull = **images.activeTartPull;
-        const QString layers = QString::number(pull.completedLayers) + " / " + QString::number(pull.totalLayers);
         const QString bytes = VexoByteFormatter::format(pull.bytesDownloaded) + " / " +
                               VexoByteFormatter::format(pull.totalCompressedBytes);
         const View cancel = VexoTintedButton(vexoText("Cancel Pull", "Çekmeyi İptal Et"), "xmark", danger,
@@ -27,8 +26,7 @@ static View pullProgress(VMStudioImages& images) {
                        when(pull.totalLayers > 0,
                             [&] {
                                 return VexoCaption(vexoText("{0} / {1} layers", "{0} / {1} katman",
-                                                            {QString::number(pull.completedLayers),
-                                                             QString::number(pull.totalLayers)}) +
+                                                            {pull.completedLayers, pull.totalLayers}) +
                                                    " · " + bytes)
                                     .monospacedDigits();
                             }),

@@ -150,7 +150,6 @@ View torRoutingButtons(VMStudioViewModel& studio, const VMMachineSpec& machine) 
     const auto request = [&](Operation (VMStudioTor::*operation)(QUuid)) {
         return torRequest(studio, operation, machine.id);
     };
-    const QString name = u'\'' + machine.name + u'\'';
     const QString route =
         studio.tor().isRouted(machine.id)
             ? vexoText("Re-Apply Tor Routing to '{0}'", "'{0}' Tor Yönlendirmesini Yenile", {machine.name})

@@ -21,6 +21,19 @@ TEST(VexoText, IsFoundInEnglishAgainWithWhatItHoldsAndWhatFollows) {
     EXPECT_EQ(vexoTextInEnglish(text + " errno 5"), "It failed: 'Ev' is away. errno 5");
 }
 
+TEST(VexoText, IsFoundInEnglishAgainAsAPartOfAnother) {
+    const QString died = turkish("'{0}' stopped: ", "'{0}' durdu: ", {"Ali ve Veli"});
+    turkish(" and ", " ve ");
+    EXPECT_EQ(vexoTextInEnglish(died + "errno 5" + turkish(" (but {0} MB are left)", " ({0} MB boş)", {3})),
+              "'Ali ve Veli' stopped: errno 5 (but 3 MB are left)");
+}
+
+TEST(VexoText, IsFoundInEnglishAgainWithoutBlanksAndFullStops) {
+    const QString text = vexoText("The transfer was cancelled.", {}, {}, VexoLanguage::ja);
+    ASSERT_FALSE(text.contains(u' ') || text.contains(u'.')) << text.toStdString();
+    EXPECT_EQ(vexoTextInEnglish("errno 5: " + text), "errno 5: The transfer was cancelled.");
+}
+
 TEST(VexoText, LeavesAMachineItsNameThatIsALabelToo) {
     const QString name = turkish("New VM", "Yeni VM");
     const QString text = turkish("Starting '{0}'…", "'{0}' başlatılıyor…", {name});

@@ -159,16 +159,16 @@ Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path
     co_await install(manifest, by);
     asked.leadTo(VMStudioSection::plugins);
     if (!others.isEmpty()) {
-        const QString files = others.mid(0, 3).join(", ") + (others.size() > 3 ? " …" : "");
+        const QString files = others.mid(0, 3).join(", ");
         studio.warn(
             others.size() > 3
                 ? vexoText(
                       "Only the plugin.json of '{0}' ({1}) was taken. Its other files are left out: {2} …",
                       "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı. Diğer dosyalar alınmadı: {2} …",
-                      {manifest.name, manifest.id, others.mid(0, 3).join(", ")})
+                      {manifest.name, manifest.id, files})
                 : vexoText("Only the plugin.json of '{0}' ({1}) was taken. Its other files are left out: {2}",
                            "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı. Diğer dosyalar alınmadı: {2}",
-                           {manifest.name, manifest.id, others.mid(0, 3).join(", ")}));
+                           {manifest.name, manifest.id, files}));
     }
     co_return {
         vexoText("Imported plugin '{0}' ({1}).", "'{0}' ({1}) eklentisi içe aktarıldı.", {manifest.name, manifest.id})};

@@ -20,7 +20,6 @@ QCoro::Task<Declined> presentMissingQEMUAlert(VMStudioViewModel& studio, bool fo
     const bool isPC = architecture == VMArchitecture::x86_64QEMU;
     const QString command =
         forDiskConversion ? Platform::QEMUPackages::installDiskTool() : Platform::QEMUPackages::install(isPC);
-    const QString kind = isPC ? "Intel x86_64" : "ARM64";
     Platform::Alert alert;
     alert.message =
         forDiskConversion

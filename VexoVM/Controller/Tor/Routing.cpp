@@ -120,7 +120,6 @@ Operation VMStudioTor::applyRouting(QUuid id, std::chrono::seconds patience) {
 QCoro::Task<VMGuestExecResult> VMStudioTor::runEnableCommand(QUuid id, TorGuestCommands::Route route,
                                                              std::chrono::seconds patience, std::stop_token token) {
     const VMMachineSpec machine = studio.requireMachine(id);
-    const QString way = QString("(%1:%2 + Tor DNS)").arg(route.gatewayIP).arg(route.ports.socks);
     const auto progress = studio.work().showProgress(
         vexoText("Applying system-wide Tor IP routing ({0}:{1} + Tor DNS) to '{2}' via SSH…",
                  "'{2}' için sistem geneli Tor IP yönlendirmesi ({0}:{1} + Tor DNS) SSH ile uygulanıyor…",
