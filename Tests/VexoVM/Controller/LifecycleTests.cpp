@@ -225,7 +225,7 @@ TEST(Lifecycle, WhatIsMadeShowsItselfOnlyToWhoStillLooksAtTheSame) {
     clone = studio->cloneMachine(db);
     QTimer::singleShot(0, [] {
         QKeyEvent key(QEvent::KeyPress, Qt::Key_R, Qt::NoModifier, "r");
-        QCoreApplication::sendEvent(qApp, &key);
+        QCoreApplication::sendEvent(QCoreApplication::instance(), &key); // qApp would be taken for one with windows
     });
     await(std::move(clone));
     EXPECT_EQ(*studio->selectedMachineID, another.created);
