@@ -248,7 +248,8 @@ TEST_F(HandOffs, RemoteDesktopNeedsAnAddressOrAForward) {
 TEST_F(HandOffs, SSHTakesNoForwardThatItsMachineDoesNotHold) {
     const VMPortForwardRule rule{.id = QUuid::createUuid(), .hostPort = 2222, .guestPort = 22};
     studio->updateMachine(id, [&](VMMachineSpec& machine) { machine.portForwards = {rule}; });
-    studio->runStates.engineReported(id, {.state = VMRunState::running}); // without an address
+    studio->runStates.engineReported(id, {.state = VMRunState::stopped}); // which ends its address
+    studio->runStates.engineReported(id, {.state = VMRunState::running});
     EXPECT_FALSE(studio.request(guests.runGuestSSHCommand(id, "true")));
     EXPECT_TRUE(studio.error().startsWith("Guest IP not discovered yet."));
     EXPECT_TRUE(eventually([&] { // a poll, which finds nothing there, may come in between
