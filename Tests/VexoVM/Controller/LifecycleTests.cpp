@@ -241,6 +241,19 @@ TEST(Lifecycle, AStartThatIsForcedOffWhileItIsPreparedGoesNoFurther) {
     EXPECT_EQ(studio.error(), "");
 }
 
+// As when its drive is full, and for whoever asks while its memory is being saved.
+TEST(Lifecycle, AScriptDoesNotWaitForAShutdownThatWillNotCome) {
+    using enum VMRunState;
+    for (const auto& states : {QList{running, paused}, QList{savingState, running}, QList{stopping, running}}) {
+        TestStudio studio({"web"});
+        studio.report(states[0]);
+        auto off = Platform::Failure::of(studio->hasShutDown(studio.id()));
+        QCoreApplication::processEvents();
+        studio.report(states[1]);
+        EXPECT_TRUE(await(Platform::withTimeout(std::move(off), std::chrono::seconds(5))));
+    }
+}
+
 TEST(Lifecycle, SnapshotsFormATree) {
     TestStudio studio({"web"});
     const QUuid id = studio.id();

@@ -110,10 +110,11 @@ QCoro::Task<> VMStudioViewModel::hasShutDown(QUuid id) {
     for (bool wasAsked = false;; co_await news) {
         const VMRuntimeStatus now = status(id);
         if (!facts(now.state).isActive) co_return;
-        if (wasAsked && now.isLive())
+        // One that stands still won't shut down: its drive is full, or somebody paused it.
+        if (now.state == VMRunState::paused || (wasAsked && now.isLive()))
             throw Platform::Error(
                 now.lastErrorMessage.value_or(vexoText(facts(now.state).labelEN, facts(now.state).labelTR)));
-        wasAsked |= now.state == VMRunState::stopping;
+        wasAsked |= now.state == VMRunState::stopping || now.state == VMRunState::savingState; // which may fail
     }
 }
 
