@@ -8,9 +8,13 @@
 
 namespace {
 
+struct Meaning {
+    QString english;
+    bool standsAmongOthers; // and is found there
+};
 struct Said {
     QMutex lock;
-    QCache<QString, QString> english{4000};
+    QCache<QString, Meaning> meanings{4000};
 };
 Said& lately() {
     static auto* said = new Said; // texts are asked for until the very end
@@ -19,11 +23,11 @@ Said& lately() {
 
 } // namespace
 
-// Whether a text can stand among others, judged by its English: Japanese has neither our blanks nor our full stops. A
-// machine may be called like any label of ours, but not like a sentence, nor like what joins others with a blank.
-static bool canStandAmongOthers(const QString& english) {
+// A machine may be called like any label of ours, but not like a sentence, nor like what joins others with a blank.
+// Judged in English: Japanese has neither our blanks nor our full stops.
+static bool isMereLabel(const QString& english) {
     const QString words = english.trimmed();
-    return words.contains(u' ') && (words.size() < english.size() || QStringView(u".!?…").contains(words.back()));
+    return !words.contains(u' ') || (words.size() == english.size() && !QStringView(u".!?…").contains(words.back()));
 }
 
 QString vexoText(const QString& en, const QString& tr, const VexoTextValues& values,
@@ -31,15 +35,17 @@ QString vexoText(const QString& en, const QString& tr, const VexoTextValues& val
     const VexoLanguage spoken = language.value_or(VexoLanguage::current());
     QStringList inEnglish(values.begin(), values.end());
     const QString text = VexoLocalizationStore::shared().resolve(key, en, tr, spoken, inEnglish);
-    // Single words are mere labels, and would be found in names.
+    // Single words would be found in names.
     if (spoken == VexoLanguage::en || !en.contains(u' ')) return text;
 
     const QMutexLocker locker(&lately().lock);
     for (QString& value : inEnglish)
-        if (const QString* meant = lately().english.object(value); meant && canStandAmongOthers(*meant)) value = *meant;
+        if (const Meaning* meaning = lately().meanings.object(value); meaning && meaning->standsAmongOthers)
+            value = meaning->english;
     const QString meant = withValues(en, {inEnglish.begin(), inEnglish.end()});
-    const QString* known = lately().english.object(text);
-    if (text != meant && (!known || *known != meant)) lately().english.insert(text, new QString(meant));
+    const Meaning* known = lately().meanings.object(text);
+    if (text != meant && (!known || known->english != meant))
+        lately().meanings.insert(text, new Meaning{meant, !values.isEmpty() || !isMereLabel(en)});
     return text;
 }
 
@@ -47,11 +53,11 @@ QString vexoTextInEnglish(const QString& text) {
     QList<std::pair<QString, QString>> found;
     {
         const QMutexLocker locker(&lately().lock);
-        if (const QString* whole = lately().english.object(text)) return *whole;
-        for (const QString& said : lately().english.keys())
-            if (const QString& meant = *lately().english.object(said);
-                text.contains(said) && canStandAmongOthers(meant))
-                found.append({said, meant});
+        if (const Meaning* whole = lately().meanings.object(text)) return whole->english;
+        for (const QString& said : lately().meanings.keys())
+            if (const Meaning* meaning = lately().meanings.object(said);
+                meaning->standsAmongOthers && text.contains(said))
+                found.append({said, meaning->english});
     }
     // The longest first: a reason stands within the text that gives it, in both languages.
     std::ranges::sort(found, std::greater(), [](const auto& pair) { return pair.first.size(); });

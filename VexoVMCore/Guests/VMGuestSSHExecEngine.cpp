@@ -103,7 +103,8 @@ static std::optional<QString> copyToSharedFolder(const QStringList& paths, const
     if (!share) return {};
     for (const QString& path : paths) DroppedFiles::copyInto({share->hostPath, u"VexoVM-Inbox"_s}, path);
     const QString dropped =
-        u"Dropped %1 item(s) → /mnt/VexoShare/%2/VexoVM-Inbox/"_s.arg(paths.size()).arg(share->nameInGuest);
+        vexoText("Dropped {0} item(s) → /mnt/VexoShare/{1}/VexoVM-Inbox/",
+                 "{0} öğe bırakıldı → /mnt/VexoShare/{1}/VexoVM-Inbox/", {paths.size(), share->nameInGuest});
     if (spec.guestOS != VMGuestOS::linux) return dropped;
     const QString mount = mountSharedFoldersCommand();
     return dropped + vexoText(" (if the guest hasn't mounted it: {0})", " (misafir onu bağlamadıysa: {0})", {mount});
@@ -181,7 +182,7 @@ static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, SSHCommand::Log
 }
 
 QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec, std::optional<QString> guestIP) {
-    if (paths.isEmpty()) co_return u"No files to transfer."_s;
+    if (paths.isEmpty()) co_return vexoText("No files to transfer.", "Aktarılacak dosya yok.");
     if (const auto shared = co_await Platform::inBackground(copyToSharedFolder, paths, spec)) co_return *shared;
     if (!guestIP || guestIP->isEmpty()) throw VMGuestExecError::guestIPUnavailable();
     const Target target = validatePlainTarget(*guestIP, spec.sshUsername);
@@ -194,8 +195,9 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
             co_await copyWithSCP(paths, login, sent.folder, co_await namesInGuestFolder(login, sent.folder));
     else
         sent = co_await copyReplacingNothing(paths, login);
-    const QString text = u"SCP transferred %1 item(s) → %2@%3:%4"_s.arg(QString::number(paths.size()), target.user,
-                                                                        target.host, sent.folder);
+    const QString text =
+        vexoText("SCP transferred {0} item(s) → {1}@{2}:{3}", "SCP ile {0} öğe aktarıldı → {1}@{2}:{3}",
+                 {paths.size(), target.user, target.host, sent.folder});
     if (sent.linksLeftOut == 0) co_return text;
     const QString count = QString::number(sent.linksLeftOut);
     co_return text + vexoText(" (without {0} link(s) that lead elsewhere)",

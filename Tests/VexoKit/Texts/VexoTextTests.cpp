@@ -23,9 +23,10 @@ TEST(VexoText, IsFoundInEnglishAgainWithWhatItHoldsAndWhatFollows) {
 
 TEST(VexoText, IsFoundInEnglishAgainAsAPartOfAnother) {
     const QString died = turkish("'{0}' stopped: ", "'{0}' durdu: ", {"Ali ve Veli"});
+    const QString sent = turkish("{0} item(s) to {1}", "{0} öğe → {1}", {2, "web"});
     turkish(" and ", " ve ");
-    EXPECT_EQ(vexoTextInEnglish(died + "errno 5" + turkish(" (but {0} MB are left)", " ({0} MB boş)", {3})),
-              "'Ali ve Veli' stopped: errno 5 (but 3 MB are left)");
+    EXPECT_EQ(vexoTextInEnglish(died + sent + turkish(" (but {0} MB are left)", " ({0} MB boş)", {3})),
+              "'Ali ve Veli' stopped: 2 item(s) to web (but 3 MB are left)");
 }
 
 TEST(VexoText, IsFoundInEnglishAgainWithoutBlanksAndFullStops) {
