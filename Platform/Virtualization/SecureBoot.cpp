@@ -11,6 +11,12 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
+template<class T> QByteArray little(T number) {
+    number = qToLittleEndian(number);
+    return QByteArray(reinterpret_cast<const char*>(&number), sizeof number);
+}
+QByteArray text(const QString& text) { return {reinterpret_cast<const char*>(text.utf16()), (text.size() + 1) * 2}; }
+
 // The firmware's flash memory: a volume with a log of variables, and nothing behind it. Changing a variable appends it
 // anew and marks the old one.
 class VariableStore {
@@ -40,6 +46,13 @@ public:
 
     bool isBlank() const { return m_volume.isEmpty(); }
     QList<Variable> variables;
+
+    void set(const QString& name, const QByteArray& value) { // one that UEFI itself defines
+        const QByteArray letters = text(name), valid = QByteArray::fromHex("aa553f0007000000");
+        const QByteArray sizes = little(quint32(letters.size())) + little(quint32(value.size()));
+        const QByteArray uefi = QByteArray::fromHex("61dfe48bca93d211aa0d00e098032b8c");
+        add({name, valid + QByteArray(28, 0) + sizes + uefi + letters + value, value});
+    }
 
     void write(const QString& path) {
         QByteArray log;
@@ -130,6 +143,23 @@ bool isEnabled(const QString& path) {
         });
     };
     return holds("PK"_L1) && holds("SecureBootEnable"_L1);
+}
+
+void addBootEntry(const QString& path, const QString& loader, GuestArchitecture architecture, bool enrollsNewStore) {
+    if (!QFile::exists(path) || VariableStore(path).isBlank()) {
+        enroll(path, architecture); // only these are laid out before the first start
+        if (!enrollsNewStore) disable(path);
+    }
+    VariableStore store(path);
+    const QByteArray file = text(loader), number = little(quint16(0x1000)); // firmwares and guests count from 0
+    const QByteArray device = "\x04\x04" + little(quint16(4 + file.size())) + file + QByteArray::fromHex("7fff0400");
+    store.set(u"Boot1000"_s, little(quint32(1)) + little(quint16(device.size())) + file + device);
+    QByteArray order = number;
+    for (const auto& variable : store.variables)
+        for (qsizetype at = 0; variable.name == "BootOrder"_L1 && at < variable.value.size(); at += 2)
+            if (variable.value.mid(at, 2) != number) order += variable.value.mid(at, 2);
+    store.set(u"BootOrder"_s, order);
+    store.write(path);
 }
 
 } // namespace Platform::SecureBoot

@@ -10,4 +10,8 @@ void enroll(const QString& variables,
 void disable(const QString& variables);
 bool isEnabled(const QString& variables);
 
+// Has the firmware start this loader first, as in "\EFI\DEBIAN\SHIMX64.EFI", from whichever disk has it.
+void addBootEntry(const QString& variables, const QString& loader, GuestArchitecture architecture,
+                  bool enrollsNewStore = false);
+
 } // namespace Platform::SecureBoot

@@ -143,6 +143,72 @@ bool hasFile(const QByteArray& fat, QByteArrayView name) {
     return false;
 }
 
+// Looks through the folders of a FAT file system, of 16 or 32 bits as those for EFI are.
+class InstalledLoader {
+public:
+    QString path; // as UEFI writes it, with short names
+    VMArchitecture processor = VMArchitecture::x86_64QEMU;
+
+    explicit InstalledLoader(const QByteArray& fat)
+        : m_fat(fat) {
+        const quint64 sectorSize = number<quint16>(11), tableSize = number<quint16>(22);
+        m_is32 = tableSize == 0;
+        m_table = number<quint16>(14) * sectorSize;
+        m_root = m_table + number<quint8>(16) * sectorSize * (m_is32 ? number<quint32>(36) : tableSize);
+        m_clusters = m_root + number<quint16>(17) * entrySize;
+        m_clusterSize = number<quint8>(13) * sectorSize;
+        if (m_clusterSize < entrySize || m_clusterSize > 64 << 10) return;
+        for (const char* name : {"SHIMX64 EFI", "SHIMAA64EFI", "GRUBX64 EFI", "GRUBAA64EFI", "BOOTMGFWEFI"})
+            if (path.isEmpty()) find(name, 0, {}); // the first are those that Secure Boot admits
+    }
+
+private:
+    static constexpr quint64 entrySize = 32;
+
+    template<class T> T number(quint64 position) const {
+        return position + sizeof(T) <= quint64(m_fat.size()) ? qFromLittleEndian<T>(m_fat.constData() + position) : 0;
+    }
+    quint64 positionOf(quint32 cluster) const { return m_clusters + (cluster - 2) * m_clusterSize; }
+    QList<quint64> entriesOf(quint32 cluster) const {
+        QList<quint64> entries;
+        const auto add = [&](quint64 from, quint64 to) {
+            for (; from < to; from += entrySize) entries += from;
+        };
+        if (cluster == 0 && !m_is32) add(m_root, m_clusters);
+        if (cluster == 0 && m_is32) cluster = number<quint32>(44);
+        while (cluster >= 2 && entries.size() < 4096) { // a damaged chain may be a circle
+            add(positionOf(cluster), positionOf(cluster) + m_clusterSize);
+            cluster = m_is32 ? number<quint32>(m_table + cluster * 4ull) : number<quint16>(m_table + cluster * 2ull);
+        }
+        return entries;
+    }
+    void find(QByteArrayView loader, quint32 folder, const QString& folderPath) {
+        for (const quint64 at : entriesOf(folder)) {
+            const QByteArray name = m_fat.mid(qsizetype(at), 11);
+            if (name.size() < 11 || !name[0] || !path.isEmpty() || --m_entriesToSee < 0) return;
+            constexpr int label = 8, isFolder = 16;
+            const int kind = number<quint8>(at + 11);
+            if (name[0] == '.' || name[0] == '\xe5' || (kind & label)) continue;
+            const quint32 cluster = quint32(number<quint16>(at + 20)) << 16 | number<quint16>(at + 26);
+            const QString here = folderPath + u'\\' + QString::fromLatin1(name.first(8).trimmed());
+            if (kind & isFolder) {
+                if (here.count(u'\\') < 4) find(loader, cluster, here); // folders may lie in each other
+            } else if (name == loader) {
+                const quint64 program = positionOf(cluster);
+                const auto machine = number<quint16>(program + number<quint32>(program + 60) + 4);
+                if (machine != 0x8664 && machine != 0xaa64) continue;
+                processor = machine == 0x8664 ? VMArchitecture::x86_64QEMU : VMArchitecture::arm64Native;
+                path = here + u".EFI"_s;
+            }
+        }
+    }
+
+    const QByteArray m_fat;
+    bool m_is32;
+    quint64 m_table, m_root, m_clusters, m_clusterSize;
+    int m_entriesToSee = 10000;
+};
+
 BootLoaders loadersIn(const GuestView& image) {
     if (isCutOff(image)) return {};
     const QByteArray bootSector = image.bytes({0, sector});
@@ -159,6 +225,13 @@ BootLoaders loadersIn(const GuestView& image) {
         for (const auto& [name, architecture] : {std::pair("BOOTX64 EFI", VMArchitecture::x86_64QEMU),
                                                  std::pair("BOOTAA64EFI", VMArchitecture::arm64Native)})
             if (!loaders.byUEFI.contains(architecture) && hasFile(fat, name)) loaders.byUEFI += architecture;
+    }
+    for (const Range& place : partitions.forEFI) {
+        if (!loaders.byUEFI.isEmpty()) break;
+        const InstalledLoader installed(image.bytes(place));
+        if (installed.path.isEmpty()) continue;
+        loaders.byUEFI = {installed.processor};
+        loaders.needsEntry = installed.path;
     }
     const bool hasCode = isBootSector && bootSector.first(440).count('\0') < 440;
     const bool onlyProtects = partitions.onlyForEFI && !loaders.byUEFI.isEmpty();

@@ -7,6 +7,7 @@
 struct BootLoaders {
     QList<VMArchitecture> byUEFI;
     bool byBIOS = false; // has a boot sector with code, which only a PC runs
+    QString needsEntry;  // the path of the only one, where no firmware looks unless its variables say so
     bool operator==(const BootLoaders&) const = default;
 
     // Gives the machine a firmware that finds one of them, and another processor only where its own has none. One that

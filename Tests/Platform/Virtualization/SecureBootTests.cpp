@@ -47,7 +47,8 @@ TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
     EXPECT_FALSE(contents().contains(entry));
 }
 
-// By Debian's signed loaders, which also start without it: the guest's kernel knows what the firmware insisted on.
+// By Debian's signed loaders, which also start without it: the guest's kernel knows what the firmware insisted on. They
+// lie where Debian installs them, and no firmware looks by itself.
 TEST_P(SecureBootOf, IsWhatTheGuestStartsUnder) {
     const QTemporaryDir folder;
     const bool isPC = GetParam() == GuestArchitecture::x86_64;
@@ -59,10 +60,10 @@ TEST_P(SecureBootOf, IsWhatTheGuestStartsUnder) {
         prefix=debian-installer/$architecture/grub
         printf 'linux /linux %s\ninitrd /initrd\nboot\n' "$4" >"$1.cfg"
         truncate -s 200M "$1"; mformat -i "$1" -F ::
-        mmd -i "$1" ::EFI ::EFI/BOOT ::debian-installer ::"${prefix%/*}" ::"$prefix"
+        mmd -i "$1" ::EFI ::EFI/debian ::debian-installer ::"${prefix%/*}" ::"$prefix"
         mcopy -i "$1" "$2" ::linux; mcopy -i "$1" "$3" ::initrd; mcopy -i "$1" "$1.cfg" ::"$prefix/grub.cfg"
         for loader in "$loaders"/*.efi; do
-            name=${loader##*/}; mcopy -i "$1" "$loader" ::EFI/BOOT/"${name/bootnet/BOOT}"
+            name=${loader##*/}; mcopy -i "$1" "$loader" ::EFI/debian/"${name/bootnet/shim}"
         done)sh"_s,
                                u"bash"_s, disk, guest.kernel, guest.initialRAMDisk,
                                isPC ? u"console=ttyS0 rdinit=/tiny-guest"_s : guest.commandLine});
@@ -77,6 +78,8 @@ TEST_P(SecureBootOf, IsWhatTheGuestStartsUnder) {
     configuration.disks = {{.source = disk}};
     configuration.serialConsole = console.line();
     SecureBoot::enroll(configuration.firmwareVariables, GetParam());
+    SecureBoot::addBootEntry(configuration.firmwareVariables,
+                             isPC ? uR"(\EFI\DEBIAN\SHIMX64.EFI)"_s : uR"(\EFI\DEBIAN\SHIMAA64.EFI)"_s, GetParam());
     configuration.secureBoot = true;
     VirtualMachine machine(configuration);
     ASSERT_EQ(failureOf(machine.start()).toStdString(), "");

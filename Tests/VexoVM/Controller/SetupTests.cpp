@@ -1,4 +1,5 @@
 // What a new machine still lacks after its creation was cut short.
+#include "Platform/Virtualization/SecureBoot.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/WebServers.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
@@ -128,6 +129,22 @@ TEST_F(Setup, GivesAMovedDiskTheFirmwareThatStartsIt) {
         << qPrintable(studio.error());
     EXPECT_TRUE(studio.machine().hasLegacyBIOS());
     EXPECT_FALSE(studio.machine().isoInstallerPath);
+}
+
+// As Debian's installer leaves it.
+TEST_F(Setup, TellsTheFirmwareWhereTheLoaderOfAMovedDiskLies) {
+    const QString disk = studio.folder.filePath("server.img");
+    ASSERT_TRUE(runCommand("sh", {"-c", R"(truncate -s 64M $0; echo 'start=4096, type=U' | /sbin/sfdisk -qX gpt $0
+        mformat -i $0@@2M -T 20000 -c 1 ::; mmd -i $0@@2M ::EFI ::EFI/debian
+        mcopy -i $0@@2M /usr/lib/debian-installer/images/*/arm64/text/debian-installer/arm64/grubaa64.efi ::EFI/debian)",
+                                  disk})
+                    .ok);
+    create({.importBootDiskPath = disk});
+    ASSERT_TRUE(eventually([&] { return !studio.machine().pendingSetup; })) << qPrintable(studio.error());
+    QFile variables(studio.machine().efiVariableStorePath());
+    ASSERT_TRUE(variables.open(QFile::ReadOnly));
+    EXPECT_TRUE(variables.readAll().contains(QByteArray("G\0R\0U\0B\0A\0A\0", 12)));
+    EXPECT_FALSE(Platform::SecureBoot::isEnabled(variables.fileName()));
 }
 
 TEST_F(Setup, LeavesADiscThatWasAttachedWhileTheImageCame) {

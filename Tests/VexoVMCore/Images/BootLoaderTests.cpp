@@ -51,6 +51,34 @@ TEST_F(BootImage, TellsItsProcessorByTheLoadersOfItsEFIPartition) {
     EXPECT_EQ(BootLoaders::of(path("my-server.vmdk"), std::nullopt), BootLoaders());
 }
 
+// A new machine's firmware knows only of EFI/BOOT.
+TEST_F(BootImage, TellsWhereASystemsOwnLoaderLiesWhenThereIsNoOther) {
+    const auto programFor = [](const QByteArray& processor) {
+        return QByteArray(60, 0) + QByteArray::fromHex("40000000") + QByteArray("PE\0\0", 4) + processor;
+    };
+    replace(path("pc"), programFor("\x64\x86"));
+    replace(path("arm"), programFor("\x64\xaa"));
+    const struct {
+        QStringList size;
+        const char *program, *file;
+        BootLoaders found;
+    } rows[] = {
+        {{"8192"}, "pc", "debian/shimx64.efi", {{x86_64QEMU}, false, R"(\EFI\DEBIAN\SHIMX64.EFI)"}},
+        {{"70000", "-F"}, "arm", "ubuntu/grubaa64.efi", {{arm64Native}, false, R"(\EFI\UBUNTU\GRUBAA64.EFI)"}},
+        {{"70000", "-F"}, "arm", "Microsoft/bootmgfw.efi", {{arm64Native}, false, R"(\EFI\MICROS~1\BOOTMGFW.EFI)"}},
+    };
+    for (const auto& row : rows) {
+        const QString image = path("system.fat"), file = "::EFI/" + QString(row.file);
+        QFile::remove(image);
+        run("mformat", QStringList{"-C", "-i", image, "-c", "1", "-T"} + row.size + QStringList{"::"});
+        run("mmd", {"-i", image, "::EFI", QFileInfo(file).path()});
+        for (int i = 0; i < 20; ++i) // so that the folder's clusters don't lie together
+            run("mcopy", {"-i", image, path("pc"), QFileInfo(file).path() + "/other file " + QString::number(i)});
+        run("mcopy", {"-i", image, path(row.program), file});
+        EXPECT_EQ(found(diskWith(image, "disk", "gpt", "U")), row.found) << row.file;
+    }
+}
+
 // Windows writes the same code into the first sector of a disk that only UEFI starts.
 TEST_F(BootImage, CodeBeforeEFIsPartitionsIsOnlyABootLoaderWhereABIOSFindsTheNext) {
     const auto withCode = [this](const QString& disk) {

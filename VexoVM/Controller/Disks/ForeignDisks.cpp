@@ -1,4 +1,5 @@
 // Disks that come from elsewhere: another product's image, or an export in the network.
+#include "Platform/Virtualization/SecureBoot.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
@@ -6,6 +7,7 @@
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Images/BootLoaders.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 
 namespace {
 
@@ -13,6 +15,21 @@ struct ImportedDisk {
     qint64 sizeGB;
     BootLoaders loaders;
 };
+
+// Its old machine's firmware knew where its loader lies. The new one is told, and nothing on the disk changes.
+ImportedDisk importedDisk(VMMachineSpec machine, qint64 sizeGB) {
+    const ImportedDisk disk{sizeGB, BootLoaders::of(machine.diskImagePath(), {})};
+    disk.loaders.suit(machine);
+    const QString loader = disk.loaders.needsEntry;
+    if (machine.bootMode != VMBootMode::efi || loader.isEmpty()) return disk;
+    try {
+        Platform::SecureBoot::addBootEntry(machine.firmwareVariablesPath(), loader,
+                                           MachineNetwork::guestArchitecture(machine), machine.enableSecureBoot);
+    } catch (const Platform::Error& error) { // the disk is there all the same
+        qWarning("No boot entry for %s: %s", qPrintable(loader), error.what());
+    }
+    return disk;
+}
 
 // The machine boots from it: its firmware suits it, and no disc goes first, which may be an installer.
 void takeAsPrimary(VMMachineSpec& machine, const ImportedDisk& disk, const std::optional<QString>& discBefore) {
@@ -43,7 +60,7 @@ Operation VMStudioDisks::importDisk(QUuid id, QString source) {
         try {
             const qint64 sizeGB = DiskAndAPFSSnapshotEngine::importPrimaryDiskImage(
                 claim, source, machine.diskImagePath(), machine.diskSizeGB, qemuImg, work);
-            return ImportedDisk{sizeGB, BootLoaders::of(machine.diskImagePath(), {})};
+            return importedDisk(machine, sizeGB);
         } catch (const VMDiskError& error) {
             if (error.kind != VMDiskError::Kind::qemuImgNotInstalled) throw;
             return std::nullopt;
@@ -97,7 +114,7 @@ Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
         SavedMemory(machine).mustNotExist();
         VMManagerService::requireChangeableBundle(machine);
         DiskAndAPFSSnapshotEngine::convertExternalDiskToRaw(claim, source, machine.diskImagePath(), tool, work);
-        return ImportedDisk{diskSizeInGB(machine.diskImagePath()), BootLoaders::of(machine.diskImagePath(), {})};
+        return importedDisk(machine, diskSizeInGB(machine.diskImagePath()));
     };
     const auto disc = studio.requireMachine(id).isoInstallerPath;
     const auto converted = co_await studio.work().workOnFiles(
