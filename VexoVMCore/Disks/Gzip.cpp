@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/Gzip.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include <QThread>
 #include <QtConcurrent>
@@ -52,7 +53,9 @@ void GzipWriter::finish() {
     passOn(0);
 }
 
-static VMDiskError invalidArchive() { return VMDiskError::conversionFailed(QStringLiteral("Invalid tar.gz archive")); }
+static VMDiskError invalidArchive() {
+    return VMDiskError::conversionFailed(vexoText("Invalid tar.gz archive", "Geçersiz tar.gz arşivi"));
+}
 
 struct GzipReader::State {
     ByteSource source;

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Writeback.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include <QFileInfo>
@@ -133,7 +134,9 @@ bool copy(int from, int to, VMDiskMeter& meter) {
                 ::pread(from, buffer.data(), size_t(qMin<qint64>(buffer.size(), end - position)), position);
             if (count < 0 && errno == EINTR) continue;
             if (count < 0) throw VMDiskError::cloneFailed(qt_error_string());
-            if (count == 0) throw VMDiskError::cloneFailed(QStringLiteral("The file became shorter meanwhile."));
+            if (count == 0)
+                throw VMDiskError::cloneFailed(
+                    vexoText("The file became shorter meanwhile.", "Dosya bu arada kısaldı."));
             ahead.consumed(count);
             // Not every file system tells its holes, and a guest may have filled its disk with zeros.
             const bool isHole = isZero(buffer.data(), count);

@@ -222,7 +222,8 @@ Contents contentsOf(const VMMachineSpec& machine) {
         if (Unrecorded::isMarked(file.filePath()) && !recorded.contains(file.fileName())) continue;
         // A disk may be a link to another place: its contents travel. Sockets and pipes are left by a run.
         if (file.isSymLink() && !file.isFile())
-            throw VMDiskError::conversionFailed(QStringLiteral("The link can't be followed: ") + file.filePath());
+            throw VMDiskError::conversionFailed(
+                vexoText("The link can't be followed: {0}", "Bağlantı izlenemiyor: {0}", {file.filePath()}));
         if (!file.isDir() && !file.isFile()) continue;
         contents.names.append(name);
         contents.size += SparseFile::size(file.filePath()).allocated;
@@ -287,7 +288,8 @@ public:
         check(result);
         if (result != ARCHIVE_EOF) return true;
         // An archive ends with blocks of zeros. Without them it was cut off between two files.
-        if (position() - before < 512) throw VMDiskError::conversionFailed(QStringLiteral("Truncated tar archive"));
+        if (position() - before < 512)
+            throw VMDiskError::conversionFailed(vexoText("Truncated tar archive", "Tar arşivi yarım kalmış"));
         while (m_input.stream.read(m_buffer.data(), m_buffer.size()) > 0) {
             // What follows is nothing to us, but the last checksum stands behind it.
         }
@@ -305,7 +307,9 @@ public:
                 QString::fromLatin1(archive_entry_strmode(m_entry)) + name);
         QStringList parts = name.split(u'/', Qt::SkipEmptyParts);
         if (!bytes || name.startsWith(u'/') || parts.contains(QStringLiteral("..")))
-            throw VMDiskError::conversionFailed(QStringLiteral("Security check blocked unsafe archive path: ") + name);
+            throw VMDiskError::conversionFailed(vexoText("Security check blocked unsafe archive path: {0}",
+                                                         "Güvenlik denetimi arşivdeki güvensiz yolu engelledi: {0}",
+                                                         {name}));
         parts.removeAll(QStringLiteral("."));
         return parts;
     }
@@ -394,8 +398,9 @@ void checkFileNames(const VMMachineSpec& spec) {
                                      snapshot.auxCloneFilename, snapshot.savedStateCloneFilename})
                 if (name) (void)spec.snapshotFilePath(*name);
     } catch (const Platform::Files::Error& error) {
-        throw VMDiskError::conversionFailed(QStringLiteral("Security check blocked unsafe archive path: ") +
-                                            error.text());
+        throw VMDiskError::conversionFailed(vexoText("Security check blocked unsafe archive path: {0}",
+                                                     "Güvenlik denetimi arşivdeki güvensiz yolu engelledi: {0}",
+                                                     {error.text()}));
     }
 }
 
@@ -421,9 +426,10 @@ VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
         else
             reader.extract(bundle.path(name));
     }
-    if (isEmpty) throw VMDiskError::conversionFailed(QStringLiteral("Archive is empty."));
+    if (isEmpty) throw VMDiskError::conversionFailed(vexoText("Archive is empty.", "Arşiv boş."));
     if (folder.isEmpty())
-        throw VMDiskError::conversionFailed(QStringLiteral("No VM bundle directory found inside archive."));
+        throw VMDiskError::conversionFailed(
+            vexoText("No VM bundle directory found inside archive.", "Arşivde VM klasörü bulunamadı."));
     const QString disk = bundle.path(QStringLiteral("disk.img"));
     if (!QFileInfo(disk).isFile()) throw VMDiskError::sourceDiskMissing(folder + QStringLiteral("/disk.img"));
 

@@ -185,7 +185,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::hibernate() {
         throw VirtualMachineError(
             vexoText("A VM with an NVMe disk can't be hibernated.", "NVMe diskli bir VM hazırda bekletilemez."));
     if (!m_machine->canPause() && !m_machine->canResume())
-        throw VZConfigError::invalidConfiguration(u"The VM is busy and can't be hibernated now."_s);
+        throw VZConfigError::invalidConfiguration(
+            vexoText("The VM is busy and can't be hibernated now.", "VM meşgul ve şu anda hazırda bekletilemez."));
     QPromise<void> outcome;
     outcome.start();
     m_hibernation = outcome.future();

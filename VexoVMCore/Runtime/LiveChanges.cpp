@@ -15,7 +15,8 @@ static constexpr qint64 leastMemoryTargetMB = 512;
 
 QCoro::Task<> VMRuntimeController::ActiveSession::attachImage(QString path) {
     if (!specSnapshot.enableUSBController)
-        throw VZConfigError::invalidConfiguration(u"XHCI USB controller is disabled on this VM."_s);
+        throw VZConfigError::invalidConfiguration(
+            vexoText("XHCI USB controller is disabled on this VM.", "Bu VM'de XHCI USB denetleyicisi kapalı."));
     const QString image = co_await m_machine->attachImage({.source = path});
     const QString earlier = std::exchange(m_hotPluggedImage, image);
     m_hotPluggedISOName = QFileInfo(path).fileName();

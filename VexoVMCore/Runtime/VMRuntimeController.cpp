@@ -30,7 +30,8 @@ std::shared_ptr<VMRuntimeController::ActiveSession> VMRuntimeController::active(
 
 std::shared_ptr<VMRuntimeController::ActiveSession> VMRuntimeController::running(const QUuid& vmID) const {
     const auto session = active(vmID);
-    if (!session || !session->isUp()) throw VZConfigError::invalidConfiguration(u"VM is not running."_s);
+    if (!session || !session->isUp())
+        throw VZConfigError::invalidConfiguration(vexoText("VM is not running.", "VM çalışmıyor."));
     return session;
 }
 
@@ -42,7 +43,8 @@ std::shared_ptr<VirtualMachine> VMRuntimeController::virtualMachine(const QUuid&
 QCoro::Task<> VMRuntimeController::hibernate(QUuid vmID) {
     const auto session = running(vmID);
     if (session->options.burner)
-        throw VZConfigError::invalidConfiguration(u"Burner sandboxes are disposable and cannot be hibernated."_s);
+        throw VZConfigError::invalidConfiguration(vexoText("Burner sandboxes are disposable and cannot be hibernated.",
+                                                           "Tek kullanımlık makineler hazırda bekletilemez."));
     const QString& name = session->specSnapshot.name;
     if (session->virtualMachine()->hasSharedFilesOpen())
         throw VirtualMachineError(vexoText("'{0}' has files open in its shared folders, which hibernating would cut "

@@ -3,6 +3,7 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SecureBoot.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
@@ -180,12 +181,15 @@ ScanoutSize resolvedScanoutPixelSize(qint64 width, qint64 height, bool retinaHiD
 static VMMachineClaim claimFirmware(const VMMachineSpec& machine) {
     const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::growing);
     if (machine.hasHibernatedState())
-        throw VZConfigError::invalidConfiguration(u"Secure Boot can't be changed while the VM is hibernated."_s);
+        throw VZConfigError::invalidConfiguration(vexoText("Secure Boot can't be changed while the VM is hibernated.",
+                                                           "VM hazırda beklerken Secure Boot değiştirilemez."));
     return claim;
 }
 
 void enrollDefaultSecureBoot(const VMMachineSpec& machine) {
-    if (machine.hasLegacyBIOS()) throw VZConfigError::invalidConfiguration(u"A legacy BIOS has no Secure Boot."_s);
+    if (machine.hasLegacyBIOS())
+        throw VZConfigError::invalidConfiguration(
+            vexoText("A legacy BIOS has no Secure Boot.", "Eski BIOS'ta Secure Boot yoktur."));
     const VMMachineClaim claim = claimFirmware(machine);
     SecureBoot::enroll(machine.firmwareVariablesPath(), MachineNetwork::guestArchitecture(machine));
 }

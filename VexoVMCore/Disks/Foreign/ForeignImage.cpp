@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/Foreign/Qcow2File.h"
 #include "VexoVMCore/Disks/Foreign/VmdkFile.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
@@ -79,11 +80,13 @@ QString ForeignImage::beside(const QByteArray& reference) {
         struct stat status {};
         if (file && ::fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode)) return hold(name, std::move(file));
     }
-    throw VMDiskError::conversionFailed(u"The image refers to a file outside its own folder: "_s + name);
+    throw VMDiskError::conversionFailed(vexoText("The image refers to a file outside its own folder: {0}",
+                                                 "İmaj, klasörünün dışındaki bir dosyaya başvuruyor: {0}", {name}));
 }
 
 void ForeignImage::enter(const QString& path) {
-    if (m_entered.contains(path)) throw VMDiskError::conversionFailed(u"The image refers to itself."_s);
+    if (m_entered.contains(path))
+        throw VMDiskError::conversionFailed(vexoText("The image refers to itself.", "İmaj kendisine başvuruyor."));
     m_entered.insert(path);
 }
 
@@ -106,7 +109,9 @@ QJsonObject ForeignImage::describe(const QString& path, const QString& format) {
     else if (format == u"vdi")
         checkVdi(path);
     else if (format != u"raw" && format != u"vhdx") // these name no other file
-        throw VMDiskError::conversionFailed(u"The image builds on one of an unknown format: "_s + format);
+        throw VMDiskError::conversionFailed(vexoText("The image builds on one of an unknown format: {0}",
+                                                     "İmaj, biçimi bilinmeyen başka bir imaja dayanıyor: {0}",
+                                                     {format}));
     return image;
 }
 

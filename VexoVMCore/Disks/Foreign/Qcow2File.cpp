@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/Foreign/Qcow2File.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include <bit>
@@ -33,8 +34,8 @@ Qcow2File::Qcow2File(const QString& path)
     const auto nameSize = name ? m_file.bigEndian<quint32>(Qcow2::backingNameSize) : 0;
     if (m_file.bytes(0, 4) != magic || version < 2 || m_clusterBits < 9 || m_clusterBits > 21 ||
         nameSize > Qcow2::longestName)
-        throw VMDiskError::conversionFailed(QStringLiteral("The image is not in qcow2 format: ") +
-                                            QFileInfo(path).fileName());
+        throw VMDiskError::conversionFailed(vexoText("The image is not in qcow2 format: {0}",
+                                                     "İmaj qcow2 biçiminde değil: {0}", {QFileInfo(path).fileName()}));
     backingFile = m_file.bytes(name, nameSize);
 
     const quint64 features = version > 2 ? m_file.bigEndian<quint64>(Qcow2::incompatibleFeatures) : 0;
