@@ -85,7 +85,11 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     EXPECT_TRUE(studio.status().endsWith(" + RAM State).")) << qPrintable(studio.status() + studio.error());
     EXPECT_EQ(state(), VMRunState::hibernated);
 
-    studio.request(studio->startMachine(id));
+    auto givenUp = Platform::Failure::of(studio->startMachine(id));
+    ASSERT_TRUE(eventually([&] { return studio->runtimeController.isRunning(id); }));
+    Platform::spawn(studio->announced(studio->forceStop(id)));
+    studio.request(studio->startMachine(id)); // at once
+    EXPECT_TRUE(await(std::move(givenUp)));
     ASSERT_TRUE(run("echo still $point; point=later", "still first"));
     studio.request(studio->snapshots().restoreSnapshot(studio.machine().snapshots[0].id, id));
     EXPECT_TRUE(studio.error().contains("stop the VM first before rolling back to 'first'"));

@@ -30,6 +30,10 @@ private:
 } // namespace
 
 Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
+    // One whose start was forced off is about to be off, and may not even have told its state.
+    if (const VMRunState state = status(id).state; !runStates.isStartAsked(id) && engine(id).isRunning(id) &&
+                                                   (state == VMRunState::starting || !facts(state).isActive))
+        co_await engine(id).forceStop(id);
     const QString name = requireMachine(id).name;
     if (m->isQuitting())
         throw Declined(vexoText("VexoVM is quitting: nothing starts any more.",
