@@ -21,8 +21,8 @@ public:
     int descriptor() const { return m_file.handle(); }
     void setPermissions(QFileDevice::Permissions permissions); // at first it is for its owner only
     void append(const char* bytes, qint64 size);
-    void sync();   // onto the disk
-    void commit(); // into its place
+    void sync();                                                                 // onto the disk
+    void commit();                                                               // into its place
     void becomes(const QByteArray& whole, QFileDevice::Permissions permissions); // all of the above
 
 private:

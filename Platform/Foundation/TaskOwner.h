@@ -62,7 +62,8 @@ private:
 namespace Detail {
 
 template<class T>
-concept Owner = std::is_convertible_v<std::remove_reference_t<T>*, const TaskOwner*>;
+concept Owner = std::is_convertible_v < std::remove_reference_t<T>
+*, const TaskOwner* > ;
 
 template<class First, class... Rest> const TaskOwner& firstOwner(const First& first, const Rest&... rest) {
     if constexpr (Owner<First>)
@@ -137,7 +138,6 @@ template<> struct OwnedPromise<void> : OwnedPromiseBase<void> {
 } // namespace Platform
 
 template<class T, class... Args>
-    requires(Platform::Detail::Owner<Args> || ...)
-struct std::coroutine_traits<QCoro::Task<T>, Args...> {
+requires(Platform::Detail::Owner<Args> || ...) struct std::coroutine_traits<QCoro::Task<T>, Args...> {
     using promise_type = Platform::Detail::OwnedPromise<T>;
 };

@@ -74,7 +74,7 @@ void complete(const SharedPart& part, const QString& path) {
 QCoro::Task<> receive(Request request, QString path, Progress progress) {
     const QString url = request.url.toString(QUrl::FullyEncoded);
     const SharedPart part = co_await inBackground(openPart, path, url);
-    qint64 received = part->file.pos(); // there is no file before the server has agreed
+    qint64 received = part->file.pos();                    // there is no file before the server has agreed
     request.headers.insert("Accept-Encoding", "identity"); // a part of something packed is of no use
     Request whole = request;
     if (received > 0) {

@@ -8,7 +8,8 @@ VexoCreditsError GatewayAnswer::failure(const Platform::Http::Response& answer) 
     const QJsonValue error = object[u"error"];
     const auto words =
         LenientJson::firstText({object[u"message"], object[u"error_description"], error[u"message"], error});
-    const bool isSentence = !body.isEmpty() && body.size() <= 300 && !body.contains(u'\n') && !body.startsWith(u'<') && object.isEmpty();
+    const bool isSentence =
+        !body.isEmpty() && body.size() <= 300 && !body.contains(u'\n') && !body.startsWith(u'<') && object.isEmpty();
     if (words || isSentence) return VexoCreditsError::serverError(answer.status, words.value_or(body));
     // An object may hold a token.
     const QString seen = object.isEmpty() ? body.left(300) : object.keys().join(u", "_s);

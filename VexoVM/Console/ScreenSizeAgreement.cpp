@@ -34,7 +34,7 @@ void ScreenSizeAgreement::askSoon() {
 }
 
 void ScreenSizeAgreement::roomHasSettled() {
-    if (!m_isWanted) return; // any more
+    if (!m_isWanted) return;                          // any more
     if (m_shown.isEmpty()) return m_settling.start(); // its first picture is still to come
     const bool grows = m_room.width() > m_shown.width() || m_room.height() > m_shown.height();
     // A text console that was made smaller comes back from saved memory in its first size, but draws only the part that

@@ -22,8 +22,8 @@ static View inspectorTab(VMInspectorTab tab, const InspectedMachine& shown) {
 
 View VMLiveInspectorTabsView(const InspectedMachine& shown) {
     const VMInspectorTab tab = *shown.studio.selectedInspectorTab;
-    // What is typed for one machine never stands in another's fields. The first tab keeps that by itself, and stays open
-    // where it was.
+    // What is typed for one machine never stands in another's fields. The first tab keeps that by itself, and stays
+    // open where it was.
     const bool keepsItself = tab == VMInspectorTab::computeAndBoot;
     return inspectorTab(tab, shown).key(keyText(tab) + (keepsItself ? QString() : keyText(shown.machine.id)));
 }

@@ -74,7 +74,7 @@ Partitions partitionsOf(const GuestView& disk, const QByteArray& bootSector) {
     bool forBIOS = false;
     for (qsizetype entry = 446; entry < 510; entry += 16) {
         const char* fields = bootSector.constData() + entry;
-        forBIOS = forBIOS || fields[0] == '\x80'; // active
+        forBIOS = forBIOS || fields[0] == '\x80';                              // active
         if (!QByteArrayView("\x0b\x0c\x0e\xef").contains(fields[4])) continue; // FAT, or EFI's own
         partitions.forEFI.append(
             {qFromLittleEndian<quint32>(fields + 8) * sector, qFromLittleEndian<quint32>(fields + 12) * sector});
@@ -149,8 +149,7 @@ public:
     QString path; // as UEFI writes it, with short names
     VMArchitecture processor = VMArchitecture::x86_64QEMU;
 
-    explicit InstalledLoader(const QByteArray& fat)
-        : m_fat(fat) {
+    explicit InstalledLoader(const QByteArray& fat) : m_fat(fat) {
         const quint64 sectorSize = number<quint16>(11), tableSize = number<quint16>(22);
         m_is32 = tableSize == 0;
         m_table = number<quint16>(14) * sectorSize;

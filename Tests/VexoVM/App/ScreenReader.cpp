@@ -8,7 +8,7 @@ namespace {
 
 const QString accessible = "org.a11y.atspi.Accessible", action = "org.a11y.atspi.Action",
               plainText = "org.a11y.atspi.Text", editableText = "org.a11y.atspi.EditableText";
-constexpr int enabled = 8; // a bit of a thing's state
+constexpr int enabled = 8;                      // a bit of a thing's state
 constexpr uint dialog = 16, notification = 101; // roles
 
 QDBusConnection accessibilityBus() {

@@ -12,10 +12,10 @@ public:
     bool shows(const QString& words) const; // now, anywhere in a text
 
     // Each waits for the thing to be there, and fails the test with all that is there when it doesn't come.
-    [[nodiscard]] bool reads(const QString& words, int seconds = 120) const; // anywhere in a text
+    [[nodiscard]] bool reads(const QString& words, int seconds = 120) const;  // anywhere in a text
     [[nodiscard]] bool isTold(const QString& words, int seconds = 120) const; // by a message that is said by itself
     [[nodiscard]] bool isAsked(const QString& words) const;                   // in a dialog, which is read as it opens
-    [[nodiscard]] bool press(const QString& name) const;                     // how its name begins
+    [[nodiscard]] bool press(const QString& name) const;                      // how its name begins
     [[nodiscard]] bool fill(const QString& name, const QString& text) const;
 
 private:

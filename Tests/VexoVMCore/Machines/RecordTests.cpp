@@ -121,7 +121,8 @@ TEST(MachineSpec, Tags) {
 }
 
 template<class... Records> static void expectEveryMemberIsStored() {
-    for (const auto& [isStored, name] : {std::pair(Json::Detail::listsEveryMember<Records>(), typeid(Records).name())...})
+    for (const auto& [isStored, name] :
+         {std::pair(Json::Detail::listsEveryMember<Records>(), typeid(Records).name())...})
         EXPECT_TRUE(isStored) << name << " has a member without its line in fields()";
 }
 

@@ -8,8 +8,8 @@ quint64 VMStudioNews::add(VMNews news) {
         // A script that is refused 25 times says one thing. Each work is one of its own, whatever it is called.
         if (news.kind != VMNews::work)
             all.removeIf([&](const VMNews& before) {
-                const bool isSame = std::tie(before.kind, before.machine, before.text) ==
-                                    std::tie(news.kind, news.machine, news.text);
+                const bool isSame =
+                    std::tie(before.kind, before.machine, before.text) == std::tie(news.kind, news.machine, news.text);
                 if (isSame) news.isAnswerAtOnce &= before.isAnswerAtOnce;
                 return isSame;
             });
