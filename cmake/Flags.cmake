@@ -1,6 +1,5 @@
 # The kinds of build. Debug is the one that is tested: sanitizers, every assertion, and warnings as errors. Release
-# is the one that is run: it compiles many files at a time, so a file-local name must be unique within its folder.
-# Fuzz has the sanitizers too, and tells libFuzzer which ways an input took.
+# is the one that is run. Fuzz has the sanitizers too, and tells libFuzzer which ways an input took.
 
 # Everything without a window, and everything with one: two sets of flags, so that two precompiled headers serve all.
 add_library(vexo_core_flags INTERFACE)
@@ -13,13 +12,17 @@ target_link_libraries(vexo_core_flags INTERFACE Qt6::Core Qt6::Concurrent Qt6::N
 add_library(vexo_widget_flags INTERFACE)
 target_link_libraries(vexo_widget_flags INTERFACE vexo_core_flags Qt6::Gui Qt6::Widgets Qt6::Svg)
 
+# Several files of a folder are compiled at a time, so a file-local name must be unique there: that takes half the time
+# for them all, and little more for one.
+set(CMAKE_UNITY_BUILD ON)
 if(CMAKE_BUILD_TYPE STREQUAL Debug)
     set(VEXO_TESTING ON)
-    set(VEXO_UNITY OFF)
+    set(CMAKE_UNITY_BUILD_BATCH_SIZE 8)
+    set(BUILD_SHARED_LIBS ON) # 80 programs with a copy of everything each would take longer to link than to compile
     set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g -fdebug-compilation-dir=.")
     target_compile_options(vexo_core_flags INTERFACE -Werror)
 else()
-    set(VEXO_UNITY ON)
+    set(CMAKE_UNITY_BUILD_BATCH_SIZE 16)
     set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
     add_compile_definitions(QT_MESSAGELOGCONTEXT) # by which main.cpp tells our messages from Qt's; Debug has it anyway
     # Inlining only what is small saves a third of the first build; the hot loops are the libraries'.

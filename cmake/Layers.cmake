@@ -8,12 +8,13 @@
 #
 #   WIDGETS          links Qt Widgets; everything else does without a display
 #   MOC              one of its classes has a Q_OBJECT
+#   STATIC           has to be in the program itself, also where the others are shared libraries
 #   TEST_USES ...    what only its tests and benchmarks link
 #   TEST_NEEDS ...   programs that its tests start
 #   TEST_SHARDS n    its tests take long: n processes share them out
 
 set(VEXO_LAYERS Platform VexoKit VexoVMCore VexoVM)
-set(VEXO_PLATFORM Foundation Security Network Virtualization Desktop UI)
+set(VEXO_PLATFORM Foundation Security Network Virtualization Desktop XServerEnd UI)
 
 include(${CMAKE_CURRENT_LIST_DIR}/Programs.cmake)
 
@@ -70,7 +71,7 @@ function(vexo_check_layer folder uses)
 endfunction()
 
 function(vexo_library)
-    cmake_parse_arguments(arg "WIDGETS;MOC" "TEST_SHARDS" "USES;LINKS;TEST_USES;TEST_NEEDS" ${ARGN})
+    cmake_parse_arguments(arg "WIDGETS;MOC;STATIC" "TEST_SHARDS" "USES;LINKS;TEST_USES;TEST_NEEDS" ${ARGN})
     cmake_path(RELATIVE_PATH CMAKE_CURRENT_SOURCE_DIR BASE_DIRECTORY ${CMAKE_SOURCE_DIR} OUTPUT_VARIABLE folder)
     string(REPLACE "/" "_" target ${folder})
     string(REPLACE "/" "::" alias ${folder})
@@ -86,9 +87,13 @@ function(vexo_library)
     if(NOT sources MATCHES "\\.cpp")
         list(APPEND sources ${CMAKE_BINARY_DIR}/${kind}.cpp)
     endif()
-    add_library(${target} STATIC ${sources})
+    set(linking)
+    if(arg_STATIC)
+        set(linking STATIC)
+    endif()
+    add_library(${target} ${linking} ${sources})
     add_library(${alias} ALIAS ${target})
-    set_target_properties(${target} PROPERTIES AUTOMOC ${arg_MOC} UNITY_BUILD ${VEXO_UNITY} UNITY_BUILD_BATCH_SIZE 16)
+    set_target_properties(${target} PROPERTIES AUTOMOC ${arg_MOC})
     target_link_libraries(${target} PUBLIC vexo_${kind}_flags ${arg_USES} ${arg_LINKS})
     target_precompile_headers(${target} REUSE_FROM vexo_${kind}_pch)
 

@@ -111,7 +111,7 @@ TEST(ChildProcess, ADetachedOneLivesOn) {
 
 // Started with this variable the program plays an application that runs a guest.
 const char* const application = "VEXO_TEST_APPLICATION";
-[[maybe_unused]] const bool played = [] {
+[[maybe_unused]] const bool childPlayed = [] {
     if (!qEnvironmentVariableIsSet(application)) return false;
     std::optional<ChildProcess> guest;
     std::thread([&] { // the thread that asks for the guest ends; the guest does not

@@ -9,7 +9,7 @@ namespace {
 
 // Started with this variable the program plays another process of the same user, and ends.
 const char* const otherProcess = "VEXO_TEST_OTHER_PROCESS";
-[[maybe_unused]] const bool played = [] {
+[[maybe_unused]] const bool preferencesPlayed = [] {
     if (!qEnvironmentVariableIsSet(otherProcess)) return false;
     Preferences::set(QStringLiteral("theirs"), QStringLiteral("ü/1"));
     for (int i = 0; i < 100; ++i) DistributedNotifications::post(QStringLiteral("test.counted"), QString::number(i));

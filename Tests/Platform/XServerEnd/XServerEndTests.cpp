@@ -1,4 +1,4 @@
-#include "Platform/Desktop/XServerEnd.h"
+#include "Platform/XServerEnd/XServerEnd.h"
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Tests/Support/Eventually.h"

@@ -1,4 +1,4 @@
-#include "Platform/Desktop/XServerEnd.h"
+#include "Platform/XServerEnd/XServerEnd.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Tasks.h"
 #include <X11/ICE/ICElib.h>
