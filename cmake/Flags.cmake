@@ -12,9 +12,7 @@ target_link_libraries(vexo_core_flags INTERFACE Qt6::Core Qt6::Concurrent Qt6::N
 add_library(vexo_widget_flags INTERFACE)
 target_link_libraries(vexo_widget_flags INTERFACE vexo_core_flags Qt6::Gui Qt6::Widgets Qt6::Svg)
 
-# Several files of a folder are compiled at a time, so a file-local name must be unique there: that takes half the time
-# for them all, and little more for one.
-set(CMAKE_UNITY_BUILD ON)
+option(CMAKE_UNITY_BUILD "Compiles several files of a folder at a time: half the work for them all, little more for one" ON)
 if(CMAKE_BUILD_TYPE STREQUAL Debug)
     set(VEXO_TESTING ON)
     set(CMAKE_UNITY_BUILD_BATCH_SIZE 8)

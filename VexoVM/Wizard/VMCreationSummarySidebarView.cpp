@@ -4,6 +4,7 @@
 #include "VexoVM/Wizard/Steps/Choices.h"
 #include "VexoVM/Wizard/VMCreationWizard.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QFileInfo>
 

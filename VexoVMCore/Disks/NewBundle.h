@@ -1,7 +1,8 @@
 #pragma once
 #include "VexoVMCore/Disks/SparseFile.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QTemporaryDir>
+
+struct VMMachineSpec;
 
 // A machine bundle in the making. It lies hidden in the storage folder until it is whole, and vanishes if that fails.
 class NewBundle {

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QDir>
 
 QStringList recordedFiles(const VMMachineSpec& machine) {

@@ -1,5 +1,6 @@
 #pragma once
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+struct VMMachineSpec;
 
 // A machine's data disks and its snapshots' files, by their paths.
 QStringList recordedFiles(const VMMachineSpec& machine);

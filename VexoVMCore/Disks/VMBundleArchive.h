@@ -1,7 +1,8 @@
 #pragma once
 #include "VexoVMCore/Disks/Gzip.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+struct VMMachineSpec;
 
 // A machine's bundle as one stream of bytes: a compressed tar of its folder, with the machine's record inside.
 namespace VMBundleArchive {

@@ -2,6 +2,7 @@
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QDir>
 #include <algorithm>

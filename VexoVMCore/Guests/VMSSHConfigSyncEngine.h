@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Virtualization/GuestNetwork.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+struct VMMachineSpec;
 
 // Keeps a block of hosts at the end of the user's SSH configuration, so that `ssh name.vexovm` works in any terminal.
 // What stands outside its two markers is the user's.

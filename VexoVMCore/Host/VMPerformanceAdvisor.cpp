@@ -1,6 +1,7 @@
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 static qint64 performanceCoreBudget(const HostVirtualizationCapabilities& host, const VMMachineSpec& machine) {
     const qint64 cores = host.performanceCoreCount > 0 ? host.performanceCoreCount : host.recommendedMaxCPUCount();

@@ -1,6 +1,7 @@
 #pragma once
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+struct VMMachineSpec;
 
 struct VMPerformanceRecommendation {
     QString id;

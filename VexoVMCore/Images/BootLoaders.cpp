@@ -4,6 +4,7 @@
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
 #include "VexoVMCore/Disks/Foreign/ImageFile.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 #include <csignal>
 #include <sys/mman.h>

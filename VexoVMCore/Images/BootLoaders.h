@@ -1,7 +1,9 @@
 #pragma once
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMArchitecture.h"
 #include <QList>
 #include <optional>
+
+struct VMMachineSpec;
 
 // Which machines can start from an image, by the boot loaders that are in it.
 struct BootLoaders {

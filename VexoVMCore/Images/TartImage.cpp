@@ -1,6 +1,7 @@
 #include "VexoVMCore/Images/TartImage.h"
 #include "Platform/Foundation/Json.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace Qt::StringLiterals;
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "VexoVMCore/Images/OCIManifestSummary.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+struct VMMachineSpec;
 
 // What a manifest says of a Tart machine. Throws OCIError for an image that is none, or that can't run here.
 struct TartImage {

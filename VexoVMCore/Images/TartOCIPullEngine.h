@@ -1,10 +1,11 @@
 #pragma once
 #include "VexoVMCore/Images/TartPullProgress.h"
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QCoroTask>
 #include <functional>
 #include <stop_token>
+
+struct VMMachineSpec;
 
 // Makes a machine of a Tart image in a registry.
 namespace TartOCIPullEngine {

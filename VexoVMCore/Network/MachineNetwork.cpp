@@ -1,5 +1,6 @@
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "Platform/Virtualization/GuestNetwork.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace MachineNetwork {
 

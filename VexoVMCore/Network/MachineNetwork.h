@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Virtualization/MachineConfiguration.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+struct VMMachineSpec;
 
 // Where a machine's record puts it in the network, whether or not it runs. Any thread may ask.
 namespace MachineNetwork {

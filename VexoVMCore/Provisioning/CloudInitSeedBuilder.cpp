@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Provisioning/DiscImage.h"
 #include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QFile>

@@ -1,5 +1,7 @@
 #pragma once
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMCloudInitConfig.h"
+
+struct VMMachineSpec;
 
 // The disc "cidata", from which cloud-init sets a Linux guest up. Blocks, and throws Platform::Error.
 namespace CloudInitSeedBuilder {

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Provisioning/FirstBoot.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include "VexoVMCore/Provisioning/WindowsUnattendSeedBuilder.h"
 

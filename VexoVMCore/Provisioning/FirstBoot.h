@@ -1,5 +1,8 @@
 #pragma once
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMGuestOS.h"
+#include "VexoVMCore/Machines/VMHardware.h"
+
+struct VMMachineSpec;
 
 // What holds for a new guest, whichever disc sets it up.
 namespace FirstBoot {

@@ -1,6 +1,7 @@
 #pragma once
-#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Provisioning/VMWindowsUnattendConfig.h"
+
+struct VMMachineSpec;
 
 // The disc "OEMDRV", on which Windows Setup finds its answers. Blocks, and throws Platform::Error.
 namespace WindowsUnattendSeedBuilder {

@@ -6,6 +6,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include <QDir>

@@ -1,7 +1,9 @@
 #pragma once
 #include "Platform/Virtualization/MachineConfiguration.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Machines/VMSharedFolder.h"
 #include <QSizeF>
+
+struct VMMachineSpec;
 
 // Turns a machine's record into the hardware that its guest finds.
 namespace VZConfigurationBuilder {

@@ -5,6 +5,7 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoVMCore/Disks/ExportTarget.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using Platform::Security::AesGcm;
 using Kind = VMProVaultError::Kind;

@@ -2,7 +2,8 @@
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Machines/HostPowerTelemetry.h"
-#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+struct VMMachineSpec;
 
 class VMProVaultError : public Platform::Error {
 public:

@@ -1,6 +1,7 @@
 #include "Fuzzers/Support/Packed.h"
 #include "Platform/Foundation/Json.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <libdeflate.h>
 
 // Checksums would turn nearly every changed archive away at the door. So an input may also be a bare tar, or only the

@@ -2,6 +2,7 @@
 #include "VexoVM/Wizard/Form/VMResourceLimits.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <gtest/gtest.h>
 
 using enum VMGuestOS;

@@ -3,8 +3,6 @@
 
 namespace {
 
-constexpr qint64 growthGiB = 1ll << 30;
-
 TEST(Compaction, GivesBackWhatReadsAsZerosAndNothingElse) {
     const Machine machine;
     const QString disk = machine.spec.diskImagePath();
@@ -15,7 +13,7 @@ TEST(Compaction, GivesBackWhatReadsAsZerosAndNothingElse) {
     ASSERT_EQ(::fallocate(file.handle(), 0, 200 * Machine::MiB, 16 * Machine::MiB), 0); // never written, yet allocated
     const auto before = Machine::contents(machine.spec.bundlePath);
     const auto result = Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk);
-    EXPECT_EQ(result.logicalBytes, 4 * growthGiB);
+    EXPECT_EQ(result.logicalBytes, 4 * GiB);
     EXPECT_GE(result.reclaimedBytes(), 22 * Machine::MiB); // 23, less what the file system needs to list the holes
     EXPECT_LT(result.afterAllocatedBytes, 4 * Machine::MiB);
     EXPECT_EQ(Machine::contents(machine.spec.bundlePath), before);
@@ -25,7 +23,7 @@ TEST(Compaction, GivesBackWhatReadsAsZerosAndNothingElse) {
 TEST(Growth, NeedsAFullDiskRoomOnTheHostAndConsent) {
     using Question = Engine::AutoExpandDiskQuestion;
     const Question full{
-        .currentSizeGB = 64, .maxAutoExpandDiskGB = 80, .allocatedBytes = 60 * growthGiB, .hostFreeBytes = 100 * growthGiB};
+        .currentSizeGB = 64, .maxAutoExpandDiskGB = 80, .allocatedBytes = 60 * GiB, .hostFreeBytes = 100 * GiB};
     const auto target = [&](auto change) {
         Question question = full;
         change(question);
@@ -36,11 +34,11 @@ TEST(Growth, NeedsAFullDiskRoomOnTheHostAndConsent) {
     EXPECT_DOUBLE_EQ(Engine::evaluateAutoExpand(full).usedFraction, 0.9375);
     EXPECT_EQ(target([](Question&) {}), 80);
     EXPECT_EQ(target([](Question& q) { q.stepGB = 5; }), 72);
-    EXPECT_EQ(target([](Question& q) { q.hostFreeBytes = 16 * growthGiB - 1; }), 64);
+    EXPECT_EQ(target([](Question& q) { q.hostFreeBytes = 16 * GiB - 1; }), 64);
     EXPECT_EQ(target([](Question& q) { q.autoExpandEnabled = false; }), 64);
-    EXPECT_EQ(target([](Question& q) { q.allocatedBytes = 50 * growthGiB; }), 64);
+    EXPECT_EQ(target([](Question& q) { q.allocatedBytes = 50 * GiB; }), 64);
     EXPECT_EQ(target([](Question& q) { q.maxAutoExpandDiskGB = 64; }), 64);
-    EXPECT_EQ(target([](Question& q) { q.currentSizeGB = 2, q.allocatedBytes = 2 * growthGiB; }), 34);
+    EXPECT_EQ(target([](Question& q) { q.currentSizeGB = 2, q.allocatedBytes = 2 * GiB; }), 34);
 }
 
 } // namespace

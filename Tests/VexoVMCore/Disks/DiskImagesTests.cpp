@@ -16,8 +16,6 @@ extern "C" int fsync(int descriptor) {
 
 namespace {
 
-constexpr qint64 GiB = 1ll << 30;
-
 template<class F> QString problem(F work) {
     try {
         work();

@@ -8,6 +8,7 @@
 
 namespace Engine = DiskAndAPFSSnapshotEngine;
 using Use = VMMachineClaim::Use;
+constexpr qint64 GiB = 1ll << 30;
 
 // A storage folder with one machine in it. Its disk holds data at both ends and a hole between.
 struct Machine {

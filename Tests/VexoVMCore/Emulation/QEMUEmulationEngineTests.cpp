@@ -4,6 +4,7 @@
 #include "Tests/Support/TinyDisc.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include <QCoroTask>
 #include <QTcpServer>

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <gtest/gtest.h>
 
 namespace {

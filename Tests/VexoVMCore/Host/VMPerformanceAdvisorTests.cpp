@@ -1,5 +1,6 @@
 #include "VexoVMCore/Host/HostStorageHealth.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <gtest/gtest.h>
 
 namespace {

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Command.h"
 #include "VexoVMCore/Images/BootLoaders.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
 

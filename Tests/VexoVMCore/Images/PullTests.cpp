@@ -2,6 +2,7 @@
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Images/TartLayerDecoder.h"
 #include "VexoVMCore/Images/TartOCIPullEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/Keyring.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include "VexoVMCore/Provisioning/DiscImage.h"
 #include "VexoVMCore/Provisioning/FirstBootPasswords.h"

@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/TypedPort.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using namespace Qt::StringLiterals;
 

@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Tor/TorPrograms.h"
 #include <QTemporaryDir>
