@@ -20,12 +20,14 @@
 #include <QDesktopServices>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QHeaderView>
 #include <QLibraryInfo>
 #include <QLineEdit>
 #include <QMimeData>
 #include <QPromise>
 #include <QPushButton>
 #include <QScreen>
+#include <QTreeView>
 #include <QWindow>
 
 namespace UI {
@@ -221,8 +223,20 @@ void noticeActiveWindow() {
     if (QWidget* window = widgetOf(QGuiApplication::focusWindow())) QApplication::setActiveWindow(window->window());
 }
 
+// Qt's own panel opens too small for its columns, and cuts off sizes and dates. The desktop's has no such list.
+void makeRoomForColumns(QFileDialog* dialog) {
+    auto* list = dialog->findChild<QTreeView*>();
+    if (!list) return;
+    list->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    list->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+    list->header()->setResizeContentsPrecision(0); // only what is in sight: folders may be large
+    dialog->resize(860, 540);
+    keepWithinScreen(dialog, {480, 320});
+}
+
 // Shows the panel and answers with what was chosen, or nothing.
 QFuture<QStringList> show(QFileDialog* dialog) {
+    makeRoomForColumns(dialog);
     const auto promise = std::make_shared<QPromise<QStringList>>();
     promise->start();
     dialog->setAttribute(Qt::WA_DeleteOnClose);

@@ -11,6 +11,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeData>
+#include <QTreeView>
 #include <QWindow>
 #include <gtest/gtest.h>
 
@@ -180,6 +181,30 @@ TEST(WidgetDesktop, FilePanelsSpeakTheLanguageAndStartAtHome) {
     panel->reject();
     EXPECT_TRUE(eventually([&] { return chosen.isReady(); }));
     UI::language() = QLocale(QLocale::English);
+}
+
+TEST(WidgetDesktop, FilePanelsShowSizesAndDatesWhole) {
+    Files::replace(QDir::homePath() + "/system.img", QByteArray(1'100'000, 'x'));
+    UI::WidgetDesktop desktop;
+    const auto chosen = desktop.chooseFiles({});
+    auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+    ASSERT_TRUE(panel);
+    const auto* list = panel->findChild<QTreeView*>();
+    ASSERT_TRUE(list);
+    const auto image = [&](int column) {
+        const QModelIndex file = list->model()->index(0, 0, list->rootIndex());
+        return list->model()->match(file, Qt::DisplayRole, "system.img").value(0).siblingAtColumn(column);
+    };
+    ASSERT_TRUE(eventually([&] { return image(0).isValid(); }));
+    QCoreApplication::processEvents();
+    int width = 0;
+    for (int column = 0; column < 4; ++column) {
+        EXPECT_GE(list->columnWidth(column), list->sizeHintForIndex(image(column)).width()) << column;
+        width += list->columnWidth(column);
+    }
+    EXPECT_LE(width, list->viewport()->width());
+    panel->reject();
+    EXPECT_TRUE(eventually([&] { return chosen.isReady(); }));
 }
 
 TEST(WidgetDesktop, APanelThatClosesBelowItsSuggestionsGivesTheKeyboardBack) {
