@@ -40,10 +40,10 @@ bool SingleInstance::lock() {
         m_lock = Descriptor(::open(path.constData(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
         // On a drive that has turned read-only, people still want to save their machines.
         if (!m_lock && errno == EROFS) m_lock = Descriptor(::open(path.constData(), O_RDONLY | O_CLOEXEC));
-        if (!m_lock) throw Files::Error(QFile::decodeName(path), qt_error_string());
+        if (!m_lock) throw Files::Error(QFile::decodeName(path), systemError());
     }
     if (::flock(m_lock.get(), LOCK_EX | LOCK_NB) == 0) return true; // it ends with its process, however that ends
-    if (errno != EWOULDBLOCK && errno != EINTR) throw Files::Error(m_folder, qt_error_string());
+    if (errno != EWOULDBLOCK && errno != EINTR) throw Files::Error(m_folder, systemError());
     return false;
 }
 

@@ -114,7 +114,7 @@ pid_t forkOnLastingThread(const Launch& launch) {
 } // namespace
 
 ChildProcess::Error::Error(const QString& program, int number)
-    : Platform::Error(program + QStringLiteral(": ") + qt_error_string(number))
+    : Platform::Error(program + QStringLiteral(": ") + systemError(number))
     , number(number) {}
 
 struct ChildProcess::State {

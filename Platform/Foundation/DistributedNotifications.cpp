@@ -20,7 +20,7 @@ QString folder() {
     const QByteArray name = QFile::encodeName(path);
     ::mkdir(name.constData(), 0700);
     struct stat info;
-    if (::lstat(name.constData(), &info) != 0) throw Files::Error(path, qt_error_string());
+    if (::lstat(name.constData(), &info) != 0) throw Files::Error(path, systemError());
     if (!S_ISDIR(info.st_mode) || info.st_uid != ::getuid() || (info.st_mode & 077))
         throw Files::Error(path, translated("This folder isn't private to the user."));
     return path;
@@ -55,7 +55,7 @@ public:
         m_path = path + u'/' + name;
         Descriptor socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
         if (::bind(socket.get(), Address(directory, name).get(), sizeof(sockaddr_un)) != 0)
-            throw Error(m_path + QStringLiteral(": ") + qt_error_string(errno));
+            throw Error(m_path + QStringLiteral(": ") + systemError(errno));
         std::thread([socket = std::move(socket)] {
             QByteArray message(maximumSize, Qt::Uninitialized);
             for (;;) {

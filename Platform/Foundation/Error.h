@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Foundation/SystemError.h"
 #include <QCoreApplication>
 #include <QString>
 #include <exception>

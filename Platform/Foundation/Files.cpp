@@ -12,7 +12,8 @@ namespace Platform::Files {
 
 // Qt has no word for a write that breaks off, as it does when the disk is full.
 Error::Error(const QFileDevice& file)
-    : Error(file.fileName(), file.error() == QFileDevice::NoError ? qt_error_string(ENOSPC) : file.errorString()) {}
+    : Error(file.fileName(),
+            file.error() == QFileDevice::NoError ? systemError(ENOSPC) : systemError(file.errorString())) {}
 
 QString applicationSupport() { return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation); }
 QString caches() { return QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation); }
@@ -45,7 +46,7 @@ void removeAbandonedFolders(const QString& pattern) {
 
 QString temporary() {
     static const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/vexovm-XXXXXX"));
-    if (!folder.isValid()) throw Error(QDir::tempPath(), folder.errorString());
+    if (!folder.isValid()) throw Error(QDir::tempPath(), systemError(folder.errorString()));
     static const Descriptor inUse = [] {
         removeAbandonedFolders(QStringLiteral("vexovm-??????"));
         Descriptor lock = lockedFolder(folder.path());
@@ -58,7 +59,7 @@ QString temporary() {
 void makeFolder(const QString& path) {
     std::error_code problem;
     std::filesystem::create_directories(QFile::encodeName(path).toStdString(), problem);
-    if (problem) throw Error(path, translated("The folder can't be created: %1").arg(qt_error_string(problem.value())));
+    if (problem) throw Error(path, translated("The folder can't be created: %1").arg(systemError(problem.value())));
 }
 
 void makePrivateFolder(const QString& path) {
@@ -82,7 +83,7 @@ void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissi
 void moveOver(const QString& from, const QString& to) {
     syncFile(from);
     if (::rename(QFile::encodeName(from).constData(), QFile::encodeName(to).constData()) != 0)
-        throw Error(to, qt_error_string());
+        throw Error(to, systemError());
     syncFolder(QFileInfo(to).absolutePath());
 }
 

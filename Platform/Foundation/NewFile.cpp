@@ -13,7 +13,7 @@ QString NewFile::placeOf(const QString& path) {
     std::filesystem::path place = QFile::encodeName(path).toStdString();
     std::error_code problem;
     for (int links = 0; std::filesystem::is_symlink(place, problem); ++links) {
-        if (links == 40) throw Files::Error(path, qt_error_string(ELOOP));
+        if (links == 40) throw Files::Error(path, systemError(ELOOP));
         place = place.parent_path() / std::filesystem::read_symlink(place, problem);
     }
     return QFile::decodeName(place.c_str());
@@ -23,7 +23,7 @@ QString NewFile::placeOf(const QString& path) {
 static QString draftOf(const QString& path, const QString& shown) {
     struct stat file;
     if (::lstat(QFile::encodeName(path).constData(), &file) != 0 && errno == ENAMETOOLONG)
-        throw Files::Error(shown, qt_error_string());
+        throw Files::Error(shown, systemError());
     return fittingName(QFileInfo(path).fileName(), QStringLiteral(".unfinished-XXXXXX"));
 }
 
@@ -37,7 +37,7 @@ NewFile::NewFile(Descriptor&& folder, const QString& path, const QString& draftN
     , m_path(path) {
     m_file.setFileTemplate(QFileInfo(m_path).absolutePath() + u'/' +
                            (draftName.isEmpty() ? draftOf(m_path, this->path()) : draftName));
-    if (!m_file.open()) throw Files::Error(this->path(), m_file.errorString());
+    if (!m_file.open()) throw Files::Error(this->path(), systemError(m_file.errorString()));
     m_writeback.emplace(descriptor());
 }
 
@@ -47,14 +47,14 @@ QString NewFile::path() const {
 }
 
 void NewFile::setPermissions(QFileDevice::Permissions permissions) {
-    if (!m_file.setPermissions(permissions)) throw Files::Error(path(), m_file.errorString());
+    if (!m_file.setPermissions(permissions)) throw Files::Error(path(), systemError(m_file.errorString()));
 }
 
 void NewFile::append(const char* bytes, qint64 size) {
     while (size > 0) {
         const ssize_t written = ::write(descriptor(), bytes, size_t(size));
         if (written < 0 && errno == EINTR) continue;
-        if (written < 0) throw Files::Error(path(), qt_error_string());
+        if (written < 0) throw Files::Error(path(), systemError());
         m_writeback->wrote(m_size, written);
         m_size += written;
         bytes += written;
@@ -63,13 +63,13 @@ void NewFile::append(const char* bytes, qint64 size) {
 }
 
 void NewFile::sync() {
-    if (::fsync(descriptor()) != 0) throw Files::Error(path(), qt_error_string());
+    if (::fsync(descriptor()) != 0) throw Files::Error(path(), systemError());
 }
 
 void NewFile::commit() {
     const QString name = m_file.fileName(); // a file without a name gets one here
     if (name.isEmpty() || ::rename(QFile::encodeName(name).constData(), QFile::encodeName(m_path).constData()) != 0)
-        throw Files::Error(path(), name.isEmpty() ? m_file.errorString() : qt_error_string());
+        throw Files::Error(path(), name.isEmpty() ? systemError(m_file.errorString()) : systemError());
     m_file.setAutoRemove(false);
     syncFolder(QFileInfo(m_path).absolutePath());
 }
@@ -88,7 +88,7 @@ QString fittingName(QString name, const QString& ending) {
 
 void syncFile(const QString& path) {
     const Descriptor file(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
-    if (!file || ::fsync(file.get()) != 0) throw Files::Error(path, qt_error_string());
+    if (!file || ::fsync(file.get()) != 0) throw Files::Error(path, systemError());
 }
 
 void syncFolder(const QString& path) {

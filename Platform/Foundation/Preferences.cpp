@@ -15,7 +15,7 @@ public:
         , m_path(m_folder + QStringLiteral("/preferences.json")) {
         try {
             m_values = load().value_or(QJsonObject());
-        } catch (const Files::Error& error) {
+        } catch (const std::exception& error) {
             qWarning("The preferences can't be read: %s", error.what());
         }
     }
@@ -46,12 +46,15 @@ private:
             values.insert(key, value);
     }
 
-    // Nothing where the file is damaged.
+    // Nothing where the file is damaged. Neither Files nor Json reads it: they tell of a fault in the user's language,
+    // which stands in this very file.
     std::optional<QJsonObject> load() const {
         if (!QFileInfo::exists(m_path)) return QJsonObject();
-        // Not by Json: it tells of a fault in the user's language, which stands in this very file.
+        QFile file(m_path);
+        const QByteArray bytes = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+        if (file.error() != QFileDevice::NoError) throw std::runtime_error(file.errorString().toStdString());
         QJsonParseError problem;
-        const QJsonDocument stored = QJsonDocument::fromJson(Files::read(m_path), &problem);
+        const QJsonDocument stored = QJsonDocument::fromJson(bytes, &problem);
         if (stored.isObject()) return stored.object();
         qWarning("The file of preferences is damaged, and kept beside a new one: %s",
                  qUtf8Printable(problem.errorString()));

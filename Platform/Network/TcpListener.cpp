@@ -54,14 +54,14 @@ static Descriptor listenOn(quint16 port, Accept accept) {
 
 TcpListener::TcpListener(quint16 port, Accept accept, Welcome welcome) : m_socket(std::make_shared<Socket>()) {
     m_socket->descriptor = listenOn(port, accept);
-    if (!m_socket->descriptor) throw Error(qt_error_string(errno));
+    if (!m_socket->descriptor) throw Error(systemError(errno));
     sockaddr_storage bound{};
     socklen_t size = sizeof bound;
     ::getsockname(m_socket->descriptor.get(), reinterpret_cast<sockaddr*>(&bound), &size);
     m_port = ntohs(reinterpret_cast<const sockaddr_in&>(bound).sin_port); // stands at the same place in both families
     m_socket->welcome = std::move(welcome);
     m_socket->admitsGuests = accept == Accept::everyoneAndGuests;
-    if (!m_socket->loop.watch(m_socket->descriptor.get(), *m_socket)) throw Error(qt_error_string(errno));
+    if (!m_socket->loop.watch(m_socket->descriptor.get(), *m_socket)) throw Error(systemError(errno));
 }
 
 TcpListener::~TcpListener() {

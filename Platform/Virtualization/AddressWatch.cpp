@@ -12,7 +12,7 @@ AddressWatch::AddressWatch(const QString& macAddress, std::function<void(const Q
     : m_macAddress(QByteArray::fromHex(macAddress.toLatin1()))
     , m_found(std::move(found)) {
     int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0) throw Error(qt_error_string(errno));
+    if (::pipe2(ends, O_CLOEXEC) != 0) throw Error(systemError(errno));
     m_read = Descriptor(ends[0]);
     m_write = Descriptor(ends[1]);
     ::fcntl(m_read.get(), F_SETFL, O_NONBLOCK);

@@ -79,7 +79,9 @@ QString signedVariables(GuestArchitecture architecture, const QString& variables
     return require(architecture, Kind::withSignatures, variables).variables;
 }
 
-[[noreturn]] static void fail(const QFile& file) { throw Error(file.fileName() + u": "_s + file.errorString()); }
+[[noreturn]] static void fail(const QFile& file) {
+    throw Error(file.fileName() + u": "_s + systemError(file.errorString()));
+}
 
 void makeVariables(const QString& path, GuestArchitecture architecture) {
     if (QFile::exists(path)) return;

@@ -48,7 +48,7 @@ bool isGuestsLink(const struct stat& status) { return S_ISLNK(status.st_mode) &&
 // In a guest's folder a link may lead on as long as it ends up there again.
 Descriptor findWithin(const Descriptor& ground, const QByteArray& rest, const QString& path) {
     Descriptor found(::openat(ground.get(), rest.constData(), O_PATH | O_CLOEXEC));
-    if (!found) throw Files::Error(path, qt_error_string());
+    if (!found) throw Files::Error(path, systemError());
     QString inside = pathOf(ground);
     if (!inside.endsWith(u'/')) inside += u'/'; // it may be the root
     if ((pathOf(found) + u'/').startsWith(inside)) return found;
@@ -57,7 +57,7 @@ Descriptor findWithin(const Descriptor& ground, const QByteArray& rest, const QS
 
 Descriptor find(const QString& path, const std::set<Identity>& ground, Place& place) {
     const auto opened = [&](Descriptor descriptor) {
-        if (!descriptor) throw Files::Error(path, qt_error_string());
+        if (!descriptor) throw Files::Error(path, systemError());
         return descriptor;
     };
     const auto root = [&] { return opened(Descriptor(::open("/", O_PATH | O_DIRECTORY | O_CLOEXEC))); };
@@ -84,7 +84,7 @@ Descriptor find(const QString& path, const std::set<Identity>& ground, Place& pl
         }
         QByteArray target(PATH_MAX, Qt::Uninitialized);
         target.truncate(::readlinkat(next.get(), "", target.data(), size_t(target.size())));
-        if (target.isEmpty() || ++links > 40) throw Files::Error(path, qt_error_string(ELOOP));
+        if (target.isEmpty() || ++links > 40) throw Files::Error(path, systemError(ELOOP));
         if (target.startsWith('/')) at = root();
         left.prepend(target);
     }
@@ -129,7 +129,7 @@ std::unique_ptr<QFile> openFile(const QString& path) {
     if (!QFileInfo(found.path()).isFile())
         throw Files::Error(path, translated("This isn't a file.")); // a pipe never ends
     Descriptor descriptor(::open(QFile::encodeName(found.path()).constData(), O_RDONLY | O_CLOEXEC));
-    if (!descriptor) throw Files::Error(path, qt_error_string());
+    if (!descriptor) throw Files::Error(path, systemError());
     auto file = std::make_unique<QFile>(path);
     file->open(descriptor.release(), QIODevice::ReadOnly, QFileDevice::AutoCloseHandle);
     return file;
@@ -147,7 +147,7 @@ NewFile newFile(const QString& path) {
             return {std::move(folder), file.fileName()};
         file.setFile(file.symLinkTarget()); // a person's own
     }
-    throw Files::Error(path, qt_error_string(ELOOP));
+    throw Files::Error(path, systemError(ELOOP));
 }
 
 bool guestsCanChange(const QString& path) {
@@ -167,7 +167,7 @@ Descriptor Found::folder() const {
     const QString path = QFileInfo(realPath()).path();
     open_how how{.flags = O_PATH | O_DIRECTORY | O_CLOEXEC, .mode = 0, .resolve = RESOLVE_NO_SYMLINKS};
     Descriptor folder(int(::syscall(SYS_openat2, AT_FDCWD, QFile::encodeName(path).constData(), &how, sizeof how)));
-    if (!folder) throw Files::Error(path, qt_error_string());
+    if (!folder) throw Files::Error(path, systemError());
     return folder;
 }
 

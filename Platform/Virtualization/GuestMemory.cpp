@@ -25,7 +25,7 @@ struct Place {
 };
 
 [[noreturn]] void fail(int number) {
-    throw Error(translated("The guest's memory could not be transferred: %1").arg(qt_error_string(number)));
+    throw Error(translated("The guest's memory could not be transferred: %1").arg(systemError(number)));
 }
 
 // Those in which there is something.

@@ -19,7 +19,7 @@ static Descriptor makeLibrary() {
     const bool isWritten = file && ::write(file.get(), guestWallBegin, size_t(size)) == size;
     // One QEMU mustn't change what the others load.
     const int seals = F_SEAL_WRITE | F_SEAL_SHRINK | F_SEAL_GROW | F_SEAL_SEAL;
-    if (!isWritten || ::fcntl(file.get(), F_ADD_SEALS, seals) != 0) throw Error(qt_error_string(errno));
+    if (!isWritten || ::fcntl(file.get(), F_ADD_SEALS, seals) != 0) throw Error(systemError(errno));
     return file;
 }
 

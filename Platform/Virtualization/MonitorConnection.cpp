@@ -78,7 +78,7 @@ QFuture<QJsonValue> MonitorConnection::send(const QString& command, const QJsonO
     const int copy = descriptor < 0 ? -1 : fcntl(descriptor, F_DUPFD_CLOEXEC, 0);
     if (!isOpen() || (descriptor >= 0 && copy < 0)) {
         if (copy >= 0) ::close(copy);
-        fail(id, isOpen() ? MonitorError(QStringLiteral("closed"), qt_error_string(errno)) : closedError());
+        fail(id, isOpen() ? MonitorError(QStringLiteral("closed"), systemError(errno)) : closedError());
         return answer;
     }
     const QJsonObject message{

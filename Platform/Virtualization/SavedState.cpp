@@ -17,7 +17,7 @@ static constexpr QByteArrayView magic = "machine memory 1\n";
 static constexpr qsizetype timesStart = 1 << 19;  // behind the description
 static constexpr qsizetype memoryStart = 1 << 20; // behind both
 
-[[noreturn]] static void fail(const QString& path) { throw Error(path + u": "_s + qt_error_string(errno)); }
+[[noreturn]] static void fail(const QString& path) { throw Error(path + u": "_s + systemError(errno)); }
 
 static bool isImage(const MachineDisk& disk) { return disk.readOnly && !disk.isRemote(); }
 
@@ -90,7 +90,7 @@ SavedState SavedState::read(const QString& path, Descriptor& file) {
     if (count < 0) fail(path);
     start.truncate(count);
     const qsizetype end = start.indexOf('\n', magic.size());
-    if (!start.startsWith(magic) || end < 0) throw MemoryDoesNotFit(path + u": no saved memory"_s);
+    if (!start.startsWith(magic) || end < 0) throw MemoryDoesNotFit(path + u": "_s + translated("no saved memory"));
     SavedState state;
     try {
         state = Json::read<SavedState>(start.mid(magic.size(), end - magic.size()));

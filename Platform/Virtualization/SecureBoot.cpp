@@ -30,7 +30,7 @@ public:
     // One without a volume is blank: the firmware lays it out at its first start.
     explicit VariableStore(const QString& path) {
         QFile file(path);
-        if (!file.open(QFile::ReadOnly)) throw Error(path + u": "_s + file.errorString());
+        if (!file.open(QFile::ReadOnly)) throw Error(path + u": "_s + systemError(file.errorString()));
         m_size = file.size();
         m_volume = file.read(volumeHeader);
         if (m_volume.mid(40, 4) != "_FVH") {
@@ -40,7 +40,8 @@ public:
         m_volume += file.read(qMin(qint64(number<quint64>(32)), m_size) - volumeHeader);
         m_start = number<quint16>(48);
         m_end = m_start + number<quint32>(m_start + 16);
-        if (m_end > m_volume.size() || m_end < m_start + logHeader) throw Error(path + u": no UEFI variables"_s);
+        if (m_end > m_volume.size() || m_end < m_start + logHeader)
+            throw Error(path + u": "_s + translated("no UEFI variables"));
         readVariables();
     }
 
@@ -59,13 +60,13 @@ public:
         for (const Variable& variable : variables)
             log += variable.record + QByteArray(-variable.record.size() & 3, erased);
         const qsizetype start = m_start + logHeader, room = m_end - start;
-        if (log.size() > room) throw Error(path + u": the UEFI variables don't fit"_s);
+        if (log.size() > room) throw Error(path + u": "_s + translated("the UEFI variables don't fit"));
         m_volume.replace(start, room, log.leftJustified(room, erased));
 
         QFile made(path + u".partial"_s);
         if (!made.open(QFile::WriteOnly | QFile::Truncate) || made.write(m_volume) != m_volume.size() ||
             !made.resize(m_size) || !made.flush())
-            throw Error(made.fileName() + u": "_s + made.errorString());
+            throw Error(made.fileName() + u": "_s + systemError(made.errorString()));
         Files::moveOver(made.fileName(), path);
     }
 

@@ -12,7 +12,7 @@ struct SocketPair {
     SocketPair() {
         int ends[2];
         if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
-            throw VirtualMachineError(qt_error_string(errno));
+            throw VirtualMachineError(systemError(errno));
         ours = Descriptor(ends[0]);
         theirs = Descriptor(ends[1]);
     }

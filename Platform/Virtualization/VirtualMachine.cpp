@@ -194,12 +194,13 @@ QCoro::Task<> VirtualMachine::stop() {
 
 QCoro::Task<std::shared_ptr<void>> VirtualMachine::turnToPlug(Process process) {
     const auto mustNotBeSaving = [this] {
-        if (m_state == State::saving) throw VirtualMachineError(u"The virtual machine's memory is being saved."_s);
+        if (m_state == State::saving)
+            throw VirtualMachineError(translated("The virtual machine's memory is being saved."));
     };
     mustNotBeSaving(); // else it would answer only after that
     const auto turn = co_await m_turns.next();
     mustNotBeSaving();
-    if (m_process != process) throw VirtualMachineError(u"The virtual machine is not running."_s);
+    if (m_process != process) throw VirtualMachineError(translated("The virtual machine is not running."));
     co_return turn;
 }
 
@@ -228,7 +229,7 @@ QCoro::Task<> VirtualMachine::detachImage(QString name) {
 
 QCoro::Task<> VirtualMachine::copyDisk(QString disk, QString target) {
     const Process process = running();
-    if (m_state == State::saving) throw VirtualMachineError(u"The virtual machine's memory is being saved."_s);
+    if (m_state == State::saving) throw VirtualMachineError(translated("The virtual machine's memory is being saved."));
     co_await process->copyDisk(disk, target);
 }
 

@@ -59,7 +59,8 @@ QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draft
     });
     // That took a while. If its plug was pulled, the next guest may be writing to the disks by now.
     const auto turn = co_await m_commits.next();
-    if (m_process != process || m_stopAsked) throw VirtualMachineError(u"The virtual machine is not running."_s);
+    if (m_process != process || m_stopAsked)
+        throw VirtualMachineError(translated("The virtual machine is not running."));
     co_await inBackground([writer] { writer->commit(); });
 }
 
@@ -121,7 +122,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     QTemporaryFile standIn;
     const bool lacksKernel = configuration.kernel && !QFileInfo::exists(configuration.kernel->path);
     if (lacksKernel) {
-        if (!standIn.open() || !standIn.resize(1 << 16)) throw VirtualMachineError(standIn.errorString());
+        if (!standIn.open() || !standIn.resize(1 << 16)) throw VirtualMachineError(systemError(standIn.errorString()));
         configuration.kernel->path = standIn.fileName();
         configuration.kernel->initialRAMDisk.clear();
     }
@@ -136,7 +137,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     co_await inBackground([file, memory = process->memory()] { SavedState::load(file->get(), *memory); });
     if (const Failure failure = co_await Failure::of(process->restoreDevices(file->get()))) {
         if (!losses.disks.isEmpty())
-            throw VirtualMachineError(u"These disks can't be reached: "_s + losses.disks.join(u", "_s));
+            throw VirtualMachineError(translated("These disks can't be reached: %1").arg(losses.disks.join(u", "_s)));
         if (m_stopAsked || process->wasKilled()) failure.rethrow();
         throw MemoryDoesNotFit(failure.text());
     }

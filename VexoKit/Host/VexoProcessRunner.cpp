@@ -13,11 +13,12 @@ VexoProcessError VexoProcessError::binaryNotFound(const QString& name) {
 
 VexoProcessError VexoProcessError::nonZeroExit(qint32 code, const QString& stderr) {
     const QString text = stderr.trimmed();
-    return {Kind::nonZeroExit, text.isEmpty() ? QStringLiteral("Process exited with code %1.").arg(code) : text};
+    return {Kind::nonZeroExit,
+            text.isEmpty() ? vexoText("Process exited with code {0}.", "İşlem {0} koduyla sonlandı.", {code}) : text};
 }
 
 VexoProcessError VexoProcessError::cancelled() {
-    return {Kind::cancelled, vexoText(QStringLiteral("Operation cancelled."), QStringLiteral("İşlem iptal edildi."))};
+    return {Kind::cancelled, vexoText("Operation cancelled.", "İşlem iptal edildi.")};
 }
 
 namespace VexoProcessRunner {
@@ -45,7 +46,7 @@ Platform::Descriptor fileInMemory(const QByteArray& bytes) {
     if (bytes.isEmpty()) return {};
     Platform::Descriptor file(::memfd_create("input", MFD_CLOEXEC));
     if (!file || ::pwrite(file.get(), bytes.constData(), size_t(bytes.size()), 0) != bytes.size())
-        throw Platform::Error(qt_error_string());
+        throw Platform::Error(Platform::systemError());
     return file;
 }
 

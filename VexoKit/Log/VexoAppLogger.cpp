@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Terminal.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
+#include "VexoKit/Texts/VexoTextInEnglish.h"
 #include <QRegularExpression>
 #include <cstdlib>
 
@@ -65,7 +66,8 @@ void VexoAppLogger::log(VexoLogLevel level, const QString& category, const QStri
                              .timestamp = QDateTime::currentDateTimeUtc().toString(Qt::ISODateWithMs),
                              .level = level,
                              .category = category,
-                             .message = redactSecrets(Terminal::visible(message)), // people read the file itself too
+                             // People read the file itself too, also whoever is sent it.
+                             .message = redactSecrets(Terminal::visible(vexoTextInEnglish(message))),
                              .version = version.shortVersion,
                              .build = version.buildNumber};
 

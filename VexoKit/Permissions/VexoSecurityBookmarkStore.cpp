@@ -3,7 +3,7 @@
 
 void VexoSecurityBookmarkStore::saveBookmark(const QString& path) {
     const auto bookmark = FileBookmark::of(normalizedPath(path));
-    if (!bookmark) throw Platform::Files::Error(path, qt_error_string());
+    if (!bookmark) throw Platform::Files::Error(path, Platform::systemError());
     m_bookmarks.change([&](auto& map) { map[bookmark->path] = *bookmark; });
 }
 

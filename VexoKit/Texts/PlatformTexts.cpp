@@ -1,5 +1,6 @@
 #include "VexoKit/Texts/PlatformTexts.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoKit/Texts/VexoTextInEnglish.h"
 #include <QTranslator>
 
 namespace {
@@ -52,6 +53,11 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"The guest's firmware doesn't start.", "Misafirin bellenimi başlamıyor."},
         {"The virtual machine has ended.", "Sanal makine sona erdi."},
         {"The memory could not be transferred.", "Bellek aktarılamadı."},
+        {"The virtual machine's memory is being saved.", "Sanal makinenin belleği kaydediliyor."},
+        {"These disks can't be reached: %1", "Şu disklere ulaşılamıyor: %1"},
+        {"no saved memory", "kayıtlı bellek yok"},
+        {"no UEFI variables", "UEFI değişkenleri yok"},
+        {"the UEFI variables don't fit", "UEFI değişkenleri sığmıyor"},
         {"The guest doesn't let go of a device.", "Misafir bir aygıtı bırakmıyor."},
         {"The slot of the shared folders doesn't answer.", "Paylaşılan klasörlerin yuvası yanıt vermiyor."},
         {"The virtual machine's process has ended.", "Sanal makinenin işlemi sona erdi."},
@@ -78,6 +84,39 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"It was saved by QEMU %1, and QEMU %2 can't read that.", "QEMU %1 ile kaydedildi; QEMU %2 bunu okuyamıyor."},
         {"This computer ran out of memory, and the system ended the virtual machine.",
          "Bu bilgisayarın belleği tükendi ve sistem sanal makineyi sonlandırdı."},
+
+        // The system's own reasons
+        {"Operation not permitted", "İşleme izin verilmiyor"},
+        {"No such file or directory", "Böyle bir dosya ya da klasör yok"},
+        {"Input/output error", "Girdi/çıktı hatası"},
+        {"No such device or address", "Böyle bir aygıt ya da adres yok"},
+        {"Cannot allocate memory", "Bellek ayrılamıyor"},
+        {"Permission denied", "Erişim izni yok"},
+        {"Device or resource busy", "Aygıt ya da kaynak meşgul"},
+        {"File exists", "Dosya zaten var"},
+        {"Invalid cross-device link", "Başka bir sürücüye bağlantı kurulamaz"},
+        {"No such device", "Böyle bir aygıt yok"},
+        {"Not a directory", "Bir klasör değil"},
+        {"Is a directory", "Bir klasör"},
+        {"Invalid argument", "Geçersiz değer"},
+        {"Too many open files", "Çok fazla açık dosya var"},
+        {"Text file busy", "Program dosyası kullanılıyor"},
+        {"File too large", "Dosya çok büyük"},
+        {"No space left on device", "Sürücüde yer kalmadı"},
+        {"Read-only file system", "Dosya sistemi salt okunur"},
+        {"File name too long", "Dosya adı çok uzun"},
+        {"Directory not empty", "Klasör boş değil"},
+        {"Too many levels of symbolic links", "Çok fazla iç içe sembolik bağlantı var"},
+        {"Operation not supported", "İşlem desteklenmiyor"},
+        {"Address already in use", "Adres kullanımda"},
+        {"Cannot assign requested address", "İstenen adres kullanılamıyor"},
+        {"Network is unreachable", "Ağa ulaşılamıyor"},
+        {"Connection timed out", "Bağlantı zaman aşımına uğradı"},
+        {"Connection refused", "Bağlantı reddedildi"},
+        {"No route to host", "Bilgisayara giden yol yok"},
+        {"Transport endpoint is not connected", "Bağlantı kopmuş"},
+        {"Stale file handle", "Dosya artık yerinde değil"},
+        {"Disk quota exceeded", "Disk kotası aşıldı"},
     };
     return texts;
 }
@@ -89,7 +128,9 @@ class PlatformTexts : public QTranslator {
         thread_local bool isTranslating = false;
         if (isTranslating || qstrcmp(context, "Platform") != 0) return {};
         const QScopedValueRollback guard(isTranslating, true);
-        return vexoText(QString::fromUtf8(english), turkishTexts().value(english));
+        const QString text = vexoText(QString::fromUtf8(english), turkishTexts().value(english));
+        vexoTextIsAReason(text);
+        return text;
     }
 };
 

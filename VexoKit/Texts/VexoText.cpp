@@ -49,6 +49,11 @@ QString vexoText(const QString& en, const QString& tr, const VexoTextValues& val
     return text;
 }
 
+void vexoTextIsAReason(const QString& text) {
+    const QMutexLocker locker(&lately().lock);
+    if (Meaning* meaning = lately().meanings.object(text)) meaning->standsAmongOthers = true;
+}
+
 QString vexoTextInEnglish(const QString& text) {
     QList<std::pair<QString, QString>> found;
     {

@@ -112,7 +112,7 @@ static QString saveScreenshot(QImage picture, QString vmName) {
         QFile file(stem + (number > 1 ? QStringLiteral("-%1").arg(number) : QString()) + ".png");
         if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly)) {
             if (file.exists()) continue;
-            throw Files::Error(file.fileName(), file.errorString());
+            throw Files::Error(file.fileName(), Platform::systemError(file.errorString()));
         }
         file.close();
         try {

@@ -68,7 +68,7 @@ QCoro::Task<Asker> VMStudioViewModel::Private::confirmLink(Link link, QString qu
 // Nobody is asked about a file that isn't there.
 static QCoro::Task<> requireFile(QString path) {
     if (!co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
-        throw Platform::Files::Error(path, qt_error_string(ENOENT));
+        throw Platform::Files::Error(path, Platform::systemError(ENOENT));
 }
 
 // A link may lead elsewhere than its name says.

@@ -27,7 +27,7 @@ struct Pipe {
     Pipe() {
         int ends[2];
         if (::pipe2(ends, O_CLOEXEC) != 0)
-            throw Platform::Error(QStringLiteral("No pipe for the serial console: ") + qt_error_string(errno));
+            throw Platform::Error(QStringLiteral("No pipe for the serial console: ") + Platform::systemError());
         readEnd = ends[0];
         writeEnd = ends[1];
         ::fcntl(writeEnd, F_SETPIPE_SZ, pipeSize); // more than the system allows leaves it as it is

@@ -13,7 +13,7 @@ DiskCompactionResult compactSparseRawDisk(const VMMachineClaim& claim, const QSt
     const SparseFile::Size before = SparseFile::size(path);
     const Platform::Descriptor file(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
     struct stat info;
-    if (!file || ::fstat(file.get(), &info) != 0) throw VMDiskError::sparseCreationFailed(qt_error_string());
+    if (!file || ::fstat(file.get(), &info) != 0) throw VMDiskError::sparseCreationFailed(Platform::systemError());
 
     constexpr qint64 chunk = 1 << 20;
     const qint64 alignment = qMax<qint64>(info.st_blksize, 4096);

@@ -13,7 +13,8 @@ void createSparseRawDisk(const QString& path, qint64 sizeGB) {
     if (sizeGB < 1 || sizeGB > largestGB) throw VMDiskError::invalidSize(sizeGB);
     Platform::Files::makeFolder(QFileInfo(path).absolutePath());
     Platform::NewFile file(path, Unrecorded::unfinishedName());
-    if (::ftruncate(file.descriptor(), sizeGB << 30) != 0) throw VMDiskError::sparseCreationFailed(qt_error_string());
+    if (::ftruncate(file.descriptor(), sizeGB << 30) != 0)
+        throw VMDiskError::sparseCreationFailed(Platform::systemError());
     file.sync();
     file.commit();
 }
@@ -26,7 +27,7 @@ void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint6
     if (newSizeGB > largestGB) throw VMDiskError::invalidSize(newSizeGB);
     const Platform::Descriptor file(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
     if (!file || ::ftruncate(file.get(), newSizeGB << 30) != 0)
-        throw VMDiskError::sparseCreationFailed(qt_error_string());
+        throw VMDiskError::sparseCreationFailed(Platform::systemError());
 }
 
 qint64 logicalFileSizeBytes(const QString& path) { return SparseFile::size(path).logical; }

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
 #include "VexoVMCore/Disks/SparseFile.h"
@@ -31,7 +32,7 @@ static GuestGround::Found findImage(const QString& path) {
     GuestGround::Found image(path);
     const QFileInfo file(image.path());
     if (!file.isFile()) throw VMDiskError::sourceDiskMissing(path);
-    if (!file.isReadable()) throw Platform::Files::Error(path, qt_error_string(EACCES));
+    if (!file.isReadable()) throw Platform::Files::Error(path, Platform::systemError(EACCES));
     return image;
 }
 
@@ -68,7 +69,8 @@ static void convertInto(const Platform::NewFile& target, const GuestGround::Foun
     if (exit.ok()) return image.mustBeUnchanged();
     const QString text = image.explained(QString::fromUtf8(error.trimmed()));
     if (text.contains(u"error while writing")) throw VMDiskError::sparseCreationFailed(text); // the image is sound
-    throw VMDiskError::conversionFailed(text.isEmpty() ? QStringLiteral("Exit code %1").arg(exit.code) : text);
+    throw VMDiskError::conversionFailed(
+        text.isEmpty() ? vexoText("Process exited with code {0}.", "İşlem {0} koduyla sonlandı.", {exit.code}) : text);
 }
 
 void convertExternalDiskToRaw(const VMMachineClaim& claim, const QString& source, const QString& destination,
@@ -92,14 +94,14 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
     } else {
         VMDiskMeter meter(work, SparseFile::size(image.path()).allocated);
         const Platform::Descriptor from(::open(QFile::encodeName(image.path()).constData(), O_RDONLY | O_CLOEXEC));
-        if (!from) throw Platform::Files::Error(source, qt_error_string());
+        if (!from) throw Platform::Files::Error(source, Platform::systemError());
         SparseFile::copy(from.get(), file.descriptor(), meter);
     }
     qint64 size = ::lseek(file.descriptor(), 0, SEEK_END);
     if (size >> 30 < targetDiskSizeGB) {
         if (targetDiskSizeGB > largestGB) throw VMDiskError::invalidSize(targetDiskSizeGB);
         size = targetDiskSizeGB << 30;
-        if (::ftruncate(file.descriptor(), size) != 0) throw VMDiskError::sparseCreationFailed(qt_error_string());
+        if (::ftruncate(file.descriptor(), size) != 0) throw VMDiskError::sparseCreationFailed(Platform::systemError());
     }
     file.sync();
     file.commit();

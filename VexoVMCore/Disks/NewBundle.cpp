@@ -13,7 +13,8 @@ static QString usable(const QString& storageRoot) {
     const QString wanted = QDir::cleanPath(QDir(storageRoot).absolutePath()),
                   usual = VexoVMSettings::defaultStorageRoot();
     try {
-        if (!Platform::driveAnswers(wanted, Platform::untilDisksSpin)) throw Error(wanted, qt_error_string(ETIMEDOUT));
+        if (!Platform::driveAnswers(wanted, Platform::untilDisksSpin))
+            throw Error(wanted, Platform::systemError(ETIMEDOUT));
         Platform::Files::makeFolder(wanted);
         return wanted;
     } catch (const Error&) {
@@ -26,7 +27,7 @@ static QString usable(const QString& storageRoot) {
 NewBundle::NewBundle(const QString& storageRoot)
     : m_storageRoot(usable(storageRoot))
     , m_folder(m_storageRoot + u'/' + Unrecorded::unfinishedName()) {
-    if (!m_folder.isValid()) throw Error(m_storageRoot, m_folder.errorString());
+    if (!m_folder.isValid()) throw Error(m_storageRoot, Platform::systemError(m_folder.errorString()));
 }
 
 void NewBundle::addHardwareAndExtraDisks(const VMMachineSpec& source) {
@@ -41,7 +42,7 @@ QString NewBundle::commit(const QString& machineName, const QUuid& id) {
     const QString final = m_storageRoot + u'/' + VMManagerService::bundleFolderName(machineName, id);
     Unrecorded::mark({final});
     if (::rename(QFile::encodeName(m_folder.path()).constData(), QFile::encodeName(final).constData()) != 0) {
-        const Error error(final, qt_error_string());
+        const Error error(final, Platform::systemError());
         Unrecorded::forget({final});
         throw error;
     }

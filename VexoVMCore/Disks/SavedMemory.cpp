@@ -1,6 +1,7 @@
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/BurnerSessions.h"
 #include <QCryptographicHash>
 #include <QDir>
@@ -45,10 +46,11 @@ QString SavedMemory::aside() const {
 
 void SavedMemory::mustNotExist() const {
     if (m_machine.hasHibernatedState())
-        throw Platform::Error(
-            QStringLiteral("'%1' has a saved memory, which needs its disks as they are. Resume it and "
-                           "shut it down, or discard that memory first.")
-                .arg(m_machine.name));
+        throw Platform::Error(vexoText("'{0}' has a saved memory, which needs its disks as they are. Resume it and "
+                                       "shut it down, or discard that memory first.",
+                                       "'{0}' makinesinin kayıtlı belleği disklerini olduğu gibi ister. Önce makineyi "
+                                       "sürdürüp kapatın ya da o belleği silin.",
+                                       {m_machine.name}));
 }
 
 void SavedMemory::putAside() const {

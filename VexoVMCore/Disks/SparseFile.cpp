@@ -69,7 +69,7 @@ bool write(int descriptor, const char* bytes, qint64 size, qint64 position) {
 
 static struct stat statusOf(int file) {
     struct stat info;
-    if (::fstat(file, &info) != 0) throw VMDiskError::cloneFailed(qt_error_string());
+    if (::fstat(file, &info) != 0) throw VMDiskError::cloneFailed(Platform::systemError());
     return info;
 }
 
@@ -80,12 +80,12 @@ bool shareOrMakeRoom(int from, int to, qint64 reserve) {
     struct statvfs host;
     if (::fstatvfs(to, &host) == 0) {
         const qint64 left = qint64(host.f_bavail * host.f_frsize) - info.st_blocks * 512;
-        if (left < 0) throw VMDiskError::cloneFailed(qt_error_string(ENOSPC));
+        if (left < 0) throw VMDiskError::cloneFailed(Platform::systemError(ENOSPC));
         if (left < reserve)
-            throw VMDiskError::cloneFailed(
-                QStringLiteral("It would leave less than %1 GB on the drive.").arg(reserve >> 30));
+            throw VMDiskError::cloneFailed(vexoText("It would leave less than {0} GB on the drive.",
+                                                    "Sürücüde {0} GB'tan az yer kalırdı.", {reserve >> 30}));
     }
-    if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(qt_error_string());
+    if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(Platform::systemError());
     return false;
 }
 
@@ -133,7 +133,7 @@ bool copy(int from, int to, VMDiskMeter& meter) {
             const ssize_t count =
                 ::pread(from, buffer.data(), size_t(qMin<qint64>(buffer.size(), end - position)), position);
             if (count < 0 && errno == EINTR) continue;
-            if (count < 0) throw VMDiskError::cloneFailed(qt_error_string());
+            if (count < 0) throw VMDiskError::cloneFailed(Platform::systemError());
             if (count == 0)
                 throw VMDiskError::cloneFailed(
                     vexoText("The file became shorter meanwhile.", "Dosya bu arada kısaldı."));
@@ -141,7 +141,7 @@ bool copy(int from, int to, VMDiskMeter& meter) {
             // Not every file system tells its holes, and a guest may have filled its disk with zeros.
             const bool isHole = isZero(buffer.data(), count);
             if (!isHole) {
-                if (!write(to, buffer.data(), count, position)) throw VMDiskError::cloneFailed(qt_error_string());
+                if (!write(to, buffer.data(), count, position)) throw VMDiskError::cloneFailed(Platform::systemError());
                 writeback.wrote(position, count);
             }
             position += count;
@@ -171,7 +171,7 @@ void FileCopies::copy(const VMDiskWork& work) {
     for (Copy& copy : m_copies) {
         const Platform::Descriptor from(
             ::open(QFile::encodeName(copy.from).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-        if (!from) throw VMDiskError::cloneFailed(qt_error_string());
+        if (!from) throw VMDiskError::cloneFailed(Platform::systemError());
         Platform::Files::makeFolder(QFileInfo(copy.to).absolutePath());
         copy.file = std::make_unique<Platform::NewFile>(copy.to, Unrecorded::unfinishedName());
         copy.shared = SparseFile::copy(from.get(), copy.file->descriptor(), meter);

@@ -36,7 +36,7 @@ void Unrecorded::mark(const QStringList& paths) {
             folders += QFileInfo(mark).path();
         else if (const int problem = errno;
                  problem != ENOSPC && problem != EDQUOT && problem != ENOENT && problem != ENAMETOOLONG)
-            throw Platform::Files::Error(path, qt_error_string(problem));
+            throw Platform::Files::Error(path, Platform::systemError(problem));
     }
     for (const QString& folder : std::as_const(folders)) Platform::syncFolder(folder);
 }
@@ -56,7 +56,7 @@ void Unrecorded::remove(const QStringList& paths) {
         if (!reason)
             QFile::remove(markOf(path));
         else if (!problem)
-            problem.emplace(path, qt_error_string(reason.value()));
+            problem.emplace(path, Platform::systemError(reason.value()));
     }
     if (problem) throw *problem;
 }

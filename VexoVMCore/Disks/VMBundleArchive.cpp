@@ -108,7 +108,7 @@ public:
 
     void addFile(const QFileInfo& file, const QString& name) {
         const Descriptor from(::open(QFile::encodeName(file.filePath()).constData(), O_RDONLY | O_CLOEXEC));
-        if (!from) throw Platform::Files::Error(file.filePath(), qt_error_string());
+        if (!from) throw Platform::Files::Error(file.filePath(), Platform::systemError());
         ::posix_fadvise(from.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
         struct Region {
             qint64 from, to;
@@ -156,7 +156,7 @@ private:
     void writeHeader(const QFileInfo& file, const QString& name, const std::function<void(archive_entry*)>& describe) {
         struct stat info;
         if (::stat(QFile::encodeName(file.filePath()).constData(), &info) != 0)
-            throw Platform::Files::Error(file.filePath(), qt_error_string());
+            throw Platform::Files::Error(file.filePath(), Platform::systemError());
         const Entry entry = newEntry(name, info.st_mode & S_IFMT, file.isDir() ? 0 : file.size());
         archive_entry_set_mtime(entry.get(), info.st_mtim.tv_sec, info.st_mtim.tv_nsec);
         if (describe) describe(entry.get());
@@ -169,8 +169,9 @@ private:
                 ::pread(from.get(), m_buffer.data(), size_t(qMin<qint64>(m_buffer.size(), end - position)), position);
             if (count < 0 && errno == EINTR) continue;
             if (count <= 0)
-                throw Platform::Files::Error(
-                    file.filePath(), count ? qt_error_string() : QStringLiteral("The file became shorter meanwhile."));
+                throw Platform::Files::Error(file.filePath(), count ? Platform::systemError()
+                                                                    : vexoText("The file became shorter meanwhile.",
+                                                                               "Dosya bu sırada kısaldı."));
             check(archive_write_data(m_archive.get(), m_buffer.constData(), size_t(count)));
             position += count;
             m_meter.advance(count);
@@ -303,8 +304,9 @@ public:
         const auto type = archive_entry_filetype(m_entry);
         if ((type != AE_IFREG && type != AE_IFDIR) || archive_entry_hardlink(m_entry))
             throw VMDiskError::conversionFailed(
-                QStringLiteral("Security check blocked symlink/special archive entry: ") +
-                QString::fromLatin1(archive_entry_strmode(m_entry)) + name);
+                vexoText("Security check blocked symlink/special archive entry: {0}",
+                         "Güvenlik denetimi bağlantı ya da özel dosya olan bir arşiv öğesini engelledi: {0}",
+                         {QString::fromLatin1(archive_entry_strmode(m_entry)) + name}));
         QStringList parts = name.split(u'/', Qt::SkipEmptyParts);
         if (!bytes || name.startsWith(u'/') || parts.contains(QStringLiteral("..")))
             throw VMDiskError::conversionFailed(vexoText("Security check blocked unsafe archive path: {0}",
@@ -322,7 +324,7 @@ public:
         Platform::Files::makeFolder(QFileInfo(path).path());
         const Descriptor file(
             ::open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
-        if (!file) throw Platform::Files::Error(path, qt_error_string());
+        if (!file) throw Platform::Files::Error(path, Platform::systemError());
         Platform::Writeback writeback(file.get());
         for (;;) {
             const void* bytes;
@@ -332,14 +334,14 @@ public:
             check(result);
             if (result == ARCHIVE_EOF) break;
             if (!SparseFile::write(file.get(), static_cast<const char*>(bytes), qint64(size), offset))
-                throw Platform::Files::Error(path, qt_error_string());
+                throw Platform::Files::Error(path, Platform::systemError());
             writeback.wrote(offset, qint64(size));
         }
         const timespec modified{archive_entry_mtime(m_entry), archive_entry_mtime_nsec(m_entry)};
         const timespec times[] = {modified, modified};
         if (::ftruncate(file.get(), archive_entry_size(m_entry)) != 0 || ::futimens(file.get(), times) != 0 ||
             ::fsync(file.get()) != 0)
-            throw Platform::Files::Error(path, qt_error_string());
+            throw Platform::Files::Error(path, Platform::systemError());
     }
 
 private:
@@ -358,7 +360,7 @@ std::optional<VMMachineSpec> readManifest(const QString& path) {
     constexpr qint64 largest = 16 << 20;
     if (!QFileInfo::exists(path)) return {};
     try {
-        if (QFileInfo(path).size() > largest) throw Json::Error({}, qt_error_string(EFBIG));
+        if (QFileInfo(path).size() > largest) throw Json::Error({}, Platform::systemError(EFBIG));
         Json::StoredDocument document;
         auto manifest = document.read<VMMachineSpec>(Platform::Files::read(path));
         if (const QStringList parts = document.problems(); !parts.isEmpty()) // its new owner has to choose these again

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
+#include "VexoKit/Texts/VexoText.h"
 #include <QElapsedTimer>
 #include <functional>
 #include <stop_token>
@@ -14,7 +15,7 @@ struct VMDiskWork {
 
 class VMDiskWorkStopped : public Platform::Error {
 public:
-    VMDiskWorkStopped() : Platform::Error(QStringLiteral("The operation was cancelled.")) {}
+    VMDiskWorkStopped() : Platform::Error(vexoText("Operation cancelled.", "İşlem iptal edildi.")) {}
 };
 
 // Counts the bytes of one operation.

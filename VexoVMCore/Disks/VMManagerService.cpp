@@ -89,7 +89,7 @@ static bool isBundle(const QString& path) {
 
 void VMManagerService::requireChangeableBundle(const VMMachineSpec& machine) {
     if (::access(QFile::encodeName(machine.bundlePath).constData(), W_OK) != 0)
-        throw Platform::Files::Error(machine.bundlePath, qt_error_string());
+        throw Platform::Files::Error(machine.bundlePath, Platform::systemError());
 }
 
 bool VMManagerService::markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine) {

@@ -2,6 +2,7 @@
 #include "Platform/Desktop/Display.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/FolderForGuest.h"
@@ -121,12 +122,14 @@ QCoro::Task<> QEMUSession::pullPlug() {
 
 QCoro::Task<> QEMUSession::pause() {
     if (!m_isPaused && co_await Failure::of(m_process.command(u"stop"_s)))
-        throw QEMUEngineError::qmpCommandFailed(u"Could not pause QEMU over QMP socket."_s);
+        throw QEMUEngineError::qmpCommandFailed(
+            vexoText("Could not pause QEMU over QMP socket.", "QEMU, QMP soketi üzerinden duraklatılamadı."));
 }
 
 QCoro::Task<> QEMUSession::resume() {
     if (m_isPaused && co_await Failure::of(m_process.command(u"cont"_s)))
-        throw QEMUEngineError::qmpCommandFailed(u"Could not resume QEMU over QMP socket."_s);
+        throw QEMUEngineError::qmpCommandFailed(
+            vexoText("Could not resume QEMU over QMP socket.", "QEMU, QMP soketi üzerinden sürdürülemedi."));
 }
 
 QCoro::Task<> QEMUSession::pressPowerButton() {
@@ -164,7 +167,8 @@ VMRuntimeStatus QEMUSession::lastStatus(bool workspaceRemoved) const {
         end.state = VMRunState::error;
         end.lastErrorMessage = m_process.wasKilledForMemory()
                                    ? m_process.errorText()
-                                   : u"QEMU exited with status %1"_s.arg(m_exit.signal ? m_exit.signal : m_exit.code);
+                                   : vexoText("QEMU exited with status {0}", "QEMU {0} durum koduyla sonlandı",
+                                              {m_exit.signal ? m_exit.signal : m_exit.code});
     }
     return end;
 }

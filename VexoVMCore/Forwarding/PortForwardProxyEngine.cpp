@@ -1,4 +1,5 @@
 #include "VexoVMCore/Forwarding/PortForwardProxyEngine.h"
+#include "VexoKit/Texts/VexoText.h"
 
 using namespace Platform;
 
@@ -30,7 +31,8 @@ PortForwardProxyEngine::Forward PortForwardProxyEngine::open(const QUuid& vmID, 
                                                              const QString& guestIP, TcpRelay::Link link) const {
     Forward forward{.rule = rule, .guestIP = guestIP};
     try {
-        if (rule.hostPort == 0) throw Error(QStringLiteral("Invalid port 0")); // else any free one would be taken
+        if (rule.hostPort == 0)
+            throw Error(vexoText("Invalid port 0", "Geçersiz port 0")); // else any free one would be taken
         forward.relay = std::make_unique<TcpRelay>(
             rule.hostPort, rule.bindAllInterfaces ? Accept::everyone : Accept::thisHost,
             [=, reach = m_reach, port = rule.guestPort] { return findGuestTarget(reach, vmID, guestIP, port); }, link);

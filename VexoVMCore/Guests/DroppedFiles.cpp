@@ -85,10 +85,10 @@ static Descriptor enter(const GuestFolder& folder) {
     const Descriptor parent = GuestGround::find(folder.parent);
     const QByteArray name = QFile::encodeName(folder.name);
     if (::mkdirat(parent.get(), name.constData(), 0755) != 0 && errno != EEXIST)
-        throw Error(folder.path(), qt_error_string());
+        throw Error(folder.path(), Platform::systemError());
     Descriptor entered(::openat(parent.get(), name.constData(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (entered) return entered;
-    if (errno != ENOTDIR && errno != ELOOP) throw Error(folder.path(), qt_error_string());
+    if (errno != ENOTDIR && errno != ELOOP) throw Error(folder.path(), Platform::systemError());
     throw Error(folder.path(), vexoText("It is a link, or no folder.", "Bir bağlantı ya da klasör değil."));
 }
 
@@ -111,9 +111,9 @@ static std::optional<QString> moveToFreeName(const Place& from, int folder, cons
         const int problem = moveUnlessTaken(from, {folder, QFile::encodeName(candidate)});
         if (problem == 0) return candidate;
         if (problem == EXDEV) return {};
-        if (problem != EEXIST) throw Error(name, qt_error_string(problem));
+        if (problem != EEXIST) throw Error(name, Platform::systemError(problem));
     }
-    throw Error(name, qt_error_string(EEXIST));
+    throw Error(name, Platform::systemError(EEXIST));
 }
 
 // A copy that an earlier studio's end has cut off. There is one studio at a time, so what is there before its first

@@ -20,7 +20,7 @@ using Platform::Descriptor;
 namespace {
 
 [[noreturn]] void fail(const QByteArray& name, int problem) {
-    throw Platform::Files::Error(QFile::decodeName(name), qt_error_string(problem));
+    throw Platform::Files::Error(QFile::decodeName(name), Platform::systemError(problem));
 }
 
 qint64 checked(qint64 result, const QByteArray& name) {

@@ -29,8 +29,8 @@ static bool isPlain(const QString& part) {
 static Target validated(const QString& host, const QString& username, bool (*accepts)(const QString&)) {
     Target target{host.trimmed(), username.trimmed()};
     if (target.user.isEmpty()) target.user = u"ubuntu"_s;
-    if (target.host.isEmpty() || !accepts(target.host)) throw VMGuestExecError::invalidTarget("host '" + host + "'");
-    if (!accepts(target.user)) throw VMGuestExecError::invalidTarget("username '" + username + "'");
+    if (target.host.isEmpty() || !accepts(target.host)) throw VMGuestExecError::invalidTarget(host);
+    if (!accepts(target.user)) throw VMGuestExecError::invalidTarget(username);
     return target;
 }
 
@@ -123,8 +123,7 @@ static QStringList gathered(const QStringList& paths, const DroppedFiles::Workpl
 
 static void requireTransferred(qint32 exitCode, const QString& problem) {
     if (exitCode == 0) return;
-    throw VMGuestExecError::transferFailed(problem.trimmed().isEmpty() ? u"scp exit %1"_s.arg(exitCode)
-                                                                       : problem.trimmed());
+    throw VMGuestExecError::transferFailed(VexoProcessError::nonZeroExit(exitCode, problem).text());
 }
 
 // scp follows links, so those stay behind that lead out of what is sent. Returns how many.
@@ -151,7 +150,9 @@ static QCoro::Task<QStringList> namesInGuestFolder(SSHCommand::Login login, QStr
         return VexoProcessRunner::run(line.program, line.arguments, run);
     });
     requireTransferred(result.exitCode, result.stderrString());
-    if (result.stdoutWasCut) throw VMGuestExecError::transferFailed(folder + u" holds too many items."_s);
+    if (result.stdoutWasCut)
+        throw VMGuestExecError::transferFailed(
+            vexoText("{0} holds too many items.", "{0} içinde çok fazla öğe var.", {folder}));
     co_return result.stdoutString().split(u'\n');
 }
 

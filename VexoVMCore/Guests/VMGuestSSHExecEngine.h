@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
 #include "Platform/Virtualization/GuestNetwork.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMGuestExecResult.h"
 #include <QCoroTask>
 #include <optional>
@@ -14,14 +15,19 @@ public:
     const Kind kind;
 
     static VMGuestExecError invalidTarget(const QString& part) {
-        return {Kind::invalidTarget, QStringLiteral("Rejected unsafe SSH/SCP target: ") + part};
+        return {Kind::invalidTarget, vexoText("Rejected unsafe SSH/SCP target: '{0}'",
+                                              "Güvenli olmayan SSH/SCP hedefi reddedildi: '{0}'", {part})};
     }
     static VMGuestExecError transferFailed(const QString& problem) {
-        return {Kind::transferFailed, QStringLiteral("File transfer to guest failed: ") + problem};
+        return {Kind::transferFailed, vexoText("File transfer to guest failed: {0}",
+                                               "Misafire dosya aktarımı başarısız oldu: {0}", {problem})};
     }
     static VMGuestExecError guestIPUnavailable() {
-        return {Kind::guestIPUnavailable, QStringLiteral("Guest IP address is not available yet. Ensure the VM is "
-                                                         "running and connected to NAT or Bridged LAN.")};
+        return {Kind::guestIPUnavailable,
+                vexoText("Guest IP address is not available yet. Ensure the VM is running and connected to NAT or "
+                         "Bridged LAN.",
+                         "Misafirin IP adresi henüz yok. VM'in çalıştığından ve NAT'a ya da köprülü LAN'a bağlı "
+                         "olduğundan emin olun.")};
     }
 
 private:

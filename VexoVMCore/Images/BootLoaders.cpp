@@ -53,7 +53,7 @@ private:
              .signalWhenApplicationEnds = SIGKILL});
         if (!child.exit().result().ok()) throw Platform::Error(u"qemu-img can't read this disk."_s);
         QByteArray bytes(count, 0);
-        if (::pread(part.get(), bytes.data(), size_t(count), 0) < 0) throw Platform::Error(qt_error_string());
+        if (::pread(part.get(), bytes.data(), size_t(count), 0) < 0) throw Platform::Error(Platform::systemError());
         return bytes;
     }
 

@@ -23,7 +23,8 @@ struct PulledBundle {
     PulledBundle(const QString& storageRoot, qint64 diskBytes)
         : folder(storageRoot)
         , disk(folder.path(QStringLiteral("disk.img"))) {
-        if (::ftruncate(disk.descriptor(), diskBytes) != 0) throw VMDiskError::sparseCreationFailed(qt_error_string());
+        if (::ftruncate(disk.descriptor(), diskBytes) != 0)
+            throw VMDiskError::sparseCreationFailed(Platform::systemError());
     }
     QString commit(const VMMachineSpec& machine) {
         disk.sync();
@@ -61,7 +62,7 @@ private:
         if (m_stop.stop_requested()) throw VMDiskWorkStopped();
         m_unpacked.add(bytes);
         if (!SparseFile::write(m_disk, bytes.data(), bytes.size(), m_position))
-            throw VMDiskError::conversionFailed(qt_error_string());
+            throw VMDiskError::conversionFailed(Platform::systemError());
         m_writeback.wrote(m_position, bytes.size());
         m_position += bytes.size();
     }

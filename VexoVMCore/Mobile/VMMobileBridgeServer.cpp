@@ -1,4 +1,5 @@
 #include "VexoVMCore/Mobile/VMMobileBridgeServer.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Mobile/LanAddresses.h"
 
 using namespace Qt::StringLiterals;
@@ -20,7 +21,7 @@ quint16 VMMobileBridgeServer::start(quint16 preferredPort, bool advertiseBonjour
     for (const quint16 port : {preferredPort, quint16(0)})
         if (!m_listener) m_listener = listen(port);
     if (!m_listener)
-        m_lastError = u"Unable to bind Mobile Bridge TCP listener."_s;
+        m_lastError = vexoText("Unable to bind Mobile Bridge TCP listener.", "Mobil Köprü TCP dinleyicisi açılamadı.");
     else if (advertiseBonjour)
         announce();
     publishStatus();

@@ -83,7 +83,8 @@ QString passwordHash(const QString& password) {
                            ? ::crypt_rn(password.toUtf8().constData(), salt, work.get(), sizeof *work)
                            : nullptr;
     if (!hash)
-        throw Platform::Error(vexoText("The password can't be used: ", "Parola kullanılamıyor: ") + qt_error_string());
+        throw Platform::Error(vexoText("The password can't be used: ", "Parola kullanılamıyor: ") +
+                              Platform::systemError());
     return QString::fromLatin1(hash);
 }
 

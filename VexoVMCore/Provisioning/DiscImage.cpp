@@ -36,7 +36,7 @@ QString stage(const DiscFile& entry, const QString& path) {
 // A link that was picked stands for its target; those inside a folder stay links.
 QString resolved(const QString& hostPath) {
     const QString path = QFileInfo(hostPath).canonicalFilePath();
-    if (path.isEmpty()) throw Files::Error(hostPath, qt_error_string(ENOENT));
+    if (path.isEmpty()) throw Files::Error(hostPath, Platform::systemError(ENOENT));
     return path;
 }
 
@@ -52,11 +52,11 @@ void writeDiscImage(const QString& path, const QString& volumeLabel, const QList
     }
 
     const QTemporaryDir staging(Files::temporary() + u"/disc-XXXXXX"_s);
-    if (!staging.isValid()) throw Files::Error(Files::temporary(), staging.errorString());
+    if (!staging.isValid()) throw Files::Error(Files::temporary(), Platform::systemError(staging.errorString()));
     const QString folder = QFileInfo(path).absolutePath();
     Files::makeFolder(folder);
     QTemporaryFile image(folder + u'/' + Unrecorded::unfinishedName());
-    if (!image.open()) throw Files::Error(path, image.errorString());
+    if (!image.open()) throw Files::Error(path, Platform::systemError(image.errorString()));
 
     QStringList arguments = u"-quiet -input-charset utf-8 -J -joliet-long -r -D -graft-points"_s.split(u' ');
     arguments << u"-V"_s << volumeLabel << u"-o"_s << image.fileName();

@@ -36,7 +36,7 @@ static void copyContents(const Descriptor& from, const Descriptor& to, qint64 si
     if (::ioctl(to.get(), FICLONE, from.get()) == 0) return;
     while (size > 0) { // and no more, though it may grow
         const ssize_t count = ::sendfile(to.get(), from.get(), nullptr, size_t(size));
-        if (count < 0) throw Platform::Error(qt_error_string());
+        if (count < 0) throw Platform::Error(Platform::systemError());
         if (count == 0) return;
         size -= count;
     }
@@ -44,7 +44,7 @@ static void copyContents(const Descriptor& from, const Descriptor& to, qint64 si
 
 static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(from.release()), ::closedir);
-    if (!folder) throw Platform::Error(qt_error_string());
+    if (!folder) throw Platform::Error(Platform::systemError());
     while (const dirent* entry = ::readdir(folder.get())) {
         const QByteArray name = entry->d_name;
         if (name == "." || name == "..") continue;
@@ -57,14 +57,14 @@ static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
             room.take(status.st_size);
             const Descriptor copy(
                 ::openat(to.get(), name.constData(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
-            if (!copy) throw Platform::Error(qt_error_string());
+            if (!copy) throw Platform::Error(Platform::systemError());
             copyContents(file, copy, status.st_size);
             const timespec times[] = {status.st_mtim, status.st_mtim};
             ::futimens(copy.get(), times);
         } else if (S_ISDIR(status.st_mode)) {
             --room.levels;
             room.take(0);
-            if (::mkdirat(to.get(), name.constData(), 0700) != 0) throw Platform::Error(qt_error_string());
+            if (::mkdirat(to.get(), name.constData(), 0700) != 0) throw Platform::Error(Platform::systemError());
             copyOwnFiles(std::move(file),
                          Descriptor(::openat(to.get(), name.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), room);
             ++room.levels;
@@ -88,7 +88,7 @@ std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QStri
     const auto open = [](const QString& path) {
         const Descriptor found = Platform::GuestGround::find(path);
         Descriptor descriptor(::openat(found.get(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!descriptor) throw Platform::Files::Error(path, qt_error_string());
+        if (!descriptor) throw Platform::Files::Error(path, Platform::systemError());
         return descriptor;
     };
     Room room{.stop = stop};

@@ -68,7 +68,7 @@ TorDnsPort::TorDnsPort(quint16 wanted)
     };
     while (!open()) {
         if (errno != EADDRINUSE || m_port == 65535 || m_port - wanted == TorPorts::tried)
-            throw Platform::Error(TorLogReader::takenPort(QString::number(m_port), qt_error_string(errno)));
+            throw Platform::Error(TorLogReader::takenPort(QString::number(m_port), Platform::systemError(errno)));
         ++m_port;
     }
 

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Tor/TorLogReader.h"
+#include "Platform/Foundation/SystemError.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QRegularExpression>
 
@@ -14,7 +15,7 @@ static std::optional<TorLogReader::News> newsIn(const QString& line) {
         R"(\[err\]|\[warn\].*(Problem bootstrapping|no configured transport|another Tor process|Bridge line|Managed proxy))");
     if (const auto match = progress.match(line); match.hasMatch()) return {{.percent = match.captured(1).toInt()}};
     if (const auto match = portRefused.match(line); match.hasMatch())
-        return {{.problem = TorLogReader::takenPort(match.captured(1), match.captured(2))}};
+        return {{.problem = TorLogReader::takenPort(match.captured(1), Platform::systemError(match.captured(2)))}};
     if (line.contains(problem)) return {{.problem = line.trimmed()}};
     return {};
 }

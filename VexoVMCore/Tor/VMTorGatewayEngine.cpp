@@ -124,8 +124,9 @@ QCoro::Task<QString> VMTorGatewayEngine::runToItsEnd(RunPtr run, QString program
     const auto logIsRead = std::make_shared<Platform::Wakeup>();
     Platform::onMainThread([logIsRead] { logIsRead->wake(); });
     co_await *logIsRead;
-    const QString end = exit.signal ? QString("Tor was ended by signal %1").arg(exit.signal)
-                                    : QString("Tor exited with code %1").arg(exit.code);
+    const QString end =
+        exit.signal ? vexoText("Tor was ended by signal {0}", "Tor, {0} sinyaliyle sonlandırıldı", {exit.signal})
+                    : vexoText("Tor exited with code {0}", "Tor {0} koduyla sonlandı", {exit.code});
     co_return run->firstProblem ? end + ". " + *run->firstProblem : end;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Tor/TorPrograms.h"
 
 class VMTorGatewayError : public Platform::Error {
@@ -16,23 +17,32 @@ public:
 
     static VMTorGatewayError torBinaryMissing() {
         return {Kind::torBinaryMissing,
-                "Tor binary not found. Install it once in Terminal with: " + TorPrograms::installHint()};
+                vexoText("Tor binary not found. Install it once in Terminal with: {0}",
+                         "Tor bulunamadı. Terminal'de bir kez şununla kurun: {0}", {TorPrograms::installHint()})};
     }
     static VMTorGatewayError bridgeTransportMissing(VMTorBridgeMode mode) {
         return {Kind::bridgeTransportMissing,
-                "Pluggable transport binary for " + facts(mode).labelEN +
-                    " not found. Install it once with: " + TorPrograms::installHint(mode)};
+                vexoText("Pluggable transport binary for {0} not found. Install it once with: {1}",
+                         "{0} için gereken taşıma programı bulunamadı. Bir kez şununla kurun: {1}",
+                         {vexoText(facts(mode).labelEN, facts(mode).labelTR), TorPrograms::installHint(mode)})};
     }
     static VMTorGatewayError bridgeLinesRequired() {
-        return {Kind::bridgeLinesRequired, "Paste at least one valid Tor Bridge line (e.g. from "
-                                           "bridges.torproject.org) before starting in Bridge mode."};
+        return {Kind::bridgeLinesRequired,
+                vexoText("Paste at least one valid Tor Bridge line (e.g. from bridges.torproject.org) before starting "
+                         "in Bridge mode.",
+                         "Köprü modunda başlatmadan önce en az bir geçerli Tor köprü satırı yapıştırın (örneğin "
+                         "bridges.torproject.org'dan).")};
     }
     static VMTorGatewayError launchFailed(const QString& problem) {
-        return {Kind::launchFailed, "Failed to launch Tor Gateway: " + problem};
+        return {Kind::launchFailed,
+                vexoText("Failed to launch Tor Gateway: {0}", "Tor Ağ Geçidi başlatılamadı: {0}", {problem})};
     }
-    static VMTorGatewayError notRunning() { return {Kind::notRunning, "VexoVM Tor Gateway is not running."}; }
+    static VMTorGatewayError notRunning() {
+        return {Kind::notRunning, vexoText("VexoVM Tor Gateway is not running.", "VexoVM Tor Ağ Geçidi çalışmıyor.")};
+    }
     static VMTorGatewayError controlAuthenticationFailed(const QString& problem) {
-        return {Kind::controlAuthenticationFailed, "Tor ControlPort command failed: " + problem};
+        return {Kind::controlAuthenticationFailed, vexoText("Tor ControlPort command failed: {0}",
+                                                            "Tor ControlPort komutu başarısız oldu: {0}", {problem})};
     }
 
 private:

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 #include <QDir>
 
@@ -14,7 +15,7 @@ bool applyTimeMachineExclusion(const QString& bundlePath, bool excluded) {
         Platform::Files::replace(tag,
                                  tagSignature + "\n# VexoVM keeps this machine out of backups, as its settings say.\n");
     else if (!QFileInfo(bundlePath).isDir() || (QFileInfo::exists(tag) && !QFile::remove(tag)))
-        throw Platform::Files::Error(tag, QStringLiteral("The file can't be removed."));
+        throw Platform::Files::Error(tag, vexoText("The file can't be removed.", "Dosya kaldırılamıyor."));
     return isExcludedFromTimeMachine(bundlePath);
 }
 

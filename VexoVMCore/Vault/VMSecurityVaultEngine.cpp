@@ -78,7 +78,8 @@ public:
 
 private:
     QByteArray start() {
-        if (!m_file.seek(0)) throw Platform::Files::Error(m_file.fileName(), m_file.errorString());
+        if (!m_file.seek(0))
+            throw Platform::Files::Error(m_file.fileName(), Platform::systemError(m_file.errorString()));
         return m_file.size() < startSize ? QByteArray() : take(startSize);
     }
     QByteArray take(qsizetype size) {
@@ -87,7 +88,8 @@ private:
         return bytes;
     }
     void take(char* buffer, qsizetype size) {
-        if (m_file.read(buffer, size) != size) throw Platform::Files::Error(m_file.fileName(), m_file.errorString());
+        if (m_file.read(buffer, size) != size)
+            throw Platform::Files::Error(m_file.fileName(), Platform::systemError(m_file.errorString()));
     }
 
     QFile& m_file;

@@ -61,7 +61,7 @@ TEST(DiskImport, NeverShrinksAndRefusesWhatItCannotDo) {
     EXPECT_TRUE(
         machine.refusal(QStringLiteral("x.qcow2"), 1, {}).startsWith(QStringLiteral("qemu-img was not found.")));
     EXPECT_EQ(machine.refusal(QStringLiteral("x.qcow2"), 1, QStringLiteral("/bin/false")),
-              QStringLiteral("Disk image operation failed: Exit code 1"));
+              QStringLiteral("Disk image operation failed: Process exited with code 1."));
     EXPECT_TRUE(machine.refusal(QStringLiteral("bad.QCOW2")).contains(QStringLiteral("not in qcow2 format")));
     machine.truncate(QStringLiteral("source.raw"), (3ll << 30) + 1);
     EXPECT_EQ(machine.take(QStringLiteral("source.raw"), 2), 4);

@@ -18,7 +18,7 @@ Operation VMStudioGuests::sendFilesPanel(QUuid id) {
 // Every way counts what it was given as sent.
 static void requireDroppedFiles(const QStringList& paths) {
     for (const QString& path : paths)
-        if (!QFileInfo::exists(path)) throw Platform::Files::Error(path, qt_error_string(ENOENT));
+        if (!QFileInfo::exists(path)) throw Platform::Files::Error(path, Platform::systemError(ENOENT));
 }
 
 Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList paths) {

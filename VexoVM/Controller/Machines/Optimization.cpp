@@ -2,15 +2,6 @@
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
 
-static QString profileName(VMDiskIOProfile profile) {
-    switch (profile) {
-    case VMDiskIOProfile::safe: return "Safe";
-    case VMDiskIOProfile::balanced: return "Balanced";
-    case VMDiskIOProfile::turbo: return "Turbo";
-    }
-    Q_UNREACHABLE();
-}
-
 static VMStudioViewModel::MutationGuard optimizationGuard(const QString& name, Asker by) {
     return {.title = vexoText("Stop '{0}' Before Optimizing", "Optimize Etmek İçin '{0}' Kapatılmalı", {name}),
             .detail = vexoText(
@@ -41,8 +32,8 @@ Operation VMStudioViewModel::optimizeMachineForAppleSilicon(QUuid id, Asker by) 
 
     const VMMachineSpec machine = requireMachine(id);
     const QString score = QString::number(VMPerformanceAdvisor::audit(machine, *hostCapabilities).score);
+    const QString profile = machine.diskIOProfile == VMDiskIOProfile::turbo ? "Turbo" : vexoText("Balanced", "Dengeli");
     co_return {vexoText("Optimized '{0}' for this host (Score {1}/100 · {2} vCPU · {3} · {4} I/O).",
                         "'{0}' bu bilgisayar için optimize edildi (Skor {1}/100 · {2} vCPU · {3}).",
-                        {machine.name, score, QString::number(machine.cpuCount), machine.diskBusName(),
-                         profileName(machine.diskIOProfile)})};
+                        {machine.name, score, QString::number(machine.cpuCount), machine.diskBusName(), profile})};
 }

@@ -84,7 +84,7 @@ Operation VMStudioPhones::applyAddress(QString host, QString port) {
         [&](VexoVMSettings& settings) { settings.mobileBridgeExternalHost = host.trimmed(); }); // whatever the port is
     const quint16 wanted = typedPort(port);
     if (wanted < firstUnprivileged) {
-        const QString number = QString::number(wanted), reason = qt_error_string(EACCES);
+        const QString number = QString::number(wanted), reason = Platform::systemError(EACCES);
         throw Platform::Error(vexoText("Port {0} can't be opened: {1}", "Port {0} açılamıyor: {1}", {number, reason}));
     }
     studio.updateSettings([&](VexoVMSettings& settings) { settings.mobileBridgePort = wanted; });

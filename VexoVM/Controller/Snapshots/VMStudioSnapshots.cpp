@@ -200,7 +200,8 @@ Operation VMStudioSnapshots::discardHibernatedState(QUuid id) {
     const auto remove = [](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
         VMManagerService::requireChangeableBundle(machine);
         QFile memory(machine.savedStatePath());
-        if (memory.exists() && !memory.remove()) throw Platform::Files::Error(memory.fileName(), memory.errorString());
+        if (memory.exists() && !memory.remove())
+            throw Platform::Files::Error(memory.fileName(), Platform::systemError(memory.errorString()));
         Platform::syncFolder(machine.bundlePath);
     };
     const auto removed = co_await studio.work().workOnFiles(id, Use::growing, remove);

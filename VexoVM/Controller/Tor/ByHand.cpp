@@ -62,7 +62,7 @@ Operation VMStudioTor::sendScripts(VMMachineSpec machine) {
     namespace Files = Platform::Files;
     const auto scripts = TorGuestCommands::renderScripts(machine.guestOS, routeOf(machine));
     const QTemporaryDir folder(Files::temporary() + "/VexoVM-TorScripts-XXXXXX");
-    if (!folder.isValid()) throw Files::Error(Files::temporary(), folder.errorString());
+    if (!folder.isValid()) throw Files::Error(Files::temporary(), Platform::systemError(folder.errorString()));
     const QStringList paths = co_await Platform::inBackground([scripts, folder = folder.path()] {
         QStringList written;
         for (const auto& [name, contents] : scripts) {

@@ -36,13 +36,11 @@ QString ForeignImage::explained(QString complaint) const {
     return complaint.replace(address(m_description), image).remove(m_links.path() + u'/');
 }
 
-static VMDiskError refusal(const QString& reason, const QString& path) {
-    return VMDiskError::conversionFailed(reason + u": "_s + QFileInfo(path).fileName());
-}
-
 // QEMU would read what is missing as zeros, and report success.
 static void requireWhole(bool isWhole, const QString& path) {
-    if (!isWhole) throw refusal(u"The image is cut off"_s, path);
+    if (!isWhole)
+        throw VMDiskError::conversionFailed(
+            vexoText("The image is cut off: {0}", "İmajın sonu eksik: {0}", {QFileInfo(path).fileName()}));
 }
 
 static timespec timeOfChange(const Descriptor& file) {
@@ -55,7 +53,9 @@ void ForeignImage::mustBeUnchanged() const {
     for (const auto& [path, part] : m_parts)
         if (const timespec now = timeOfChange(part.file);
             now.tv_sec != part.changed.tv_sec || now.tv_nsec != part.changed.tv_nsec)
-            throw refusal(u"The image was changed while it was read"_s, path);
+            throw VMDiskError::conversionFailed(vexoText("The image was changed while it was read: {0}",
+                                                         "İmaj okunurken değiştirildi: {0}",
+                                                         {QFileInfo(path).fileName()}));
 }
 
 QString ForeignImage::hold(const QString& name, Descriptor file) {
@@ -66,8 +66,8 @@ QString ForeignImage::hold(const QString& name, Descriptor file) {
     const auto last = std::chrono::seconds(changed.tv_sec) + std::chrono::nanoseconds(changed.tv_nsec);
     if (std::chrono::abs(std::chrono::system_clock::now().time_since_epoch() - last) < timeStep) changed = {};
     const QString target = u"/proc/%1/fd/%2"_s.arg(::getpid()).arg(file.get());
-    if (!QFile::link(target, path)) throw Platform::Files::Error(name, qt_error_string());
-    if (!QFileInfo(path).isReadable()) throw Platform::Files::Error(name, qt_error_string(EACCES));
+    if (!QFile::link(target, path)) throw Platform::Files::Error(name, Platform::systemError());
+    if (!QFileInfo(path).isReadable()) throw Platform::Files::Error(name, Platform::systemError(EACCES));
     m_parts.emplace(path, Part{std::move(file), changed});
     return path;
 }
