@@ -6,6 +6,7 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMSmartGuardInterval.h"
 #include "VexoVMCore/Machines/VMStackSpec.h"
+#include "VexoVMCore/Machines/VMStore.h"
 #include "VexoVMCore/Machines/VexoVMSettings.h"
 #include <QRegularExpression>
 #include <gtest/gtest.h>
@@ -120,16 +121,24 @@ TEST(MachineSpec, Tags) {
     EXPECT_EQ(VMMachineSpec::parseTags(u" ;, "_s), QStringList());
 }
 
-template<class... Records> static void expectEveryMemberIsStored() {
-    for (const auto& [isStored, name] :
-         {std::pair(Json::Detail::listsEveryMember<Records>(), typeid(Records).name())...})
-        EXPECT_TRUE(isStored) << name << " has a member without its line in fields()";
+template<class T> void expectEveryMemberIsStored();
+struct RecordsInside {
+    template<class T, class M> void field(const char*, M T::*, auto&&...) { expectEveryMemberIsStored<M>(); }
+    template<class T, class M> void required(const char*, M T::*) { expectEveryMemberIsStored<M>(); }
+    void then(auto&&) {}
+};
+template<class T> void expectEveryMemberIsStored() {
+    if constexpr (requires { typename Json::Detail::Kind<T>::Inner; }) {
+        expectEveryMemberIsStored<typename Json::Detail::Kind<T>::Inner>();
+    } else if constexpr (Json::Record<T>) {
+        const bool isWhole = Json::Detail::listsEveryMember<T>();
+        EXPECT_TRUE(isWhole) << typeid(T).name() << " has a member without its line in fields()";
+        RecordsInside inside;
+        T::fields(inside);
+    }
 }
 
-TEST(Records, EveryMemberIsStored) {
-    expectEveryMemberIsStored<VMMachineSpec, VMCloudInitConfig, VMExtraDisk, VMNetworkBlockDisk, VMPortForwardRule,
-                              VMSharedFolder, VMSnapshot, VMStackSpec, VexoVMSettings, VexoAIConfig>();
-}
+TEST(Records, EveryMemberIsStored) { expectEveryMemberIsStored<VMStore::PersistedState>(); }
 
 TEST(Records, NestedRecordsNeedTheirKeys) {
     const QByteArray snapshot = R"({"id":"6F9619FF-8B86-D011-B42D-00C04FC964FF","parentSnapshotID":null,"name":"s",
