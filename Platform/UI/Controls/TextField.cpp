@@ -292,7 +292,6 @@ public:
     Size fit(Proposal offer) override {
         const QMarginsF around = margins();
         const double width = offer.width.value_or(240);
-        if (node().lines.most <= 0) return {width, offer.height.value_or(lineHeight() * 5)};
         const int lines =
             std::clamp(linesAt(width - around.left() - around.right()), node().lines.least, node().lines.most);
         const double slack = 2; // without it Qt scrolls although all lines fit
@@ -300,7 +299,7 @@ public:
     }
     void arrange() override {
         m_area->setViewportMargins(margins().toMargins());
-        const bool scrolls = node().lines.most <= 0 || linesAt(m_area->viewport()->width()) > node().lines.most;
+        const bool scrolls = linesAt(m_area->viewport()->width()) > node().lines.most;
         m_area->setVerticalScrollBarPolicy(scrolls ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
     }
     double baseline(Size) override { return margins().top() + QFontMetricsF(font()).ascent(); }
@@ -347,10 +346,6 @@ View TextArea(const QString& placeholder, const Binding<QString>& text, const Li
         n.options = options;
         n.lines = lines;
     });
-}
-
-View TextEditor(const QString& placeholder, const Binding<QString>& text, const TextFieldOptions& options) {
-    return TextArea(placeholder, text, {0, 0}, options);
 }
 
 } // namespace UI

@@ -23,7 +23,4 @@ struct Lines {
 View TextArea(const QString& placeholder, const Binding<QString>& text, const Lines& lines,
               const TextFieldOptions& options = {});
 
-// A text of several lines in all the room it is offered.
-View TextEditor(const QString& placeholder, const Binding<QString>& text, const TextFieldOptions& options = {});
-
 } // namespace UI

@@ -93,8 +93,7 @@ View fields(State& s) {
     return Group({TextField(vexoText("Name", "Ad"), s.name),
                   TextField(vexoText("Password", "Parola"), s.secret, {.masked = true}),
                   vexoGlassInputField(TextField(vexoText("Search machines…", "Makine ara…"), s.search), 8, 10, 6),
-                  TextArea(vexoText("Add notes for this VM…", "Bu VM için not ekleyin…"), s.notes, {2, 5}),
-                  TextEditor(vexoText("Bridge lines", "Köprü satırları"), s.search).font(11).monospaced().height(56)});
+                  TextArea(vexoText("Add notes for this VM…", "Bu VM için not ekleyin…"), s.notes, {2, 5})});
 }
 
 View marks(State& s) {
