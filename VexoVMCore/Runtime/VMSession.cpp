@@ -120,9 +120,9 @@ QCoro::Task<> VMSession::insistOnShutdown(std::chrono::milliseconds peace) {
     m_isShuttingDown = false;
     VMRuntimeStatus running = status(runningMessage());
     running.lastErrorMessage =
-        vexoText(u"'%1' was asked to shut down and still runs. It may be asking something on its screen."_s,
-                 u"'%1' makinesinden kapanması istendi, ama hâlâ çalışıyor. Ekranında bir şey soruyor olabilir."_s)
-            .arg(specSnapshot.name);
+        vexoText("'{0}' was asked to shut down and still runs. It may be asking something on its screen.",
+                 "'{0}' makinesinden kapanması istendi, ama hâlâ çalışıyor. Ekranında bir şey soruyor olabilir.",
+                 {specSnapshot.name});
     report(running);
 }
 
