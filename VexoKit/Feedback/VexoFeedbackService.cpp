@@ -38,15 +38,13 @@ QString VexoFeedbackScreenshot::formattedSize() const { return VexoByteFormatter
 
 static QString describe(VexoFeedbackError::Kind kind, const QString& detail) {
     using enum VexoFeedbackError::Kind;
-    const QString most = QString::number(VexoFeedbackService::maxScreenshots);
-    const QString megabytes = QString::number(VexoFeedbackService::maxScreenshotBytes >> 20);
     switch (kind) {
     case tooManyScreenshots:
         return vexoText("You can attach up to {0} screenshots.", "En fazla {0} ekran görüntüsü ekleyebilirsiniz.",
-                        {most});
+                        {VexoFeedbackService::maxScreenshots});
     case screenshotTooLarge:
         return vexoText("Each screenshot must be smaller than {0} MB.", "Her ekran görüntüsü en fazla {0} MB olabilir.",
-                        {megabytes});
+                        {VexoFeedbackService::maxScreenshotBytes >> 20});
     case serverRejected: return detail;
     case networkFailure:
         return vexoText(

@@ -31,14 +31,14 @@ static MenuItems torGatewayItems(VMConsole& console) {
                                      vexoText("Starting Tor Gateway…", "Tor Ağ Geçidi başlatılıyor…"));
                      },
                  .symbol = "play.circle.fill"}};
-    const QString percent = QString::number(status.bootstrapPercent);
     const auto rotate = [&] {
         console.note(vexoText("Rotating Tor Exit IP…", "Tor Çıkış IP'si yenileniyor…"));
         console.runAndTell(tor.rotateTorExitIP());
     };
     return {
-        {.title = status.verifiedExitIP ? vexoText("Tor Exit IP: ", "Tor Çıkış IP'si: ") + *status.verifiedExitIP
-                                        : vexoText("Tor Bootstrapping ({0}%)…", "Tor Bağlanıyor (%{0})…", {percent}),
+        {.title = status.verifiedExitIP
+                      ? vexoText("Tor Exit IP: ", "Tor Çıkış IP'si: ") + *status.verifiedExitIP
+                      : vexoText("Tor Bootstrapping ({0}%)…", "Tor Bağlanıyor (%{0})…", {status.bootstrapPercent}),
          .enabled = false},
         {.title = vexoText("New Tor IP (NEWNYM)", "Yeni Tor IP (NEWNYM)"),
          .action = rotate,

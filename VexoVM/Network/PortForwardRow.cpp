@@ -15,8 +15,7 @@ static View forwardTraffic(const PortForwardLiveMetric& metric) {
 }
 
 static View forwardProblem(const VMPortForwardRule& rule, const QString& reason) {
-    const QString port = QString::number(rule.hostPort);
-    return Label(vexoText("Port {0} can't be opened: {1}", "Port {0} açılamıyor: {1}", {port, reason}),
+    return Label(vexoText("Port {0} can't be opened: {1}", "Port {0} açılamıyor: {1}", {rule.hostPort, reason}),
                  "exclamationmark.triangle.fill")
         .font(TextStyle::Caption)
         .foreground(warning);

@@ -12,15 +12,14 @@ using namespace Qt::StringLiterals;
 namespace {
 
 View gatewayTitle(quint16 gatewayPort, bool isListening) {
-    const QString port = QString::number(gatewayPort);
     const QColor& color = isListening ? success : textSecondary;
     const View title = Text(vexoText("Zero-Root Local Web Gateway (`*.vexovm.localhost:{0}`)",
-                                     "Köksüz Yerel Web Ağ Geçidi (`*.vexovm.localhost:{0}`)", {port}));
+                                     "Köksüz Yerel Web Ağ Geçidi (`*.vexovm.localhost:{0}`)", {gatewayPort}));
     const View subtitle = VexoCaption(vexoText("Access any running VM web app with zero sudo or /etc/hosts edits — "
                                                "even dynamic ports like http://3000.<vm>.vexovm.localhost:{0}!",
                                                "Sudo veya /etc/hosts düzenlemeden çalışan VM web servislerine ulaşın — "
                                                "http://3000.<vm>.vexovm.localhost:{0} gibi dinamik portlarla!",
-                                               {port}));
+                                               {gatewayPort}));
     return Row(12, {VexoTile("globe.badge.chevron.backward", color, 40),
                     Column(3, Leading,
                            {Row(8, {title.font(TextStyle::Headline),

@@ -74,15 +74,15 @@ View editableRule(VMStudioViewModel& studio, const QUuid& id, const VMPortForwar
 }
 
 View rulesCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
-    const QString count = QString::number(machine.portForwards.size());
     const QString hint = vexoText(
         "Add any TCP port forward (e.g. 8080→80 or 5433→5432). Rules activate automatically as soon as the VM boots "
         "and receives its IP.",
         "TCP port yönlendirme ekleyin (örn. 8080→80 veya 5433→5432). VM açılıp IP aldığında otomatik devreye girer.");
-    return VexoTitledCard({.title = vexoText("Configured Rules ({0})", "Tanımlı Kurallar ({0})", {count}),
-                           .subtitle = machine.portForwards.isEmpty() ? hint : QString()},
-                          each(machine.portForwards, &VMPortForwardRule::id,
-                               [&](const auto& rule) { return editableRule(studio, machine.id, rule); }));
+    return VexoTitledCard(
+        {.title = vexoText("Configured Rules ({0})", "Tanımlı Kurallar ({0})", {machine.portForwards.size()}),
+         .subtitle = machine.portForwards.isEmpty() ? hint : QString()},
+        each(machine.portForwards, &VMPortForwardRule::id,
+             [&](const auto& rule) { return editableRule(studio, machine.id, rule); }));
 }
 
 } // namespace

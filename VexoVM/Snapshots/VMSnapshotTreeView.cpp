@@ -84,8 +84,7 @@ View snapshotFacts(const VMSnapshotTreeNode& node) {
                         VexoByteFormatter::format(snapshot.logicalDiskBytes)};
     if (!snapshot.notes.isEmpty()) details << snapshot.notes.simplified();
     const auto depth = [&] {
-        const QString number = QString::number(node.depth);
-        return VexoBadge(vexoText("LEVEL {0}", "DÜZEY {0}", {number}), textSecondary).fixedSize();
+        return VexoBadge(vexoText("LEVEL {0}", "DÜZEY {0}", {node.depth}), textSecondary).fixedSize();
     };
     return Column(3, Leading,
                   {Row(6, {Text(snapshot.name).font(12.5, QFont::DemiBold),

@@ -143,10 +143,9 @@ View stackCard(VMStudioViewModel& studio, const VMStackSpec& stack) {
         Views rows;
         for (const VMMachineSpec& machine : members)
             rows.push_back(stackMember(studio, machine, qsizetype(rows.size()) + 1));
-        const QString pause = QString::number(stack.staggerSeconds);
         const View trailing =
-            Row(8, {VexoBadge(vexoText("{0} s between boots", "açılışlar arası {0} sn", {pause}), textSecondary,
-                              {.symbol = "clock.fill", .plain = true}),
+            Row(8, {VexoBadge(vexoText("{0} s between boots", "açılışlar arası {0} sn", {stack.staggerSeconds}),
+                              textSecondary, {.symbol = "clock.fill", .plain = true}),
                     VexoSymbolButton("trash", vexoText("Delete Stack", "Yığını Sil"), danger,
                                      [&studio, stack] { studio.request(askAndDeleteStack(studio, stack)); })});
         return VexoTitledCard(

@@ -116,8 +116,7 @@ static View onCard(const View& line) {
 
 static View newsLine(VMStudioViewModel& viewModel, const VMNews& news) {
     const auto percent = [&] {
-        const QString number = QString::number(*news.percent);
-        return Text(vexoText("{0}%", "%{0}", {number})).font(12.5, QFont::Medium).monospaced().fixedSize();
+        return Text(vexoText("{0}%", "%{0}", {*news.percent})).font(12.5, QFont::Medium).monospaced().fixedSize();
     };
     const auto close = [&] {
         return Button(Symbol("xmark").font(TextStyle::Caption),
@@ -143,8 +142,7 @@ static View news(VMStudioViewModel& viewModel) {
         const QList<VMNews> shown = viewModel.news.latest();
         const qsizetype others = viewModel.news.all().size() - shown.size();
         const auto count = [&] {
-            const QString number = QString::number(others);
-            return onCard(Text(vexoText("and {0} more", "ve {0} tane daha", {number}))
+            return onCard(Text(vexoText("and {0} more", "ve {0} tane daha", {others}))
                               .font(11, QFont::Medium)
                               .foreground(textSecondary));
         };

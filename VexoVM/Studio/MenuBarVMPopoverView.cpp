@@ -36,10 +36,9 @@ static View travelModeButton(VMStudioViewModel& viewModel) {
 
 static View header(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
-        const QString count = QString::number(viewModel.runningCount());
         return Row(8, {VexoBrandMark(18, VexoBrandMarkStyle::app(VexoAppIdentity::vexoVM)),
                        Text("VexoVM").font(13.5, QFont::Bold), Spacer(), travelModeButton(viewModel),
-                       Text(vexoText("{0} active", "{0} aktif", {count}))
+                       Text(vexoText("{0} active", "{0} aktif", {viewModel.runningCount()}))
                            .font(11, QFont::DemiBold)
                            .monospaced()
                            .foreground(VMVisualStyle::accent())});
@@ -108,8 +107,7 @@ static View pluginDaemons(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const QList<VMInstalledPlugin> running = viewModel.plugins().runningPlugins();
         if (running.isEmpty()) return View();
-        const QString count = QString::number(running.size());
-        Views rows{Text(vexoText("Active Plugin Daemons ({0})", "Çalışan Eklenti Servisleri ({0})", {count}))
+        Views rows{Text(vexoText("Active Plugin Daemons ({0})", "Çalışan Eklenti Servisleri ({0})", {running.size()}))
                        .font(10, QFont::Bold)
                        .foreground(textSecondary)};
         for (const VMInstalledPlugin& plugin : running.mid(0, 4)) {

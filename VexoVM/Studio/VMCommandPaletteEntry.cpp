@@ -56,13 +56,12 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
     };
     const bool isTravelling = viewModel.settings->travelModeEnabled;
     const MobileBridgeStatus& bridge = *viewModel.phones().mobileBridgeStatus;
-    const QString bridgePort = QString::number(bridge.port);
-    const QString templates = QString::number(VMTemplateCatalog::templatesFor(*viewModel.hostCapabilities).size());
     const QList<Entry> places{
         {.id = "act-new-vm",
          .title = vexoText("Create New Virtual Machine…", "Yeni Sanal Makine Oluştur…"),
          .subtitle = vexoText("Open 3-Step Pro VM Creation Studio ({0} OS Templates)",
-                              "3 Adımlı Pro VM Oluşturma Stüdyosunu Aç ({0} OS Şablonu)", {templates}),
+                              "3 Adımlı Pro VM Oluşturma Stüdyosunu Aç ({0} OS Şablonu)",
+                              {VMTemplateCatalog::templatesFor(*viewModel.hostCapabilities).size()}),
          .badge = keys(Qt::CTRL | Qt::Key_N),
          .symbolName = "plus.circle.fill",
          .tint = accent(),
@@ -72,7 +71,7 @@ static QList<Entry> studioEntries(VMStudioViewModel& viewModel) {
          .title = vexoText("Open Mobile Companion (Android · iPhone · iPad)",
                            "Mobil Kokpit Köprüsünü Aç (Android · iPhone · iPad)"),
          .subtitle = bridge.isListening ? vexoText("ONLINE :{0} · QR Code, PIN, Live Display & VexoDrop",
-                                                   "AÇIK :{0} · QR Kod, PIN, Canlı Ekran & VexoDrop", {bridgePort})
+                                                   "AÇIK :{0} · QR Kod, PIN, Canlı Ekran & VexoDrop", {bridge.port})
                                         : vexoText("Pair Android, iPhone, or iPad via QR Code & 6-digit PIN",
                                                    "QR Kod ve 6 haneli PIN ile Android, iPhone veya iPad eşleştir"),
          .badge = bridge.isListening ? "MOBILE ON" : "MOBILE",

@@ -90,7 +90,6 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                                       : QString();
         // Only X11 lets a program keep its windows out of the taskbar.
         const bool canHide = QGuiApplication::platformName() == "xcb";
-        const QString port = QString::number(viewModel.settings->localDomainGatewayPort);
         const QString language = vexoText("Language / Dil", "Dil / Language");
         return VexoTitledCard(
             {vexoText("VexoVM Pro Preferences", "VexoVM Pro Tercihleri"), "slider.horizontal.3"},
@@ -116,7 +115,8 @@ static View preferencesCard(VMStudioViewModel& viewModel) {
                              "VM takma adlarını (*.vexovm) ~/.ssh/config ile oto-senkronize et"),
                     &S::autoSyncSSHConfig),
              toggle(vexoText("Enable Zero-Root *.vexovm.localhost Web Gateway (port {0})",
-                             "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port {0})", {port}),
+                             "Köksüz *.vexovm.localhost Web Ağ Geçidini Etkinleştir (port {0})",
+                             {viewModel.settings->localDomainGatewayPort}),
                     &S::enableLocalDomainGateway),
              toggle(vexoText("Show System Tray quick controller", "Sistem Tepsisi hızlı denetleyicisini göster"),
                     &S::showMenuBarItem, noTray),

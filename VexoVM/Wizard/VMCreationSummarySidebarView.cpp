@@ -103,10 +103,10 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
         const VMPerformanceAudit audit = VMPerformanceAdvisor::audit(wizard.form.requestedMachine(), wizard.host());
         const auto& tips = audit.recommendations;
         const QColor tint = audit.score >= 90 ? success : audit.score >= 70 ? warning : danger;
-        const QString count = QString::number(audit.optimizations());
         const View verdict =
             audit.optimizations() > 0
-                ? VexoCaption(vexoText("{0} tuning tip(s) ready", "{0} iyileştirme önerisi var", {count}))
+                ? VexoCaption(
+                      vexoText("{0} tuning tip(s) ready", "{0} iyileştirme önerisi var", {audit.optimizations()}))
                 : Text(vexoText("Optimal CPU, disk & RAM balance", "CPU, disk ve RAM dengesi mükemmel"))
                       .font(11)
                       .foreground(success);

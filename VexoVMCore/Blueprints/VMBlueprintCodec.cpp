@@ -9,8 +9,8 @@ namespace VMBlueprintCodec {
 namespace {
 
 [[noreturn]] void refuse(const YAML::Mark& place, const QString& problem) {
-    const QString line = QString::number(place.line + 1);
-    throw Platform::Error(vexoText("Blueprint, line {0}: {1}", "YAML şablonu, satır {0}: {1}", {line, problem}));
+    throw Platform::Error(
+        vexoText("Blueprint, line {0}: {1}", "YAML şablonu, satır {0}: {1}", {place.line + 1, problem}));
 }
 
 template<class E> QString word(E value) { return Platform::rawValue(value); }
@@ -63,9 +63,8 @@ void read(const YAML::Node& node, E& value) {
 YAML::Node listOf(const YAML::Node& node) {
     if (!isGiven(node)) return YAML::Node(YAML::NodeType::Sequence);
     if (!node.IsSequence() || node.size() > mostMachines) {
-        const QString most = QString::number(mostMachines);
         refuse(node.Mark(), vexoText("a list of at most {0} entries is expected",
-                                     "en fazla {0} ögeli bir liste bekleniyor", {most}));
+                                     "en fazla {0} ögeli bir liste bekleniyor", {mostMachines}));
     }
     return node;
 }

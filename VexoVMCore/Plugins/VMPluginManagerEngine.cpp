@@ -107,8 +107,7 @@ struct VMPluginManagerEngine::Daemon {
     QString problem(const Platform::ChildProcess::Exit& exit) {
         if (exit.ok() || wasAskedToEnd) return {};
         const QMutexLocker lock(&mutex);
-        const QString code = QString::number(exit.code);
-        return vexoText("The daemon ended with code {0}. ", "Servis {0} koduyla sona erdi. ", {code}) +
+        return vexoText("The daemon ended with code {0}. ", "Servis {0} koduyla sona erdi. ", {exit.code}) +
                maskSecrets(QString::fromUtf8(output), secrets).trimmed().right(300);
     }
 };

@@ -77,9 +77,9 @@ Operation VMStudioDisks::importDisk(QUuid id, QString source) {
     });
     studio.refreshDiskAndHibernationCache();
     co_await studio.work().stored();
-    const QString size = QString::number(imported.result->sizeGB);
     co_return {vexoText("Imported bootable disk '{0}' ({1} GB) into '{2}'.",
-                        "'{0}' diski ({1} GB) '{2}' makinesine başarıyla aktarıldı.", {file, size, name})};
+                        "'{0}' diski ({1} GB) '{2}' makinesine başarıyla aktarıldı.",
+                        {file, imported.result->sizeGB, name})};
 }
 
 Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {

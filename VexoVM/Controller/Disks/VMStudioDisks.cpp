@@ -39,11 +39,10 @@ Operation VMStudioDisks::expandPrimaryDisk(QUuid id, qint64 addGB) {
         machine.pendingAutoGrowPartition = true;
     });
     co_await studio.work().stored();
-    const QString size = QString::number(expanded.result);
     co_return {
         vexoText("Expanded '{0}' virtual disk to {1} GB (sparse — guest partition auto-grows on next boot).",
                  "'{0}' sanal diski {1} GB'a büyütüldü (seyrek — misafir bölümü bir sonraki açılışta otomatik büyür).",
-                 {name, size})};
+                 {name, expanded.result})};
 }
 
 Operation VMStudioDisks::addSecondaryDisk(QUuid id, QString name, qint64 sizeGB) {
@@ -64,9 +63,8 @@ Operation VMStudioDisks::addSecondaryDisk(QUuid id, QString name, qint64 sizeGB)
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.extraDisks.append(disk); });
     const QStringList made{machine.extraDiskPath(disk)};
     co_await studio.work().stored(made);
-    const QString size = QString::number(disk.sizeGB);
-    co_return {
-        vexoText("Attached secondary disk '{0}' ({1} GB).", "İkincil disk '{0}' ({1} GB) eklendi.", {disk.name, size})};
+    co_return {vexoText("Attached secondary disk '{0}' ({1} GB).", "İkincil disk '{0}' ({1} GB) eklendi.",
+                        {disk.name, disk.sizeGB})};
 }
 
 Operation VMStudioDisks::removeSecondaryDisk(QUuid diskID, QUuid id) {

@@ -65,10 +65,9 @@ QCoro::Task<> VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QStri
     const auto progress = studio.work().showProgress(meanwhile, id);
     const VMGuestExecResult result = co_await runInGuest(id, command);
     if (result.succeeded()) co_return;
-    const QString code = QString::number(result.exitCode);
     const QString complaint = result.standardError.trimmed();
     throw Platform::Error(vexoText("The command in the guest failed with code {0}: ",
-                                   "Misafirdeki komut {0} koduyla başarısız oldu: ", {code}) +
+                                   "Misafirdeki komut {0} koduyla başarısız oldu: ", {result.exitCode}) +
                           (complaint.isEmpty() ? result.standardOutput.trimmed().section(u'\n', -1) : complaint));
 }
 

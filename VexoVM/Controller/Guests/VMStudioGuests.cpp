@@ -72,14 +72,13 @@ void VMStudioGuests::startBridgeFor(const VMMachineSpec& machine) {
     const bool mayHaveAgent = guestDropBridge.knewFromEarlierRun(machine.id);
     guestDropBridge.token(machine.id, machine.name);
     if (port == usual || !mayHaveAgent || std::exchange(m_hasToldOfPort, true)) return;
-    const QString number = QString::number(usual);
     studio.desktop.notify(
         "VexoVM",
         vexoText(
             "Port {0} belongs to another program or user. VexoTools of an earlier version would talk to that one: "
             "install them again.",
             "{0} portu başka bir programa ya da kullanıcıya ait. Eski sürüm VexoTools onunla konuşur: yeniden kurun.",
-            {number}));
+            {usual}));
 }
 
 void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
@@ -97,11 +96,10 @@ void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
 void VMStudioGuests::tellOfLargeUpload(const QUuid& id, const QString& file) {
     const auto machine = studio.machine(id);
     const QString name = machine ? machine->name : "VM";
-    const QString limit = QString::number(VMGuestDropBridgeServer::largestUpload >> 20);
     studio.warn(
         vexoText("'{0}' stays in '{1}': VexoTools carries up to {2} MB. Use a shared folder or SFTP.",
                  "'{0}' '{1}' içinde kalıyor: VexoTools en çok {2} MB taşır. Paylaşılan klasör ya da SFTP kullanın.",
-                 {file, name, limit}),
+                 {file, name, VMGuestDropBridgeServer::largestUpload >> 20}),
         id);
 }
 

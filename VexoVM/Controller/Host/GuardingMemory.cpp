@@ -25,10 +25,9 @@ QCoro::Task<> VMStudioViewModel::Private::reclaimMemory() {
     if (count == 0) co_return;
     if (sinceReclaimWasTold.isValid() && !sinceReclaimWasTold.hasExpired(60'000)) co_return;
     sinceReclaimWasTold.start();
-    const QString number = QString::number(count);
     studio.tell(vexoText(
         "Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from {0} VM(s) back to the host.",
-        "Bellek Baskısı Koruması (≥%88): {0} VM'den boşta duran RAM'in %25'i ana makineye iade edildi.", {number}));
+        "Bellek Baskısı Koruması (≥%88): {0} VM'den boşta duran RAM'in %25'i ana makineye iade edildi.", {count}));
 }
 
 QCoro::Task<> VMStudioViewModel::Private::pauseLargestGuest() {

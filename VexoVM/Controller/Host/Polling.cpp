@@ -101,13 +101,12 @@ Operation VMStudioViewModel::setTravelMode(bool on, bool automatic) {
         co_return {vexoText("Travel Mode OFF — full performance telemetry restored.",
                             "Seyahat Modu KAPALI — tam performans telemetrisi etkin.")};
     const QString count = QString::number(co_await runtimeController.reclaimIdleRAMUnderHostPressure(0.75));
-    const QString percent = QString::number(hostPower->batteryPercent);
     co_return {
         automatic
             ? vexoText(
                   "Travel Mode auto-enabled on battery ({0}%): low-energy polling & idle RAM reclaimed ({1} VM).",
                   "Pil modunda (% {0}) Seyahat Modu otomatik açıldı: düşük enerji modu ve boşta RAM iadesi ({1} VM).",
-                  {percent, count})
+                  {hostPower->batteryPercent, count})
             : vexoText("Travel Mode ON — low-energy polling active and idle RAM reclaimed from {0} VM(s).",
                        "Seyahat Modu AÇIK — düşük enerji taraması aktif, {0} VM'den boşta RAM iade edildi.", {count})};
 }

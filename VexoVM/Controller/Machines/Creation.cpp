@@ -51,9 +51,8 @@ Operation VMStudioViewModel::createMachine(VMMachineSpec wanted, CreationOptions
         warn(unsaved.text(), machine.id);
         co_return {.created = machine.id};
     }
-    const QString size = QString::number(machine.diskSizeGB);
     co_return {vexoText("Created '{0}' ({1} GB sparse disk).", "'{0}' oluşturuldu ({1} GB seyrek disk).",
-                        {machine.name, size}),
+                        {machine.name, machine.diskSizeGB}),
                machine.id};
 }
 

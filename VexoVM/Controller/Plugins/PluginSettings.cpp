@@ -38,9 +38,8 @@ static quint16 freeHostPort(quint16 wanted, QSet<quint16> taken, const QSet<quin
         if (!taken.contains(port) &&
             (stillClosing.contains(port) || QTcpServer().listen(QHostAddress::LocalHost, quint16(port))))
             return quint16(port);
-    const QString number = QString::number(wanted);
     throw Platform::Error(vexoText("Port {0} of this computer is taken, and so are those after it.",
-                                   "Bu bilgisayarın {0} portu ve sonrakiler kullanımda.", {number}));
+                                   "Bu bilgisayarın {0} portu ve sonrakiler kullanımda.", {wanted}));
 }
 
 void VMStudioPlugins::addMachine(const VMInstalledPlugin& plugin, const QUuid& vmID,

@@ -48,9 +48,8 @@ Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
         co_await createStack(document.stackName, "Imported from " + QFileInfo(path).fileName(), made,
                              document.staggerSeconds);
     asked.leadTo(made.first());
-    const QString count = QString::number(made.size());
     co_return {vexoText("Provisioned {0} VM(s) from blueprint '{1}'!", "'{1}' YAML şablonundan {0} VM oluşturuldu!",
-                        {count, document.stackName}) +
+                        {made.size(), document.stackName}) +
                unknownKeysRemark(document.unknownKeys) + forwardsRemark(forwards)};
 }
 

@@ -31,9 +31,8 @@ Operation VMStudioStacks::createStack(QString name, QString notes, QList<QUuid> 
     studio.stacks = QList{stack} + *studio.stacks;
     studio.persist();
     co_await studio.work().stored();
-    const QString count = QString::number(machineIDs.size());
     co_return {vexoText("Created Multi-VM Stack '{0}' ({1} VMs).", "'{0}' çoklu VM yığını oluşturuldu ({1} VM).",
-                        {name, count}),
+                        {name, machineIDs.size()}),
                stack.id};
 }
 

@@ -9,10 +9,9 @@ using namespace VexoGlassTokens;
 static View processorRow(const InspectedMachine& shown) {
     const auto& host = *shown.studio.hostCapabilities;
     const qint64 most = VMHostFit::maxCPUCount(shown.machine, host);
-    const QString count = QString::number(most);
     const auto excess = [&] {
-        return Text(vexoText("It starts with at most {0} cores here.", "Burada en fazla {0} çekirdekle başlar.",
-                             {count}))
+        return Text(
+                   vexoText("It starts with at most {0} cores here.", "Burada en fazla {0} çekirdekle başlar.", {most}))
             .font(11)
             .foreground(warning);
     };
@@ -23,9 +22,8 @@ static View processorRow(const InspectedMachine& shown) {
 
 static View memoryRow(const InspectedMachine& shown) {
     const qint64 most = shown.studio.hostCapabilities->recommendedMaxMemoryGB();
-    const QString size = QString::number(most);
     const auto excess = [&] {
-        return Text(vexoText("It starts with at most {0} GB here.", "Burada en fazla {0} GB ile başlar.", {size}))
+        return Text(vexoText("It starts with at most {0} GB here.", "Burada en fazla {0} GB ile başlar.", {most}))
             .font(11)
             .foreground(warning);
     };

@@ -9,10 +9,9 @@ using namespace VexoGlassTokens;
 static bool canOptimize(const VMPerformanceAudit& audit) { return audit.score < audit.optimizedScore; }
 
 static QString auditSummary(const VMPerformanceAudit& audit) {
-    const QString count = QString::number(audit.optimizations());
     if (canOptimize(audit))
         return vexoText("{0} hardware tuning optimization(s) available.",
-                        "{0} donanım hızlandırma iyileştirmesi mevcut.", {count});
+                        "{0} donanım hızlandırma iyileştirmesi mevcut.", {audit.optimizations()});
     return audit.recommendations.isEmpty() ? vexoText("Tuned for maximum CPU core & disk IOPS speed.",
                                                       "Maksimum çekirdek ve disk IOPS hızı için optimize edildi.")
                                            : vexoText("Nothing in its settings would make it faster.",

@@ -55,9 +55,8 @@ View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
 }
 
 QString familiesSubtitle(qsizetype count) {
-    const QString number = QString::number(count);
     return vexoText("{0} OS families supported on x86_64 (UEFI + Legacy BIOS) & ARM64.",
-                    "x86_64 (UEFI + Eski BIOS) ve ARM64 üzerinde {0} işletim sistemi ailesi.", {number});
+                    "x86_64 (UEFI + Eski BIOS) ve ARM64 üzerinde {0} işletim sistemi ailesi.", {count});
 }
 
 } // namespace
