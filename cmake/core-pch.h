@@ -17,9 +17,10 @@
 #include <QtDBus>
 #include <QtNetwork>
 
+#include "Platform/Foundation/Coroutines.h" // before what has coroutines
+
 #include <QCoroFuture>
 #include <QCoroNetwork>
 #include <QCoroProcess>
 #include <QCoroSignal>
-#include <QCoroTask>
 #include <QCoroTimer>

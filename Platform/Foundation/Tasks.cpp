@@ -36,7 +36,7 @@ static QCoro::Task<> guarded(QCoro::Task<> task) {
     }
 }
 
-void spawn(QCoro::Task<> task) { guarded(std::move(task)); }
+void spawn(QCoro::Task<> task) { (void)guarded(std::move(task)); }
 
 QCoro::Task<> withTimeout(QCoro::Task<> task, std::chrono::milliseconds limit) {
     struct Race {
@@ -54,7 +54,7 @@ QCoro::Task<> withTimeout(QCoro::Task<> task, std::chrono::milliseconds limit) {
         race->decided.wake();
     };
     const auto race = std::make_shared<Race>();
-    run(std::move(task), race);
+    (void)run(std::move(task), race);
     if (!race->hasEnded) {
         QTimer timer;
         timer.setSingleShot(true);

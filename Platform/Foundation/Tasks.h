@@ -89,6 +89,9 @@ void onMainThread(std::function<void()> work);
 
 // Lets a task run on by itself. What it throws is logged as a programming error: a task handles its own failures.
 void spawn(QCoro::Task<> task);
+template<class T> void spawn(QCoro::Task<T> task) {
+    spawn([](QCoro::Task<T> task) -> QCoro::Task<> { co_await task; }(std::move(task)));
+}
 
 // Where a task waits until something happens, however often that is:
 //
@@ -146,10 +149,13 @@ private:
 //   if (const Failure failure = co_await Failure::of(step())) co_await undo();
 class Failure {
 public:
-    template<class T> static QCoro::Task<Failure> of(QCoro::Task<T> step) {
+    template<class T> static QCoro::Task<Failure> of(QCoro::Task<T> step, T* result = nullptr) {
         Failure failure;
         try {
-            co_await step;
+            if constexpr (std::is_void_v<T>)
+                co_await step;
+            else if (T value = co_await step; result)
+                *result = std::move(value);
         } catch (const std::exception& error) {
             failure.m_exception = std::current_exception();
             failure.m_text = errorText(error);

@@ -29,7 +29,7 @@ template<class T> T await(QCoro::Task<T> task, std::chrono::seconds deadline = s
         }
         state->loop.quit();
     };
-    run(std::move(task), state);
+    (void)run(std::move(task), state);
     QTimer::singleShot(deadline, &state->loop, &QEventLoop::quit);
     if (!state->result && !state->problem) state->loop.exec();
     if (state->problem) std::rethrow_exception(state->problem);

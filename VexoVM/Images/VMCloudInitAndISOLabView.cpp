@@ -94,6 +94,6 @@ View VMCloudInitAndISOLabView(VMStudioViewModel& studio) {
         });
     };
     return Component(page).tint(VMVisualStyle::accent()).onAppear([&studio] {
-        studio.images().lookUpFirstBootLogin();
+        return studio.images().lookUpFirstBootLogin();
     });
 }

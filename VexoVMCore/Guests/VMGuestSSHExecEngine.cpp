@@ -39,9 +39,8 @@ Target validatePlainTarget(const QString& host, const QString& username) { retur
 
 static QString keptText(const VexoProcessResult& result) {
     if (!result.stdoutWasCut) return result.stdoutString();
-    const QString size = QString::number(keptOutput / 1024);
     return vexoText("[… only the last {0} KB of the output are kept]", "[… çıktının yalnızca son {0} KB'ı saklanır]",
-                    {size}) +
+                    {keptOutput / 1024}) +
            u'\n' + result.stdoutString();
 }
 
@@ -171,8 +170,8 @@ static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, SSHCommand::Log
     const VMGuestExecResult made = co_await run(u"rm -rf %1; mkdir %1"_s.arg(folder));
     requireTransferred(made.exitCode, made.standardError);
     Sent sent;
-    const auto copy = [&]() -> QCoro::Task<> { sent.linksLeftOut = co_await copyWithSCP(paths, login, folder + u'/'); };
-    if (const auto failure = co_await Platform::Failure::of(copy())) {
+    if (const auto failure =
+            co_await Platform::Failure::of(copyWithSCP(paths, login, folder + u'/'), &sent.linksLeftOut)) {
         co_await run(u"rm -rf "_s + folder);
         failure.rethrow();
     }
@@ -200,9 +199,8 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
         vexoText("SCP transferred {0} item(s) → {1}@{2}:{3}", "SCP ile {0} öğe aktarıldı → {1}@{2}:{3}",
                  {paths.size(), target.user, target.host, sent.folder});
     if (sent.linksLeftOut == 0) co_return text;
-    const QString count = QString::number(sent.linksLeftOut);
     co_return text + vexoText(" (without {0} link(s) that lead elsewhere)",
-                              " (başka yere götüren {0} bağlantı gönderilmedi)", {count});
+                              " (başka yere götüren {0} bağlantı gönderilmedi)", {sent.linksLeftOut});
 }
 
 } // namespace VMGuestSSHExecEngine

@@ -110,7 +110,7 @@ void LongestStall(benchmark::State& state) {
             state.counters[name] = stall.longest.load();
         };
         measure("poll_ms", [&] { Platform::spawn(model.poll()); });
-        measure("rename_ms", [&] { model.renameMachine(id, QUuid::createUuid().toString()); });
+        measure("rename_ms", [&] { Platform::spawn(model.renameMachine(id, QUuid::createUuid().toString())); });
         measure("refresh_ms", [&] {
             model.refreshDiskAndHibernationCache();
             model.refreshHostCapabilities();

@@ -12,11 +12,12 @@ using namespace Qt::StringLiterals;
 
 // Its main thread goes on serving while the line runs.
 void shell(const QString& folder, const QString& line) {
-    const auto run = [&]() -> QCoro::Task<VexoProcessResult> {
+    const auto run = [](QString folder, QString line) -> QCoro::Task<VexoProcessResult> {
         co_return co_await Platform::inBackground(VexoProcessRunner::run, u"/bin/sh"_s, QStringList{"-ec", line},
                                                   VexoProcessRunner::Options{.workingDirectory = folder});
     };
-    if (const auto result = await(run()); result.exitCode) qFatal("%s: %s", qPrintable(line), result.stderr.data());
+    if (const auto result = await(run(folder, line)); result.exitCode)
+        qFatal("%s: %s", qPrintable(line), result.stderr.data());
 }
 
 double peakMegabytes() {

@@ -36,10 +36,11 @@ TEST(DesktopSession, WaitsForItsEndToBeHandled) {
     ASSERT_TRUE(bus.registerService(QStringLiteral("org.gnome.SessionManager")));
 
     bool isHandled = false;
-    const auto subscription = Platform::DesktopSession::observeEnd([&]() -> QCoro::Task<> {
+    const auto handle = [](bool* isHandled) -> QCoro::Task<> {
         co_await QCoro::sleepFor(std::chrono::milliseconds(100));
-        isHandled = true;
-    });
+        *isHandled = true;
+    };
+    const auto subscription = Platform::DesktopSession::observeEnd([&] { return handle(&isHandled); });
     ASSERT_TRUE(eventually([&] { // once it listens, it agrees
         manager.tell(QStringLiteral("QueryEndSession"));
         return manager.calls.contains(QStringLiteral("EndSessionResponse"));

@@ -33,10 +33,13 @@ struct OneFolder : testing::Test {
 TEST_F(OneFolder, LaterStartsAreToldWhatBecameOfTheirMessage) {
     SingleInstance first(folder);
     QStringList received;
-    first.onOtherStart = [&](QStringList message, std::stop_token) -> QCoro::Task<QString> {
+    const auto answerTo = [](QString word) -> QCoro::Task<QString> {
+        if (word == QStringLiteral("fail")) throw Platform::Error(QStringLiteral("no such machine"));
+        co_return QStringLiteral("dönüş: ") + word;
+    };
+    first.onOtherStart = [&](QStringList message, std::stop_token) {
         received = message;
-        if (message[0] == QStringLiteral("fail")) throw Platform::Error(QStringLiteral("no such machine"));
-        co_return QStringLiteral("dönüş: ") + message[0];
+        return answerTo(message[0]);
     };
     ASSERT_FALSE(first.claim({}));
     const QStringList message{QStringLiteral("/a b/disk.iso"), QStringLiteral("vexovm://start/ü?headless=1")};

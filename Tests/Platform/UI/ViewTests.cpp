@@ -157,6 +157,11 @@ TEST(View, PaintsAndClicksInTheOrderOfTheTree) {
     EXPECT_EQ(clicked, "late");
 }
 
+static QCoro::Task<> untilStopped(std::stop_token stop, bool* ended) {
+    while (!stop.stop_requested()) co_await QCoro::sleepFor(std::chrono::milliseconds(1));
+    *ended = true;
+}
+
 TEST(View, TellsOfItsLife) {
     Published<bool> there{true};
     Published<int> value{1};
@@ -168,10 +173,7 @@ TEST(View, TellsOfItsLife) {
                 .onAppear([&] { log << "appeared"; })
                 .onDisappear([&] { log << "disappeared"; })
                 .onChange(value.get(), [&](int now) { log << QString::number(now); })
-                .task([&ended](std::stop_token stop) -> QCoro::Task<> {
-                    while (!stop.stop_requested()) co_await QCoro::sleepFor(std::chrono::milliseconds(1));
-                    ended = true;
-                });
+                .task([&](std::stop_token stop) { return untilStopped(stop, &ended); });
         });
     }));
     value = 2;

@@ -102,6 +102,7 @@ TEST(Inspector, EachControlOfTheHardwareChangesWhatTheMachineStartsWith) {
     const QStringList heededByTheStudio{"Headless Server Mode by Default", "XHCI USB Controller (Runtime ISO Hot-Plug)",
                                         "Spice Bidirectional Clipboard", "Auto-Start Service VM on Launch",
                                         "Exclude VM from Backups (saves backup SSD space)"};
+    const QStringList savedWithTheMemory{"Display Resolution", "Retina 2× HiDPI Scaling"};
     Inspector inspector({"ARM", "PC", "Old PC"}, [](VMStore::PersistedState& state) {
         for (VMMachineSpec& machine : state.machines) {
             machine.cpuCount = machine.memoryGB = 2;
@@ -130,6 +131,11 @@ TEST(Inspector, EachControlOfTheHardwareChangesWhatTheMachineStartsWith) {
             EXPECT_TRUE(commandLine(inspector.machine(i)) != commandLine(before))
                 << control.toStdString() << " does nothing for " << before.name.toStdString();
             inspector->updateMachine(before.id, [&](VMMachineSpec& machine) { machine = before; });
+            inspector->runStates.filesSay(before.id, true);
+            inspector.screen.settle();
+            EXPECT_TRUE(savedWithTheMemory.contains(control) || !inspector.screen.widget(control)->isEnabled())
+                << control.toStdString() << " would spoil a saved memory: hardwareFields() lacks it";
+            inspector->runStates.filesSay(before.id, false);
             inspector.screen.settle();
         }
     }

@@ -19,11 +19,11 @@ protected:
         const VexoProcessRunner::Options options{
             .workingDirectory = root.path(),
             .environment = {{"URL", "http://127.0.0.1:" + QString::number(bridge.listeningPort())}, {"TOKEN", token}}};
-        const auto run = [&]() -> QCoro::Task<VexoProcessResult> {
+        const auto run = [](QString line, VexoProcessRunner::Options options) -> QCoro::Task<VexoProcessResult> {
             co_return co_await Platform::inBackground(VexoProcessRunner::run, QString("/bin/bash"),
                                                       QStringList{"-ec", line}, options);
         };
-        const VexoProcessResult result = await(run());
+        const VexoProcessResult result = await(run(line, options));
         EXPECT_EQ(result.exitCode, 0) << qPrintable(line) << '\n' << result.stdout.data() << result.stderr.data();
         return result.stdout.trimmed();
     }

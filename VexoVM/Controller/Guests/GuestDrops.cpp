@@ -36,8 +36,7 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
             studio.logger.error("VEXODROP hot-plug USB fallback triggered: " + error.text(), "general");
         }
     Outcome sent;
-    const auto send = [&]() -> QCoro::Task<> { sent = co_await dropWithoutAgent(machine, paths); };
-    const Platform::Failure failure = co_await Platform::Failure::of(send());
+    const Platform::Failure failure = co_await Platform::Failure::of(dropWithoutAgent(machine, paths), &sent);
     if (!failure) co_return sent;
     const QString reason =
         isWindows && studio.status(id).isLive()
@@ -65,10 +64,9 @@ Operation VMStudioGuests::dropWithoutAgent(VMMachineSpec machine, QStringList pa
 }
 
 QString VMStudioGuests::waitingText(const VMMachineSpec& machine, qsizetype itemCount) const {
-    const QString count = QString::number(itemCount);
     return vexoText("{0} item(s) wait for '{1}' to fetch them with VexoTools or the Browser Drop Portal.",
                     "{0} öğe, '{1}' VexoTools veya Tarayıcı Drop Portal ile alana kadar bekliyor.",
-                    {count, machine.name});
+                    {itemCount, machine.name});
 }
 
 // What was seen lately may be a browser, or an agent that has ended since: only an acknowledged item has arrived.
@@ -84,9 +82,8 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
     const std::chrono::seconds limit(std::min<qint64>(20 + bytes / slowBytesPerSecond, 120));
     const QString& name = machine.name;
     if (co_await happensWithin(limit, [&] { return waiting() == 0; })) {
-        const QString count = QString::number(items.size());
         co_return {vexoText("Sent {0} item(s) directly to '{1}' Desktop via VexoTools!",
-                            "{0} öğe VexoTools ile doğrudan '{1}' Masaüstüne gönderildi!", {count, name})};
+                            "{0} öğe VexoTools ile doğrudan '{1}' Masaüstüne gönderildi!", {items.size(), name})};
     }
     co_return {waitingText(machine, waiting())};
 }

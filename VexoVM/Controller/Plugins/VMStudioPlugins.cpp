@@ -66,7 +66,7 @@ void VMStudioPlugins::reloadInstalledPlugins() {
     installedPlugins = pluginEngine.loadInstalledPlugins();
     // No control is left for the daemon of a plug-in whose folder has gone.
     for (const auto& [id, status] : QHash(pluginRuntimeStatuses.all()).asKeyValueRange())
-        if (status.isRunning && !find(id)) pluginEngine.stopHostDaemon(id);
+        if (status.isRunning && !find(id)) Platform::spawn(pluginEngine.stopHostDaemon(id));
 }
 
 void VMStudioPlugins::updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change) {

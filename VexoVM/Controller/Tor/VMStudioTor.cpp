@@ -28,7 +28,7 @@ void VMStudioTor::gatewayReported(const VMTorGatewayStatus& status) {
     const bool hasConnected = status.isBootstrapped && !torGatewayStatus->isBootstrapped;
     torGatewayStatus = status;
     if (!hasConnected) return;
-    if (!status.verifiedExitIP) m_gateway.probeExitIP(); // its answer comes this way too
+    if (!status.verifiedExitIP) Platform::spawn(m_gateway.probeExitIP()); // its answer comes this way too
     const auto routings = m_routings.all();
     for (const auto& [id, routing] : routings.asKeyValueRange()) {
         const bool leadsElsewhere = routing.state == TorRouting::State::routed && routing.ports != status.ports;
@@ -160,10 +160,9 @@ Operation VMStudioTor::verifyTorGatewayExitIP() {
     if (torGatewayStatus->isBootstrapped)
         throw Platform::Error(vexoText("Tor is connected, but {0} did not confirm a Tor exit.",
                                        "Tor bağlı, ancak {0} bir Tor çıkışını doğrulamadı.", {TorExitCheck::host}));
-    const QString percent = QString::number(torGatewayStatus->bootstrapPercent);
     throw Platform::Error(vexoText("Tor circuit is still bootstrapping ({0}%) — try again in a few seconds.",
                                    "Tor devresi hâlâ bağlanıyor (%{0}) — birkaç saniye sonra tekrar deneyin.",
-                                   {percent}));
+                                   {torGatewayStatus->bootstrapPercent}));
 }
 
 Operation VMStudioTor::setTorBridgeConfiguration(VMTorBridgeMode mode, QString lines) {

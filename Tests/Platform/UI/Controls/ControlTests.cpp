@@ -489,12 +489,15 @@ TEST(Controls, AnActionThatIsATaskOutlivesItsButton) {
     Published<bool> shown{true};
     Platform::Wakeup go;
     QString said;
+    const auto say = [](Platform::Wakeup& go, QString* said, QString word) -> QCoro::Task<> {
+        co_await go;
+        *said = word;
+    };
     Screen screen([&] {
         return when(*shown, [&] {
-            return Button("Say", [&, word = QString("done")]() -> QCoro::Task<> {
+            return Button("Say", [&] {
                 shown = false;
-                co_await go;
-                said = word;
+                return say(go, &said, "done");
             });
         });
     });

@@ -20,9 +20,9 @@ public:
 TEST(LogoutByClosing, KeepsTheWindowsUntilTheHandlerHasSavedEverything) {
     const PrivateBus daemon(PrivateBus::Kind::session);
     int saved = 0;
-    const UI::LogoutByClosing logout([&]() -> QCoro::Task<> {
+    const UI::LogoutByClosing logout([&] {
         ++saved;
-        co_return;
+        return []() -> QCoro::Task<> { co_return; }();
     });
     QWidget window;
     const auto closes = [&] {

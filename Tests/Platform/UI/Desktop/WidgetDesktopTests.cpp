@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Openers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Tasks.h"
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Desktop/WidgetDesktop.h"
 #include "Platform/UI/Root.h"
@@ -21,9 +22,10 @@ namespace {
 
 struct Question {
     explicit Question(Alert alert) {
-        [](UI::WidgetDesktop& desktop, Alert alert, std::optional<AlertAnswer>& answer) -> QCoro::Task<> {
+        const auto ask = [](UI::WidgetDesktop& desktop, Alert alert, auto& answer) -> QCoro::Task<> {
             answer = co_await desktop.ask(std::move(alert));
-        }(desktop, std::move(alert), answer);
+        };
+        spawn(ask(desktop, std::move(alert), answer));
         QCoreApplication::processEvents();
         for (auto* root : UI::Root::all())
             if (root->isActiveWindow()) window = root;
