@@ -3,6 +3,7 @@
 #include "Tests/VexoVMCore/Images/TestTartImage.h"
 #include "VexoVMCore/Images/TartOCIPullEngine.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QElapsedTimer>
 #include <QSslConfiguration>
 #include <malloc.h>
