@@ -1,6 +1,7 @@
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -43,18 +44,18 @@ static View labForms(VMStudioViewModel& studio) {
 
 static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPasswords& kept) {
     const bool isUnread = kept.linuxGuests.isEmpty() || kept.windowsGuests.isEmpty();
-    const auto draft = [kept] { return std::make_unique<Published<FirstBootPasswords>>(kept); };
-    return Component([&studio, kept, isUnread, draft](Published<bool>& isShown) {
+    return Component([&studio, kept, isUnread](Published<bool>& isShown) {
         const View reveal = VexoButton(*isShown ? vexoText("Hide", "Gizle") : vexoText("Show", "Göster"),
                                        *isShown ? "lock.fill" : "lock.open.fill", [&] { isShown = !*isShown; });
-        const auto fields = [&studio, &isShown, kept](Published<FirstBootPasswords>& passwords) {
+        const auto fields = [&studio, &isShown](const EditedForm<FirstBootPasswords>& form) {
             const auto field = [&](const QString& caption, QString FirstBootPasswords::*password) {
-                const Binding<QString> text(passwords, password);
-                return VexoField(caption, TextField({}, text, {.masked = !*isShown, .name = caption}).monospaced());
+                const TextFieldOptions options{.masked = !*isShown, .name = caption};
+                return VexoField(caption, TextField({}, form.field(password), options).monospaced());
             };
-            const bool isSaved = kept.areKept && passwords->linuxGuests == kept.linuxGuests &&
-                                 passwords->windowsGuests == kept.windowsGuests;
-            const auto save = [&] { return studio.requestAndWait(studio.images().saveFirstBootPasswords(*passwords)); };
+            const bool isSaved = form.stored.areKept && form.now() == form.stored;
+            const auto save = [&studio, form] {
+                return studio.requestAndWait(form.edits.savedBy(studio.images().saveFirstBootPasswords(form.now())));
+            };
             return Row(10, Bottom,
                        {
                            field(vexoText("Linux guests", "Linux misafirleri"), &FirstBootPasswords::linuxGuests),
@@ -69,7 +70,7 @@ static View firstBootPasswordsCard(VMStudioViewModel& studio, const FirstBootPas
                  "New guests get these unless you give another. Changing them leaves existing guests as they are.",
                  "Başkasını vermezseniz yeni misafirler bunları alır. Değiştirmek mevcut misafirleri etkilemez."),
              .trailing = reveal},
-            {Component(draft, fields).key(keyText(isUnread)), when(kept.whyNotKept.has_value(), [&] {
+            {Editing(QString(), kept, fields), when(kept.whyNotKept.has_value(), [&] {
                  return VexoNotice(
                      *kept.whyNotKept, warning,
                      {.title = isUnread ? vexoText("The saved passwords can't be read", "Kayıtlı parolalar okunamıyor")

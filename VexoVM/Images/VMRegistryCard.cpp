@@ -2,6 +2,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
+#include "VexoVM/Look/Drafts.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -47,8 +48,13 @@ static View manifestSummary(const OCIManifestSummary& manifest) {
     return VexoWell(Column(5, Leading, rows), {.dark = true});
 }
 
+struct PullDraft {
+    Published<QString> reference, name;
+};
+
 View VMRegistryCard(VMStudioViewModel& studio, Scroller& page) {
-    return Component([&studio, &page](Published<QString>& reference, Published<QString>& name) {
+    return Drafting<PullDraft>([&studio, &page](PullDraft& draft) {
+        auto& [reference, name] = draft;
         VMStudioImages& images = studio.images();
         const auto inspect = [&] { return studio.requestAndWait(images.inspectOCIImage(*reference)); };
         const auto pull = [&] { studio.request(images.pullTartOCIImage(*reference, *name)); };

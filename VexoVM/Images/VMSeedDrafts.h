@@ -2,20 +2,20 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVMCore/Machines/VMCloudInitConfig.h"
 
-// What the lab's forms hold while the user types.
+// What the lab's forms hold while the user types: lists are texts there.
 
-struct VMCloudInitDraft {
+struct VMCloudInitDraft : VMCloudInitConfig {
     VMCloudInitDraft(const VMMachineSpec& machine, const VMStudioImages::FirstBootLogin& login); // from its last seed
     VMCloudInitConfig finished() const;
+    bool operator==(const VMCloudInitDraft&) const = default;
 
-    Platform::Published<VMCloudInitConfig> config;
-    Platform::Published<QString> packages, commands;
+    QString packages, commands;
 };
 
-struct VMWindowsUnattendDraft {
+struct VMWindowsUnattendDraft : VMWindowsUnattendConfig {
     VMWindowsUnattendDraft(const VMMachineSpec& machine, const VMStudioImages::FirstBootLogin& login);
     VMWindowsUnattendConfig finished() const;
+    bool operator==(const VMWindowsUnattendDraft&) const = default;
 
-    Platform::Published<VMWindowsUnattendConfig> config;
-    Platform::Published<QString> key;
+    QString key;
 };

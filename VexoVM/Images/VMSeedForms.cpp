@@ -2,6 +2,7 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMSeedDrafts.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -32,14 +33,14 @@ View seedButton(VMStudioViewModel& studio, const QString& title, std::function<O
 View VMCloudInitForm(VMStudioViewModel& studio, const VMMachineSpec& machine) {
     using Config = VMCloudInitConfig;
     VMStudioImages& images = studio.images();
-    const auto fill = [&images, machine] {
-        return std::make_unique<VMCloudInitDraft>(machine, **images.firstBootLogin);
-    };
-    return Component(fill, [&studio, &images, id = machine.id](VMCloudInitDraft& draft) {
+    const VMCloudInitDraft stored(machine, **images.firstBootLogin);
+    return Editing(machine.id, stored, [&studio, &images, id = machine.id](const EditedForm<VMCloudInitDraft>& form) {
         const auto option = [&](const QString& label, bool Config::*flag) {
-            return VexoSwitchRow(label, {draft.config, flag});
+            return VexoSwitchRow(label, form.field(flag));
         };
-        const auto build = [&, id] { return images.buildAndAttachCloudInitISO(id, draft.finished()); };
+        const auto build = [&images, form, id] {
+            return form.edits.savedBy(images.buildAndAttachCloudInitISO(id, form.now().finished()));
+        };
         return VexoTitledCard(
             {.title = "Linux Cloud-Init (cidata)",
              .symbol = "terminal.fill",
@@ -49,10 +50,10 @@ View VMCloudInitForm(VMStudioViewModel& studio, const VMMachineSpec& machine) {
                  "Bulut imajları için. Kullanıcı parolasız sudo alır; anahtar varsa SSH yalnızca anahtarı kabul "
                  "eder.")},
             {
-                VexoField(vexoText("Host name", "Ana makine adı"), "vexovm-linux", {draft.config, &Config::hostname}),
-                Row(10, {VexoField(vexoText("User name", "Kullanıcı adı"), "ubuntu", {draft.config, &Config::username}),
-                         seedPasswordField({draft.config, &Config::password})}),
-                seedKeyField({draft.config, &Config::sshAuthorizedKey}),
+                VexoField(vexoText("Host name", "Ana makine adı"), "vexovm-linux", form.field(&Config::hostname)),
+                Row(10, {VexoField(vexoText("User name", "Kullanıcı adı"), "ubuntu", form.field(&Config::username)),
+                         seedPasswordField(form.field(&Config::password))}),
+                seedKeyField(form.field(&Config::sshAuthorizedKey)),
                 option(
                     vexoText("Mount shared folders at /mnt/VexoShare", "Paylaşılan klasörleri /mnt/VexoShare'e bağla"),
                     &Config::autoMountVirtioFS),
@@ -60,10 +61,11 @@ View VMCloudInitForm(VMStudioViewModel& studio, const VMMachineSpec& machine) {
                 option(vexoText("Install the SPICE clipboard agent", "SPICE pano aracısını kur"),
                        &Config::installSpiceAgent),
                 option(vexoText("Install Docker", "Docker kur"), &Config::installDocker),
-                VexoField(vexoText("Extra packages", "Ek paketler"), "git, curl, htop", draft.packages),
+                VexoField(vexoText("Extra packages", "Ek paketler"), "git, curl, htop",
+                          form.field(&VMCloudInitDraft::packages)),
                 seedLinesField(vexoText("Commands to run as root, one a line",
                                         "Root olarak çalışacak komutlar, her satıra bir tane"),
-                               {}, draft.commands),
+                               {}, form.field(&VMCloudInitDraft::commands)),
                 seedButton(studio, vexoText("Build & Attach Cloud-Init ISO", "Cloud-Init ISO Üret & Bağla"), build),
             });
     });
@@ -72,14 +74,15 @@ View VMCloudInitForm(VMStudioViewModel& studio, const VMMachineSpec& machine) {
 View VMWindowsUnattendForm(VMStudioViewModel& studio, const VMMachineSpec& machine) {
     using Config = VMWindowsUnattendConfig;
     VMStudioImages& images = studio.images();
-    const auto fill = [&images, machine] {
-        return std::make_unique<VMWindowsUnattendDraft>(machine, **images.firstBootLogin);
-    };
-    return Component(fill, [&studio, &images, id = machine.id](VMWindowsUnattendDraft& draft) {
+    const VMWindowsUnattendDraft stored(machine, **images.firstBootLogin);
+    const auto card = [&studio, &images, id = machine.id](const EditedForm<VMWindowsUnattendDraft>& form) {
         const auto option = [&](const QString& label, bool Config::*flag) {
-            return VexoSwitchRow(label, {draft.config, flag});
+            return VexoSwitchRow(label, form.field(flag));
         };
-        const auto build = [&, id] { return images.buildAndAttachWindowsUnattendISO(id, draft.finished()); };
+        // The machine's record doesn't say what its disc was built from: only the form does.
+        const auto build = [&images, form, id] {
+            return images.buildAndAttachWindowsUnattendISO(id, form.now().finished());
+        };
         return VexoTitledCard(
             {.title = vexoText("Windows Unattended Setup (OEMDRV)", "Windows Katılımsız Kurulum (OEMDRV)"),
              .symbol = facts(VMGuestOS::windows).symbolName,
@@ -89,10 +92,10 @@ View VMWindowsUnattendForm(VMStudioViewModel& studio, const VMMachineSpec& machi
                           "Windows yükleyicisi için. Kurulum yine de hedefi sorar: bu disk hiçbir diski silmez.")},
             {
                 VexoField(vexoText("Computer name", "Bilgisayar adı"), "VEXOVM-WIN11",
-                          {draft.config, &Config::computerName}),
-                Row(10, {VexoField(vexoText("Administrator", "Yönetici"), "Admin", {draft.config, &Config::username}),
-                         seedPasswordField({draft.config, &Config::password})}),
-                seedKeyField(draft.key),
+                          form.field(&Config::computerName)),
+                Row(10, {VexoField(vexoText("Administrator", "Yönetici"), "Admin", form.field(&Config::username)),
+                         seedPasswordField(form.field(&Config::password))}),
+                seedKeyField(form.field(&VMWindowsUnattendDraft::key)),
                 option(vexoText("Skip the TPM and Secure Boot checks", "TPM ve Secure Boot denetimlerini atla"),
                        &Config::bypassTPMAndSecureBoot),
                 option(vexoText("No Microsoft account", "Microsoft hesabı olmadan"),
@@ -100,9 +103,10 @@ View VMWindowsUnattendForm(VMStudioViewModel& studio, const VMMachineSpec& machi
                 option(vexoText("Enable Remote Desktop", "Uzak Masaüstü'nü aç"), &Config::enableRemoteDesktop),
                 option(vexoText("Enable the OpenSSH server", "OpenSSH sunucusunu aç"), &Config::enableOpenSSHServer),
                 option(vexoText("Turn telemetry down", "Telemetriyi kıs"), &Config::disableTelemetry),
-                Row(10, {VexoField(vexoText("Language", "Dil"), "en-US", {draft.config, &Config::locale}),
-                         VexoField(vexoText("Keyboard", "Klavye"), "en-US", {draft.config, &Config::inputLocale})}),
+                Row(10, {VexoField(vexoText("Language", "Dil"), "en-US", form.field(&Config::locale)),
+                         VexoField(vexoText("Keyboard", "Klavye"), "en-US", form.field(&Config::inputLocale))}),
                 seedButton(studio, vexoText("Build & Attach Unattend ISO", "Katılımsız ISO Üret & Bağla"), build),
             });
-    });
+    };
+    return Editing(machine.id, stored, card);
 }

@@ -1,6 +1,6 @@
 #include "VexoVM/Inspector/VMGuestExecTabView.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
-#include "VexoVM/Look/MachineDrafts.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/SerialLogView.h"
 #include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"

@@ -1,6 +1,6 @@
 #include "VexoVM/Inspector/VMSerialConsoleTabView.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/HeardSerialField.h"
-#include "VexoVM/Look/MachineDrafts.h"
 #include "VexoVM/Look/SerialLogView.h"
 
 using namespace UI;

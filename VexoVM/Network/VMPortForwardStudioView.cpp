@@ -2,6 +2,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoVM/Look/Bindings.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/PortForwardRow.h"
 
@@ -28,19 +29,20 @@ View gatewayTitle(quint16 gatewayPort, bool isListening) {
 }
 
 struct GatewayPortDraft {
-    explicit GatewayPortDraft(quint16 stored) : port(QString::number(stored)) {}
-    Published<QString> port;
+    QString port;
+    bool operator==(const GatewayPortDraft&) const = default;
 };
 
 View gatewayPortField(VMStudioViewModel& studio) {
-    const auto makeDraft = [stored = studio.settings->localDomainGatewayPort] {
-        return std::make_unique<GatewayPortDraft>(stored);
-    };
-    return Component(makeDraft, [&studio](GatewayPortDraft& draft) {
-        const auto apply = [&studio, &draft] { studio.request(studio.gateway().setPort(*draft.port)); };
-        const bool isNew = *draft.port != QString::number(studio.settings->localDomainGatewayPort);
-        return Row(6, {TextField("Port", draft.port, {.onSubmit = apply}).monospaced().width(64),
-                       when(isNew, [&] { return VexoButton(vexoText("Apply", "Uygula"), {}, apply).fixedSize(); })});
+    const GatewayPortDraft stored{QString::number(studio.settings->localDomainGatewayPort)};
+    return Editing(QString(), stored, [&studio](const EditedForm<GatewayPortDraft>& form) {
+        const auto apply = [&studio, form] {
+            studio.request(form.edits.savedBy(studio.gateway().setPort(form.now().port)));
+        };
+        return Row(6,
+                   {TextField("Port", form.field(&GatewayPortDraft::port), {.onSubmit = apply}).monospaced().width(64),
+                    when(form.now() != form.stored,
+                         [&] { return VexoButton(vexoText("Apply", "Uygula"), {}, apply).fixedSize(); })});
     });
 }
 

@@ -1,6 +1,6 @@
 #include "VexoVM/Network/VMPortForwardsTabView.h"
 #include "VexoKit/Look/VexoLook.h"
-#include "VexoVM/Look/MachineDrafts.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Network/PortForwardRow.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 

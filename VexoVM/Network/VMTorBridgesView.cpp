@@ -3,6 +3,7 @@
 #include "VexoKit/Browser/OpenInBrowser.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Tor/TorPrograms.h"
 
@@ -12,11 +13,11 @@ using namespace VexoGlassTokens;
 namespace {
 
 struct BridgeDraft {
-    explicit BridgeDraft(const VexoVMSettings& saved) : mode(saved.torBridgeMode), lines(saved.torBridgeLines) {}
-    Published<bool> isExpanded;
-    Published<VMTorBridgeMode> mode;
-    Published<QString> lines;
+    VMTorBridgeMode mode;
+    QString lines;
+    bool operator==(const BridgeDraft&) const = default;
 };
+using BridgeForm = EditedForm<BridgeDraft>;
 
 View bridgesHeader(VMTorBridgeMode saved) {
     return Row(8, {Label(vexoText("Censorship-Resistant Tor Bridges (obfs4 / Snowflake)",
@@ -36,48 +37,54 @@ View transportBadge(VMTorBridgeMode mode) {
         .padding(0, 4); // beside the taller picker
 }
 
-View bridgeModeRow(VMStudioViewModel& studio, BridgeDraft& draft) {
+View bridgeModeRow(VMStudioViewModel& studio, const BridgeForm& form) {
     QList<Choice<VMTorBridgeMode>> modes;
     for (const VMTorBridgeMode mode : Platform::allCases<VMTorBridgeMode>())
         modes.append({mode, vexoText(facts(mode).labelEN, facts(mode).labelTR)});
     const QString label = vexoText("Bridge Mode", "Köprü Modu");
-    return VexoSpread(Flow(10, 6,
-                           {Row(8, {VexoCaption(label), PopUp(label, Binding(draft.mode), modes)}).fixedSize(),
-                            transportBadge(*draft.mode)}),
-                      VexoButton(vexoText("Get Bridges", "Köprü Al"), "safari", [&studio] {
-                          openInBrowser(studio.desktop, QUrl("https://bridges.torproject.org/options"));
-                      }));
+    return VexoSpread(
+        Flow(10, 6,
+             {Row(8, {VexoCaption(label), PopUp(label, form.field(&BridgeDraft::mode), modes)}).fixedSize(),
+              transportBadge(form.now().mode)}),
+        VexoButton(vexoText("Get Bridges", "Köprü Al"), "safari",
+                   [&studio] { openInBrowser(studio.desktop, QUrl("https://bridges.torproject.org/options")); }));
 }
 
-View bridgeLinesEditor(BridgeDraft& draft) {
+View bridgeLinesEditor(const BridgeForm& form) {
     return VexoField(
         vexoText(
             "Paste one bridge per line (e.g. `obfs4 <IP:PORT> <FINGERPRINT> cert=... iat-mode=0` or `snowflake ...`):",
             "Her satıra bir köprü adresi yapıştırın (örn. `obfs4 <IP:PORT> <PARMAK_IZI> cert=... iat-mode=0` veya "
             "`snowflake ...`):"),
-        TextArea({}, draft.lines, {3, 5}, {.name = vexoText("Bridge Lines", "Köprü Satırları")}).font(11).monospaced());
+        TextArea({}, form.field(&BridgeDraft::lines), {3, 5}, {.name = vexoText("Bridge Lines", "Köprü Satırları")})
+            .font(11)
+            .monospaced());
 }
 
-View saveBridgesButton(VMStudioViewModel& studio, BridgeDraft& draft) {
+View saveBridgesButton(VMStudioViewModel& studio, const BridgeForm& form) {
     return VexoPrimaryButton(studio.tor().torGatewayStatus->isRunning
                                  ? vexoText("Save & Restart Tor with Bridges", "Kaydet ve Tor'u Köprüyle Başlat")
                                  : vexoText("Save Bridge Settings", "Köprü Ayarlarını Kaydet"),
-                             "checkmark.shield.fill", [&] {
-                                 studio.request(studio.tor().setTorBridgeConfiguration(*draft.mode, *draft.lines));
+                             "checkmark.shield.fill", [&studio, form] {
+                                 const auto [mode, lines] = form.now();
+                                 studio.request(
+                                     form.edits.savedBy(studio.tor().setTorBridgeConfiguration(mode, lines)));
                              });
 }
 
 } // namespace
 
 View VMTorBridgesView(VMStudioViewModel& studio) {
-    return Component(
-        [&studio] { return std::make_unique<BridgeDraft>(*studio.settings); },
-        [&studio](BridgeDraft& draft) {
-            return VexoWell(Disclosure(bridgesHeader(studio.settings->torBridgeMode), draft.isExpanded, [&] {
+    const BridgeDraft saved{studio.settings->torBridgeMode, studio.settings->torBridgeLines};
+    return Editing(QString(), saved, [&studio](const BridgeForm& form) {
+        return Component([&studio, form](Published<bool>& isExpanded) {
+            const View shown = VexoWell(Disclosure(bridgesHeader(form.stored.mode), isExpanded, [&] {
                 return Column(8, Leading,
-                              {bridgeModeRow(studio, draft),
-                               when(*draft.mode != VMTorBridgeMode::none, [&] { return bridgeLinesEditor(draft); }),
-                               saveBridgesButton(studio, draft).fillWidth(Trailing)});
+                              {bridgeModeRow(studio, form),
+                               when(form.now().mode != VMTorBridgeMode::none, [&] { return bridgeLinesEditor(form); }),
+                               saveBridgesButton(studio, form).fillWidth(Trailing)});
             }));
+            return shown.onAppear([&isExpanded, form] { isExpanded = form.now() != form.stored; });
         });
+    });
 }

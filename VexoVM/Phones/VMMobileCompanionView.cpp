@@ -1,6 +1,7 @@
 #include "VexoVM/Phones/VMMobileCompanionView.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Phones/QRCode.h"
 #include <QTimer>
@@ -131,27 +132,30 @@ View lanAddresses(const QStringList& addresses) {
                  addresses.isEmpty() ? VexoCode("127.0.0.1") : each(addresses, std::identity(), chip)});
 }
 
-struct AddressDrafts {
-    explicit AddressDrafts(const VexoVMSettings& settings)
-        : host(settings.mobileBridgeExternalHost)
-        , port(QString::number(settings.mobileBridgePort)) {}
-    Published<QString> host, port;
+struct BridgeAddressDraft {
+    QString host, port;
+    bool operator==(const BridgeAddressDraft&) const = default;
 };
 
 View networkAndAccessCard(VMStudioViewModel& studio) {
-    const auto makeDrafts = [&studio] { return std::make_unique<AddressDrafts>(*studio.settings); };
-    return Component(makeDrafts, [&phones = studio.phones()](AddressDrafts& drafts) {
-        const auto apply = [&phones, &drafts] {
-            Platform::spawn(phones.report(phones.applyAddress(*drafts.host, *drafts.port)));
+    const auto card = [&phones = studio.phones()](const EditedForm<BridgeAddressDraft>& form) {
+        const auto apply = [&phones, form] {
+            const auto [host, port] = form.now();
+            Platform::spawn(phones.report(form.edits.savedBy(phones.applyAddress(host, port))));
         };
         return VexoTitledCard(
             {.title = vexoText("LAN, mDNS & Tailscale Endpoint", "LAN, mDNS & Tailscale Adresi"), .symbol = "network"},
             {lanAddresses(phones.mobileBridgeStatus->lanAddresses),
              Row(10, Bottom,
                  {VexoField(vexoText("Optional Tailscale / Custom Host", "Opsiyonel Tailscale / Özel Adres"),
-                            "100.x.y.z / studio.tailnet.ts.net", drafts.host),
-                  VexoField(vexoText("Port", "Port"), "49290", drafts.port).width(84),
+                            "100.x.y.z / studio.tailnet.ts.net", form.field(&BridgeAddressDraft::host)),
+                  VexoField(vexoText("Port", "Port"), "49290", form.field(&BridgeAddressDraft::port)).width(84),
                   VexoButton(vexoText("Apply", "Uygula"), {}, apply).fixedSize()})});
+    };
+    return Component([&studio, card] {
+        const VexoVMSettings& settings = *studio.settings;
+        const BridgeAddressDraft stored{settings.mobileBridgeExternalHost, QString::number(settings.mobileBridgePort)};
+        return Editing(QString(), stored, card);
     });
 }
 

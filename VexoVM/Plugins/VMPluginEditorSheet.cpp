@@ -2,6 +2,7 @@
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/TypedPort.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Plugins/PluginCards.h"
 
 using namespace UI;
@@ -93,9 +94,14 @@ struct PluginEditor : Platform::TaskOwner {
     Published<std::optional<PluginDraft>> edited; // none: as it was opened
     Published<QString> problem;
 
+    void forget() {
+        edited = std::nullopt;
+        problem = QString();
+    }
     QCoro::Task<> save(VMStudioViewModel& studio, PluginDraft draft) {
         try {
             studio.tell((co_await studio.plugins().saveEditedPlugin(draft.manifest())).text);
+            forget();
         } catch (const Platform::Error& error) {
             problem = error.text();
         }
@@ -228,23 +234,26 @@ View pluginSettingsCard(const PluginForm& form) {
 } // namespace
 
 View VMPluginEditorSheet(VMStudioViewModel& studio) {
-    return Component([&studio](PluginEditor& editor) {
+    const VMPluginManifest opened = studio.plugins().editingPluginManifest->value_or(VMPluginManifest());
+    return Drafting<PluginEditor>(opened.id, [&studio, opened](PluginEditor& editor) {
         VMStudioPlugins& plugins = studio.plugins();
-        const PluginForm form{
-            editor, editor.edited->value_or(PluginDraft(plugins.editingPluginManifest->value_or(VMPluginManifest())))};
-        const auto& opened = *plugins.editingPluginManifest;
-        const bool isInstalled = opened && plugins.find(opened->id);
+        const PluginForm form{editor, editor.edited->value_or(PluginDraft(opened))};
+        const bool isInstalled = plugins.find(opened.id).has_value();
         const View heading =
             VexoHeading({.title = vexoText("Visual Plugin Builder", "Görsel Eklenti Oluşturucu"),
                          .symbol = "wand.and.stars",
                          .subtitle = vexoText("What you save here is trusted to run.",
                                               "Burada kaydettiğiniz, çalışması için güvenilir sayılır.")});
-        const View buttons = Row(
-            8, {Spacer(),
-                VexoButton(vexoText("Cancel", "Vazgeç"), {}, [&plugins] { plugins.isPluginEditorPresented = false; }),
-                VexoPrimaryButton(vexoText("Save Plugin", "Eklentiyi Kaydet"), "checkmark", [&studio, form] {
-                    return form.editor.save(studio, form.editor.edited->value_or(form.draft));
-                })});
+        const View buttons =
+            Row(8, {Spacer(),
+                    VexoButton(vexoText("Cancel", "Vazgeç"), {},
+                               [&plugins, &editor] {
+                                   editor.forget();
+                                   plugins.isPluginEditorPresented = false;
+                               }),
+                    VexoPrimaryButton(vexoText("Save Plugin", "Eklentiyi Kaydet"), "checkmark", [&studio, form] {
+                        return form.editor.save(studio, form.editor.edited->value_or(form.draft));
+                    })});
         const View problem = when(!editor.problem->isEmpty(), [&] { return VexoNotice(*editor.problem, danger); });
         return Column(0, {heading.fillWidth(Leading).padding(18, 12), Divider(borderSubtle),
                           VexoPage({identityCard(form, isInstalled), daemonCard(form), actionsCard(form),

@@ -3,7 +3,7 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/Bindings.h"
 #include "VexoVM/Look/BurnerMeaning.h"
-#include "VexoVM/Look/MachineDrafts.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMActionButton.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
@@ -19,12 +19,9 @@ struct SnapshotForm : Platform::TaskOwner {
     Published<bool> isTaking;
 
     // What was typed stays when it fails.
-    QCoro::Task<> take(VMStudioViewModel& studio, Operation operation) {
+    QCoro::Task<> take(VMStudioViewModel& studio, Operation operation, std::function<void()> emptyFields) {
         isTaking = true;
-        if (!co_await Platform::Failure::of(studio.requested(std::move(operation)))) {
-            name = QString();
-            notes = QString();
-        }
+        if (!co_await Platform::Failure::of(studio.requested(std::move(operation)))) emptyFields();
         isTaking = false;
     }
 };
@@ -34,10 +31,11 @@ View newSnapshotCard(VMStudioViewModel& studio, const VMMachineSpec& machine) {
     const auto card = [&studio, id = machine.id, usual](SnapshotForm& form) {
         const auto name = [&form, usual] { return form.name->trimmed().isEmpty() ? usual : form.name->trimmed(); };
         const auto ofDisk = [&, id, name] {
-            return form.take(studio, studio.snapshots().createSnapshot(id, name(), form.notes->trimmed()));
+            return form.take(studio, studio.snapshots().createSnapshot(id, name(), form.notes->trimmed()),
+                             emptying(form.name, form.notes));
         };
         const auto withMemory = [&, id, name] {
-            return form.take(studio, studio.snapshots().captureLiveRAMAndDiskSnapshot(id, name()));
+            return form.take(studio, studio.snapshots().captureLiveRAMAndDiskSnapshot(id, name()), emptying(form.name));
         };
         const bool isAtRest = studio.action(VMMachineAction::quickSnapshot, id).isAvailable();
         const bool canSaveMemory = studio.action(VMMachineAction::hibernate, id).isAvailable();

@@ -3,6 +3,7 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Look/BurnerMeaning.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -27,12 +28,10 @@ struct StackBuilder : Platform::TaskOwner {
         return there;
     }
     QCoro::Task<> create(VMStudioViewModel& studio) {
-        if (co_await Platform::Failure::of(
+        const auto emptyFields = emptying(name, notes, members);
+        if (!co_await Platform::Failure::of(
                 studio.requested(studio.stackManager().createStack(*name, *notes, chosen(studio), *staggerSeconds))))
-            co_return;
-        name = QString();
-        notes = QString();
-        members = QList<QUuid>();
+            emptyFields();
     }
 };
 
@@ -52,7 +51,7 @@ View memberChoices(VMStudioViewModel& studio, StackBuilder& builder) {
 }
 
 View newStackCard(VMStudioViewModel& studio) {
-    return Component([&studio](StackBuilder& builder) {
+    return Drafting<StackBuilder>([&studio](StackBuilder& builder) {
         return VexoTitledCard(
             {vexoText("New Stack", "Yeni Yığın"), "plus.circle.fill"},
             {Row(10, {VexoField(vexoText("Name", "Ad"), vexoText("Web Lab", "Web Laboratuvarı"), builder.name),

@@ -11,7 +11,7 @@
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
-#include "VexoVM/Look/MachineDrafts.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMActionButton.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVM/Network/VMPortForwardStudioView.h"
@@ -209,11 +209,10 @@ static View endingOverlay(VMStudioViewModel& viewModel) {
 }
 
 View MainVMStudioView(VMStudioViewModel& viewModel) {
-    return Component([&viewModel](Published<bool>& isDropTargeted, MachineDrafts& drafts) {
+    return Component([&viewModel](Published<bool>& isDropTargeted, Drafts& drafts) {
         const View main =
             Column(0, {topBar(viewModel), Divider(borderSubtle),
-                       Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})})
-                .with(&drafts);
+                       Row(0, {VMSidebarView(viewModel), Divider(borderSubtle), activeSection(viewModel).fillBoth()})});
         const bool isEnding = *viewModel.isEnding;
         return Layers({VexoGroundBackground(VexoProductPalette::deepCobalt),
                        main.disabled(isEnding).opacity(isEnding ? 0.35 : 1), news(viewModel),
@@ -232,9 +231,11 @@ View MainVMStudioView(VMStudioViewModel& viewModel) {
                        return SheetContent(vexoText("Plugin Builder", "Eklenti Oluşturucu"),
                                            VMPluginEditorSheet(viewModel));
                    })
-            .sheet(viewModel.isCommandPalettePresented, [&viewModel] {
-                return SheetContent(vexoText("Quick Command Palette", "Hızlı Komut Paleti"),
-                                    VMCommandPaletteSheet(viewModel));
-            });
+            .sheet(viewModel.isCommandPalettePresented,
+                   [&viewModel] {
+                       return SheetContent(vexoText("Quick Command Palette", "Hızlı Komut Paleti"),
+                                           VMCommandPaletteSheet(viewModel));
+                   })
+            .with(&drafts);
     });
 }

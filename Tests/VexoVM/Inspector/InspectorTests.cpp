@@ -238,6 +238,23 @@ TEST(Inspector, AFieldThatGetsLockedHandsItsFocusToNoButton) {
     EXPECT_EQ(inspector.screen.root.window()->focusWidget(), &inspector.screen.root);
 }
 
+TEST(Inspector, WhoTypesOnAfterChoosingAnotherMachineChangesNothingThere) {
+    Inspector inspector({"web", "db"}, [](auto& state) {
+        for (VMMachineSpec& machine : state.machines) machine.bootMode = VMBootMode::directLinuxKernel;
+    });
+    inspector.screen.click("Edit Name / Notes");
+    for (const QString field : {"Kernel command line", "Display Name"}) {
+        inspector.studio->selectedMachineID = inspector.studio.id(0);
+        inspector.screen.settle();
+        inspector.screen.type(field, "mine");
+        inspector.studio->selectedMachineID = inspector.studio.id(1);
+        inspector.screen.settle();
+        const QString before = inspector.screen.widget<QLineEdit>(field)->text();
+        inspector.screen.type("more");
+        EXPECT_EQ(inspector.screen.widget<QLineEdit>(field)->text(), before);
+    }
+}
+
 TEST(Inspector, NameTagsAndNotesAreSavedTogetherAndDroppedWithTheMachine) {
     Inspector inspector({"web", "db"});
     Screen& screen = inspector.screen;

@@ -4,6 +4,8 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Studio/MainVMStudioView.h"
 #include "VexoVM/Studio/MenuBarVMPopoverView.h"
@@ -103,7 +105,10 @@ TEST(StudioWindow, ADraftBelongsToItsMachine) {
         {machines, VMInspectorTab::serialConsole, "Send shell command to guest serial TTY…"},
         {machines, VMInspectorTab::storageAndDisks, "Data Disk"},
         {machines, VMInspectorTab::portForwards, "Label"},
-        {snapshots, VMInspectorTab::portForwards, "Name"}};
+        {snapshots, VMInspectorTab::portForwards, "Name"},
+        {cloudInitAndDiskLab, VMInspectorTab::portForwards, "Host name"},
+        {cloudInitAndDiskLab, VMInspectorTab::portForwards, "Computer name"}};
+    window->images().firstBootLogin = VMStudioImages::FirstBootLogin{{"linux", "windows"}, "ssh-ed25519 AAAA"};
     const auto go = [&](const QUuid& id, VMStudioSection section, VMInspectorTab tab) {
         window->selectedMachineID = id;
         window->selectedSection = section;
@@ -127,6 +132,50 @@ TEST(StudioWindow, ADraftBelongsToItsMachine) {
     window->guests().runningCommands.set(dev, 1);
     window.screen.settle();
     EXPECT_TRUE(window.screen.shows("Running…"));
+}
+
+TEST(StudioWindow, WhatIsTypedForNoMachineOutlastsALookElsewhereToo) {
+    using enum VMStudioSection;
+    StudioWindow window({"dev", "web"}, {}, {1060, 1400});
+    window->images().firstBootLogin = VMStudioImages::FirstBootLogin{{"linux", "windows"}, "ssh-ed25519 AAAA"};
+    const auto field = [&](const QString& name) { return window.screen.widget<QLineEdit>(name); };
+    for (const auto& [section, name] : {std::pair(stacks, "Name"), std::pair(templates, "Image reference"),
+                                        std::pair(portForwards, "Port"), std::pair(cloudInitAndDiskLab, "Linux guests"),
+                                        std::pair(mobileCompanion, "Optional Tailscale / Custom Host")}) {
+        window->selectedSection = section;
+        window.screen.settle();
+        window.screen.type(name, "4711");
+        window->selectedSection = dashboard;
+        window->selectedMachineID = window.studio.id(1);
+        window.screen.settle();
+        window->selectedSection = section;
+        window.screen.settle();
+        EXPECT_EQ(field(name)->text(), "4711") << name;
+    }
+
+    window->selectedSection = portForwards;
+    window.screen.settle();
+    window.screen.click("Apply");
+    EXPECT_EQ(window->settings->localDomainGatewayPort, 4711);
+    window->updateSettings([](VexoVMSettings& settings) { settings.localDomainGatewayPort = 4712; });
+    window.screen.settle();
+    EXPECT_EQ(field("Port")->text(), "4712") << "what was saved follows the settings again";
+}
+
+TEST(StudioWindow, EscapePutsAPluginAsideAndCancelDropsIt) {
+    StudioWindow window({"dev"});
+    const auto name = [&] {
+        window->plugins().presentVisualPluginEditor();
+        window.screen.settle();
+        return window.screen.widget<QLineEdit>("Name")->text();
+    };
+    EXPECT_EQ(name(), "");
+    window.screen.type("Name", "Mine");
+    window.screen.key(Qt::Key_Escape);
+    EXPECT_FALSE(*window->plugins().isPluginEditorPresented);
+    EXPECT_EQ(name(), "Mine");
+    window.screen.click("Cancel");
+    EXPECT_EQ(name(), "");
 }
 
 TEST(StudioWindow, SettingsKeepWhatIsChosenThere) {

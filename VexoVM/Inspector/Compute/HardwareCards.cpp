@@ -180,7 +180,8 @@ static View directBootRows(const InspectedMachine& shown) {
                   TextField("console=hvc0 root=/dev/vda1 rw", shown.field(&VMMachineSpec::linuxKernelCmdline),
                             {.name = vexoText("Kernel command line", "Çekirdek komut satırı")})
                       .font(11.5)
-                      .monospaced()});
+                      .monospaced()
+                      .key(keyText(machine.id))}); // what is typed on goes to no other machine
 }
 
 View linuxBootloaderCard(const InspectedMachine& shown) {

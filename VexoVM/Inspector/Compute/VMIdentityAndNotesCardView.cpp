@@ -1,6 +1,6 @@
 #include "VexoVM/Inspector/Compute/VMIdentityAndNotesCardView.h"
 #include "VexoVM/Inspector/Compute/VMIdentityEditorState.h"
-#include "VexoVM/Look/MachineDrafts.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 
 using namespace UI;
@@ -69,7 +69,8 @@ static View identityEditor(const InspectedMachine& shown, VMIdentityEditorState&
                   VexoSpread(namesPreview(shown, *form.nameText),
                              Group({when(form.differsFrom(shown.machine), reset),
                                     VexoPrimaryButton(vexoText("Save Changes", "Kaydet"), "checkmark.circle.fill",
-                                                      saveChanges)}))});
+                                                      saveChanges)}))})
+        .key(keyText(shown.machine.id)); // what is typed on goes to no other machine
 }
 
 View VMIdentityAndNotesCardView(const InspectedMachine& shown) {

@@ -3,7 +3,7 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Inspector/Storage/AttachedDiskCards.h"
 #include "VexoVM/Inspector/Storage/PrimaryDiskCard.h"
-#include "VexoVM/Look/MachineDrafts.h"
+#include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/VMHardwareLockedBanner.h"
 #include "VexoVMCore/Host/HostStorageHealth.h"
 
