@@ -38,7 +38,7 @@ FirstBootPasswords lookUp(bool keeps) {
             const QString kept = VexoKeychainStore::read(VMStore::keychainService(), account).value_or(QString());
             passwords.*password = kept.isEmpty() ? made.*password : kept;
             if (!kept.isEmpty()) return;
-            if (keeps)
+            if (keeps && !passwords.whyNotKept) // who has just refused isn't asked again
                 VexoKeychainStore::save(made.*password, VMStore::keychainService(), account);
             else
                 passwords.areKept = false;

@@ -44,10 +44,11 @@ View pendingSetupNotice(const InspectedMachine& shown) {
         return VexoNotice(text + then, VMVisualStyle::accent(),
                           {.title = vexoText("Being set up", "Hazırlanıyor"), .trailing = progressOf(shown)});
     }
+    // "Downloads" stands at the end until a download fails: who is about to click that then must lose nothing.
     const View buttons =
-        Group({VexoPrimaryButton(vexoText("Finish Setup", "Kurulumu Tamamla"), "checkmark.circle.fill",
-                                 shown.request(&VMStudioViewModel::finishSetup)),
-               VexoButton(vexoText("Do Without", "Bunlarsız Devam Et"), {}, [&studio, id] { studio.skipSetup(id); })});
+        Group({VexoButton(vexoText("Do Without", "Bunlarsız Devam Et"), {}, [&studio, id] { studio.skipSetup(id); }),
+               VexoPrimaryButton(vexoText("Finish Setup", "Kurulumu Tamamla"), "checkmark.circle.fill",
+                                 shown.request(&VMStudioViewModel::finishSetup))});
     return VexoNotice(
         whatIsMissing(shown.machine), warning,
         {.title = vexoText("This machine isn't finished", "Bu makine tamamlanmadı"), .trailing = buttons});
