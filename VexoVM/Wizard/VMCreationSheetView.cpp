@@ -100,20 +100,22 @@ static View footerActionBar(VMCreationWizard& wizard) {
                 : VexoPrimaryButton(vexoText("Create Virtual Machine", "Sanal Makineyi Oluştur"),
                                     "checkmark.circle.fill", submit);
         const QKeySequence createKeys(Qt::CTRL | Qt::Key_Return);
-        return Row(12, {VexoButton(vexoText("Cancel", "Vazgeç"), {}, [&wizard] { wizard.dismiss(); }),
-                        when(*form.step != VMCreationStep::systemAndTemplate,
-                             [&] { return VexoButton(vexoText("Back", "Geri"), "chevron.left", move(-1)); }),
-                        Spacer(), boot.fixedSize(),
-                        when(*form.step != VMCreationStep::mediaNetworkAndFeatures,
-                             [&] {
-                                 return Button(Row(5, {Text(vexoText("Next", "İleri")), Symbol("chevron.right")}),
-                                               move(1))
-                                     .with(VexoGlassButtonStyle());
-                             }),
-                        create.shortcut(createKeys, submit)
-                            .shortcut(Qt::CTRL | Qt::Key_Enter, submit)
-                            .tooltip(createKeys.toString(QKeySequence::NativeText))
-                            .accessible({}, wizard.whyNothingBoots())});
+        const View buttons =
+            Row(12, {VexoButton(vexoText("Cancel", "Vazgeç"), {}, [&wizard] { wizard.dismiss(); }),
+                     when(*form.step != VMCreationStep::systemAndTemplate,
+                          [&] { return VexoButton(vexoText("Back", "Geri"), "chevron.left", move(-1)); }),
+                     Spacer(), boot.fixedSize(),
+                     when(*form.step != VMCreationStep::mediaNetworkAndFeatures,
+                          [&] {
+                              return Button(Row(5, {Text(vexoText("Next", "İleri")), Symbol("chevron.right")}), move(1))
+                                  .with(VexoGlassButtonStyle());
+                          }),
+                     create.shortcut(createKeys, submit)
+                         .shortcut(Qt::CTRL | Qt::Key_Enter, submit)
+                         .tooltip(createKeys.toString(QKeySequence::NativeText))
+                         .accessible({}, wizard.whyNothingBoots())});
+        const auto problem = [&] { return VexoNotice(*wizard.whyNotCreated, danger); };
+        return Column(10, {when(!wizard.whyNotCreated->isEmpty(), problem), buttons});
     });
 }
 

@@ -164,7 +164,7 @@ QString VMCreationWizard::refusedUser() const {
 }
 
 void VMCreationWizard::submitCreation() {
-    if (!*studio.isCreationSheetPresented) return; // a second press before the sheet has gone
+    if (!*studio.isCreationSheetPresented || m_isCreating) return; // a second press before the sheet has gone
     m_isSubmitted = *m_search == BootLoaderSearch::running;
     if (m_isSubmitted) return;
     const auto download = unfinishedDownload(); // the machine waits for it
@@ -173,12 +173,20 @@ void VMCreationWizard::submitCreation() {
         form.step = VMCreationStep::mediaNetworkAndFeatures;
         return;
     }
-    dismiss();
-    studio.request(studio.createMachine(form.requestedMachine(),
-                                        {.startImmediately = *form.startImmediately,
-                                         .importBootDiskPath = form.bootDiskImportPath(),
-                                         .imageDownloadURL = download ? download->sourceURL.toString() : QString(),
-                                         .autoProvisionSeedISO = *form.autoProvisionSeedISO}));
+    Platform::spawn(closeAfter(studio.createMachine(
+        form.requestedMachine(), {.startImmediately = *form.startImmediately,
+                                  .importBootDiskPath = form.bootDiskImportPath(),
+                                  .imageDownloadURL = download ? download->sourceURL.toString() : QString(),
+                                  .autoProvisionSeedISO = *form.autoProvisionSeedISO})));
+}
+
+// A full disk or a folder without write permission costs nobody what they have typed.
+QCoro::Task<> VMCreationWizard::closeAfter(Operation creation) {
+    m_isCreating = true;
+    const auto failure = co_await Platform::Failure::of(studio.requested(std::move(creation)));
+    m_isCreating = false;
+    whyNotCreated = failure.text();
+    if (!failure) dismiss();
 }
 
 void VMCreationWizard::dismiss() { studio.isCreationSheetPresented = false; }

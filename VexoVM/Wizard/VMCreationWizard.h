@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/TaskOwner.h"
+#include "VexoVM/Controller/Shared/Operation.h"
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
 #include "VexoVMCore/Machines/VMDownloadJob.h"
 
@@ -38,16 +39,19 @@ public:
     void copyCommand(const QString& command);
 
     QString refusedUser() const; // why the new guest can't have the login that was typed; empty when it can
-    void submitCreation();       // the studio reports how it went
+    void submitCreation();       // closes the sheet once the machine is there
+    Platform::Published<QString> whyNotCreated;
     void dismiss();
 
 private:
     QCoro::Task<> configureInitialState();
     QCoro::Task<> lookForSSHKey();
     QCoro::Task<> lookInto(QString image);
+    QCoro::Task<> closeAfter(Operation creation);
 
     enum class BootLoaderSearch { over, running, inVain };
     Platform::Published<BootLoaderSearch> m_search{BootLoaderSearch::over};
     std::optional<Platform::Observation> m_openedImages, m_awaitedDownload;
     bool m_isSubmitted = false; // while the image is still being looked at
+    bool m_isCreating = false;
 };

@@ -56,7 +56,7 @@ struct CreationSheet : testing::Test {
         if (tabTo(words)) screen.key(Qt::Key_Space);
     }
     VMMachineSpec created() {
-        EXPECT_TRUE(screen.waitFor([&] { return !studio->machines->isEmpty(); })) << studio.error().toStdString();
+        EXPECT_TRUE(screen.waitFor([&] { return !*studio->isCreationSheetPresented; })) << studio.error().toStdString();
         return studio->machines->value(0);
     }
 
@@ -85,7 +85,6 @@ TEST_F(CreationSheet, MakesTheMachineThatItShowedByKeyboardAlone) {
         EXPECT_TRUE(screen.shows(shown)) << shown;
 
     screen.key(Qt::Key_Return, Qt::ControlModifier);
-    EXPECT_FALSE(*studio->isCreationSheetPresented);
     const VMMachineSpec machine = created();
     EXPECT_EQ(machine.name, "builder");
     EXPECT_EQ(machine.tags, (QStringList{"linux", "x86_64", "bios"}));
@@ -298,6 +297,20 @@ TEST_F(CreationSheet, StartsAfreshFromWhatItWasOpenedWith) {
 
     open({}, "/images/Win10_22H2_x64.iso");
     EXPECT_TRUE(screen.shows("Windows 10 (x86_64) 2"));
+}
+
+TEST_F(CreationSheet, KeepsWhatWasTypedUntilTheMachineIsThere) {
+    const QString root = studio->settings->vmStorageRootPath;
+    studio->updateSettings([](VexoVMSettings& settings) { settings.vmStorageRootPath = "/proc"; });
+    open();
+    screen.type("VM Name", "mine");
+    screen.click("Create Virtual Machine");
+    ASSERT_TRUE(screen.waitFor([&] { return screen.text().contains("/proc"); }));
+    EXPECT_TRUE(studio->machines->isEmpty());
+
+    studio->updateSettings([&](VexoVMSettings& settings) { settings.vmStorageRootPath = root; });
+    screen.click("Create Virtual Machine");
+    EXPECT_EQ(created().name, "mine");
 }
 
 TEST_F(CreationSheet, TakesAnImageThatIsOpenedWhileItIsUpOnce) {
