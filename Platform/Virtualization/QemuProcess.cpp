@@ -133,6 +133,9 @@ QString QemuProcess::errorText() const {
     // One that was killed had no time to say anything: what stands there is old. One that we stopped names our signal.
     QString text;
     if (!wasKilled() && !m_isStopped) text = QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
+    // It asks that, and the disk stands between brackets.
+    if (text.startsWith(u"Is another process using the image ["_s))
+        return translated("Another program uses this disk: %1").arg(text.section(u'[', 1).section(u']', 0, -2));
     const qsizetype colon = text.indexOf(u": "_s);
     if ((text.startsWith(u"qemu-system-"_s) || text.startsWith(u"qemu: "_s)) && colon > 0) text.remove(0, colon + 2);
     dropArgument(text, m_arguments);
