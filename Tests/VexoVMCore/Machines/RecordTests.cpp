@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "Tests/Support/Checkout.h"
 #include "VexoVMCore/Machines/HostPowerTelemetry.h"
 #include "VexoVMCore/Machines/HostVirtualizationCapabilities.h"
 #include "VexoVMCore/Machines/VMDownloadJob.h"
@@ -121,24 +122,39 @@ TEST(MachineSpec, Tags) {
     EXPECT_EQ(VMMachineSpec::parseTags(u" ;, "_s), QStringList());
 }
 
-template<class T> void expectEveryMemberIsStored();
+// Collects the keys of a record and of those in it, such as "machines.snapshots.name".
+template<class T> void expectEveryMemberIsStored(const QString& place, QStringList& keys);
 struct RecordsInside {
-    template<class T, class M> void field(const char*, M T::*, auto&&...) { expectEveryMemberIsStored<M>(); }
-    template<class T, class M> void required(const char*, M T::*) { expectEveryMemberIsStored<M>(); }
+    QString place;
+    QStringList& keys;
+    template<class T, class M> void field(const char* key, M T::*, auto&&...) {
+        keys << place + QLatin1StringView(key);
+        expectEveryMemberIsStored<M>(keys.last() + u'.', keys);
+    }
+    template<class T, class M> void required(const char* key, M T::*member) { field(key, member); }
     void then(auto&&) {}
 };
-template<class T> void expectEveryMemberIsStored() {
+template<class T> void expectEveryMemberIsStored(const QString& place, QStringList& keys) {
     if constexpr (requires { typename Json::Detail::Kind<T>::Inner; }) {
-        expectEveryMemberIsStored<typename Json::Detail::Kind<T>::Inner>();
+        expectEveryMemberIsStored<typename Json::Detail::Kind<T>::Inner>(place, keys);
     } else if constexpr (Json::Record<T>) {
         const bool isWhole = Json::Detail::listsEveryMember<T>();
         EXPECT_TRUE(isWhole) << typeid(T).name() << " has a member without its line in fields()";
-        RecordsInside inside;
+        RecordsInside inside{place, keys};
         T::fields(inside);
     }
 }
 
-TEST(Records, EveryMemberIsStored) { expectEveryMemberIsStored<VMStore::PersistedState>(); }
+TEST(Records, EveryMemberIsStoredUnderItsKeyForEver) {
+    QStringList keys;
+    expectEveryMemberIsStored<VMStore::PersistedState>({}, keys);
+    const QByteArray list = Platform::Files::read(inCheckout(u"Tests/VexoVMCore/Machines/EveryStoredKey.txt"_s));
+    const QStringList known = QString::fromUtf8(list).split(u'\n', Qt::SkipEmptyParts);
+    for (const QString& key : known)
+        EXPECT_TRUE(keys.contains(key)) << key.toStdString() << ": what people have stored there would be lost";
+    for (const QString& key : std::as_const(keys))
+        EXPECT_TRUE(known.contains(key)) << "add " << key.toStdString() << " to EveryStoredKey.txt";
+}
 
 TEST(Records, NestedRecordsNeedTheirKeys) {
     const QByteArray snapshot = R"({"id":"6F9619FF-8B86-D011-B42D-00C04FC964FF","parentSnapshotID":null,"name":"s",
