@@ -148,8 +148,13 @@ void SharedFileSystem::setFolders(const QList<SharedFolder>& folders) {
             folder = old;
         }
     }
-    for (const auto& folder : m_folders)
-        if (folder->removed) detach(FUSE_ROOT_ID, folder->name.toUtf8());
+    for (const auto& folder : m_folders) {
+        if (!folder->removed) continue;
+        detach(FUSE_ROOT_ID, folder->name.toUtf8());
+        folder->root.close(); // else its drive couldn't be taken out for as long as the guest remembers a file
+    }
+    std::erase_if(m_handles, [](const auto& handle) { return handle.second.folder && handle.second.folder->removed; });
+    m_openFiles = m_handles.size();
     m_folders = std::move(next);
 }
 
@@ -347,8 +352,7 @@ SharedFileSystem::Node& SharedFileSystem::node(quint64 number) {
 
 SharedFileSystem::Handle& SharedFileSystem::handle(quint64 number) {
     const auto found = m_handles.find(number);
-    require(found != m_handles.end(), EBADF);
-    require(!found->second.folder || !found->second.folder->removed, ESTALE);
+    require(found != m_handles.end(), ESTALE);
     return found->second;
 }
 
@@ -391,7 +395,7 @@ void SharedFileSystem::status(quint64 number, struct stat& status) {
     }
     // A deleted file lives on as long as it is open.
     for (const auto& [key, handle] : m_handles)
-        if (handle.node == number && handle.file && !handle.folder->removed) {
+        if (handle.node == number && handle.file) {
             checked(::fstat(handle.file.get(), &status));
             return;
         }

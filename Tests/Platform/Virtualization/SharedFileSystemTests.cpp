@@ -150,6 +150,9 @@ TEST_F(SharedFileSystemTest, aFolderNoLongerSharedIsClosedAtOnce) {
     find(folder, "file");
     EXPECT_EQ(error, ESTALE);
     EXPECT_EQ(contents(kept), "host's");
+    // Its drive can be taken out.
+    for (const QFileInfo& opened : QDir(u"/proc/self/fd"_s).entryInfoList(QDir::AllEntries | QDir::System))
+        EXPECT_FALSE(opened.symLinkTarget().startsWith(host.filePath(u"open"_s)));
 }
 
 // Who shares a folder above another one can put a link in that one's place, also for the next start.
