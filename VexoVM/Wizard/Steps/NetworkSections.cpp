@@ -135,7 +135,9 @@ View sharedFoldersSection(VMCreationWizard& wizard) {
         });
         const View list =
             Column(6, Leading, {wizard.abilities().liveShares ? promise : VMFolderAsDiskCaption(), Group(rows)});
-        return wizardCard({.title = vexoText("VirtioFS Shared Folders", "VirtioFS Paylaşılan Klasörler"),
+        return wizardCard({.title = wizard.abilities().liveShares
+                                        ? vexoText("VirtioFS Shared Folders", "VirtioFS Paylaşılan Klasörler")
+                                        : vexoText("Shared Folders", "Paylaşımlı Klasörler"),
                            .symbol = "folder.badge.person.crop",
                            .trailing = VexoButton(vexoText("Add Folder…", "Klasör Ekle…"), "plus",
                                                   [&wizard] { return wizard.pickSharedFolder(); })},
