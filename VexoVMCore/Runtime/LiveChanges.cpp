@@ -48,6 +48,7 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder>
     }
     const auto shared = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders);
     if (change == m_folderChange) co_await m_machine->setSharedFolders(shared); // in whatever order the disks answer
+    co_await inBackground(VZConfigurationBuilder::mustLieWhereChosen, shared);  // that one is left out, but no other
     co_return int(shared.size());
 }
 

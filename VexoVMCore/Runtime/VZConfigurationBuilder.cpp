@@ -111,6 +111,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     const ScanoutSize size = resolvedScanoutPixelSize(machine.displayWidth, machine.displayHeight, machine.retinaHiDPI);
     configuration.display = QSize(int(size.width), int(size.height));
     const QList<SharedFolder> folders = buildSharedDirectoryMap(machine.sharedFolders);
+    mustLieWhereChosen(folders);
     if (!machine.seesFolderAsDisk()) configuration.share = FolderShare{u"VexoShare"_s, folders};
     configuration.serialConsole = run.serialConsole;
     if (machine.enableAudio) configuration.soundDriver = HostSound::driver();
@@ -163,10 +164,13 @@ QList<SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders
     const QStringList names = namesInGuest(folders);
     for (qsizetype i = 0; i < folders.size(); ++i) {
         if (!QFileInfo::exists(folders[i].hostPath)) continue;
-        GuestGround::find(folders[i].hostPath);
         shared.append({names[i], folders[i].hostPath, folders[i].readOnly});
     }
     return shared;
+}
+
+void mustLieWhereChosen(const QList<SharedFolder>& folders) {
+    for (const SharedFolder& folder : folders) GuestGround::find(folder.path);
 }
 
 ScanoutSize resolvedScanoutPixelSize(qint64 width, qint64 height, bool retinaHiDPI) {

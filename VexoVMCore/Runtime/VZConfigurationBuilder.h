@@ -25,9 +25,10 @@ QStringList dropAbsentDisks(VMMachineSpec& machine);
 std::optional<Platform::LinuxKernel> linuxKernel(const VMMachineSpec& machine, bool mayBeGone = false);
 QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine); // those with a usable address
 
-// The folders that exist, by the name under which the guest sees them. Throws when a guest has put a link in the place
-// of one. Waits for the disk.
+// The folders that exist, by the name under which the guest sees them. Waits for the disk.
 QList<Platform::SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders);
+// Throws when a guest has put a link in the place of one. Waits for the disk.
+void mustLieWhereChosen(const QList<Platform::SharedFolder>& folders);
 
 struct ScanoutSize {
     qint64 width = 0, height = 0;

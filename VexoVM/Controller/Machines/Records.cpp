@@ -2,15 +2,18 @@
 #include "VexoVM/Controller/Studio.h"
 
 // What a machine that runs, or is about to, takes over at once. What can't be applied now holds from the next start on.
-static QCoro::Task<> applyLive(VMEngine& engine, VMMachineSpec before, VMMachineSpec now) {
+static QCoro::Task<> applyLive(VMStudioViewModel& studio, VMMachineSpec before, VMMachineSpec now) {
+    VMEngine& engine = studio.engine(now.id);
     if (now.portForwards != before.portForwards || now.networkConditionProfile != before.networkConditionProfile)
         engine.syncPortForwards(now);
     if (now.sharedFolders == before.sharedFolders || !engine.abilities().liveShares) co_return;
     try {
         co_await engine.hotSyncSharedFolders(now);
     } catch (const std::exception& error) {
-        VexoAppLogger::shared("VexoVM").warn(
-            QStringLiteral("Shared folders of %1: %2").arg(now.name, Platform::errorText(error)), "vm");
+        const auto holds = [&studio, id = now.id, folders = now.sharedFolders] {
+            return studio.machine(id).value_or(VMMachineSpec()).sharedFolders == folders;
+        };
+        studio.warn({.text = Platform::errorText(error), .machine = now.id, .holds = holds});
     }
 }
 
@@ -25,7 +28,7 @@ void VMStudioViewModel::updateMachine(QUuid id, const std::function<void(VMMachi
     const VMMachineSpec now = *machine;
     machines = std::move(list);
     persist();
-    if (engine(id).isRunning(id)) Platform::spawn(applyLive(engine(id), before, now));
+    if (engine(id).isRunning(id)) Platform::spawn(applyLive(*this, before, now));
     if (now.portForwards != before.portForwards) m->publishPortForwards();
     events.machineChanged.post(before, now);
 }
