@@ -31,9 +31,8 @@ void shareFolder(LaunchPlan& plan, VMMachineSpec& machine, const QString& storag
             return;
         } catch (const Error& error) {
             if (stop.stop_requested()) return;
-            qWarning("%s isn't shared: %s", qUtf8Printable(folder.path), error.what());
+            plan.refusedFolders += error.text();
         }
-        plan.refusedFolders += folder.path;
     }
 }
 
@@ -157,9 +156,7 @@ VMRunState QEMUSession::state() const {
     return m_isShuttingDown ? VMRunState::stopping : m_isPaused ? VMRunState::paused : VMRunState::running;
 }
 
-QString QEMUSession::runningMessage() const {
-    return withRefusedFolders(u"QEMU x86_64 BIOS Running (PID %1)"_s.arg(m_process.pid()));
-}
+QString QEMUSession::runningMessage() const { return u"QEMU x86_64 BIOS Running (PID %1)"_s.arg(m_process.pid()); }
 
 VMRuntimeStatus QEMUSession::lastStatus(bool workspaceRemoved) const {
     VMRuntimeStatus end{.consoleStatusMessage = workspaceRemoved ? u"QEMU Burner deleted."_s : u"QEMU stopped."_s};

@@ -142,7 +142,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::untilGuestEnds() {
 // Copying it takes a while, in which the guest runs and may be saved.
 QCoro::Task<> VMRuntimeController::ActiveSession::showFirstFolder(std::shared_ptr<ActiveSession> self) {
     co_await Failure::of(self->showFolderAsDisk());
-    if (self->isUp() && !self->m_outcome.refusedFolders.isEmpty()) self->report(self->runningMessage());
+    self->reportMissingFolders();
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::answer() {
@@ -242,9 +242,9 @@ VMRuntimeStatus VMRuntimeController::ActiveSession::status(const QString& messag
 }
 
 QString VMRuntimeController::ActiveSession::runningMessage() const {
-    return withRefusedFolders(options.burner     ? u"Burner Sandbox Active (Auto-Shred on Exit)"_s
-                              : options.headless ? u"Running Headless"_s
-                                                 : u"Running"_s);
+    return options.burner     ? u"Burner Sandbox Active (Auto-Shred on Exit)"_s
+           : options.headless ? u"Running Headless"_s
+                              : u"Running"_s;
 }
 
 VMRuntimeStatus VMRuntimeController::ActiveSession::lastStatus(bool workspaceRemoved) const {

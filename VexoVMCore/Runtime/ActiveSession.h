@@ -71,6 +71,7 @@ private:
     struct FolderDisk {
         std::shared_ptr<QTemporaryDir> copy; // what it is made of
         QString image;                       // as the virtual machine names it
+        QStringList way;                     // the shared folders up to the one that it shows
     };
     std::optional<FolderDisk> m_folderDisk;
     Platform::Turns m_folderTurns;

@@ -4,7 +4,11 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
+#include <QDirIterator>
+#include <QRegularExpression>
+#include <QSet>
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/fs.h>
@@ -17,8 +21,13 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
+[[noreturn]] void tooLarge(const QString& folder) {
+    throw Platform::Error(vexoText("{0} is too large to share", "{0} paylaşılamayacak kadar büyük", {folder}));
+}
+
 // What is left for further files and folders.
 struct Room {
+    QString folder;
     qint64 bytes = 504 << 20;
     int entries = 50'000;
     int levels = 64;
@@ -26,25 +35,44 @@ struct Room {
     void take(qint64 size) {
         if (stop.stop_requested()) throw Platform::Error(QStringLiteral("The machine was stopped."));
         bytes -= size;
-        if (bytes < 0 || --entries < 0 || levels < 0) throw Platform::Error(QStringLiteral("The folder is too large."));
+        if (bytes < 0 || --entries < 0 || levels < 0) tooLarge(folder);
+    }
+    void mustWork(bool works) const {
+        if (!works) throw Platform::Files::Error(folder, Platform::systemError());
     }
 };
 
 } // namespace
 
-static void copyContents(const Descriptor& from, const Descriptor& to, qint64 size) {
+static void copyContents(const Descriptor& from, const Descriptor& to, qint64 size, const Room& room) {
     if (::ioctl(to.get(), FICLONE, from.get()) == 0) return;
     while (size > 0) { // and no more, though it may grow
         const ssize_t count = ::sendfile(to.get(), from.get(), nullptr, size_t(size));
-        if (count < 0) throw Platform::Error(Platform::systemError());
+        room.mustWork(count >= 0);
         if (count == 0) return;
         size -= count;
     }
 }
 
+static Descriptor makeFolder(const Descriptor& in, const QByteArray& name, const Room& room) {
+    room.mustWork(::mkdirat(in.get(), name.constData(), 0700) == 0);
+    return Descriptor(::openat(in.get(), name.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
+// Names are UTF-8 there, no two differ in their case only, and Windows opens none with certain characters.
+static QByteArray nameOnDisk(const QByteArray& name, QSet<QString>& taken) {
+    static const QRegularExpression unknown(uR"([\x01-\x1f\\:*?"<>|]|[. ]$)"_s);
+    const QString plain = QString::fromUtf8(name).replace(unknown, u"_"_s);
+    QString free = plain;
+    for (int number = 2; taken.contains(free.toCaseFolded()); ++number) free = u"%1-%2"_s.arg(number).arg(plain);
+    taken.insert(free.toCaseFolded());
+    return free.toUtf8();
+}
+
 static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
     const std::unique_ptr<DIR, int (*)(DIR*)> folder(::fdopendir(from.release()), ::closedir);
-    if (!folder) throw Platform::Error(Platform::systemError());
+    room.mustWork(folder != nullptr);
+    QSet<QString> taken;
     while (const dirent* entry = ::readdir(folder.get())) {
         const QByteArray name = entry->d_name;
         if (name == "." || name == "..") continue;
@@ -53,33 +81,45 @@ static void copyOwnFiles(Descriptor from, const Descriptor& to, Room& room) {
                                  O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
         struct stat status {};
         if (!file || ::fstat(file.get(), &status) != 0) continue; // a link, gone, or not for the user to read
+        if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) continue;
+        const QByteArray copyName = nameOnDisk(name, taken);
         if (S_ISREG(status.st_mode)) {
             room.take(status.st_size);
             const Descriptor copy(
-                ::openat(to.get(), name.constData(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
-            if (!copy) throw Platform::Error(Platform::systemError());
-            copyContents(file, copy, status.st_size);
+                ::openat(to.get(), copyName.constData(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+            room.mustWork(bool(copy));
+            copyContents(file, copy, status.st_size, room);
             const timespec times[] = {status.st_mtim, status.st_mtim};
             ::futimens(copy.get(), times);
-        } else if (S_ISDIR(status.st_mode)) {
+        } else {
             --room.levels;
             room.take(0);
-            if (::mkdirat(to.get(), name.constData(), 0700) != 0) throw Platform::Error(Platform::systemError());
-            copyOwnFiles(std::move(file),
-                         Descriptor(::openat(to.get(), name.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)), room);
+            copyOwnFiles(std::move(file), makeFolder(to, copyName, room), room);
             ++room.levels;
         }
     }
 }
 
+// Such a disk's first folder takes 512 entries: one for each name, and one more for every 13 of its characters.
+static bool fitsFirstFolder(const Descriptor& folder) {
+    int entries = 1;
+    const QString path = u"/proc/self/fd/%1"_s.arg(folder.get());
+    for (QDirIterator names(path, QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot); names.hasNext();) {
+        names.next();
+        entries += 1 + int(names.fileName().size() + 12) / 13;
+    }
+    return entries < 512;
+}
+
 // Names that begin alike cost QEMU minutes, in which it answers nobody.
-static void mustBeReadQuickly(const QString& folder, const std::stop_token& stop) {
+static bool isReadQuickly(const QString& folder, const std::stop_token& stop) {
     const auto qemuImg = VexoBinaryLocator::locate(QStringLiteral("qemu-img"));
-    if (!qemuImg) return;
+    if (!qemuImg) return true;
     const QString disk = QStringLiteral("driver=vvfat,dir=") + QString(folder).replace(u","_s, u",,"_s);
     const QStringList arguments{u"3"_s, *qemuImg, u"info"_s, u"--image-opts"_s, disk}; // seconds
     const auto result = VexoProcessRunner::run(u"/usr/bin/timeout"_s, arguments, {.cancellation = stop});
-    if (result.exitCode != 0) throw Platform::Error(result.stderrString().trimmed());
+    if (result.exitCode != 0) qWarning("%s", qUtf8Printable(result.stderrString().trimmed()));
+    return result.exitCode == 0;
 }
 
 std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QString& storageRoot,
@@ -91,8 +131,11 @@ std::shared_ptr<QTemporaryDir> folderForGuest(const QString& folder, const QStri
         if (!descriptor) throw Platform::Files::Error(path, Platform::systemError());
         return descriptor;
     };
-    Room room{.stop = stop};
-    copyOwnFiles(open(folder), open(copy->path()), room);
-    mustBeReadQuickly(copy->path(), stop);
+    Room room{.folder = folder, .stop = stop};
+    Descriptor own = open(folder), disk = open(copy->path());
+    QSet<QString> taken;
+    if (!fitsFirstFolder(own)) disk = makeFolder(disk, nameOnDisk(QDir(folder).dirName().toUtf8(), taken), room);
+    copyOwnFiles(std::move(own), disk, room);
+    if (!isReadQuickly(copy->path(), stop)) tooLarge(folder);
     return copy;
 }

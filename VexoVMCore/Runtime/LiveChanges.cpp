@@ -41,9 +41,7 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder>
     if (co_await Failure::of(started())) co_return 0; // whoever started it hears why
     if (specSnapshot.seesFolderAsDisk()) {
         const int shown = co_await showFolderAsDisk();
-        if (const QString refused = m_outcome.refusedFolders.join(u", "_s); !refused.isEmpty())
-            throw VirtualMachineError(vexoText("Too large to share with this guest: {0}",
-                                               "Bu misafirle paylaşılamayacak kadar büyük: {0}", {refused}));
+        if (const QString problem = whyFoldersAreMissing(); !problem.isEmpty()) throw VirtualMachineError(problem);
         co_return shown;
     }
     const auto shared = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders);
@@ -56,6 +54,12 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::showFolderAsDisk() {
     const auto turn = co_await m_folderTurns.next();
     while (co_await takesChanges() && m_shownFolderChange != m_folderChange) {
         const int change = m_folderChange;
+        QStringList wanted;
+        for (const VMSharedFolder& folder : m_folders) wanted << folder.hostPath;
+        if (m_folderDisk && wanted.first(qMin(wanted.size(), m_folderDisk->way.size())) == m_folderDisk->way) {
+            m_shownFolderChange = change; // the guest may be reading it
+            continue;
+        }
         m_folderCopying = std::stop_source();
         const std::stop_callback ends(stop(), [this] { m_folderCopying.request_stop(); });
         co_await takeFolderDiskOut();
@@ -68,12 +72,11 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::showFolderAsDisk() {
             try {
                 copy = co_await inBackground(folderForGuest, folder.path, storageRoot, m_folderCopying.get_token());
                 if (co_await takesChanges() && change == m_folderChange)
-                    m_folderDisk = {copy, co_await m_machine->attachImage({.source = copy->path(), .isFolder = true})};
+                    m_folderDisk = {copy, co_await m_machine->attachImage({.source = copy->path(), .isFolder = true}),
+                                    wanted.first(wanted.indexOf(folder.path) + 1)};
             } catch (const Error& error) {
-                if (m_machine->state() != State::stopped && !m_hibernation && change == m_folderChange) {
-                    qWarning("%s isn't shared: %s", qUtf8Printable(folder.path), error.what());
-                    m_outcome.refusedFolders << folder.path;
-                }
+                if (m_machine->state() != State::stopped && !m_hibernation && change == m_folderChange)
+                    m_outcome.refusedFolders << error.text();
             }
             if (copy && !m_folderDisk) co_await inBackground([copy] { copy->remove(); });
         }

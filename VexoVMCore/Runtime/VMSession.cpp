@@ -30,6 +30,7 @@ QCoro::Task<> VMSession::live() {
     if (!failure) {
         m_isUp = true;
         report(runningMessage());
+        reportMissingFolders();
         if (m_address && listener.address) listener.address(*m_address); // a restored guest has it already
         co_await guestIsUp();
         m_started.addResult(m_outcome);
@@ -225,10 +226,17 @@ void VMSession::reportPause(const QString& message, bool isHaltedByDrive) const 
     report(halted);
 }
 
-QString VMSession::withRefusedFolders(QString message) const {
-    for (const QString& folder : m_outcome.refusedFolders)
-        message += u" · "_s + vexoText("{0} is too large to share", "{0} paylaşılamayacak kadar büyük", {folder});
-    return message;
+QString VMSession::whyFoldersAreMissing() const {
+    const QString reasons = m_outcome.refusedFolders.join(u'\n');
+    if (reasons.isEmpty()) return {};
+    return vexoText("'{0}' doesn't see a shared folder: {1}", "'{0}' paylaşılan bir klasörü görmüyor: {1}",
+                    {specSnapshot.name, reasons});
+}
+
+void VMSession::reportMissingFolders() const {
+    VMRuntimeStatus now = status(runningMessage());
+    now.lastErrorMessage = whyFoldersAreMissing();
+    if (m_isUp && !now.lastErrorMessage->isEmpty()) report(now);
 }
 
 void VMSession::reportReset() const {

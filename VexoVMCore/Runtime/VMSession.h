@@ -73,7 +73,8 @@ protected:
     void report(const VMRuntimeStatus& status) const;
     void report(const QString& message) const { report(status(message)); }
     void reportPause(const QString& message, bool isHaltedByDrive) const;
-    QString withRefusedFolders(QString message) const;
+    QString whyFoldersAreMissing() const; // that are shared with the guest; empty when it sees them
+    void reportMissingFolders() const;
     void reportReset() const;
     void guestUses(const QString& address);
 

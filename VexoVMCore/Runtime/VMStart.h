@@ -40,5 +40,5 @@ struct VMStartOutcome {
     bool hasResumed = false;     // from its saved memory
     bool mustMountSharesAgain = false;
     QStringList missingDisks;
-    QStringList refusedFolders; // too large for the disk as which the guest sees them
+    QStringList refusedFolders; // why the guest doesn't see them, for each
 };

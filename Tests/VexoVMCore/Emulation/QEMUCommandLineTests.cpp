@@ -3,6 +3,7 @@
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Runtime/FolderForGuest.h"
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
@@ -98,6 +99,32 @@ TEST(QEMUCommandLine, ASharedFolderHoldsNoWayOut) {
     QFile large(path("shared/large"));
     ASSERT_TRUE(large.open(QFile::WriteOnly) && large.resize(qint64(1) << 40));
     EXPECT_THROW(folderForGuest(path("shared"), path("storage")), Platform::Error);
+}
+
+TEST(QEMUCommandLine, ASharedFolderHoldsAnyNumberOfFilesOfAnyName) {
+    const QTemporaryDir host, storage;
+    const QString notes = host.filePath("Notes"), photos = host.filePath("Photos");
+    for (const QString& folder : {notes, photos}) QDir().mkdir(folder);
+    for (const QByteArray name : {"readme", "README", "12:30?.txt", "caf\xe9"}) { // the last as an old system wrote it
+        const int file = ::creat((notes.toUtf8() + '/' + name).constData(), 0600);
+        ASSERT_EQ(::write(file, name.constData(), size_t(name.size())), name.size());
+        ::close(file);
+    }
+    auto copy = folderForGuest(notes, storage.path());
+    QStringList names = QDir(copy->path()).entryList(QDir::Files), contents;
+    for (const QString& name : names) contents << QString::fromLatin1(Platform::Files::read(copy->filePath(name)));
+    EXPECT_EQ(names.filter("readme", Qt::CaseInsensitive).size(), 2);
+    EXPECT_FALSE(names.contains("readme") && names.contains("README")); // there the same file
+    EXPECT_TRUE(names.contains("12_30_.txt"));
+    contents.sort();
+    EXPECT_EQ(contents, (QStringList{"12:30?.txt", "README", QString::fromLatin1("caf\xe9"), "readme"}));
+    copy.reset();
+    EXPECT_TRUE(QDir(storage.path()).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot));
+
+    // The disk's first folder takes only some hundred names.
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_TRUE(QFile(photos + QString("/IMG_%1.JPG").arg(i, 4, 10, QChar('0'))).open(QFile::WriteOnly));
+    EXPECT_TRUE(QFile::exists(folderForGuest(photos, storage.path())->filePath("Photos/IMG_0999.JPG")));
 }
 
 TEST(QEMUCommandLine, AFolderThatWouldKeepQEMUBusyForMinutesIsRefused) {

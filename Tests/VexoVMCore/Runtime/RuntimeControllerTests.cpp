@@ -441,6 +441,16 @@ TEST(FolderAsDisk, neitherKeepsAMemoryFromBeingSavedNorOutlivesItsWish) {
     EXPECT_EQ(await(std::move(first)), 1);
     EXPECT_EQ(await(std::move(second)), 1);
     EXPECT_EQ(copies(), 1);
+    // What is shared besides leaves the guest the disk that it may be reading.
+    const auto shown = [&] { return QDir(root.path()).entryList({u".*"_s}, QDir::Dirs | QDir::Hidden).last(); };
+    const QString disk = shown();
+    EXPECT_EQ(await(share({{.hostPath = other.path()}, {.hostPath = large.path()}})), 1);
+    EXPECT_EQ(shown(), disk);
+    // Whoever shares more than fits hears of it.
+    ASSERT_TRUE(QFile::resize(large.filePath(u"file"_s), qint64(1) << 40));
+    EXPECT_THROW(await(share({{.hostPath = large.path()}})), Platform::Error);
+    EXPECT_EQ(copies(), 0);
+    ASSERT_TRUE(QFile::resize(large.filePath(u"file"_s), 450 << 20));
     first = share({{.hostPath = large.path()}});
     second = share({});
     EXPECT_EQ(await(std::move(first)), 0);
