@@ -13,7 +13,7 @@
 #include <unistd.h>
 
 // What the program was started with: flags, and addresses to open.
-struct Start {
+struct VexoVMAppDelegate::Start {
     explicit Start(const QStringList& arguments)
         : isHeadless(arguments.contains("--headless"))
         , inBackground(isHeadless || arguments.contains("--background"))
@@ -88,15 +88,35 @@ void VexoVMAppDelegate::launch(const QStringList& arguments) {
     // A link opens the studio if it needs it. Without a tray nothing else would lead to the application.
     const Start start(arguments);
     if (!start.inBackground && !(start.onlyLinks() && m_trayItem.isInSight())) openStudio();
-    for (const QUrl& address : start.addresses) Platform::spawn(openAtLaunch(address, start.isConfirmed));
+    for (Operation& opening : openAll(start)) Platform::spawn(openAtLaunch(std::move(opening)));
     if (!start.isHeadless || !::isatty(STDOUT_FILENO)) return; // a PIN is for eyes, not for a journal
     if (const QString invitation = m_viewModel.phones().pairingInvitation(); !invitation.isEmpty())
         Platform::Terminal::print(invitation);
 }
 
-QCoro::Task<> VexoVMAppDelegate::openAtLaunch(QUrl address, bool isConfirmed) {
+// Side by side, but what concerns one machine in turn: "stop" and then "start" is how a script restarts it.
+std::vector<Operation> VexoVMAppDelegate::openAll(const Start& start, const std::stop_token& left) {
+    QHash<QUuid, std::shared_ptr<Platform::Turns>> turns;
+    std::vector<Operation> opened;
+    for (const QUrl& address : start.addresses) {
+        const QString name = VMURLCommand::parse(address).value_or(VMURLCommand()).nameOrID;
+        const auto machine = name.isEmpty() ? std::nullopt : m_viewModel.findMachine(name);
+        auto& own = turns[machine ? machine->id : QUuid::createUuid()];
+        if (!own) own = std::make_shared<Platform::Turns>();
+        opened.push_back(openInTurn(address, start.isConfirmed, left, own));
+    }
+    return opened;
+}
+
+Operation VexoVMAppDelegate::openInTurn(QUrl address, bool isConfirmed, std::stop_token left,
+                                        std::shared_ptr<Platform::Turns> turns) {
+    const auto turn = co_await turns->next();
+    co_return co_await open(address, isConfirmed, left);
+}
+
+QCoro::Task<> VexoVMAppDelegate::openAtLaunch(Operation opening) {
     try {
-        co_await open(address, isConfirmed);
+        co_await opening;
     } catch (const Declined& declined) {
         m_viewModel.logger.info(declined.text(), "links");
     } catch (const std::exception&) { // the news have told it
@@ -115,8 +135,7 @@ QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments
         if (!start.inBackground && !m_desktop.isSeen()) throw Declined(isUnseen());
         co_return start.isHeadless ? m_viewModel.phones().pairingInvitation() : QString();
     }
-    std::vector<Operation> opened; // side by side
-    for (const QUrl& address : start.addresses) opened.push_back(open(address, start.isConfirmed, left));
+    std::vector<Operation> opened = openAll(start, left);
     QStringList answers;
     bool isFailure = false;
     for (Operation& operation : opened) {

@@ -26,10 +26,13 @@ public:
     const VMStudioWindowController& studio() const { return m_studio; }
 
 private:
+    struct Start;
     void installHooks();
     std::optional<QUuid> meantMachine() const;
     void openStudio();
-    QCoro::Task<> openAtLaunch(QUrl address, bool isConfirmed);
+    QCoro::Task<> openAtLaunch(Operation opening);
+    std::vector<Operation> openAll(const Start& start, const std::stop_token& left = {});
+    Operation openInTurn(QUrl address, bool isConfirmed, std::stop_token left, std::shared_ptr<Platform::Turns> turns);
     Operation open(QUrl address, bool isConfirmed, std::stop_token left = {}); // without a yes it asks where it matters
     QCoro::Task<> settled(VMURLCommand::Action action, QUuid id);
     QCoro::Task<std::optional<bool>> askHowToQuit(); // whether machines are hibernated; none: not at all

@@ -91,6 +91,22 @@ TEST(Opening, AStopIsAnsweredOnceTheMachineIsOffOrStaysUp) {
     }
 }
 
+TEST(Opening, LinksForOneMachineFollowEachOther) {
+    TestApplication application({"web"});
+    int starts = 0;
+    const auto counted =
+        application.model().events.machineWillStart.subscribe([&](const VMMachineSpec&, Asker) { ++starts; });
+    application.report(VMRunState::running);
+    auto restart = Platform::Failure::of(
+        application.app->openFromOtherStart({"--yes", "vexovm://stop/web", "vexovm://start/web?headless=1"}));
+    application.report(VMRunState::stopping);
+    EXPECT_FALSE(eventually([&] { return starts > 0; }, 1));
+    application.report(VMRunState::stopped);
+    EXPECT_TRUE(eventually([&] { return starts > 0; })) << qPrintable(application.error());
+    await(application.model().forceStop(application.model().machines->first().id));
+    await(std::move(restart));
+}
+
 TEST(Opening, AScriptDoesNotFailBecauseSomebodyWasQuicker) {
     TestApplication application({"web"});
     const auto answer = [&](const QString& link) { return await(application.app->openFromOtherStart({link})); };
