@@ -64,6 +64,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<> guardMemory();
     QCoro::Task<> reclaimMemory();
     QCoro::Task<> pauseLargestGuest();
+    QCoro::Task<> resume(QUuid id); // look afterwards whether it still runs
     QCoro::Task<> refreshAddresses();
     void publishPortForwards();
     QCoro::Task<> probeHost();

@@ -12,6 +12,7 @@ public:
         pause    // the largest guest, which takes no more then
     };
     Step next(const Platform::HostMemory& memory);
+    bool isShort(const Platform::HostMemory& memory) const; // a guest that runs on would be paused at once
     // The less is left, the sooner it could be gone.
     static std::chrono::milliseconds untilNextLook(const Platform::HostMemory& memory);
 

@@ -26,7 +26,10 @@ TEST(HostMemoryGuard, ActsBeforeTheKernelDoes) {
         {memory(100, 2000), Step::reclaim}, // on a disk there is room for more
         {{}, Step::none},
     };
-    for (const auto& [memory, step] : looks) EXPECT_EQ(guard.next(memory), step) << memory.available / MiB;
+    for (const auto& [memory, step] : looks) {
+        EXPECT_EQ(guard.isShort(memory), step == Step::pause) << memory.available / MiB;
+        EXPECT_EQ(guard.next(memory), step) << memory.available / MiB;
+    }
     EXPECT_GT(HostMemoryGuard::untilNextLook(memory(3000)), std::chrono::seconds(1));
     EXPECT_LE(HostMemoryGuard::untilNextLook(memory(300)), std::chrono::milliseconds(100));
 }

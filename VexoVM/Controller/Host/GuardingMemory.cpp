@@ -38,3 +38,13 @@ QCoro::Task<> VMStudioViewModel::Private::pauseLargestGuest() {
             largest = machine;
     if (largest) co_await Platform::Failure::of(studio.engine(largest->id).pauseForMemory(largest->id));
 }
+
+// Paused for want of memory, it takes a little more each time that it runs on, and in the end the kernel ends it.
+QCoro::Task<> VMStudioViewModel::Private::resume(QUuid id) {
+    const auto isPaused = [this, id] { return studio.status(id).state == VMRunState::paused; };
+    const auto why = studio.status(id).lastErrorMessage;
+    if (why && memoryGuard.isShort(Platform::HostMemory::sample()))
+        throw Refused(*why, {.machine = id, .holds = isPaused});
+    co_await studio.engine(id).resume(id);
+    if (why) co_await QCoro::sleepFor(std::chrono::milliseconds(500)); // a drive that is still full halts it again
+}

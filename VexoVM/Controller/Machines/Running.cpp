@@ -63,7 +63,7 @@ Operation VMStudioViewModel::hibernateMachine(QUuid id) {
 
 Operation VMStudioViewModel::togglePause(QUuid id) {
     requireLive(*this, id);
-    co_await (status(id).state == VMRunState::running ? engine(id).pause(id) : engine(id).resume(id));
+    co_await (status(id).state == VMRunState::running ? engine(id).pause(id) : m->resume(id));
     co_return {};
 }
 

@@ -42,7 +42,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         if (state == VMRunState::savingState) // it is about to be off
             throw Platform::Error("'" + name + "': " + vexoText(facts(state).labelEN, facts(state).labelTR));
         if (state == VMRunState::paused) {
-            co_await engine(id).resume(id);
+            co_await m->resume(id);
             // Its drive is still full, or somebody is forcing it off.
             if (const VMRuntimeStatus now = status(id); now.state == VMRunState::paused)
                 throw Platform::Error(now.lastErrorMessage.value_or(
