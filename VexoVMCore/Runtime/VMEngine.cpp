@@ -77,6 +77,11 @@ QCoro::Task<> VMEngine::forceStop(QUuid vmID) {
     if (const Session found = session(vmID)) co_await found->forceOff();
 }
 
+bool VMEngine::isForcedOff(const QUuid& vmID) const {
+    const Session found = session(vmID);
+    return found && found->isStopAsked();
+}
+
 QCoro::Task<QMap<QUuid, VMTerminationLoss>> VMEngine::stopAllForTermination(bool hibernateFirst,
                                                                             std::function<bool()> isWaitedFor) {
     const VMTermination how{hibernateFirst, shutdownGrace, isWaitedFor};

@@ -48,7 +48,8 @@ public:
     // says so once the patience is over, and it counts as running again.
     QCoro::Task<> requestGracefulShutdown(QUuid vmID);
     std::chrono::milliseconds shutdownPatience = std::chrono::minutes(2);
-    QCoro::Task<> forceStop(QUuid vmID); // also while it starts
+    QCoro::Task<> forceStop(QUuid vmID);       // also while it starts; returns once its process is gone
+    bool isForcedOff(const QUuid& vmID) const; // and about to be gone
 
     // Ends every machine, all at once. A guest that isn't hibernated gets its power button pressed, and its plug pulled
     // after the grace, unless it is waited for. Returns what was lost.

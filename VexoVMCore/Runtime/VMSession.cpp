@@ -89,7 +89,7 @@ void VMSession::mustGoOn() const {
 
 QCoro::Task<> VMSession::forceOff() {
     const auto self = shared_from_this();
-    m_stop.request_stop();
+    if (m_stop.request_stop() && m_isUp) report(u"Forcing off…"_s); // its drive may take its time
     co_await pullPlug();
     co_await ended();
 }
@@ -189,7 +189,7 @@ QCoro::Task<> VMSession::endIfHung(std::chrono::milliseconds patience) {
 }
 
 VMRuntimeStatus VMSession::status(const QString& message) const {
-    return {.state = state(),
+    return {.state = m_isUp && isStopAsked() ? VMRunState::stopping : state(),
             .isBurnerSession = options.burner,
             .isHeadless = options.headless,
             .guestIPAddress = m_address,

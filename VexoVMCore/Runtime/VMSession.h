@@ -32,7 +32,8 @@ public:
     QCoro::Task<> live(); // its whole life; everything that ends it is handled there
     QCoro::Task<VMStartOutcome> started();
     QCoro::Task<> ended();
-    bool isUp() const { return m_isUp; } // its guest has started, and not ended
+    bool isUp() const { return m_isUp; }                         // its guest has started, and not ended
+    bool isStopAsked() const { return m_stop.stop_requested(); } // somebody wants it to end, whatever its guest says
 
     virtual QCoro::Task<> pause() = 0;
     virtual QCoro::Task<> resume() = 0;
@@ -65,7 +66,6 @@ protected:
     QCoro::Task<> prepare(bool withConsole);
     std::optional<Platform::SerialConsole> serialConsole() const;
     const QString& burnerWorkspace() const { return m_burnerWorkspace; }
-    bool isStopAsked() const { return m_stop.stop_requested(); }
     std::stop_token stop() const { return m_stop.get_token(); }
     void mustGoOn() const; // throws when it is
 
@@ -95,7 +95,7 @@ private:
     std::optional<QString> m_address;
     bool m_isAddressWatched = false, m_isUp = false, m_isInsisting = false, m_hasHungWhileUp = false;
     QDeadlineTimer m_shutdownLimit;
-    std::stop_source m_stop; // somebody wants it to end
+    std::stop_source m_stop;
     QPromise<VMStartOutcome> m_started;
     QPromise<void> m_ended;
 };

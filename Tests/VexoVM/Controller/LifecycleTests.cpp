@@ -89,14 +89,19 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     ASSERT_TRUE(eventually([&] { return studio->runtimeController.isRunning(id); }));
     Platform::spawn(studio->announced(studio->forceStop(id)));
     studio.request(studio->startMachine(id)); // at once
-    EXPECT_TRUE(await(std::move(givenUp)));
+    const Platform::Failure declined = await(std::move(givenUp));
+    EXPECT_TRUE(declined);
+    EXPECT_EQ(declined.text(), "") << "whoever forced it off knows";
     ASSERT_TRUE(run("echo still $point; point=later", "still first"));
     studio.request(studio->snapshots().restoreSnapshot(studio.machine().snapshots[0].id, id));
     EXPECT_TRUE(studio.error().contains("stop the VM first before rolling back to 'first'"));
     studio.request(studio->togglePause(id));
     Platform::spawn(studio->announced(studio->forceStop(id)));
-    EXPECT_FALSE(studio.request(studio->startMachine(id))) << "it doesn't go on";
-    EXPECT_TRUE(eventually([&] { return state() == VMRunState::stopped; }));
+    EXPECT_EQ(state(), VMRunState::stopping);
+    EXPECT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
+    EXPECT_EQ(state(), VMRunState::running);
+    EXPECT_TRUE(says("Ready at")) << "it began afresh";
+    studio.request(studio->forceStop(id));
     const QString disk = studio.machine().diskImagePath(); // which the tiny guest has no driver for
     write(disk, "later");
     const qint64 cores = studio.machine().cpuCount;

@@ -30,15 +30,15 @@ private:
 } // namespace
 
 Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
-    // One whose start was forced off is about to be off, and may not even have told its state.
-    if (const VMRunState state = status(id).state; !runStates.isStartAsked(id) && engine(id).isRunning(id) &&
-                                                   (state == VMRunState::starting || !facts(state).isActive))
-        co_await engine(id).forceStop(id);
     const QString name = requireMachine(id).name;
     if (m->isQuitting())
         throw Declined(vexoText("VexoVM is quitting: nothing starts any more.",
                                 "VexoVM kapanıyor: artık hiçbir şey başlatılmaz."));
-    if (const VMRunState state = status(id).state; facts(state).isActive) {
+    VMRunState state = status(id).state;
+    // One that was forced off is about to be off: whoever starts it now wants it up after that.
+    const bool mustEndFirst = engine(id).isForcedOff(id);
+    if (mustEndFirst) state = runStates.isStartAsked(id) ? VMRunState::starting : VMRunState::stopped;
+    if (facts(state).isActive) {
         if (state == VMRunState::savingState) // it is about to be off
             throw Platform::Error("'" + name + "': " + vexoText(facts(state).labelEN, facts(state).labelTR));
         if (state == VMRunState::paused) {
@@ -60,7 +60,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         if (state == VMRunState::starting) {
             desktop.activate(); // its question may stand behind other windows
             throw Refused(vexoText("'{0}' is already starting.", "'{0}' zaten başlatılıyor.", {name}),
-                          {.machine = id, .holds = [this, id] { return isStarting(id); }});
+                          {.machine = id, .holds = [this, id] { return runStates.isStartAsked(id); }});
         }
         if (state != VMRunState::stopping)
             throw Platform::Error(vexoText("'{0}' is already running.", "'{0}' zaten çalışıyor.", {name}));
@@ -79,6 +79,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         if (!isForcedOff) runStates.startEnded(id);
     });
 
+    if (mustEndFirst) co_await engine(id).forceStop(id);
     co_await m->followBeforeStart(id, options.by);
     co_await confirmFirstStart(id, options.by);
     co_await authorizeLockedVMIfNeeded(
@@ -91,6 +92,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     try {
         co_return co_await m->boot(id, options);
     } catch (const std::exception& error) {
+        if (isForcedOff) throw Declined(); // whoever did that has no failure to hear of
         logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)), "vm");
         const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
         if (!canBeAsked(options.by) || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
