@@ -13,10 +13,6 @@ using namespace Qt::StringLiterals;
 
 namespace {
 
-struct Range {
-    quint64 start = 0, size = 0;
-};
-
 // A disk as its guest sees it, or a disc.
 class GuestView {
 public:
@@ -33,10 +29,10 @@ public:
     quint64 fileSize() const { return m_fileSize; }
     bool isConverted() const { return bool(m_foreign); }
 
-    QByteArray bytes(const Range& range) const { // of whole sectors
-        constexpr quint64 most = 128 << 20; // where a partition for boot loaders is larger, they lie near its beginning
-        const qsizetype count = qsizetype(qMin(range.size, most));
-        return isConverted() ? converted(range.start, count) : m_image.bytes(range.start, count);
+    QByteArray bytes(quint64 position, qsizetype count) const { // of whole sectors
+        m_bytesToRead -= count;
+        if (m_bytesToRead < 0) throw Platform::Error(u"It names more places than a disk that starts a computer."_s);
+        return isConverted() ? converted(position, count) : m_image.bytes(position, count);
     }
 
 private:
@@ -61,12 +57,13 @@ private:
     quint64 m_fileSize;
     std::optional<ForeignImage> m_foreign; // which qemu-img has to read
     QString m_qemuImg;
+    mutable qint64 m_bytesToRead = 256 << 20;
 };
 
 constexpr quint64 sector = 512, discSector = 2048;
 
 struct Partitions {
-    QList<Range> forEFI;
+    QList<quint64> forEFI;
     bool onlyForEFI = false; // then the boot sector protects them, whatever code a tool has put there
 };
 
@@ -77,22 +74,19 @@ Partitions partitionsOf(const GuestView& disk, const QByteArray& bootSector) {
         const char* fields = bootSector.constData() + entry;
         forBIOS = forBIOS || fields[0] == '\x80';                              // active
         if (!QByteArrayView("\x0b\x0c\x0e\xef").contains(fields[4])) continue; // FAT, or EFI's own
-        partitions.forEFI.append(
-            {qFromLittleEndian<quint32>(fields + 8) * sector, qFromLittleEndian<quint32>(fields + 12) * sector});
+        partitions.forEFI += qFromLittleEndian<quint32>(fields + 8) * sector;
     }
-    if (const QByteArray table = disk.bytes({sector, sector}); table.startsWith("EFI PART")) {
+    if (const QByteArray table = disk.bytes(sector, sector); table.startsWith("EFI PART")) {
         static const QByteArray efiSystem = QByteArray::fromHex("28732ac11ff8d211ba4b00a0c93ec93b");
         constexpr quint64 entrySize = 128;
         const QByteArray entries =
-            disk.bytes({qFromLittleEndian<quint64>(table.constData() + 72) * sector, 128 * entrySize});
+            disk.bytes(qFromLittleEndian<quint64>(table.constData() + 72) * sector, 128 * entrySize);
         for (qsizetype entry = 0; entry < entries.size(); entry += entrySize) {
             constexpr char legacyBootable = 4;
             const QByteArray kind = entries.sliced(entry, 16);
             forBIOS = forBIOS || kind == "Hah!IdontNeedEFI" || (entries[entry + 48] & legacyBootable);
-            if (kind != efiSystem) continue;
-            const auto first = qFromLittleEndian<quint64>(entries.constData() + entry + 32);
-            const auto last = qFromLittleEndian<quint64>(entries.constData() + entry + 40);
-            if (last >= first) partitions.forEFI.append({first * sector, (last - first + 1) * sector});
+            if (kind == efiSystem)
+                partitions.forEFI += qFromLittleEndian<quint64>(entries.constData() + entry + 32) * sector;
         }
         partitions.onlyForEFI = !forBIOS;
     }
@@ -102,137 +96,179 @@ Partitions partitionsOf(const GuestView& disk, const QByteArray& bootSector) {
 // Its header tells how large it is. Some tools count a little padding that they then leave out.
 bool isCutOff(const GuestView& disc) {
     constexpr quint64 padding = 1 << 20;
-    const QByteArray record = disc.bytes({16 * discSector, discSector});
+    const QByteArray record = disc.bytes(16 * discSector, discSector);
     return !disc.isConverted() && record.mid(1, 5) == "CD001" &&
            qFromLittleEndian<quint32>(record.constData() + 80) * discSector > disc.fileSize() + padding;
 }
 
 // What a disc offers to firmwares: for EFI, the image of a small FAT disk.
 struct DiscOffers {
-    QList<Range> forEFI;
+    QList<quint64> forEFI;
     bool forBIOS = false;
 };
 
 DiscOffers offersOf(const GuestView& disc) {
-    const QByteArray record = disc.bytes({17 * discSector, discSector});
+    const QByteArray record = disc.bytes(17 * discSector, discSector);
     if (record.mid(1, 5) != "CD001" || record.mid(7, 23) != "EL TORITO SPECIFICATION") return {};
     const quint64 catalog = qFromLittleEndian<quint32>(record.constData() + 71) * discSector;
-    const QByteArray entries = disc.bytes({catalog, discSector});
+    const QByteArray entries = disc.bytes(catalog, discSector);
     DiscOffers offers;
     char platform = entries[1];
     for (qsizetype entry = 32; entry < entries.size(); entry += 32) {
         const char kind = entries[entry];
         if (kind == '\x90' || kind == '\x91') platform = entries[entry + 1];
         if (kind != '\x88') continue;
-        constexpr quint64 largestFloppy = 32 << 20; // the catalogue seldom tells the true size
         if (platform == '\xef')
-            offers.forEFI.append(
-                {qFromLittleEndian<quint32>(entries.constData() + entry + 8) * discSector, largestFloppy});
+            offers.forEFI += qFromLittleEndian<quint32>(entries.constData() + entry + 8) * discSector;
         else if (platform == 0)
             offers.forBIOS = true;
     }
     return offers;
 }
 
-// By the entry of a directory: eleven letters of its name, then what it is.
-bool hasFile(const QByteArray& fat, QByteArrayView name) {
-    constexpr qsizetype entrySize = 32;
-    constexpr char labelOrFolder = 0x18;
-    for (qsizetype at = fat.indexOf(name); at >= 0; at = fat.indexOf(name, at + 1))
-        if (at % entrySize == 0 && fat.size() >= at + entrySize && !(fat[at + name.size()] & labelOrFolder))
-            return true;
-    return false;
-}
-
-// Looks through the folders of a FAT file system, of 16 or 32 bits as those for EFI are.
-class InstalledLoader {
+// The boot loaders in a FAT file system. Only what is looked at is read, as they may lie anywhere in it.
+class EFISystem {
 public:
-    QString path; // as UEFI writes it, with short names
-    VMArchitecture processor = VMArchitecture::x86_64QEMU;
+    struct Loader {
+        QString path; // as UEFI writes it
+        quint64 position;
+        quint32 written; // a later time is a larger number
+    };
+    QList<Loader> loaders;
 
-    explicit InstalledLoader(const QByteArray& fat) : m_fat(fat) {
-        const quint64 sectorSize = number<quint16>(11), tableSize = number<quint16>(22);
-        m_is32 = tableSize == 0;
+    EFISystem(const GuestView& disk, quint64 start) : m_disk(disk), m_start(start), m_size(sector) {
+        const quint64 sectorSize = number<quint16>(11), tableSize = number<quint16>(22), size = number<quint16>(19);
+        const bool is32 = tableSize == 0;
+        const quint64 tablesSize = number<quint8>(16) * sectorSize * (is32 ? number<quint32>(36) : tableSize);
         m_table = number<quint16>(14) * sectorSize;
-        m_root = m_table + number<quint8>(16) * sectorSize * (m_is32 ? number<quint32>(36) : tableSize);
+        m_root = m_table + tablesSize;
         m_clusters = m_root + number<quint16>(17) * entrySize;
         m_clusterSize = number<quint8>(13) * sectorSize;
-        if (m_clusterSize < entrySize || m_clusterSize > 64 << 10) return;
-        for (const char* name : {"SHIMX64 EFI", "SHIMAA64EFI", "GRUBX64 EFI", "GRUBAA64EFI", "BOOTMGFWEFI"})
-            if (path.isEmpty()) find(name, 0, {}); // the first are those that Secure Boot admits
+        const quint32 root = is32 ? number<quint32>(44) : 0;
+        const quint64 wholeSize = (size ? size : number<quint32>(32)) * sectorSize;
+        if (m_clusterSize < entrySize || m_clusterSize > 64 << 10 || wholeSize <= m_clusters) return;
+        m_count = quint32((wholeSize - m_clusters) / m_clusterSize);
+        m_bits = is32 ? 32 : m_count < 4085 ? 12 : 16;
+        m_size = wholeSize;
+        m_blocks.clear();
+        lookThrough(root, {});
+    }
+
+    template<class T> T number(quint64 position) const {
+        return qFromLittleEndian<T>(bytes(position, sizeof(T)).constData());
     }
 
 private:
     static constexpr quint64 entrySize = 32;
 
-    template<class T> T number(quint64 position) const {
-        return position + sizeof(T) <= quint64(m_fat.size()) ? qFromLittleEndian<T>(m_fat.constData() + position) : 0;
+    QByteArray bytes(quint64 position, quint64 count) const { // zeros lie behind its end
+        constexpr quint64 blockSize = 4 << 20;
+        const quint64 start = position / blockSize * blockSize;
+        if (position + count > m_size) return QByteArray(qsizetype(count), 0);
+        QByteArray& block = m_blocks[start];
+        if (block.isEmpty()) block = m_disk.bytes(m_start + start, qsizetype(qMin(blockSize, m_size - start)));
+        const QByteArray found = block.mid(qsizetype(position - start), qsizetype(count));
+        const quint64 missing = count - quint64(found.size());
+        return missing ? found + bytes(start + blockSize, missing) : found;
     }
-    quint64 positionOf(quint32 cluster) const { return m_clusters + (cluster - 2) * m_clusterSize; }
+    quint64 positionOf(quint32 cluster) const { return m_clusters + (cluster - 2ull) * m_clusterSize; }
+    quint32 after(quint32 cluster) const {
+        if (m_bits == 32) return number<quint32>(m_table + cluster * 4ull) & 0xfffffff;
+        if (m_bits == 16) return number<quint16>(m_table + cluster * 2ull);
+        return (number<quint16>(m_table + cluster * 3ull / 2) >> (cluster % 2 ? 4 : 0)) & 0xfff;
+    }
     QList<quint64> entriesOf(quint32 cluster) const {
         QList<quint64> entries;
         const auto add = [&](quint64 from, quint64 to) {
             for (; from < to; from += entrySize) entries += from;
         };
-        if (cluster == 0 && !m_is32) add(m_root, m_clusters);
-        if (cluster == 0 && m_is32) cluster = number<quint32>(44);
-        while (cluster >= 2 && entries.size() < 4096) { // a damaged chain may be a circle
+        if (cluster == 0) add(m_root, m_clusters);
+        while (cluster >= 2 && cluster - 2 < m_count && entries.size() < 4096) { // a damaged chain may be a circle
             add(positionOf(cluster), positionOf(cluster) + m_clusterSize);
-            cluster = m_is32 ? number<quint32>(m_table + cluster * 4ull) : number<quint16>(m_table + cluster * 2ull);
+            cluster = after(cluster);
         }
         return entries;
     }
-    void find(QByteArrayView loader, quint32 folder, const QString& folderPath) {
+    void lookThrough(quint32 folder, const QString& folderPath) {
+        static const QStringList known{u"BOOTX64.EFI"_s, u"BOOTAA64.EFI"_s, u"SHIMX64.EFI"_s, u"SHIMAA64.EFI"_s,
+                                       u"GRUBX64.EFI"_s, u"GRUBAA64.EFI"_s, u"BOOTMGFW.EFI"_s};
+        QByteArray longName;
         for (const quint64 at : entriesOf(folder)) {
-            const QByteArray name = m_fat.mid(qsizetype(at), 11);
-            if (name.size() < 11 || !name[0] || !path.isEmpty() || --m_entriesToSee < 0) return;
-            constexpr int label = 8, isFolder = 16;
-            const int kind = number<quint8>(at + 11);
-            if (name[0] == '.' || name[0] == '\xe5' || (kind & label)) continue;
-            const quint32 cluster = quint32(number<quint16>(at + 20)) << 16 | number<quint16>(at + 26);
-            const QString here = folderPath + u'\\' + QString::fromLatin1(name.first(8).trimmed());
-            if (kind & isFolder) {
-                if (here.count(u'\\') < 4) find(loader, cluster, here); // folders may lie in each other
-            } else if (name == loader) {
-                const quint64 program = positionOf(cluster);
-                const auto machine = number<quint16>(program + number<quint32>(program + 60) + 4);
-                if (machine != 0x8664 && machine != 0xaa64) continue;
-                processor = machine == 0x8664 ? VMArchitecture::x86_64QEMU : VMArchitecture::arm64Native;
-                path = here + u".EFI"_s;
+            const QByteArray entry = bytes(at, entrySize);
+            constexpr int label = 8, isFolder = 16, partOfName = 15;
+            const int kind = entry[11];
+            if (!entry[0] || --m_entriesToSee < 0) return;
+            if (kind == partOfName && entry[0] != '\xe5') { // its last part comes first
+                longName.prepend(entry.mid(1, 10) + entry.mid(14, 12) + entry.mid(28, 4));
+                continue;
             }
+            const QString given = QStringDecoder(QStringDecoder::Utf16LE)(std::exchange(longName, {}));
+            if (entry[0] == '.' || entry[0] == '\xe5' || (kind & label)) continue;
+            const QString ending = QString::fromLatin1(entry.mid(8, 3)).trimmed();
+            const QString shortName =
+                QString::fromLatin1(entry.first(8)).trimmed() + (ending.isEmpty() ? u""_s : u'.' + ending);
+            const QString path = folderPath + u'\\' + (given.isEmpty() ? shortName : given.section(QChar(0), 0, 0));
+            const auto half = [&](int position) { return qFromLittleEndian<quint16>(entry.constData() + position); };
+            const quint32 cluster = quint32(half(20)) << 16 | half(26);
+            if (!(kind & isFolder) && known.contains(shortName))
+                loaders.append({path, positionOf(cluster), quint32(half(24)) << 16 | half(22)});
+            else if ((kind & isFolder) && cluster != 0 && path.count(u'\\') < 4) // folders may lie in each other
+                lookThrough(cluster, path);
         }
     }
 
-    const QByteArray m_fat;
-    bool m_is32;
-    quint64 m_table, m_root, m_clusters, m_clusterSize;
-    int m_entriesToSee = 10000;
+    const GuestView& m_disk;
+    const quint64 m_start;
+    quint64 m_size, m_table, m_root, m_clusters, m_clusterSize;
+    quint32 m_count = 0;
+    int m_bits = 0, m_entriesToSee = 10000;
+    mutable QHash<quint64, QByteArray> m_blocks;
 };
+
+// What a system installed for its old machine's firmware. Of several, some may have gone but for their loaders: one
+// that lives writes its own again with its updates.
+BootLoaders installedIn(const EFISystem& partition) {
+    BootLoaders found;
+    for (const char* name :
+         {"SHIMX64", "SHIMAA64", "GRUBX64", "GRUBAA64", "BOOTMGFW"}) { // Secure Boot admits the first
+        quint32 latest = 0;
+        for (const EFISystem::Loader& loader : partition.loaders) {
+            const QString ending = u'\\' + QLatin1StringView(name) + u".EFI"_s;
+            if (!loader.path.endsWith(ending, Qt::CaseInsensitive) || loader.written < latest) continue;
+            const auto header = loader.position + partition.number<quint32>(loader.position + 60);
+            const auto machine = partition.number<quint16>(header + 4);
+            if (machine != 0x8664 && machine != 0xaa64) continue;
+            latest = loader.written;
+            found.byUEFI = {machine == 0x8664 ? VMArchitecture::x86_64QEMU : VMArchitecture::arm64Native};
+            found.needsEntry = loader.path;
+        }
+        if (!found.needsEntry.isEmpty()) break;
+    }
+    return found;
+}
 
 BootLoaders loadersIn(const GuestView& image) {
     if (isCutOff(image)) return {};
-    const QByteArray bootSector = image.bytes({0, sector});
+    const QByteArray bootSector = image.bytes(0, sector);
     const bool isBootSector = bootSector.endsWith("\x55\xaa");
     const bool isFAT = bootSector.mid(54, 3) == "FAT" || bootSector.mid(82, 3) == "FAT";
     const DiscOffers disc = offersOf(image);
     const Partitions partitions = isBootSector && !isFAT ? partitionsOf(image, bootSector) : Partitions();
-    QList<Range> places = disc.forEFI + partitions.forEFI;
-    if (isFAT) places += Range{0, image.fileSize()};
+    QList<quint64> places = disc.forEFI + partitions.forEFI;
+    if (isFAT) places += 0;
 
-    BootLoaders loaders;
-    for (const Range& place : places) {
-        const QByteArray fat = image.bytes(place);
-        for (const auto& [name, architecture] : {std::pair("BOOTX64 EFI", VMArchitecture::x86_64QEMU),
-                                                 std::pair("BOOTAA64EFI", VMArchitecture::arm64Native)})
-            if (!loaders.byUEFI.contains(architecture) && hasFile(fat, name)) loaders.byUEFI += architecture;
+    BootLoaders loaders, installed;
+    for (const quint64 place : places) {
+        const EFISystem partition(image, place);
+        for (const EFISystem::Loader& loader : partition.loaders)
+            for (const auto& [path, processor] :
+                 {std::pair(R"(\EFI\BOOT\BOOTX64.EFI)"_L1, VMArchitecture::x86_64QEMU),
+                  std::pair(R"(\EFI\BOOT\BOOTAA64.EFI)"_L1, VMArchitecture::arm64Native)})
+                if (loader.path.compare(path, Qt::CaseInsensitive) == 0 && !loaders.byUEFI.contains(processor))
+                    loaders.byUEFI += processor;
+        if (loaders.byUEFI.isEmpty() && installed.byUEFI.isEmpty()) installed = installedIn(partition);
     }
-    for (const Range& place : partitions.forEFI) {
-        if (!loaders.byUEFI.isEmpty()) break;
-        const InstalledLoader installed(image.bytes(place));
-        if (installed.path.isEmpty()) continue;
-        loaders.byUEFI = {installed.processor};
-        loaders.needsEntry = installed.path;
-    }
+    if (loaders.byUEFI.isEmpty() && disc.forEFI.isEmpty()) loaders = installed; // no entry leads into a disc
     const bool hasCode = isBootSector && bootSector.first(440).count('\0') < 440;
     const bool onlyProtects = partitions.onlyForEFI && !loaders.byUEFI.isEmpty();
     loaders.byBIOS = disc.forBIOS || (hasCode && !isFAT && !onlyProtects);

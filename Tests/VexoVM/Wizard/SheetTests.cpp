@@ -1,4 +1,5 @@
 #include "Tests/Platform/UI/Screen.h"
+#include "Tests/Support/Command.h"
 #include "Tests/Support/WebServers.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoGlass.h"
@@ -217,10 +218,11 @@ TEST_F(CreationSheet, TakesTheImageThatTheLibraryHas) {
 }
 
 TEST_F(CreationSheet, LooksIntoAnImageWhoseNameTellsNoProcessor) {
-    QByteArray disk(4096, 0); // a file system whose only folder names a boot loader
-    disk.replace(54, 3, "FAT").replace(510, 2, "\x55\xaa").replace(1024, 12, "BOOTAA64EFI ");
     const QString image = studio.folder.filePath("my-server.raw");
-    Platform::Files::replace(image, disk);
+    ASSERT_TRUE(runCommand("sh", {"-c", R"(mformat -C -i "$0" -T 8192 ::; mmd -i "$0" ::EFI ::EFI/BOOT
+        mcopy -i "$0" /etc/passwd ::EFI/BOOT/BOOTAA64.EFI)",
+                                  image})
+                    .ok);
     open({}, image);
     screen.key(Qt::Key_Return, Qt::ControlModifier); // before anybody has looked
     EXPECT_EQ(created().architecture, VMArchitecture::arm64Native);

@@ -4,16 +4,24 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QTemporaryDir>
 #include <gtest/gtest.h>
+#include <thread>
 
 using enum VMArchitecture;
 using Platform::Files::replace;
 
 // Made by the usual tools, as distributions do.
 struct BootImage : testing::Test {
+    BootImage() {
+        replace(path("pc"), programFor("\x64\x86"));
+        replace(path("arm"), programFor("\x64\xaa"));
+    }
     QString path(const QString& name) const { return folder.filePath(name); }
     void run(const QString& program, const QStringList& arguments) {
-        const auto done = runCommand(program, arguments);
+        const auto done = runCommand("env", QStringList{"LC_ALL=C.UTF-8", program} + arguments); // for names as UTF-8
         ASSERT_TRUE(done.ok) << qPrintable(program + ": " + done.error);
+    }
+    static QByteArray programFor(const QByteArray& processor) {
+        return QByteArray(60, 0) + QByteArray::fromHex("40000000") + QByteArray("PE\0\0", 4) + processor;
     }
     // A FAT file system with one loader below EFI/BOOT.
     QString efiSystem(const QString& loader) {
@@ -54,11 +62,6 @@ TEST_F(BootImage, TellsItsProcessorByTheLoadersOfItsEFIPartition) {
 
 // A new machine's firmware knows only of EFI/BOOT.
 TEST_F(BootImage, TellsWhereASystemsOwnLoaderLiesWhenThereIsNoOther) {
-    const auto programFor = [](const QByteArray& processor) {
-        return QByteArray(60, 0) + QByteArray::fromHex("40000000") + QByteArray("PE\0\0", 4) + processor;
-    };
-    replace(path("pc"), programFor("\x64\x86"));
-    replace(path("arm"), programFor("\x64\xaa"));
     const struct {
         QStringList size;
         const char *program, *file;
@@ -66,7 +69,9 @@ TEST_F(BootImage, TellsWhereASystemsOwnLoaderLiesWhenThereIsNoOther) {
     } rows[] = {
         {{"8192"}, "pc", "debian/shimx64.efi", {{x86_64QEMU}, false, R"(\EFI\DEBIAN\SHIMX64.EFI)"}},
         {{"70000", "-F"}, "arm", "ubuntu/grubaa64.efi", {{arm64Native}, false, R"(\EFI\UBUNTU\GRUBAA64.EFI)"}},
-        {{"70000", "-F"}, "arm", "Microsoft/bootmgfw.efi", {{arm64Native}, false, R"(\EFI\MICROS~1\BOOTMGFW.EFI)"}},
+        {{"70000", "-F"}, "arm", "Microsoft/bootmgfw.efi", {{arm64Native}, false, R"(\EFI\Microsoft\BOOTMGFW.EFI)"}},
+        {{"8192"}, "pc", "my.old/grubx64.efi", {{x86_64QEMU}, false, R"(\EFI\MY.OLD\GRUBX64.EFI)"}},
+        {{"8192"}, "pc", "Türkçe 12.5/grubx64.efi", {{x86_64QEMU}, false, R"(\EFI\Türkçe 12.5\GRUBX64.EFI)"}},
     };
     for (const auto& row : rows) {
         const QString image = path("system.fat"), file = "::EFI/" + QString(row.file);
@@ -78,6 +83,39 @@ TEST_F(BootImage, TellsWhereASystemsOwnLoaderLiesWhenThereIsNoOther) {
         run("mcopy", {"-i", image, path(row.program), file});
         EXPECT_EQ(found(diskWith(image, "disk", "gpt", "U")), row.found) << row.file;
     }
+}
+
+// As where another system had the disk before, where kernels fill the partition, and where systems came and went.
+TEST_F(BootImage, TellsTheLoaderOfTheSystemThatLives) {
+    const QString disk = path("disk.img"), partition = disk + "@@2M";
+    run("truncate", {"-s", "400M", disk});
+    run("sh", {"-c", "echo 'start=4096, type=U' | /sbin/sfdisk -qX gpt " + disk});
+    const auto format = [&] { run("mformat", {"-i", partition, "-F", "-c", "8", "-T", "800000", "::"}); };
+    const auto install = [&](const QString& loader) {
+        run("mmd", {"-i", partition, "::EFI/" + loader.section('/', 0, 0)});
+        run("mcopy", {"-i", partition, path("pc"), "::EFI/" + loader});
+    };
+    format();
+    run("mmd", {"-i", partition, "::EFI"});
+    install("BOOT/BOOTX64.EFI");
+    EXPECT_EQ(found(disk), (BootLoaders{.byUEFI = {x86_64QEMU}}));
+
+    format();
+    run("truncate", {"-s", "200M", path("kernel")});
+    run("mcopy", {"-i", partition, path("kernel"), "::"});
+    run("mmd", {"-i", partition, "::EFI"});
+    install("arch/grubx64.efi");
+    EXPECT_EQ(found(disk).needsEntry, R"(\EFI\ARCH\GRUBX64.EFI)");
+    run("qemu-img", {"convert", "-O", "qcow2", disk, path("disk.qcow2")});
+    EXPECT_EQ(found(path("disk.qcow2")).needsEntry, R"(\EFI\ARCH\GRUBX64.EFI)");
+
+    install("gone/shimx64.efi");
+    std::this_thread::sleep_for(std::chrono::seconds(2)); // FAT's clock ticks so
+    install("debian/shimx64.efi");
+    install("left/shimx64.efi");
+    run("touch", {"-d", "2020-01-01", path("pc")});
+    run("mcopy", {"-m", "-o", "-i", partition, path("pc"), "::EFI/left/shimx64.efi"});
+    EXPECT_EQ(found(disk).needsEntry, R"(\EFI\DEBIAN\SHIMX64.EFI)");
 }
 
 // Windows writes the same code into the first sector of a disk that only UEFI starts.
