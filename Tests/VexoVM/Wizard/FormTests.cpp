@@ -220,6 +220,12 @@ TEST_F(CreationForm, AnImagesBootLoadersDecideTheFirmwareWhateverIsChosenLater) 
     EXPECT_EQ(*form.bootMode, VMBootMode::efi);
 }
 
+TEST_F(CreationForm, AnInstalledSystemsImageIsImportedWhateverItIsCalled) {
+    form.attachInstallerPath("server.img", pc);
+    form.imageStartsBy({.byUEFI = {x86_64QEMU}, .needsEntry = R"(\EFI\DEBIAN\SHIMX64.EFI)"}, pc);
+    EXPECT_EQ(form.bootDiskImportPath(), "server.img");
+}
+
 TEST_F(CreationForm, ACloudImageBringsItsSeedAlongAndTakesItAway) {
     const std::pair<const char*, bool> inTurn[] = {
         {"ubuntu-24.04-server-cloudimg-arm64.img", true}, {"my-old-server.qcow2", false}, // a seed would rename it

@@ -147,6 +147,7 @@ void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode, 
 
 void VMCreationFormState::imageStartsBy(const BootLoaders& found, const Host& host) {
     m_loaders = found;
+    if (startsOnlyAsDisk()) importAsBootDisk = true;
     VMMachineSpec machine = hardware();
     found.suit(machine);
     if (machine != hardware()) imageIsFor(machine.architecture, machine.bootMode, host);

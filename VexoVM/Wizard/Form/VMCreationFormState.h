@@ -80,6 +80,7 @@ public:
     void imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host); // the attached one, as a person says
     void imageStartsBy(const BootLoaders& found, const Host& host);               // or as its boot loaders do
     void detachInstaller();
+    bool startsOnlyAsDisk() const { return !m_loaders.needsEntry.isEmpty(); } // an installed system, as it was moved
 
     // The machine that the form describes.
     QList<VMPortForwardRule::Preset> offeredPorts() const; // each at a port of the host that no other machine has

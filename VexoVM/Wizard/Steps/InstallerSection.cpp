@@ -123,9 +123,9 @@ static View chosenMedia(VMCreationWizard& wizard) {
         auto& form = wizard.form;
         const auto hints = ImageNameHints::of(*form.isoPath);
         const bool isToldProcessor = hints.architecture || hints.needsLegacyBIOS;
+        const bool isEither = form.isoPath->endsWith(".img", Qt::CaseInsensitive) && !form.startsOnlyAsDisk();
         const auto item = form.isoPath->isEmpty() ? form.selectedTemplate() : std::nullopt;
-        return Group({dropCard(wizard),
-                      when(form.isoPath->endsWith(".img", Qt::CaseInsensitive), [&] { return bootDiskSwitch(form); }),
+        return Group({dropCard(wizard), when(isEither, [&] { return bootDiskSwitch(form); }),
                       when(wizard.lacksConverter(), [&] { return conversionWarning(wizard); }),
                       when(wizard.startsNothing() && !isToldProcessor, [&] { return processorQuestion(wizard); }),
                       when(item.has_value(), [&] { return downloadOffer(wizard, *item); })});
