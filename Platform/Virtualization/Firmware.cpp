@@ -1,6 +1,7 @@
 #include "Platform/Virtualization/Firmware.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/LenientJson.h"
+#include "Platform/Foundation/NewFile.h"
 #include <QDir>
 #include <QJsonArray>
 #include <QStandardPaths>
@@ -79,23 +80,22 @@ QString signedVariables(GuestArchitecture architecture, const QString& variables
     return require(architecture, Kind::withSignatures, variables).variables;
 }
 
-[[noreturn]] static void fail(const QFile& file) {
-    throw Error(file.fileName() + u": "_s + systemError(file.errorString()));
-}
-
 void makeVariables(const QString& path, GuestArchitecture architecture) {
     if (QFile::exists(path)) return;
-    QFile source(require(architecture, Kind::plain, path).variables), made(path + u".partial"_s);
-    if (!source.open(QFile::ReadOnly)) fail(source);
-    if (!made.open(QFile::WriteOnly | QFile::Truncate)) fail(made);
+    QFile source(require(architecture, Kind::plain, path).variables);
+    if (!source.open(QFile::ReadOnly)) throw Files::Error(source);
+    NewFile made(path); // cut short by a power cut, it would keep the machine from ever starting
     // Nearly all of it is zero: holes, not blocks.
     while (!source.atEnd()) {
         const QByteArray block = source.read(64 * 1024);
-        const bool empty = block.count('\0') == block.size();
-        if (empty ? !made.seek(made.pos() + block.size()) : made.write(block) != block.size()) fail(made);
+        if (block.count('\0') < block.size())
+            made.append(block.constData(), block.size());
+        else
+            ::lseek(made.descriptor(), block.size(), SEEK_CUR);
     }
-    if (!made.resize(source.size()) || !made.flush()) fail(made);
-    Files::moveOver(made.fileName(), path); // cut short by a power cut, it would keep the machine from ever starting
+    if (::ftruncate(made.descriptor(), source.size()) != 0) throw Files::Error(path, systemError());
+    made.sync();
+    made.commit();
 }
 
 } // namespace Platform::Firmware

@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/SecureBoot.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/NewFile.h"
 #include "Platform/Virtualization/Firmware.h"
 #include <QFile>
 #include <QSet>
@@ -63,11 +64,11 @@ public:
         if (log.size() > room) throw Error(path + u": "_s + translated("the UEFI variables don't fit"));
         m_volume.replace(start, room, log.leftJustified(room, erased));
 
-        QFile made(path + u".partial"_s);
-        if (!made.open(QFile::WriteOnly | QFile::Truncate) || made.write(m_volume) != m_volume.size() ||
-            !made.resize(m_size) || !made.flush())
-            throw Error(made.fileName() + u": "_s + systemError(made.errorString()));
-        Files::moveOver(made.fileName(), path);
+        NewFile file(path);
+        file.append(m_volume.constData(), m_volume.size());
+        if (::ftruncate(file.descriptor(), m_size) != 0) throw Files::Error(path, systemError());
+        file.sync();
+        file.commit();
     }
 
 private:
@@ -147,9 +148,11 @@ bool isEnabled(const QString& path) {
 }
 
 void addBootEntry(const QString& path, const QString& loader, GuestArchitecture architecture, bool enrollsNewStore) {
-    if (!QFile::exists(path) || VariableStore(path).isBlank()) {
+    if (enrollsNewStore && !QFile::exists(path)) enroll(path, architecture);
+    Firmware::makeVariables(path, architecture);
+    if (VariableStore(path).isBlank()) {
         enroll(path, architecture); // only these are laid out before the first start
-        if (!enrollsNewStore) disable(path);
+        disable(path);
     }
     VariableStore store(path);
     const QByteArray file = text(loader), number = little(quint16(0x1000)); // firmwares and guests count from 0

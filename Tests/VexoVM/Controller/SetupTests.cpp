@@ -145,6 +145,12 @@ TEST_F(Setup, TellsTheFirmwareWhereTheLoaderOfAMovedDiskLies) {
     ASSERT_TRUE(variables.open(QFile::ReadOnly));
     EXPECT_TRUE(variables.readAll().contains(QByteArray("G\0R\0U\0B\0A\0A\0", 12)));
     EXPECT_FALSE(Platform::SecureBoot::isEnabled(variables.fileName()));
+
+    EXPECT_TRUE(variables.remove() && QDir().mkdir(variables.fileName()));
+    studio.desktop.choices = {{disk}};
+    studio.desktop.buttons = {"Replace Disk"};
+    EXPECT_FALSE(studio.request(studio->disks().importAndConvertExternalDisk(studio.id())))
+        << "a machine that can't start from it";
 }
 
 TEST_F(Setup, LeavesADiscThatWasAttachedWhileTheImageCame) {

@@ -20,14 +20,9 @@ struct ImportedDisk {
 ImportedDisk importedDisk(VMMachineSpec machine, qint64 sizeGB) {
     const ImportedDisk disk{sizeGB, BootLoaders::of(machine.diskImagePath(), {})};
     disk.loaders.suit(machine);
-    const QString loader = disk.loaders.needsEntry;
-    if (machine.bootMode != VMBootMode::efi || loader.isEmpty()) return disk;
-    try {
-        Platform::SecureBoot::addBootEntry(machine.firmwareVariablesPath(), loader,
+    if (machine.bootMode == VMBootMode::efi && !disk.loaders.needsEntry.isEmpty())
+        Platform::SecureBoot::addBootEntry(machine.firmwareVariablesPath(), disk.loaders.needsEntry,
                                            MachineNetwork::guestArchitecture(machine), machine.enableSecureBoot);
-    } catch (const Platform::Error& error) { // the disk is there all the same
-        qWarning("No boot entry for %s: %s", qPrintable(loader), error.what());
-    }
     return disk;
 }
 
