@@ -197,7 +197,7 @@ TEST_F(QEMUEngine, ABurnerRunLeavesNothingBehind) {
     await(engine.forceStop(machine.id));
     EXPECT_TRUE(ends());
     using enum VMRunState;
-    EXPECT_THAT(states, ElementsAre(starting, running, stopped));
+    EXPECT_THAT(states, ElementsAre(starting, running, stopping, stopped));
     EXPECT_EQ(last.consoleStatusMessage, "QEMU Burner deleted.");
     EXPECT_TRUE(sessions.isEmpty());
 }
