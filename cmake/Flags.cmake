@@ -17,6 +17,7 @@ if(CMAKE_BUILD_TYPE STREQUAL Debug)
     set(VEXO_TESTING ON)
     set(CMAKE_UNITY_BUILD_BATCH_SIZE 8)
     set(BUILD_SHARED_LIBS ON) # 80 programs with a copy of everything each would take longer to link than to compile
+    set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
     set(CMAKE_CXX_FLAGS_DEBUG "-O0 -g -fdebug-compilation-dir=.")
     target_compile_options(vexo_core_flags INTERFACE -Werror)
 else()
