@@ -54,7 +54,8 @@ public:
     QCoro::Task<Finished<T>> workOnFiles(QUuid id, VMMachineClaim::Use use, F work, QString progressText = {}) {
         const auto busy = beBusy();
         const auto progress = showProgress(progressText, id);
-        auto halfDone = atExit([this] { m_studio.refreshDiskAndHibernationCache(); });
+        // Also when it succeeds: a look at the disks that began earlier would bring the old state back.
+        const auto measured = atExit([this] { m_studio.refreshDiskAndHibernationCache(); });
         VMMachineClaim claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction,
                                                                m_studio.requireMachine(id).bundlePath, use);
         // Looked up anew: who held the machine until now may have changed or deleted it. The claim isn't const, so
@@ -67,7 +68,6 @@ public:
             co_await Platform::inBackground(std::move(run));
         else
             finished.result = co_await Platform::inBackground(std::move(run));
-        halfDone.dismiss();
         co_return finished;
     }
 
