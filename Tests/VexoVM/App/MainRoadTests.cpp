@@ -175,11 +175,13 @@ TEST(TheEndOfAnXServer, HibernatesWhatRuns) {
 
 TEST(CommandPalette, AFilePanelOutlastsIt) {
     const TestDesktop desktop;
-    const ChildProcess program(theProgram());
+    ChildProcess program(theProgram());
     const ScreenReader window([&] { return program.isRunning(); });
     ASSERT_TRUE(window.press("Quick Command Palette") && window.fill("Jump to VM", "vault"));
     ASSERT_TRUE(window.press("Import Encrypted VM Vault (.vexovm.enc)… Decrypt"));
     EXPECT_TRUE(window.fill("File name", "none.enc") && window.press("Cancel"));
+    program.stop();
+    EXPECT_TRUE(eventually([&] { return !program.isRunning(); })); // else it could still write over the next inventory
 }
 
 // Over SSH, at the computer's start, by a timer: no screen, and perhaps none of what a login brings along.
