@@ -88,7 +88,7 @@ VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& m
     Platform::Files::makeFolder(machine.snapshotsDirectory());
     Platform::NewFile copy(made.diskCopy(), Unrecorded::unfinishedName());
     made.snapshot.usedAPFSClone =
-        SparseFile::shareOrMakeRoom(disk.handle(), copy.descriptor(), AutomaticSnapshots::reserve);
+        !SparseFile::shareOrPromiseRoom(disk.handle(), copy.descriptor(), AutomaticSnapshots::reserve);
     made.addFirmware();
     made.commit({}, &copy);
     return made.snapshot;

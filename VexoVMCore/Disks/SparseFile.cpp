@@ -11,7 +11,6 @@
 #include <linux/fs.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 
 namespace SparseFile {
 
@@ -73,20 +72,16 @@ static struct stat statusOf(int file) {
     return info;
 }
 
-bool shareOrMakeRoom(int from, int to, qint64 reserve) {
-    if (::ioctl(to, FICLONE, from) == 0) return true;
-    // A copy that can't end well would first fill the disk, on which other machines run.
+std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, qint64 reserve) try {
+    if (::ioctl(to, FICLONE, from) == 0) return {};
     const struct stat info = statusOf(from);
-    struct statvfs host;
-    if (::fstatvfs(to, &host) == 0) {
-        const qint64 left = qint64(host.f_bavail * host.f_frsize) - info.st_blocks * 512;
-        if (left < 0) throw VMDiskError::cloneFailed(Platform::systemError(ENOSPC));
-        if (left < reserve)
-            throw VMDiskError::cloneFailed(vexoText("It would leave less than {0} GB on the drive.",
-                                                    "Sürücüde {0} GB'tan az yer kalırdı.", {reserve >> 30}));
-    }
+    Platform::PromisedRoom room(to, info.st_blocks * 512, reserve);
     if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(Platform::systemError());
-    return false;
+    return room;
+} catch (const Platform::NoRoom& error) {
+    if (error.left < error.needed) throw VMDiskError::cloneFailed(error.text());
+    throw VMDiskError::cloneFailed(vexoText("It would leave less than {0} GB on the drive.",
+                                            "Sürücüde {0} GB'tan az yer kalırdı.", {reserve >> 30}));
 }
 
 // Has the drive read what comes next while the copy writes what came before.
@@ -120,7 +115,8 @@ private:
 
 bool copy(int from, int to, VMDiskMeter& meter) {
     const struct stat info = statusOf(from);
-    if (shareOrMakeRoom(from, to, meter.reserve())) {
+    auto room = shareOrPromiseRoom(from, to, meter.reserve());
+    if (!room) {
         meter.advance(info.st_blocks * 512);
         return true;
     }
@@ -143,6 +139,7 @@ bool copy(int from, int to, VMDiskMeter& meter) {
             if (!isHole) {
                 if (!write(to, buffer.data(), count, position)) throw VMDiskError::cloneFailed(Platform::systemError());
                 writeback.wrote(position, count);
+                room->wrote(count);
             }
             position += count;
             meter.advance(isHole ? 0 : count); // what the original takes has no zeros in it either

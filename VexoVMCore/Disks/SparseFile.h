@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include <memory>
 #include <vector>
@@ -22,8 +23,8 @@ bool isZero(const char* bytes, qint64 size);
 bool write(int descriptor, const char* bytes, qint64 size, qint64 position);
 
 // Lets an empty file share the original's blocks, as they are at one instant. Where the file system can't, it only gets
-// the original's size, and the answer is false.
-bool shareOrMakeRoom(int from, int to, qint64 reserve);
+// the original's size, and whoever copies the rest has the room for it.
+std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, qint64 reserve);
 // Fills an empty file. True when it shares its blocks with the original.
 bool copy(int from, int to, VMDiskMeter& meter);
 

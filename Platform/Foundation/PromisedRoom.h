@@ -1,0 +1,41 @@
+#pragma once
+#include "Platform/Foundation/Error.h"
+#include <optional>
+#include <sys/types.h>
+#include <utility>
+
+namespace Platform {
+
+struct NoRoom : Error {
+    NoRoom(qint64 needed, qint64 left) : Error(systemError(ENOSPC)), needed(needed), left(left) {}
+    const qint64 needed, left;
+};
+
+// Whoever is about to write much to a drive is promised the room for it, or is refused before the first byte: a write
+// that can't end well would first fill the drive, on which other machines run, and take what others were promised. What
+// isn't written yet is given back at the end.
+class PromisedRoom {
+public:
+    PromisedRoom() = default;
+    // On the drive of an open file or folder. Throws NoRoom unless `reserve` bytes are left besides.
+    PromisedRoom(int descriptor, qint64 bytes, qint64 reserve = 0);
+    PromisedRoom(const QString& folder, qint64 bytes, qint64 reserve = 0); // waits for a drive that doesn't answer
+    PromisedRoom(PromisedRoom&& other) noexcept : PromisedRoom() { *this = std::move(other); }
+    PromisedRoom& operator=(PromisedRoom&& other) noexcept {
+        std::swap(m_drive, other.m_drive);
+        std::swap(m_bytes, other.m_bytes);
+        return *this;
+    }
+    ~PromisedRoom() { wrote(m_bytes); }
+
+    void wrote(qint64 bytes); // the drive knows of them now
+
+    // What a folder's drive has free and has promised to nobody; nothing where the drive can't tell.
+    static std::optional<qint64> left(const QString& folder);
+
+private:
+    dev_t m_drive = 0;
+    qint64 m_bytes = 0;
+};
+
+} // namespace Platform
