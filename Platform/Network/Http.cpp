@@ -10,12 +10,20 @@ namespace {
 
 constexpr qint64 pieceSize = 1 << 20;
 
-// The desktop's proxy, though never for this computer itself.
+// Hands Qt what was found out before, since it asks on the thread that has the windows.
 class ProxyChoice : public QNetworkProxyFactory {
-    QList<QNetworkProxy> queryProxy(const QNetworkProxyQuery& query) override {
-        if (isThisComputer(query.peerHostName())) return {QNetworkProxy::NoProxy};
-        return systemProxyForQuery(query);
+public:
+    void remember(const QNetworkProxyQuery& query, const QList<QNetworkProxy>& proxies) {
+        m_known.insert(serverOf(query), proxies);
     }
+
+private:
+    static QString serverOf(const QNetworkProxyQuery& query) { return query.protocolTag() + query.peerHostName(); }
+    QList<QNetworkProxy> queryProxy(const QNetworkProxyQuery& query) override {
+        return m_known.value(serverOf(query), {QNetworkProxy::NoProxy});
+    }
+
+    QHash<QString, QList<QNetworkProxy>> m_known;
 };
 
 QNetworkAccessManager& network() {
@@ -27,6 +35,36 @@ QNetworkAccessManager& network() {
         return made;
     }();
     return *manager;
+}
+
+// The desktop's proxy. A script on some server may have to say which, and a laptop that is out of that server's reach
+// waits for it without an end: then the request goes without one.
+QCoro::Task<> findProxy(QUrl url) {
+    static std::atomic<int> late = 0; // questions, each of which has a thread and keeps Qt from ending
+    if (isThisComputer(url.host())) co_return;
+    const QNetworkProxyQuery query(url);
+    const auto isSettled = std::make_shared<std::atomic<bool>>(false);
+    const auto ask = [query, isSettled] {
+        const QList<QNetworkProxy> proxies = QNetworkProxyFactory::systemProxyForQuery(query);
+        if (isSettled->exchange(true)) --late;
+        return proxies;
+    };
+    const auto answer = [](BackgroundWork<QList<QNetworkProxy>> asked) -> QCoro::Task<QList<QNetworkProxy>> {
+        co_return co_await asked;
+    };
+    QList<QNetworkProxy> proxies{QNetworkProxy::NoProxy};
+    try {
+        if (late == 0) proxies = co_await withTimeout(answer(inBackground(ask)), std::chrono::seconds(5));
+    } catch (const TimedOut&) {
+        static const auto endsAnyway = [](int status, void*) {
+            if (late > 0) ::_exit(status);
+        };
+        static const int isReady = ::on_exit(endsAnyway, nullptr);
+        Q_UNUSED(isReady)
+        ++late;
+        if (isSettled->exchange(true)) --late;
+    }
+    static_cast<ProxyChoice*>(network().proxyFactory())->remember(query, proxies);
 }
 
 // As people name it, and as they have typed it.
@@ -100,6 +138,11 @@ Stream::Stream(const Request& request)
     connect(m_reply, &QNetworkReply::uploadProgress, this, [this] {
         if (m_patience.isActive()) m_patience.start();
     });
+    connect(m_reply, &QNetworkReply::sslErrors, this, [this](const QList<QSslError>& errors) {
+        m_isOutOfDate = std::ranges::all_of(errors, [](const QSslError& error) {
+            return error.error() == QSslError::CertificateNotYetValid || error.error() == QSslError::CertificateExpired;
+        });
+    });
     for (auto signal : {&QNetworkReply::metaDataChanged, &QNetworkReply::finished})
         connect(m_reply, signal, this, [this] { m_news.wake(); });
     connect(m_reply, &QNetworkReply::readyRead, this, [this] { m_news.wake(); });
@@ -123,10 +166,15 @@ void Stream::check() const {
     const auto error = m_reply->error();
     const bool answered = m_head.status >= 400 && error >= QNetworkReply::ContentAccessDenied;
     if (error == QNetworkReply::NoError || answered) return;
-    const QString problem = error == QNetworkReply::SslHandshakeFailedError
-                                ? translated("No safe connection to the server %1 can be made.")
-                                : translated("The server %1 can't be reached.");
-    throw Error(Error::Kind::unreachable, problem.arg(nameOf(m_reply->url())), m_reply->errorString());
+    const QString server = nameOf(m_reply->url()), today = QDate::currentDate().toString(Qt::ISODate);
+    const QString problem =
+        m_isOutOfDate ? translated("The certificate of the server %1 isn't valid on %2. If that isn't today, set "
+                                   "this computer's clock.")
+                            .arg(server, today)
+        : error == QNetworkReply::SslHandshakeFailedError
+            ? translated("No safe connection to the server %1 can be made.").arg(server)
+            : translated("The server %1 can't be reached.").arg(server);
+    throw Error(m_isOutOfDate ? Error::Kind::outOfDate : Error::Kind::unreachable, problem, m_reply->errorString());
 }
 
 QCoro::Task<> Stream::change() {
@@ -212,6 +260,7 @@ QCoro::Task<QByteArray> Stream::readAll() {
 
 QCoro::Task<std::shared_ptr<Stream>> open(Request request) {
     for (int hop = 0; hop < 10; ++hop) {
+        co_await findProxy(request.url);
         const std::shared_ptr<Stream> stream(new Stream(request), [](Stream* ended) { ended->deleteLater(); });
         co_await stream->receiveHead();
         const Head& head = stream->head();

@@ -33,7 +33,15 @@ struct Request {
 // No answer, or no whole one. An answer with whatever status is none.
 class Error : public Platform::Error {
 public:
-    enum class Kind { unreachable, timedOut, cancelled, tooLarge, badRedirect, refused };
+    enum class Kind {
+        unreachable,
+        outOfDate, // a certificate, unless this computer's clock is wrong
+        timedOut,
+        cancelled,
+        tooLarge,
+        badRedirect,
+        refused
+    };
     Error(Kind kind, const QString& text, const QString& detail = {}, int status = 0)
         : Platform::Error(text, detail)
         , kind(kind)
@@ -75,6 +83,7 @@ private:
     qint64 m_received = 0;
     Head m_head;
     QNetworkReply* m_reply;
+    bool m_isOutOfDate = false;
     QTimer m_patience;
     Wakeup m_news;
     QByteArray m_piece; // used again: fresh memory for each costs more than the transfer

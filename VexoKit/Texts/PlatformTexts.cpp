@@ -33,6 +33,9 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"The transfer was cancelled.", "Aktarım iptal edildi."},
         {"The server %1 doesn't answer in time.", "%1 sunucusu zamanında yanıt vermiyor."},
         {"No safe connection to the server %1 can be made.", "%1 sunucusuna güvenli bir bağlantı kurulamıyor."},
+        {"The certificate of the server %1 isn't valid on %2. If that isn't today, set this computer's clock.",
+         "%1 sunucusunun sertifikası %2 tarihinde geçerli değil. Bugünün tarihi bu değilse bilgisayarın saatini "
+         "ayarlayın."},
         {"The server %1 can't be reached.", "%1 sunucusuna ulaşılamıyor."},
         {"The server %1 ended the transfer early.", "%1 sunucusu aktarımı erken bitirdi."},
         {"The server %1 sends more than is expected.", "%1 sunucusu beklenenden fazlasını gönderiyor."},

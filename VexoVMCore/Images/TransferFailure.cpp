@@ -26,6 +26,7 @@ QString explained(const Platform::Http::Error& error, const QString& host) {
     case Kind::timedOut:
         return vexoText("{0} doesn't answer. Check your network and try again.",
                         "{0} yanıt vermiyor. Ağınızı denetleyip yeniden deneyin.", {host});
+    case Kind::outOfDate: return error.text();
     case Kind::cancelled: return vexoText("The transfer was cancelled.", "Aktarım iptal edildi.");
     case Kind::tooLarge:
     case Kind::badRedirect: break;
