@@ -41,6 +41,11 @@ PromisedRoom::PromisedRoom(int descriptor, qint64 bytes, qint64 reserve) {
 PromisedRoom::PromisedRoom(const QString& folder, qint64 bytes, qint64 reserve)
     : PromisedRoom(opened(folder).get(), bytes, reserve) {}
 
+void PromisedRoom::extend(int descriptor, qint64 bytes) {
+    constexpr qint64 piece = 64 << 20;
+    if (bytes > m_bytes) *this = PromisedRoom(descriptor, bytes + piece, piece);
+}
+
 void PromisedRoom::wrote(qint64 bytes) {
     bytes = qMin(bytes, m_bytes);
     if (bytes <= 0) return;

@@ -28,6 +28,8 @@ public:
     }
     ~PromisedRoom() { wrote(m_bytes); }
 
+    // For what nobody knows the size of: before each write. Throws NoRoom while the drive still has some for others.
+    void extend(int descriptor, qint64 bytes);
     void wrote(qint64 bytes); // the drive knows of them now
 
     // What a folder's drive has free and has promised to nobody; nothing where the drive can't tell.

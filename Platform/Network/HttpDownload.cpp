@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Foundation/Writeback.h"
 #include "Platform/Network/Http.h"
@@ -34,11 +35,21 @@ struct Part {
     QFile file;
     QString version; // of what the file holds
     std::optional<Writeback> writeback;
+    PromisedRoom room;
 
     [[noreturn]] void fail() const { throw Files::Error(file); }
+    void promiseRoom(qint64 bytes) try { room = PromisedRoom(file.handle(), bytes); } catch (const NoRoom& error) {
+        throw Files::Error(file.fileName(), error.text());
+    }
     void write(const QByteArray& bytes) {
         const qint64 position = file.pos();
-        if (file.write(bytes) != bytes.size() || !file.flush()) fail();
+        room.extend(file.handle(), bytes.size());
+        if (file.write(bytes) != bytes.size() || !file.flush()) {
+            const Files::Error problem(file);
+            if (file.error() == QFile::ResourceError) file.resize(0); // machines stand still while their drive is full
+            throw problem;
+        }
+        room.wrote(bytes.size());
         if (!writeback) writeback.emplace(file.handle(), position);
         writeback->wrote(position, bytes.size());
     }
@@ -67,6 +78,7 @@ void startAnew(const SharedPart& part, const QString& path, const QString& url, 
 
 void complete(const SharedPart& part, const QString& path) {
     part->file.close();
+    if (part->file.error() != QFile::NoError) part->fail(); // some drives say only now that they had no room
     Files::moveOver(part->file.fileName(), path);
     QFile::remove(originPath(path));
 }
@@ -82,7 +94,10 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
         request.headers.insert("If-Range", part->version.toLatin1());
     }
     auto stream = co_await open(std::move(request));
-    if (stream->head().status == 416) stream = co_await open(std::move(whole)); // the part was all, or too much
+    const QString version = versionOf(stream->head());
+    const bool isOfAnother = stream->head().status == 206 && !version.isEmpty() && version != part->version;
+    const bool isAllThere = stream->head().status == 416; // the part was all, or too much
+    if (isOfAnother || isAllThere) stream = co_await open(std::move(whole));
     const Head head = stream->head();
     if (!head.ok())
         throw Error(Error::Kind::refused,
@@ -101,6 +116,7 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
         co_await inBackground(startAnew, part, path, url, versionOf(head));
     }
     const qint64 total = stream->expectedSize() < 0 ? -1 : received + stream->expectedSize();
+    co_await inBackground(&Part::promiseRoom, part, qMax(stream->expectedSize(), 0));
     for (QDeadlineTimer nextReport;;) {
         if (nextReport.hasExpired()) {
             progress(received, total);

@@ -14,7 +14,7 @@ public:
     QHostAddress trustedPeer() const { return m_peer ? Platform::trustedPeer(m_peer->socket.get()) : QHostAddress(); }
 
     void sayContinue();
-    // These throw Refusal.
+    // These throw Refusal, and NoRoom before they take a byte that wouldn't fit.
     QCoro::Task<QByteArray> readBody(qint64 length);
     QCoro::Task<> saveBody(QString path, qint64 length);
     QCoro::Task<> reply(Reply reply);

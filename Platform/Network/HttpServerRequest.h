@@ -51,6 +51,7 @@ public:
     // limit is refused by its announced length, unread.
     QCoro::Task<QByteArray> body(qint64 limit) const; // empty where none is announced; a chunked one is lengthRequired
     // Into a new file (0600), which stays only if the body came whole. Without an announced length: lengthRequired.
+    // Where it can't fit it throws NoRoom, unread.
     QCoro::Task<> saveBody(QString file, qint64 limit) const;
 
 private:

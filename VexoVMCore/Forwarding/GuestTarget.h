@@ -6,5 +6,5 @@
 using GuestReach =
     std::function<QCoro::Task<Platform::GuestNetwork::Endpoint>(QUuid machine, QString address, quint16 port)>;
 
-// That answer as a relay needs it: with a host's name looked up.
+// That answer as a relay needs it.
 QCoro::Task<Platform::TcpRelay::Target> findGuestTarget(GuestReach reach, QUuid vmID, QString guestIP, quint16 port);

@@ -16,8 +16,8 @@ enum class Content {
     copied, // sharing blocks where the file system can
     linked, // hard links where they are possible: for a passing look at files as they are
 };
-// To a free name, which is left half filled when it fails. Links inside a folder stay links; its sockets and devices
-// mean nothing elsewhere, and are left out.
+// To a free name, which is left half filled when it fails; what can't fit isn't begun. Links inside a folder stay
+// links; its sockets and devices mean nothing elsewhere, and are left out.
 void copy(const Place& from, const Place& to, Content content = Content::copied);
 
 inline constexpr int deepest = 128; // folders in each other that are copied

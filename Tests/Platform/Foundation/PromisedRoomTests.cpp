@@ -24,6 +24,25 @@ TEST(PromisedRoom, IsPromisedOnceAndGivenBackAsItIsUsed) {
     EXPECT_EQ(PromisedRoom::left(folder), mega);
 }
 
+// As an archive, of which nobody knows how small it gets.
+TEST(PromisedRoom, OfAnUnknownSizeLeavesSomeForOthers) {
+    const SmallDrive drive(200);
+    if (!drive) GTEST_SKIP() << "Only root can mount a drive.";
+    QFile file(drive.path() + QStringLiteral("/file"));
+    ASSERT_TRUE(file.open(QFile::WriteOnly | QFile::Unbuffered));
+    const QByteArray piece(1 << 20, 'a');
+    PromisedRoom promise;
+    EXPECT_THROW(
+        for (;;) {
+            promise.extend(file.handle(), piece.size());
+            ASSERT_EQ(file.write(piece), piece.size());
+            promise.wrote(piece.size());
+        },
+        NoRoom);
+    EXPECT_GT(file.size(), 64 << 20);
+    EXPECT_GT(PromisedRoom::left(drive.path()), 64 << 20);
+}
+
 TEST(PromisedRoom, IsGivenBackByWhoeverFails) {
     const SmallDrive drive(10);
     if (!drive) GTEST_SKIP() << "only root can mount one";

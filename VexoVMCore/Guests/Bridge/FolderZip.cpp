@@ -1,5 +1,6 @@
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVMCore/Disks/Utf8Names.h"
 #include "VexoVMCore/Guests/FileTree.h"
 #include <QDir>
@@ -44,22 +45,50 @@ QString safePath(archive_entry* entry) {
     return path;
 }
 
-void take(qint64 size, qint64& room) {
-    if (size > room) throw TooLarge();
-    room -= size;
+Archive openZip(const QString& path) {
+    Archive zip(archive_read_new(), archive_read_free);
+    archive_read_support_format_zip_seekable(zip.get()); // only the directory at its end tells links from files
+    if (archive_read_open_filename(zip.get(), QFile::encodeName(path).constData(), 256 << 10) != ARCHIVE_OK)
+        throw Refused();
+    return zip;
 }
 
-void unpackFile(const Archive& zip, archive_entry* entry, const QString& path, qint64& room) {
-    if (archive_entry_size(entry) > room) throw TooLarge(); // at once, where the archive is honest
+constexpr qint64 blockSize = 4096; // what even an empty entry takes
+
+// What its directory says that it holds.
+qint64 announcedSize(const QString& archive, qint64 limit) {
+    const Archive zip = openZip(archive);
+    qint64 size = 0;
+    while (archive_entry* entry = nextEntry(zip)) {
+        if (archive_entry_size(entry) > limit - size) throw TooLarge();
+        size += archive_entry_size(entry) + blockSize;
+    }
+    return size;
+}
+
+void finish(QFile& file) {
+    file.close(); // some drives say only now that they had no room
+    if (file.error() != QFile::NoError) throw Files::Error(file);
+}
+
+void take(qint64 size, qint64& limit) {
+    if (size > limit) throw TooLarge();
+    limit -= size;
+}
+
+void unpackFile(const Archive& zip, archive_entry* entry, const QString& path, qint64& limit,
+                Platform::PromisedRoom& room) {
     Files::makeFolder(QFileInfo(path).path());
     QFile file(path);
     if (!file.open(QIODevice::NewOnly | QIODevice::Unbuffered)) throw Files::Error(file);
     passData(zip, [&](const char* bytes, qint64 size) {
-        take(size, room);
+        take(size, limit);
         if (file.write(bytes, size) != size) throw Files::Error(file);
+        room.wrote(size);
     });
     if (archive_entry_perm(entry) & 0100) file.setPermissions(file.permissions() | QFile::ExeOwner);
     file.setFileTime(QDateTime::fromSecsSinceEpoch(archive_entry_mtime(entry)), QFile::FileModificationTime);
+    finish(file);
 }
 
 // That of an empty folder is only the record that ends every archive, which the library takes for none.
@@ -78,7 +107,10 @@ void pack(const QString& folder, const QString& name, const QString& archive) {
     check(disk, archive_read_disk_open(disk.get(), root.constData()));
     archive_write_set_format_zip(zip.get());
     archive_write_set_options(zip.get(), "hdrcharset=UTF-8,compression-level=1"); // it travels no further than memory
-    check(zip, archive_write_open_filename(zip.get(), QFile::encodeName(archive).constData()));
+    QFile file(archive);
+    if (!file.open(QIODevice::NewOnly | QIODevice::Unbuffered)) throw Files::Error(file);
+    check(zip, archive_write_open_fd(zip.get(), file.handle()));
+    Platform::PromisedRoom room;
     while (archive_entry* entry = nextEntry(disk)) {
         archive_read_disk_descend(disk.get());
         const QByteArray path = name.toUtf8() + QByteArray(archive_entry_pathname(entry)).mid(root.size());
@@ -86,28 +118,29 @@ void pack(const QString& folder, const QString& name, const QString& archive) {
         check(zip, archive_write_header(zip.get(), entry));
         if (archive_entry_filetype(entry) != AE_IFREG) continue;
         passData(disk, [&](const char* bytes, qint64 size) {
+            room.extend(file.handle(), size); // nobody knows how small they get
             check(zip, archive_write_data(zip.get(), bytes, size_t(size)));
+            room.wrote(size);
         });
     }
     check(zip, archive_write_close(zip.get()));
+    finish(file);
 }
 
 void unpack(const QString& archive, const QString& folder, qint64 limit) {
-    constexpr qint64 blockSize = 4096; // what even an empty entry takes
     if (hasNoEntries(archive)) return Files::makeFolder(folder);
     const Utf8Names names;
-    const Archive zip(archive_read_new(), archive_read_free);
-    archive_read_support_format_zip_seekable(zip.get()); // only the directory at its end tells links from files
-    if (archive_read_open_filename(zip.get(), QFile::encodeName(archive).constData(), 256 << 10) != ARCHIVE_OK)
-        throw Refused();
+    const qint64 size = announcedSize(archive, limit);
     Files::makeFolder(folder);
+    Platform::PromisedRoom room(folder, size);
+    const Archive zip = openZip(archive);
     while (archive_entry* entry = nextEntry(zip)) {
         const QString path = QDir::cleanPath(folder + u'/' + safePath(entry));
         for (QString made = path; !QFileInfo::exists(made); made = QFileInfo(made).path()) take(blockSize, limit);
         if (archive_entry_filetype(entry) == AE_IFDIR)
             Files::makeFolder(path);
         else
-            unpackFile(zip, entry, path, limit);
+            unpackFile(zip, entry, path, limit, room);
     }
 }
 
