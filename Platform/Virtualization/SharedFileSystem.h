@@ -21,7 +21,7 @@ namespace Platform {
 class SharedFileSystem {
 public:
     // Takes effect at once, also for what is open. A folder that isn't there, or that a guest has led elsewhere, is
-    // left out.
+    // looked for whenever the guest wants it: its drive may come later, or come back.
     void setFolders(const QList<SharedFolder>& folders);
 
     // Answers one request in at most `room` bytes; an empty answer is none.
@@ -34,10 +34,9 @@ public:
 
 private:
     struct Folder {
-        QString name;
-        Descriptor root;
+        QString name, path;
         bool readOnly = false;
-        bool removed = false;
+        Descriptor root; // none while it isn't there, or no longer shared
     };
     struct Node { // a file or folder that the guest knows by its number
         std::shared_ptr<Folder> folder;
@@ -58,6 +57,8 @@ private:
     class Arguments;
     using Key = std::pair<quint64, QByteArray>;
 
+    void lookAgain(Folder& folder);
+    void lead(Folder& folder, Descriptor root);
     QByteArray perform(const fuse_in_header& header, Arguments& arguments, qsizetype room);
     void forgetAll();
     QByteArray begin(Arguments& arguments);
