@@ -177,6 +177,18 @@ TEST(Records, ASharedFolderIsNamedAfterItsLastPart) {
         EXPECT_EQ(VMSharedFolder{.hostPath = path}.folderName(), u"My Projects"_s);
 }
 
+// A guest's nightly job copies to /mnt/VexoShare/Work, and the person stops sharing that folder.
+TEST(Records, ASharedFolderKeepsTheNameThatTheGuestKnows) {
+    QList<VMSharedFolder> folders;
+    for (const char* path : {"/home/u/Work", "/archive/Work", "/old/Work"})
+        folders.append({.id = QUuid::createUuid(), .hostPath = path});
+    stopSharing(folders, folders[0].id);
+    EXPECT_EQ(namesInGuest(folders), (QStringList{u"Work_2"_s, u"Work_3"_s}));
+    folders.append({.id = QUuid::createUuid(), .hostPath = u"/new/Work_2"_s});
+    folders.append({.id = QUuid::createUuid(), .hostPath = u"/home/u/Work"_s});
+    EXPECT_EQ(namesInGuest(folders), (QStringList{u"Work_2"_s, u"Work_3"_s, u"Work_2_2"_s, u"Work"_s}));
+}
+
 TEST(Records, DatesOutsideTheCalendarDontSpoilTheFile) {
     VMStackSpec stack; // createdAt was never set
     EXPECT_NO_THROW(Json::read<VMStackSpec>(Json::write(stack)));

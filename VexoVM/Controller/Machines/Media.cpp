@@ -92,7 +92,5 @@ Operation VMStudioViewModel::shareUSBVolumeLive(HostUSBDeviceInfo device, QUuid 
 }
 
 void VMStudioViewModel::removeSharedFolder(const QUuid& folderID, const QUuid& id) {
-    updateMachine(id, [&](VMMachineSpec& machine) {
-        machine.sharedFolders.removeIf([&](const VMSharedFolder& folder) { return folder.id == folderID; });
-    });
+    updateMachine(id, [&](VMMachineSpec& machine) { stopSharing(machine.sharedFolders, folderID); });
 }
