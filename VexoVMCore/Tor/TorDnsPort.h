@@ -7,7 +7,8 @@
 // way out: so Tor itself answers at an address that no guest can guess, and gets only what is long enough.
 class TorDnsPort {
 public:
-    explicit TorDnsPort(quint16 wanted); // on this host's loopback, or the next free one; throws Error without any
+    // On this host's loopback, and nobody else's: the wanted one or the next free one. Throws Error without any.
+    explicit TorDnsPort(quint16 wanted);
     ~TorDnsPort();
     TorDnsPort(const TorDnsPort&) = delete;
     TorDnsPort& operator=(const TorDnsPort&) = delete;

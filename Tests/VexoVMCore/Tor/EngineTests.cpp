@@ -20,9 +20,9 @@ bool outlivesStrangeDatagrams() {
     QUdpSocket guest;
     for (int length = 0; length < 40; ++length)
         for (const char byte : {'\0', '\n', '\xff'})
-            guest.writeDatagram(QByteArray(length, byte), QHostAddress::LocalHost, 5353);
+            guest.writeDatagram(QByteArray(length, byte), QHostAddress::LocalHost, 5354);
     const QByteArray question("\x12\x34\1\0\0\1\0\0\0\0\0\0\1a\4test\0\0\1\0\1", 24);
-    guest.writeDatagram(question, QHostAddress::LocalHost, 5353);
+    guest.writeDatagram(question, QHostAddress::LocalHost, 5354);
     QByteArray answer;
     return eventually([&] {
         while (guest.hasPendingDatagrams()) {
@@ -62,6 +62,8 @@ TEST(VMTorGatewayEngine, WithARealTor) {
     ASSERT_EQ(failureOf(engine.start({})), "");
     ASSERT_TRUE(reachesExit());
     EXPECT_TRUE(outlivesStrangeDatagrams());
+    EXPECT_FALSE(QUdpSocket().bind(QHostAddress::LocalHost, status.ports.dns, QUdpSocket::ShareAddress))
+        << "whoever has it too hears the names that guests ask for";
     EXPECT_THAT(failureOf(engine.start({.bridgeMode = VMTorBridgeMode::obfs4, .bridgeLines = "# none"})),
                 HasSubstr("Paste"));
     EXPECT_TRUE(status.isBootstrapped);
