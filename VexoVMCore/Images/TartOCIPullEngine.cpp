@@ -9,10 +9,15 @@
 #include "VexoVMCore/Images/TartImage.h"
 #include "VexoVMCore/Images/TartLayerDecoder.h"
 #include "VexoVMCore/Images/TransferFailure.h"
+#include <QCoroTimer>
+#include <deque>
 #include <unistd.h>
 
+using namespace std::chrono_literals;
 using Platform::Failure;
 using Platform::inBackground;
+using Platform::PromisedRoom;
+namespace Http = Platform::Http;
 
 namespace {
 
@@ -39,10 +44,11 @@ struct PulledBundle {
 // Turns the pieces of one blob into its stretch of the disk, and writes nowhere else. Blocks.
 class LayerWriter {
 public:
-    LayerWriter(const TartImage::DiskLayer& layer, int disk, std::stop_token stop)
+    LayerWriter(const TartImage::DiskLayer& layer, int disk, PromisedRoom& room, std::stop_token stop)
         : m_packed(layer.blob.digest, layer.blob.size)
         , m_unpacked(layer.digest, layer.size)
         , m_disk(disk)
+        , m_room(room)
         , m_position(layer.offset)
         , m_stop(std::move(stop))
         , m_writeback(disk, layer.offset) {}
@@ -61,14 +67,18 @@ private:
     void write(QByteArrayView bytes) {
         if (m_stop.stop_requested()) throw VMDiskWorkStopped();
         m_unpacked.add(bytes);
+        const qint64 size = SparseFile::isZero(bytes.data(), bytes.size()) ? 0 : bytes.size();
+        m_room.extend(m_disk, size);
         if (!SparseFile::write(m_disk, bytes.data(), bytes.size(), m_position))
             throw VMDiskError::conversionFailed(Platform::systemError());
+        m_room.wrote(size);
         m_writeback.wrote(m_position, bytes.size());
         m_position += bytes.size();
     }
 
     DigestCheck m_packed, m_unpacked;
     int m_disk;
+    PromisedRoom& m_room;
     qint64 m_position;
     std::stop_token m_stop;
     Platform::Writeback m_writeback;
@@ -90,13 +100,16 @@ public:
             wanted.name = name;
         machine = VMManagerService::fittedMachine(wanted, m_options.host);
 
-        bundle = co_await inBackground([root = m_options.storageRoot, size = machine.diskSizeBytes()] {
-            return std::make_unique<PulledBundle>(root, size);
+        co_await inBackground([&, size = machine.diskSizeBytes()] {
+            bundle = std::make_unique<PulledBundle>(m_options.storageRoot, size);
+            // Unpacked they take more, but nobody knows how much of that is zeros.
+            for (const TartImage::DiskLayer& layer : image.diskLayers)
+                m_waiting.push_back({layer, PromisedRoom(bundle->disk.descriptor(), layer.blob.size)});
         });
         m_progress.totalLayers = image.diskLayers.size();
         m_progress.totalCompressedBytes = image.compressedBytes;
         enter(vexoText("Downloading and unpacking the disk…", "Disk indiriliyor ve açılıyor…"));
-        m_waiting = image.diskLayers;
+        m_sinceNews.start();
         std::vector<QCoro::Task<>> workers;
         for (int count = 0; count < layersAtOnce; ++count) workers.push_back(takeLayers());
         for (auto& worker : workers) co_await worker;
@@ -111,27 +124,67 @@ public:
     std::unique_ptr<PulledBundle> bundle;
 
 private:
+    struct Layer {
+        TartImage::DiskLayer stretch;
+        PromisedRoom room;
+    };
+
     // The first failure ends the others, and is the one that counts.
     QCoro::Task<> takeLayers() {
-        while (!m_waiting.isEmpty() && !m_end.stop_requested()) {
-            const Failure failure = co_await Failure::of(fetch(m_waiting.takeFirst()));
+        while (!m_waiting.empty() && !m_end.stop_requested()) {
+            Layer layer = std::move(m_waiting.front());
+            m_waiting.pop_front();
+            const Failure failure = co_await Failure::of(fetch(layer));
             if (failure && m_end.request_stop()) m_failure = failure;
         }
     }
 
-    QCoro::Task<> fetch(TartImage::DiskLayer layer) {
-        LayerWriter writer(layer, bundle->disk.descriptor(), m_end.get_token());
-        const auto stream = co_await m_registry.openBlob(layer.blob);
+    // A connection that breaks costs this layer only: a laptop may sleep for a while in the midst of many.
+    QCoro::Task<> fetch(Layer& layer) {
+        for (auto pause = 1s;; pause = std::min(2 * pause, 16s)) {
+            qint64 received = 0;
+            const Failure failure = co_await Failure::of(fetchOnce(layer, received));
+            if (!failure) break;
+            if (!mayPass(failure)) failure.rethrow();
+            m_progress.bytesDownloaded -= received;
+            for (const QDeadlineTimer end(pause); !end.hasExpired() && !m_end.stop_requested();)
+                co_await QCoro::sleepFor(50ms);
+            co_await inBackground(&TartPull::clear, this, std::ref(layer));
+        }
+        ++m_progress.completedLayers;
+        report();
+    }
+
+    // For another try. Zeros aren't written, so nothing of the last one may stand where they belong.
+    void clear(Layer& layer) {
+        const int disk = bundle->disk.descriptor();
+        SparseFile::release(disk, layer.stretch.offset, layer.stretch.offset + layer.stretch.size);
+        layer.room = PromisedRoom();
+        layer.room = PromisedRoom(disk, layer.stretch.blob.size);
+    }
+
+    bool mayPass(const Failure& failure) const try {
+        if (m_end.stop_requested() || m_sinceNews.hasExpired(std::chrono::milliseconds(5min).count())) return false;
+        failure.rethrow();
+    } catch (const Http::Error& error) {
+        return error.kind == Http::Error::Kind::unreachable || error.kind == Http::Error::Kind::timedOut;
+    } catch (const std::exception&) {
+        return false;
+    }
+
+    QCoro::Task<> fetchOnce(Layer& layer, qint64& received) {
+        LayerWriter writer(layer.stretch, bundle->disk.descriptor(), layer.room, m_end.get_token());
+        const auto stream = co_await m_registry.openBlob(layer.stretch.blob);
         for (;;) {
             const QByteArray piece = co_await stream->read();
             if (piece.isEmpty()) break;
             co_await inBackground(&LayerWriter::add, &writer, piece);
+            m_sinceNews.start();
+            received += piece.size();
             m_progress.bytesDownloaded += piece.size();
             if (m_sinceReport.hasExpired(100)) report();
         }
         writer.finish();
-        ++m_progress.completedLayers;
-        report();
     }
 
     void enter(const QString& phase) {
@@ -147,10 +200,10 @@ private:
     std::stop_source m_end;
     std::stop_callback<std::function<void()>> m_whenStopped{m_options.stop, [this] { m_end.request_stop(); }};
     OCIRegistryPullEngine m_registry;
-    QList<TartImage::DiskLayer> m_waiting;
+    std::deque<Layer> m_waiting;
     Failure m_failure;
     TartPullProgress m_progress;
-    QElapsedTimer m_sinceReport;
+    QElapsedTimer m_sinceReport, m_sinceNews;
 };
 
 } // namespace

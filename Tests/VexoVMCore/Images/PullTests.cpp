@@ -1,3 +1,4 @@
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Images/TestTartImage.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Images/TartLayerDecoder.h"
@@ -160,6 +161,47 @@ TEST_F(Pull, LeavesNothingOfADamagedImage) {
         EXPECT_THAT([&] { pull(reference); }, ThrowsMessage<OCIError>(HasSubstr(reason)));
         EXPECT_EQ(leftBehind(), QStringList());
     }
+}
+
+// As when a laptop sleeps for a while.
+TEST_F(Pull, GoesOnAfterABrokenConnection) {
+    const QByteArray disk = variedDisk();
+    TestTartImage image(disk);
+    const QByteArray manifest = image.manifest();
+    QTcpServer registry;
+    ASSERT_TRUE(registry.listen(QHostAddress::LocalHost));
+    QStringList asked;
+    QObject::connect(&registry, &QTcpServer::newConnection, [&] {
+        QTcpSocket* const peer = registry.nextPendingConnection();
+        QObject::connect(peer, &QTcpSocket::readyRead, peer, [&, peer] {
+            const QString what = QString::fromLatin1(peer->readAll()).section(u' ', 1, 1).section(u'/', -1);
+            const QByteArray body = image.blobs.value(what, manifest);
+            const bool breaks = what == image.layers[3].digest && !asked.contains(what);
+            asked << what;
+            peer->write("HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" +
+                        (breaks ? body.left(body.size() / 2) : body));
+            peer->disconnectFromHost();
+        });
+    });
+    TartPullProgress last;
+    options.onProgress = [&](const TartPullProgress& progress) { last = progress; };
+    const VMMachineSpec machine = pull(QString("127.0.0.1:%1/team/box:1.0").arg(registry.serverPort()));
+    QFile file(machine.diskImagePath());
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    EXPECT_TRUE(file.read(disk.size()) == disk);
+    EXPECT_EQ(asked.size(), image.layers.size() + 1) << "only what broke off comes again";
+    EXPECT_EQ(last.bytesDownloaded, last.totalCompressedBytes);
+}
+
+TEST_F(Pull, ThatCannotFitIsntBegun) {
+    const SmallDrive drive(10);
+    if (!drive) GTEST_SKIP() << "Only root can mount a drive.";
+    const Nginx registry;
+    TestTartImage image(randomFileContents(16 << 20));
+    options.storageRoot = drive.path();
+    EXPECT_THROW(pull(image.publish(registry)), Platform::Error);
+    EXPECT_FALSE(registry.log().contains(image.layers[1].digest));
+    EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 9 << 20);
 }
 
 TEST_F(Pull, LeavesNothingWhenItIsStopped) {
