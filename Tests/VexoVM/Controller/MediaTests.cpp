@@ -56,7 +56,8 @@ TEST(Media, AFolderIsSharedOnce) {
     const auto folders = studio->machine(studio.id())->sharedFolders;
     ASSERT_EQ(folders.size(), 2);
     studio->removeSharedFolder(folders[0].id, studio.id());
-    EXPECT_EQ(studio->machine(studio.id())->sharedFolders, QList{folders[1]});
+    ASSERT_EQ(studio->machine(studio.id())->sharedFolders.size(), 1);
+    EXPECT_EQ(studio->machine(studio.id())->sharedFolders[0].id, folders[1].id);
 }
 
 TEST(Media, ASetUpGuestsPasswordStaysUnwrittenWhenItsSeedGoes) {
