@@ -40,7 +40,7 @@ GuestTyping::GuestTyping() {
     m_timer.callOnTimeout([this] { moveNext(); });
 }
 
-QFuture<GuestTyping::Result> GuestTyping::type(const QString& text) {
+GuestTyping::Run GuestTyping::runFor(const QString& text) {
     const QString lines = QString(text).replace("\r\n", "\n").replace(u'\r', u'\n');
     Run run;
     bool shift = false;
@@ -64,6 +64,18 @@ QFuture<GuestTyping::Result> GuestTyping::type(const QString& text) {
         run.movements.push_back({key.code, false, true});
     }
     hold(false);
+    return run;
+}
+
+GuestTyping::Result GuestTyping::plan(const QString& text) {
+    const Run run = runFor(text);
+    Result result = run.result;
+    result.typed = int(std::ranges::count_if(run.movements, &Movement::endsCharacter));
+    return result;
+}
+
+QFuture<GuestTyping::Result> GuestTyping::type(const QString& text) {
+    Run run = runFor(text);
     run.promise.start();
     QFuture<Result> result = run.promise.future();
     start(std::move(run));

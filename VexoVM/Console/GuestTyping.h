@@ -21,6 +21,7 @@ public:
     GuestTyping();
 
     Platform::GuestDisplay* display = nullptr; // without one nothing is typed
+    static Result plan(const QString& text);   // what typing it comes to, unless the guest ends meanwhile
     QFuture<Result> type(const QString& text);
     void press(const QList<int>& chord); // keys as GuestDisplay numbers them: down in this order, up in reverse
     void stop();
@@ -36,6 +37,7 @@ private:
         Result result;
         QPromise<Result> promise;
     };
+    static Run runFor(const QString& text);
     void start(Run run);
     void moveNext();
 

@@ -163,8 +163,10 @@ QCoro::Task<MobileActionResponse> VMConsoleWindowController::handleDisplayInput(
     case Kind::doubleTap: co_return click(VZDisplayBridge::Click::leftTwice, "Injected double-tap");
     case Kind::rightClick: co_return click(VZDisplayBridge::Click::right, "Injected right-click");
     case Kind::typeText: {
-        QFuture<GuestTyping::Result> typing = bridge.typeTextAsKeystrokes(request.text.value_or(QString()));
-        const GuestTyping::Result result = co_await typing;
+        // A long text takes 10 s, and a phone that hears nothing for so long sends it again.
+        const QString text = request.text.value_or(QString());
+        const GuestTyping::Result result = GuestTyping::plan(text);
+        bridge.typeTextAsKeystrokes(text);
         QString message = result.typed ? u"Typed %1 keystroke(s)"_s.arg(result.typed) : "No ASCII text to type";
         if (result.typed && result.lost()) message += u", %1 not typed"_s.arg(result.lost());
         co_return MobileActionResponse{.ok = result.typed > 0, .message = message};

@@ -36,7 +36,7 @@ void VMMobileBridgeServer::announce() {
 void VMMobileBridgeServer::moveTo(quint16 port) {
     auto listener = m_listener ? listen(port) : nullptr;
     if (!listener) return;
-    m_listener = std::move(listener);
+    m_formerListener = std::exchange(m_listener, std::move(listener));
     if (m_announcement) announce();
     publishStatus();
 }
@@ -55,6 +55,7 @@ std::unique_ptr<Platform::Http::Server> VMMobileBridgeServer::listen(quint16 por
 void VMMobileBridgeServer::stop() {
     m_announcement.reset();
     m_listener.reset();
+    m_formerListener.reset();
     m_devices.saveSightings();
     publishStatus();
 }

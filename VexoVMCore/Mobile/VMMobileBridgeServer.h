@@ -22,7 +22,7 @@ public:
     // On any free port when that one can't be had. Returns the port, or 0 with the reason in the status.
     quint16 start(quint16 preferredPort, bool advertiseBonjour);
     void stop();
-    void moveTo(quint16 port); // once that is free; requests that are under way still get their replies
+    void moveTo(quint16 port); // once that is free; phones that know the old one still reach it until the bridge stops
     bool isAnnouncementPending() const;
     MobileBridgeStatus currentStatus() const;
 
@@ -63,6 +63,6 @@ private:
     MobileDeviceList m_devices;
     MobilePairingPIN m_pin;
     std::optional<QString> m_lastActivitySummary, m_lastError;
-    std::unique_ptr<Platform::Http::Server> m_listener;
+    std::unique_ptr<Platform::Http::Server> m_listener, m_formerListener;
     std::optional<Platform::ServiceAnnouncement> m_announcement;
 };

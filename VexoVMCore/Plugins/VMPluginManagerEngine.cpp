@@ -35,6 +35,28 @@ void VMPluginManagerEngine::writeStates(const States& states) {
     Platform::Files::replace(stateFile(), m_document.write(states), Platform::Files::privateFile);
 }
 
+QList<VMInstalledPlugin> VMPluginManagerEngine::installed() const {
+    QList<VMInstalledPlugin> plugins;
+    for (const QFileInfo& folder : QDir(pluginsRootURL).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) try {
+            plugins.append({readPluginPackage(folder.filePath()), {}, folder.filePath()});
+        } catch (const Platform::Error&) {
+        }
+    // Two folders that claim one identifier would share their secrets: it is that one's which has it for a name.
+    const QList<VMInstalledPlugin> all = plugins;
+    plugins.removeIf([&](const VMInstalledPlugin& plugin) {
+        const auto hasItsID = [&](const VMInstalledPlugin& other) { return other.manifest.id == plugin.manifest.id; };
+        return QFileInfo(plugin.manifestDirectoryPath).fileName() != plugin.manifest.id &&
+               std::ranges::count_if(all, hasItsID) > 1;
+    });
+    return plugins;
+}
+
+QString VMPluginManagerEngine::folderOf(const QString& id) const {
+    for (const VMInstalledPlugin& plugin : installed())
+        if (plugin.manifest.id == id) return plugin.manifestDirectoryPath;
+    return Platform::Files::child(pluginsRootURL, id);
+}
+
 QList<VMInstalledPlugin> VMPluginManagerEngine::loadInstalledPlugins() {
     States states;
     try {
@@ -43,14 +65,8 @@ QList<VMInstalledPlugin> VMPluginManagerEngine::loadInstalledPlugins() {
     } catch (const Platform::Error& error) {
         if (onStateFileProblem) onStateFileProblem(error.text());
     }
-    QList<VMInstalledPlugin> plugins;
-    for (const QFileInfo& folder : QDir(pluginsRootURL).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) try {
-            const VMPluginManifest manifest = readPluginPackage(folder.filePath());
-            // Else two folders could claim one identifier, and with it each other's secrets.
-            if (manifest.id == folder.fileName())
-                plugins.append({manifest, states.value(manifest.id), folder.filePath()});
-        } catch (const Platform::Error&) {
-        }
+    QList<VMInstalledPlugin> plugins = installed();
+    for (VMInstalledPlugin& plugin : plugins) plugin.state = states.value(plugin.manifest.id);
     std::ranges::stable_sort(plugins, {},
                              [](const VMInstalledPlugin& plugin) { return plugin.manifest.name.toLower(); });
     return plugins;
@@ -58,7 +74,7 @@ QList<VMInstalledPlugin> VMPluginManagerEngine::loadInstalledPlugins() {
 
 void VMPluginManagerEngine::install(const VMPluginManifest& manifest) {
     manifest.check();
-    const QString folder = Platform::Files::child(pluginsRootURL, manifest.id);
+    const QString folder = folderOf(manifest.id);
     Platform::Files::makeFolder(folder);
     Platform::Files::replace(folder + "/plugin.json", Json::write(manifest));
 }
@@ -78,7 +94,7 @@ void VMPluginManagerEngine::followCatalog() {
 }
 
 void VMPluginManagerEngine::remove(const QString& id) {
-    const QString folder = Platform::Files::child(pluginsRootURL, id);
+    const QString folder = folderOf(id);
     // A link may lead to the folder in which somebody develops the plug-in.
     if (!(QFileInfo(folder).isSymLink() ? QFile::remove(folder) : QDir(folder).removeRecursively()))
         throw Platform::Files::Error(folder, vexoText("It could not be removed.", "Kaldırılamadı."));
@@ -146,14 +162,14 @@ QCoro::Task<> VMPluginManagerEngine::startHostDaemon(QString id, SafeCommand saf
     const auto heard = [daemon = daemon.get()](const QByteArray& bytes) { daemon->heard(bytes); };
     // A killed studio signals its own children only. timeout, here without a limit, hands that on to all of theirs.
     const QStringList supervised = QStringList{"--kill-after=3", "0", command.program} + command.arguments;
-    daemon->process = std::make_unique<Platform::ChildProcess>(
-        Platform::ChildProcess::Options{.program = "/usr/bin/timeout",
-                                        .arguments = supervised,
-                                        .workingDirectory = Platform::Files::child(pluginsRootURL, id),
-                                        .environment = command.environment,
-                                        .output = {heard},
-                                        .error = {heard},
-                                        .signalWhenApplicationEnds = SIGTERM});
+    daemon->process =
+        std::make_unique<Platform::ChildProcess>(Platform::ChildProcess::Options{.program = "/usr/bin/timeout",
+                                                                                 .arguments = supervised,
+                                                                                 .workingDirectory = folderOf(id),
+                                                                                 .environment = command.environment,
+                                                                                 .output = {heard},
+                                                                                 .error = {heard},
+                                                                                 .signalWhenApplicationEnds = SIGTERM});
     m_daemons.insert(id, daemon);
     if (onRuntimeStatusChanged) onRuntimeStatusChanged(id, {.isRunning = true});
     Platform::spawn(follow(id, daemon));

@@ -15,6 +15,7 @@ public:
     std::function<void(const QString& problem)> onStateFileProblem;
 
     QList<VMInstalledPlugin> loadInstalledPlugins(); // by name; what can't be read is passed over
+    QString folderOf(const QString& id) const;       // where it is installed, or would be
     // These throw when nothing was written.
     void install(const VMPluginManifest& manifest);
     void followCatalog(); // brings copies of the catalogue's plug-ins that nobody has edited up to date
@@ -44,6 +45,7 @@ private:
     struct Daemon;
     using States = QMap<QString, VMInstalledPluginState>;
 
+    QList<VMInstalledPlugin> installed() const; // without their states
     QString stateFile() const { return pluginsRootURL + "/plugins-state.json"; }
     States readStates();
     void writeStates(const States& states);

@@ -46,12 +46,6 @@ void VMPluginManifest::check() const {
            "Eklenti kimliği düz bir klasör adıdır: en çok 64 harf, rakam, nokta, tire ve alt çizgi.");
     demand(!name.trimmed().isEmpty() && name.size() <= 100 && !name.contains(u'\n'),
            "A plugin needs a name of one short line.", "Eklentinin tek satırlık kısa bir adı olmalı.");
-    if (webUIURL) {
-        const QUrl url(*webUIURL, QUrl::StrictMode);
-        demand(url.isValid() && !url.host().isEmpty() && (url.scheme() == u"http" || url.scheme() == u"https"),
-               "The web address must begin with http:// or https://.",
-               "Web adresi http:// veya https:// ile başlamalı.");
-    }
     QSet<quint16> ports;
     for (const VMPluginPortSpec& port : portForwards) {
         demand(port.hostPort != 0 && !ports.contains(port.hostPort), "Each port needs a host port of its own.",

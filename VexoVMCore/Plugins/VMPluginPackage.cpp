@@ -2,8 +2,10 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
-#include <QDir>
-#include <QFileInfo>
+#include "VexoVMCore/Guests/Bridge/FolderZip.h"
+#include "VexoVMCore/Guests/DroppedFiles.h"
+#include <QDirIterator>
+#include <QTemporaryDir>
 #include <archive.h>
 #include <archive_entry.h>
 
@@ -42,18 +44,28 @@ static QByteArray manifestInZip(const QString& path) {
         path, vexoText("The package holds no readable plugin.json.", "Pakette okunabilir bir plugin.json yok."));
 }
 
-QStringList otherFilesInPluginPackage(const QString& path) {
-    QStringList others;
-    if (QFileInfo(path).isDir()) {
-        others = QDir(path).entryList(QDir::AllEntries | QDir::NoDotAndDotDot);
-        others.removeAll(QStringLiteral("plugin.json"));
-    } else if (Platform::GuestGround::openFile(path)->peek(2) == "PK") {
-        eachFileInZip(path, [&](archive*, const QString& name) {
-            if (!isManifest(name)) others.append(name);
-            return others.size() > 20;
-        });
+int addPluginFiles(const QString& package, const QString& installed) {
+    const bool isFolder = QFileInfo(package).isDir();
+    if (!isFolder && Platform::GuestGround::openFile(package)->peek(2) != "PK") return 0; // a manifest alone
+    const QTemporaryDir unpacked(installed + "/.unpacked-XXXXXX");
+    QString files = unpacked.filePath("files");
+    if (isFolder)
+        DroppedFiles::copy(package, files);
+    else
+        FolderZip::unpack(Platform::GuestGround::Found(package).path(), files, 256 << 20);
+    if (!QFileInfo::exists(files + "/plugin.json")) // all of it is in one folder
+        for (const QFileInfo& folder : QDir(files).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+            if (QFileInfo::exists(folder.filePath() + "/plugin.json")) files = folder.filePath();
+    QDirIterator all(files, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
+    int added = 0;
+    while (all.hasNext()) {
+        const QString file = all.next(), name = file.mid(files.size());
+        if (name == "/plugin.json") continue;
+        Platform::Files::makeFolder(QFileInfo(installed + name).path());
+        Platform::Files::moveOver(file, installed + name);
+        ++added;
     }
-    return others;
+    return added;
 }
 
 VMPluginManifest readPluginPackage(const QString& path) {
@@ -66,7 +78,8 @@ VMPluginManifest readPluginPackage(const QString& path) {
         throw Platform::Files::Error(path,
                                      vexoText("plugin.json is larger than 1 MiB.", "plugin.json 1 MiB'den büyük."));
     try {
-        const auto manifest = Json::read<VMPluginManifest>(bytes);
+        auto manifest = Json::read<VMPluginManifest>(bytes);
+        if (manifest.webUIURL.value_or(QString()).isEmpty()) manifest.webUIURL.reset();
         manifest.check();
         return manifest;
     } catch (const Platform::Error& error) {

@@ -89,7 +89,6 @@ TEST_F(Plugins, UnfitPackagesAreRefused) {
     const std::pair<QByteArray, const char*> cases[] = {
         {R"({"id": "../up", "name": "N"})", "plain folder name"},
         {R"({"id": "plugins-state.json", "name": "N"})", "plain folder name"},
-        {R"({"id": "a", "name": "N", "webUIURL": "file:///etc/passwd"})", "http://"},
         {R"({"id": "a", "name": "N", "hostCommand": {"program": "{{vm.name}}"}})", "without placeholders"},
         {R"({"id": "a", "name": "N", "hostCommand": {"program": "x", "arguments": ["{{config.k}}"]}})", "Unknown"},
         {R"({"id": "a", "name": "N", "hostCommand": {"program": "x", "arguments": ["{{config.k}}"]},
@@ -106,18 +105,53 @@ TEST_F(Plugins, UnfitPackagesAreRefused) {
     EXPECT_TRUE(QDir(root).isEmpty());
 }
 
-TEST_F(Plugins, OfAZipOnlyTheManifestIsTaken) {
-    const QString zip = outside.filePath("a.vexovmplugin");
-    runCommand("python3", {"-c",
-                           "import sys, zipfile\nwith zipfile.ZipFile(sys.argv[1], 'w', 8) as z:\n"
-                           " z.writestr('../evil', 'x'); z.write(sys.argv[2], 'a/plugin.json')",
-                           zip, package(daemon("true"))});
+TEST_F(Plugins, APackageBringsTheFilesThatItsProgramNeeds) {
+    const QString zip = outside.filePath("a.vexovmplugin"), trace = outside.filePath("ran");
+    const auto pack = [&](const VMPluginManifest& manifest, const QString& other) {
+        runCommand("python3", {"-c",
+                               "import sys, zipfile\nwith zipfile.ZipFile(sys.argv[1], 'w', 8) as z:\n"
+                               " script = zipfile.ZipInfo(sys.argv[3]); script.external_attr = 0o100755 << 16\n"
+                               " z.writestr(script, '#!/bin/sh\\necho $0 >>' + sys.argv[4])\n"
+                               " z.write(sys.argv[2], 'a/plugin.json')",
+                               zip, package(manifest), other, trace});
+    };
+    VMPluginManifest manifest = daemon("true");
+    manifest.hostCommand = {.program = "./bin/run.sh"};
     TestStudio studio;
-    studio->openFiles({zip});
-    ASSERT_TRUE(eventually([&] { return studio.status() == "Imported plugin 'Mine' (mine)."; }));
-    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("Its other files are left out: ../evil"));
-    EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList{"mine"});
-    EXPECT_EQ(QDir(root + "/mine").entryList(QDir::Files), QStringList{"plugin.json"});
+    VMStudioPlugins& plugins = studio->plugins();
+    for (const char* asked : {"Trust and Run", "Replace"}) { // also when only the program has changed
+        pack(manifest, "a/bin/run.sh");
+        studio.desktop.buttons = {asked, "Trust and Run"};
+        ASSERT_TRUE(studio.request(plugins.importExternalPluginPanel(zip))) << qPrintable(studio.error());
+        studio.desktop.buttons = {"Trust and Run"};
+        const auto questions = studio.desktop.alerts.size();
+        studio.request(plugins.startHostPluginDaemon("mine", {}));
+        EXPECT_EQ(studio.desktop.alerts.size(), questions + 1);
+    }
+    EXPECT_EQ(Files::read(trace), "./bin/run.sh\n./bin/run.sh\n");
+
+    pack(manifest, "../evil");
+    studio.desktop.buttons = {"Replace"};
+    studio.request(plugins.importExternalPluginPanel(zip));
+    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("Only the plugin.json of 'Mine' (mine) was taken"));
+    EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 2); // with the settings
+}
+
+TEST_F(Plugins, AFolderMayHaveAnyNameUnlessTwoClaimItsIdentifier) {
+    const auto unpack = [&](const char* folder) {
+        QDir(root).mkpath(folder);
+        Files::replace(root + u'/' + folder + "/plugin.json",
+                       R"({"id": "mine", "name": "N", "webUIURL": "http://{{vm.ip}}:3000"})");
+    };
+    VMPluginManagerEngine engine(root);
+    unpack("mine-main");
+    ASSERT_EQ(engine.loadInstalledPlugins().size(), 1);
+    EXPECT_EQ(engine.folderOf("mine"), root + "/mine-main");
+    unpack("other");
+    EXPECT_TRUE(engine.loadInstalledPlugins().isEmpty());
+    unpack("mine");
+    ASSERT_EQ(engine.loadInstalledPlugins().size(), 1);
+    EXPECT_EQ(engine.folderOf("mine"), root + "/mine");
 }
 
 TEST_F(Plugins, NothingRunsBeforeItIsTrustedAndAChangedManifestAsksAgain) {

@@ -102,9 +102,9 @@ TEST(Phones, NobodyIsAdvisedToBootForADisplayThatNeverComes) {
 TEST(Phones, WhatIsRefusedIsNotOkAndAsksNothingOnTheDesktop) {
     VexoLanguage::setCurrent(VexoLanguage::tr); // phones are told in English all the same
     const auto restored = qScopeGuard([] { VexoLanguage::setCurrent(VexoLanguage::en); });
-    PairedStudio studio([](VMMachineSpec& machine) { machine.isLocked = true; });
-    EXPECT_THAT(studio.act("start"), StartsWith("400 'Box' is locked"));
-    EXPECT_THAT(qPrintable(studio.error()), StartsWith("'Box' kilitli"));
+    PairedStudio studio([](VMMachineSpec& machine) { machine.cameByLink = true; });
+    EXPECT_THAT(studio.act("start"), StartsWith("400 'Box' came by a link"));
+    EXPECT_THAT(qPrintable(studio.error()), StartsWith("'Box' bir bağlantıyla geldi"));
     for (const char* action : {"burner", "hibernate", "stop", "forceStop", "reclaimRAM"})
         EXPECT_THAT(studio.act(action), StartsWith("400 ")) << action;
     for (const char* body : {"{}", R"({"line":""})", R"({"sendCtrlC":true})"})

@@ -29,18 +29,21 @@ Answer carriedOut(Studio& studio, Operation operation, QString message = {}) {
     }
 }
 
-// For what takes long: the phone hears of a refusal, which comes at the outset, and doesn't wait for the end.
-Answer accepted(Studio& studio, Operation operation, QString message) {
+// For what may take long: a phone that hears nothing takes that for a failure, and asks again.
+Answer within(std::chrono::milliseconds time, Answer answer, QString otherwise) {
     try {
-        co_return co_await Platform::withTimeout(carriedOut(studio, std::move(operation), message),
-                                                 std::chrono::milliseconds(750));
+        co_return co_await Platform::withTimeout(std::move(answer), time);
     } catch (const Platform::TimedOut&) {
-        co_return done(message);
+        co_return done(otherwise);
     }
 }
 
+// The phone hears of a refusal, which comes at the outset, and doesn't wait for the end.
+Answer accepted(Studio& studio, Operation operation, QString message) {
+    return within(std::chrono::milliseconds(750), carriedOut(studio, std::move(operation), message), message);
+}
+
 Operation takeSnapshot(Studio& studio, VMMachineSpec machine, QString name) {
-    if (name.isEmpty()) name = "Mobile Snapshot " + QTime::currentTime().toString("HH:mm:ss");
     const Outcome taken = co_await studio.snapshots().createSnapshot(machine.id, name, "Created via VexoVM Mobile");
     const bool isClone =
         std::ranges::any_of(studio.requireMachine(machine.id).snapshots, [&](const VMSnapshot& snapshot) {
@@ -76,8 +79,12 @@ Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) 
         if (!studio.action(VMMachineAction::forceStop, id).isAvailable())
             return answered(refused(name + " is not running."));
         return accepted(studio, studio.forceStop(id), "Force stopping " + name + "…");
-    case snapshot:
-        return carriedOut(studio, takeSnapshot(studio, *machine, request.snapshotName.value_or(QString()).trimmed()));
+    case snapshot: {
+        QString point = request.snapshotName.value_or(QString()).trimmed();
+        if (point.isEmpty()) point = "Mobile Snapshot " + QTime::currentTime().toString("HH:mm:ss");
+        return within(std::chrono::seconds(3), carriedOut(studio, takeSnapshot(studio, *machine, point)),
+                      "Creating snapshot '" + point + "' for " + name + "…");
+    }
     case reclaimRAM: {
         const qint64 target = std::max<qint64>(machine->memoryGB * 512, 512);
         return carriedOut(studio, studio.applyLiveMemoryBalloon(id, target),
@@ -133,7 +140,8 @@ Answer sendDisplayInput(Studio& studio, QUuid id, const MobileDisplayInputReques
 QList<MobilePluginSummary> listPlugins(const Studio& studio) {
     const VMStudioPlugins& plugins = studio.plugins();
     QList<MobilePluginSummary> summaries;
-    for (const auto& [manifest, state, folder] : *plugins.installedPlugins) {
+    for (const VMInstalledPlugin& plugin : *plugins.installedPlugins) {
+        const auto& [manifest, state, folder] = plugin;
         MobilePluginSummary summary{.id = manifest.id,
                                     .name = manifest.name,
                                     .category = Platform::rawValue(manifest.category),
@@ -142,12 +150,11 @@ QList<MobilePluginSummary> listPlugins(const Studio& studio) {
                                     .summaryTR = manifest.summaryTR,
                                     .isEnabled = state.isEnabled,
                                     .isRunning = plugins.pluginRuntimeStatuses.value(manifest.id).isRunning,
-                                    .webUIURL = manifest.webUIURL,
+                                    .webUIURL = plugins.webUI(plugin),
+                                    .hostPorts = plugins.hostPorts(plugin),
                                     .attachedVMIDs = state.attachedVMIDs};
-        for (const VMPluginPortSpec& port : manifest.portForwards) {
-            summary.hostPorts << port.hostPort;
-            if (plugins.pluginOnlinePorts.contains(port.hostPort)) summary.onlinePorts << port.hostPort;
-        }
+        for (const quint16 port : summary.hostPorts)
+            if (plugins.pluginOnlinePorts.contains(port)) summary.onlinePorts << port;
         summaries << summary;
     }
     return summaries;

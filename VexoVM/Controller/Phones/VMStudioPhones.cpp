@@ -82,7 +82,7 @@ Operation VMStudioPhones::applyAddress(QString host, QString port) {
     constexpr quint16 firstUnprivileged = 1024;
     studio.updateSettings(
         [&](VexoVMSettings& settings) { settings.mobileBridgeExternalHost = host.trimmed(); }); // whatever the port is
-    const quint16 wanted = typedPort(port);
+    const quint16 wanted = port.trimmed().isEmpty() ? studio.settings->mobileBridgePort : typedPort(port);
     if (wanted < firstUnprivileged) {
         const QString number = QString::number(wanted), reason = Platform::systemError(EACCES);
         throw Platform::Error(vexoText("Port {0} can't be opened: {1}", "Port {0} açılamıyor: {1}", {number, reason}));

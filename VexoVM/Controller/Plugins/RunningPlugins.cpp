@@ -196,10 +196,9 @@ QCoro::Task<> VMStudioPlugins::guestWasReset(QUuid vmID) {
     if (studio.status(vmID).guestIPAddress) startAutoStartPluginsForVM(vmID);
 }
 
-Operation VMStudioPlugins::openWebUI(QString id) {
-    const VMInstalledPlugin plugin = require(id);
-    if (!plugin.manifest.webUIURL) throw Declined();
-    QUrl page(*plugin.manifest.webUIURL); // http or https: no other manifest is loaded
+std::optional<QString> VMStudioPlugins::webUI(const VMInstalledPlugin& plugin) const {
+    QUrl page(plugin.manifest.webUIURL.value_or(QString()));
+    if (!page.isValid()) return plugin.manifest.webUIURL; // it may have placeholders
     // In the machine that runs, if one does, and at the port that it got.
     QList<QUuid> machines = plugin.state.attachedVMIDs;
     std::ranges::stable_partition(machines, [&](const QUuid& vmID) { return studio.status(vmID).isLive(); });
@@ -207,6 +206,15 @@ Operation VMStudioPlugins::openWebUI(QString id) {
         if (port.hostPort == page.port() && !machines.isEmpty())
             for (const VMPortForwardRule& rule : forwardsTo(plugin, machines.first()))
                 if (rule.guestPort == port.guestPort) page.setPort(rule.hostPort);
+    return page.toString();
+}
+
+Operation VMStudioPlugins::openWebUI(QString id) {
+    const auto address = webUI(require(id));
+    if (!address) throw Declined();
+    const QUrl page(*address, QUrl::StrictMode);
+    if (page.host().isEmpty() || (page.scheme() != "http" && page.scheme() != "https"))
+        throw Platform::Error(vexoText("{0} is no web address.", "{0} bir web adresi değil.", {*address}));
     if (!studio.desktop.open(page))
         throw Platform::Error(
             vexoText("No program opens {0}.", "{0} adresini açan bir program yok.", {page.toString()}));

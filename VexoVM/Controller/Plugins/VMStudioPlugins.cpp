@@ -155,21 +155,17 @@ Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path
         path = co_await studio.work().chooseFile(
             {.title = vexoText("Import Plugin", "Eklentiyi İçe Aktar"), .extensions = {"vexovmplugin", "json", "zip"}});
     const VMPluginManifest manifest = co_await Platform::inBackground(readPluginPackage, *path);
-    const QStringList others = co_await Platform::inBackground(otherFilesInPluginPackage, *path);
     co_await install(manifest, by);
     asked.leadTo(VMStudioSection::plugins);
-    if (!others.isEmpty()) {
-        const QString files = others.mid(0, 3).join(", ");
-        studio.warn(
-            others.size() > 3
-                ? vexoText(
-                      "Only the plugin.json of '{0}' ({1}) was taken. Its other files are left out: {2} …",
-                      "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı. Diğer dosyalar alınmadı: {2} …",
-                      {manifest.name, manifest.id, files})
-                : vexoText("Only the plugin.json of '{0}' ({1}) was taken. Its other files are left out: {2}",
-                           "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı. Diğer dosyalar alınmadı: {2}",
-                           {manifest.name, manifest.id, files}));
-    }
+    // The catalogue's are trusted as they are, without files that somebody adds.
+    if (!VMPluginCatalog::curatedPlugins().contains(manifest)) try {
+            if (co_await Platform::inBackground(addPluginFiles, *path, pluginEngine.folderOf(manifest.id)))
+                updateState(manifest.id, [](VMInstalledPluginState& state) { state.trustedDigest.clear(); });
+        } catch (const std::exception& error) {
+            studio.warn(vexoText("Only the plugin.json of '{0}' ({1}) was taken: {2}",
+                                 "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı: {2}",
+                                 {manifest.name, manifest.id, Platform::errorText(error)}));
+        }
     co_return {
         vexoText("Imported plugin '{0}' ({1}).", "'{0}' ({1}) eklentisi içe aktarıldı.", {manifest.name, manifest.id})};
 }

@@ -20,6 +20,8 @@ public:
     std::optional<VMInstalledPlugin> find(const QString& id) const; // in any letter case
     // The plug-in's own in that machine. Their host ports may be others than its manifest names.
     QList<VMPortForwardRule> forwardsTo(const VMInstalledPlugin& plugin, const QUuid& vmID) const;
+    QList<quint16> hostPorts(const VMInstalledPlugin& plugin) const;     // where something may answer
+    std::optional<QString> webUI(const VMInstalledPlugin& plugin) const; // in the machine that runs, if one does
     QList<VMInstalledPlugin> runningPlugins() const;
     void reloadInstalledPlugins();
     void refreshPluginPortHealth(); // returns at once
@@ -59,7 +61,6 @@ private:
     VMInstalledPlugin require(const QString& id) const;
     void updateState(const QString& id, const std::function<void(VMInstalledPluginState&)>& change);
     QCoro::Task<> install(VMPluginManifest manifest, Asker by);
-    QList<quint16> hostPorts(const VMInstalledPlugin& plugin) const; // where something may answer
     QCoro::Task<> probePorts();
     QCoro::Task<> probeWhileItComesUp();
 
