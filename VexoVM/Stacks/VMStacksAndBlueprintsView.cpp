@@ -129,7 +129,8 @@ View stackButtons(VMStudioViewModel& studio, const VMStackSpec& stack, const QLi
                         [&stacks, id] { return stacks.hibernateStack(id); }),
                  button(vexoText("Snapshot…", "Snapshot…"), "camera.fill", !members.isEmpty(),
                         [&studio, stack] { return askAndSnapshotStack(studio, stack); }),
-                 button(vexoText("Shut Down", "Kapat"), "power", anyCan(VMMachineAction::shutDown),
+                 button(vexoText("Shut Down", "Kapat"), "power",
+                        std::ranges::any_of(members, [&](const auto& member) { return stacks.shutsDown(member.id); }),
                         [&stacks, id] { return stacks.stopStack(id); }),
                  button(vexoText("Export YAML…", "YAML Dışa Aktar…"), "doc.text", !members.isEmpty(), [&stacks, stack] {
                      return stacks.exportBlueprintYAML(stack.name, stack.staggerSeconds, stacks.machines(stack));

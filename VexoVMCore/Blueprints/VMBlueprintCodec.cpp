@@ -152,7 +152,12 @@ BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitect
             refuse(documents[1].Mark(), vexoText("a file holds one stack", "bir dosyada tek yığın olur"));
         const YAML::Node& root = documents[0];
         read(root["stack"], document.stackName);
-        read(root["stagger_seconds"], document.staggerSeconds);
+        const YAML::Node stagger = root["stagger_seconds"];
+        if (double seconds = 0;
+            stagger && YAML::convert<double>::decode(stagger, seconds) && seconds != qint64(seconds))
+            document.unknownKeys << "stagger_seconds: " + startOf(stagger); // the usual pause does
+        else
+            read(stagger, document.staggerSeconds);
         checkKeys(root, {"stack", "stagger_seconds", "vms"}, document.unknownKeys);
         for (const YAML::Node& machine : listOf(root["vms"]))
             document.vms << machineOf(machine, ownArchitecture, document.unknownKeys);

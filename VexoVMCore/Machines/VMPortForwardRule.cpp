@@ -3,11 +3,11 @@
 #include <QSet>
 
 QString VMPortForwardRule::webScheme() const {
-    static const QSet<quint16> secure{443, 8443}, plain{80, 3000, 4200, 5000, 5173, 8000, 8080, 8081, 8123, 8888};
+    static const QSet<quint16> secure{443, 8443}, others{22, 3306, 3389, 5432, 5555, 5900, 6379};
     static const QRegularExpression web(QStringLiteral("\\b(web|http)\\b"), QRegularExpression::CaseInsensitiveOption);
     if (secure.contains(guestPort) || label.contains(QStringLiteral("https"), Qt::CaseInsensitive))
         return QStringLiteral("https");
-    return plain.contains(guestPort) || web.match(label).hasMatch() ? QStringLiteral("http") : QString();
+    return others.contains(guestPort) && !web.match(label).hasMatch() ? QString() : QStringLiteral("http");
 }
 
 const QList<VMPortForwardRule::Preset>& VMPortForwardRule::quickPresets() {

@@ -12,7 +12,7 @@ struct VMPortForwardRule {
     bool bindAllInterfaces = false;
     bool enabled = true;
     bool operator==(const VMPortForwardRule&) const = default;
-    QString webScheme() const; // of the web server there, as the port or the label tells; empty for anything else
+    QString webScheme() const; // of the web server there; empty where the port is known for something else
 
     struct Preset {
         QString label;

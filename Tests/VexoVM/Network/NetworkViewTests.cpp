@@ -144,7 +144,7 @@ TEST_F(NetworkViews, OnlyWebServersOpenInTheBrowser) {
     open("Its page", 9090, plugin.state.portForwardRuleIDs[0]);
     open("Its proxy", 8080, plugin.state.portForwardRuleIDs[0]);
     EXPECT_EQ(opened, (QStringList{"HTTP Web http", "HTTPS https", "Dev Server http", "Home Assistant http",
-                                   "My web shop http", "Its page https"}));
+                                   "My web shop http", "Cobweb http", "Its page https"}));
 }
 
 } // namespace

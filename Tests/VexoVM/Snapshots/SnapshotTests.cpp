@@ -58,8 +58,8 @@ TEST(SmartGuard, AFailedAttemptCountsAndIsTold) {
     };
     EXPECT_FALSE(triesAfter(600));     // it is off
     studio.report(VMRunState::paused); // with no engine behind it
-    EXPECT_EQ((QList{triesAfter(50), triesAfter(60), triesAfter(61), triesAfter(121)}),
-              (QList{false, true, false, true}));
+    EXPECT_EQ((QList{triesAfter(50), triesAfter(60), triesAfter(61), triesAfter(71)}),
+              (QList{false, true, false, true})); // soon, since a full drive may have room again
 }
 
 TEST(SmartGuard, GoesOnAfterTheClockWasAhead) {

@@ -20,16 +20,17 @@ bool VMStudioSmartGuard::isDue(const VMMachineSpec& machine, const QDateTime& no
     // A burner run leaves the disk as it is: copies of that would only push older snapshots out.
     if (const VMRuntimeStatus status = studio.status(machine.id); !status.isLive() || status.isBurnerSession)
         return false;
+    const qint64 interval = machine.smartGuardIntervalMinutes * 60, pause = qMin<qint64>(interval, 10 * 60);
+    // While the clock was ahead, it may have written dates that are long in coming.
+    const auto isWithin = [&](qint64 seconds) {
+        return [&now, seconds](const QDateTime& date) { return date <= now && date.secsTo(now) < seconds; };
+    };
+    // What made the last attempt fail may be over soon.
+    if (isWithin(pause)(lastSmartGuardCheckByVM.value(machine.id, now.addSecs(-pause)))) return false;
     QList<QDateTime> taken;
-    if (const auto attempt = lastSmartGuardCheckByVM.constFind(machine.id); attempt != lastSmartGuardCheckByVM.cend())
-        taken << *attempt;
     for (const VMSnapshot& snapshot : guardedSnapshots(machine)) taken << snapshot.createdAt;
     if (taken.isEmpty()) taken << machine.lastBootedAt.value_or(machine.createdAt);
-    // While the clock was ahead, it may have written dates that are long in coming.
-    const auto isRecent = [&](const QDateTime& date) {
-        return date <= now && date.secsTo(now) < machine.smartGuardIntervalMinutes * 60;
-    };
-    return std::ranges::none_of(taken, isRecent);
+    return std::ranges::none_of(taken, isWithin(interval));
 }
 
 QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now) {

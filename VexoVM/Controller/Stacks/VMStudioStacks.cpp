@@ -111,11 +111,14 @@ Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
                         "'{0}' yığını için toplu snapshot alındı ({1} VM).", {stack.name, count})};
 }
 
+bool VMStudioStacks::shutsDown(const QUuid& member) const {
+    return studio.status(member).state == VMRunState::running || studio.isStarting(member);
+}
+
 Operation VMStudioStacks::stopStack(QUuid id) {
     giveUpBoot(id);
     co_await forEachMember(requireStack(id), [this](QUuid member) {
-        const bool isUp = facts(studio.status(member).state).isUp || studio.isStarting(member);
-        return isUp ? studio.gracefulShutdown(member) : nothingToDo();
+        return shutsDown(member) ? studio.gracefulShutdown(member) : nothingToDo();
     });
     co_return {};
 }

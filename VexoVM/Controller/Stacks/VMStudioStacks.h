@@ -17,6 +17,7 @@ public:
     Operation hibernateStack(QUuid id);
     Operation snapshotStack(QUuid id, QString label);
     Operation stopStack(QUuid id);
+    bool shutsDown(const QUuid& member) const; // with its stack: one that somebody has paused stays so
 
     Operation importBlueprintYAML(); // from a file that the person picks
     Operation importBlueprintYAML(QString path, bool byLink = false);
