@@ -27,13 +27,9 @@ const VexoUnifiedModelRowItem* firstMatch(const AICard& card, const QStringList&
 
 QuickPick localPick(const AICard& card) {
     const QString title = card.t("Free (Local)", "Ücretsiz (Yerel)");
-    const auto isInstalled = [](const auto& row) { return row.isLocal && row.isInstalledLocally; };
-    // A server lists what only embeds beside what can chat; the catalogue knows no such models.
-    const auto* installed = firstRow(card, [&](const auto& row) { return isInstalled(row) && row.isInCatalog; });
-    if (!installed)
-        installed = firstRow(card, [&](const auto& row) {
-            return isInstalled(row) && !row.apiModelId.contains("embed", Qt::CaseInsensitive);
-        });
+    const auto* installed = firstRow(card, [](const auto& row) { // a server also lists what only embeds
+        return row.isLocal && row.isInstalledLocally && !row.apiModelId.contains("embed", Qt::CaseInsensitive);
+    });
     if (installed)
         return {installed, title, card.t("Ready Locally", "Yerelde Hazır"), success,
                 card.t("Runs right on your computer with zero credits.",

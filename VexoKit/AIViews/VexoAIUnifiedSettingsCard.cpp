@@ -18,13 +18,21 @@ View AISettingsSections::disclosureCard(const AICard& card, const QString& title
 
 // Whoever is signed in needs no key of their own, unless that is what they have chosen: it is saved, or its field is
 // in sight.
-void AICard::applyModelSelection(const VexoUnifiedModelRowItem& row) const {
+// The account is the whole suite's: being signed in doesn't mean that this application should spend credits. Nor would
+// a choice work that lacks a key.
+static QCoro::Task<> choose(VexoAISettings settings, VexoUnifiedModelRowItem row, bool entersOwnKey) {
     using enum VexoAIProvider;
-    onChangeConfig([this, &row](VexoAIConfig& config) {
-        const bool usesOwnKey = config.provider == openAI && (hasSavedAPIKey || *state.showOwnKeySection);
-        const VexoAIProvider way = *credits.store.isSignedIn && !usesOwnKey ? pellandOnCredits : config.provider;
-        config = row.configuration(way, *catalogStore.document);
+    const VexoAIProvider current = settings.config.provider;
+    bool usesCredits = *settings.credits.store.isSignedIn && !(current == openAI && entersOwnKey);
+    if (usesCredits && current != pellandOnCredits && !row.isLocal && settings.onFindOwnKey)
+        usesCredits = !co_await settings.onFindOwnKey();
+    settings.onChangeConfig([&](VexoAIConfig& config) {
+        config = row.configuration(usesCredits ? pellandOnCredits : current, *settings.catalogStore.document);
     });
+}
+
+void AICard::applyModelSelection(const VexoUnifiedModelRowItem& row) const {
+    Platform::spawn(choose(*this, row, *state.showOwnKeySection));
 }
 
 View AISettingsSections::chip(const QString& text, const QColor& tint) {

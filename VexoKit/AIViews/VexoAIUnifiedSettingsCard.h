@@ -9,7 +9,9 @@ struct VexoAISettings {
     VexoAIConfig config;
     // Edits the configuration as it is by then, which may be newer than the one shown.
     std::function<void(const std::function<void(VexoAIConfig&)>& edit)> onChangeConfig;
-    bool hasSavedAPIKey = false;
+    bool hasSavedAPIKey = false; // for the provider in force
+    // Whether a key of one's own is kept for clouds. It asks the keyring, so it is called only by a click.
+    std::function<QCoro::Task<bool>()> onFindOwnKey = {};
     // They answer whether it was done, and tell of a failure themselves. Without one of the last two, there is no
     // button for it.
     std::function<QCoro::Task<bool>(QString key)> onSaveAPIKey;

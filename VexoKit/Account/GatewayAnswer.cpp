@@ -8,10 +8,11 @@ VexoCreditsError GatewayAnswer::failure(const Platform::Http::Response& answer) 
     const QJsonValue error = object[u"error"];
     const auto words =
         LenientJson::firstText({object[u"message"], object[u"error_description"], error[u"message"], error});
-    const bool isSentence =
-        !body.isEmpty() && body.size() <= 300 && !body.contains(u'\n') && !body.startsWith(u'<') && object.isEmpty();
-    if (words || isSentence) return VexoCreditsError::serverError(answer.status, words.value_or(body));
-    // An object may hold a token.
+    if (words) return VexoCreditsError::serverError(answer.status, *words);
+    // A refusal says why, in whatever form. What holds a token, and a proxy's page, are for nobody's eyes.
+    static const QRegularExpression token(uR"("\w*token"\s*:)"_s, QRegularExpression::CaseInsensitiveOption);
+    if (!answer.ok() && answer.body.isValidUtf8() && !body.startsWith(u'<') && !body.contains(token))
+        return VexoCreditsError::serverError(answer.status, body.left(300));
     const QString seen = object.isEmpty() ? body.left(300) : object.keys().join(u", "_s);
     return VexoCreditsError::unreadableAnswer(answer.url.host() + u": "_s + seen, answer.status);
 }

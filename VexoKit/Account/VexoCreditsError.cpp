@@ -16,7 +16,8 @@ VexoCreditsError VexoCreditsError::insufficientCredits(std::optional<qint64> ava
 }
 
 VexoCreditsError VexoCreditsError::serverError(int status, const QString& message) {
-    VexoCreditsError error(Kind::serverError, QStringLiteral("HTTP %1: %2").arg(status).arg(message));
+    VexoCreditsError error(Kind::serverError,
+                           QStringLiteral("HTTP %1").arg(status) + (message.isEmpty() ? QString() : ": " + message));
     error.status = status;
     return error;
 }

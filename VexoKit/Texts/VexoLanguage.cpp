@@ -113,7 +113,7 @@ const QList<VexoLanguage>& VexoLanguage::sortedCases() {
         QCollator collator{QLocale(QLocale::English)};
         collator.setCaseSensitivity(Qt::CaseInsensitive);
         std::stable_sort(all.begin(), all.end(), [&](VexoLanguage a, VexoLanguage b) {
-            return collator.compare(names[a].native, names[b].native) < 0;
+            return collator.compare(names[a].english, names[b].english) < 0;
         });
         return all;
     }();

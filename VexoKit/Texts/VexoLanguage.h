@@ -35,7 +35,7 @@ public:
     static bool isFollowingSystem();
 
     static const QList<VexoLanguage>& allCases();
-    static const QList<VexoLanguage>& sortedCases(); // by their own names
+    static const QList<VexoLanguage>& sortedCases(); // by their English names
     static std::optional<VexoLanguage> fromRawValue(QStringView code);
     static std::optional<VexoLanguage> match(const QString& tag); // "de_AT", "zh-TW": the nearest of ours
     static VexoLanguage resolve(const QStringList& tags);         // the first that matches, else English

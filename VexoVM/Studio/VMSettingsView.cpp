@@ -147,6 +147,7 @@ static View aiCard(VMStudioViewModel& viewModel) {
                      viewModel.updateSettings([&](VexoVMSettings& settings) { edit(settings.aiConfig); });
                  },
              .hasSavedAPIKey = assistant.hasSavedAPIKey(),
+             .onFindOwnKey = [&] { return assistant.findsOwnKey(); },
              .onSaveAPIKey = [&](const QString& key) { return isCarriedOut(viewModel, assistant.saveAPIKey(key)); },
              .onClearAPIKey = [&] { return isCarriedOut(viewModel, assistant.clearAPIKey()); },
              .onConnectLocalAIGateway = [&] { viewModel.request(assistant.connectLocalGateway()); },

@@ -72,7 +72,7 @@ TEST_F(Catalog, EveryModelIsReachedWhereItIs) {
     server.says("/api/tags", R"({"models":[{"name":"llama3.2:latest","size":2e9},{"name":"mine"},{"name":"MINE"}]})");
     server.says("/v1/models", R"({"data":[{"id":"qwen3:8b"},{"id":"gpt-5"}]})");
     VexoAIModelRegistry registry(folder.path(), server.url("/models.json"));
-    VexoAIModelCatalogStore store(registry, {server.url("/"), server.url("/v1"), "Tests_"});
+    VexoAIModelCatalogStore store(registry, {server.url("/"), server.url("/v1")});
     auto first = store.refresh({});
     await(store.refresh({.force = true}));
     await(std::move(first));
@@ -97,15 +97,15 @@ TEST_F(Catalog, EveryModelIsReachedWhereItIs) {
     EXPECT_EQ(chosen("anthropic/claude-sonnet-4-5", openAI).endpointURL, defaultEndpoint(pellandOnCredits));
 }
 
-TEST_F(Catalog, NobodyButLMStudioIsAskedAtItsPort) {
+TEST_F(Catalog, ADebuggerIsNotAskedForModels) {
     server.says("/v1/models", R"({"data":[{"id":"qwen3:8b"}]})");
     VexoAIModelRegistry registry(folder.path(), server.url("/models.json"));
     QTcpServer debugger; // it would stop its guest for whoever connects
     ASSERT_TRUE(debugger.listen(QHostAddress::LocalHost));
     const QString address = "http://127.0.0.1:" + QString::number(debugger.serverPort()) + "/v1";
-    EXPECT_TRUE(await(registry.discoverLocalModels({server.url(), address})).isEmpty());
+    EXPECT_TRUE(await(registry.discoverLocalModels({server.url(), address, "Tests_"})).isEmpty());
     EXPECT_FALSE(debugger.waitForNewConnection(100));
-    EXPECT_EQ(await(registry.discoverLocalModels({server.url(), server.url("/v1"), "Tests_"})).size(), 1);
+    EXPECT_EQ(await(registry.discoverLocalModels({server.url(), server.url("/v1")})).size(), 1);
 }
 
 TEST(RamFit, FollowsTheMinimumAndWhatIsRecommended) {

@@ -9,7 +9,7 @@ namespace {
 struct AISettingsCard : TestAccount {
     CannedServer server;
     VexoAIModelRegistry registry{folder.path(), server.url("/models.json")};
-    VexoAIModelCatalogStore catalog{registry, {server.url(), server.url("/v1"), "Tests_"}};
+    VexoAIModelCatalogStore catalog{registry, {server.url(), server.url("/v1")}};
     Platform::Published<VexoAIConfig> config{VexoAIConfig::forProvider(VexoAIProvider::pellandOnCredits)};
     Platform::Published<QString> savedKey;
     bool keyringWorks = false;
@@ -22,11 +22,13 @@ struct AISettingsCard : TestAccount {
         if (keyringWorks) savedKey = key;
         co_return keyringWorks;
     }
+    QCoro::Task<bool> hasOwnKey() { co_return !savedKey->isEmpty(); }
     Screen show() {
         const auto card = [this] {
             return VexoAIUnifiedSettingsCard({.config = *config,
                                               .onChangeConfig = [this](const auto& edit) { config.change(edit); },
                                               .hasSavedAPIKey = !savedKey->isEmpty(),
+                                              .onFindOwnKey = [this] { return hasOwnKey(); },
                                               .onSaveAPIKey = [this](const QString& key) { return keep(key); },
                                               .onClearAPIKey = [this] { return keep({}); },
                                               .credits = {store, desktop, VexoGlassTokens::accentCyan},
@@ -103,6 +105,12 @@ TEST_F(AISettingsCard, AQuickPickLeadsToWhatAnswers) {
     EXPECT_EQ(config->model, "llama3.2:latest");
     screen.click("Fast & Economical");
     EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::pellandOnCredits, {}, "openai/gpt-5-mini"));
+    savedKey = "sk-1";
+    config = VexoAIConfig::forProvider(VexoAIProvider::ollamaLocal);
+    screen.settle();
+    screen.click("Fast & Economical");
+    EXPECT_EQ(*config, VexoAIConfig::forProvider(VexoAIProvider::openAI, {}, "gpt-5-mini")) << "not paid twice";
+    savedKey = "";
     screen.click("Use my own API key / provider (Optional)");
     screen.click("Own API Key");
     screen.click("Fast & Economical");

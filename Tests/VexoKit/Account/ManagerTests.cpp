@@ -12,6 +12,9 @@ TEST_F(AccountAPI, SaysWhatWentWrong) {
     for (const auto& [status, body, text] :
          {std::tuple{500, "%1 down", "HTTP 500: %1 down"},
           {400, R"({"error":"bad","message":"No such app"})", "HTTP 400: No such app"},
+          {422, R"({"detail":"Daily cap must not exceed 500"})",
+           R"(HTTP 422: {"detail":"Daily cap must not exceed 500"})"},
+          {500, "", "HTTP 500"},
           {502, "<h1>Proxy</h1>", "The server's answer can't be read (HTTP 502)."},
           {402, "\xff\xfe", "The server's answer can't be read (HTTP 402)."},
           {200, "<h1>Log in</h1>", "The server's answer can't be read."},

@@ -45,7 +45,7 @@ TEST(VexoLanguage, NamesLabelPickers) {
     EXPECT_EQ(L(L::ptPT).shortCode(), "PT-PT");
     QStringList first;
     for (L language : L::sortedCases().first(7)) first.append(language.rawValue());
-    EXPECT_EQ(first.join(u' '), "az id ms ca cs da de");
+    EXPECT_EQ(first.join(u' '), "ar az bg ca zh-Hans zh-Hant hr");
 }
 
 TEST(VexoLanguage, StoredFormsAreReadWithTolerance) {

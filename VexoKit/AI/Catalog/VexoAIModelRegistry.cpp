@@ -161,7 +161,8 @@ QCoro::Task<QList<VexoAIDiscoveredLocalModel>> VexoAIModelRegistry::discoverLoca
     auto found = co_await modelsOf(ollama, current.document);
     const quint16 port = quint16(QUrl(servers.lmStudioBaseURL).port(80));
     const QString program = co_await Platform::inBackground(Platform::programListeningOn, port);
-    if (program.contains(QRegularExpression(servers.lmStudioProgram, QRegularExpression::CaseInsensitiveOption)))
+    const QRegularExpression debugger(servers.debuggers, QRegularExpression::CaseInsensitiveOption);
+    if (!program.isEmpty() && !program.contains(debugger)) // another user's has no name here, and may be one
         found += co_await modelsOf(lmStudio, current.document);
     co_return found;
 }

@@ -5,9 +5,8 @@
 struct VexoAILocalServers {
     QString ollamaBaseURL = "http://127.0.0.1:11434";
     QString lmStudioBaseURL = "http://127.0.0.1:1234/v1";
-    // What the file of the program there must match before it is asked. Debuggers wait at this port too: a guest of
-    // "qemu -s" stands still as soon as anybody connects.
-    QString lmStudioProgram = "lm[ -]?studio";
+    // Programs that aren't asked there, by their files: a guest of "qemu -s" stands still as soon as anybody connects.
+    QString debuggers = "qemu|gdb|lldb|openocd|renode";
 };
 
 // Keeps the catalogue: the one downloaded last, else the one that is built in. Nothing here throws: whatever fails

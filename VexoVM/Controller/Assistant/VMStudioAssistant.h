@@ -6,9 +6,10 @@ class VMStudioAssistant : public VMStudioCapability {
 public:
     explicit VMStudioAssistant(VMStudioViewModel& studio) : VMStudioCapability(studio) {}
 
-    // As last seen in the keyring, which is asked only by the three operations below.
+    // As last seen in the keyring, which is asked only by the operations below.
     bool hasSavedAPIKey() const { return m_providersWithKey.contains(provider()); }
 
+    QCoro::Task<bool> findsOwnKey() { return findsKey(VexoAIProvider::openAI); }
     // They concern the provider that is chosen when they are called.
     QCoro::Task<> lookForAPIKey();
     Operation saveAPIKey(QString key);
