@@ -6,12 +6,12 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Shared/FindNamed.h"
+#include "VexoVM/Controller/Shared/Patience.h"
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
-#include <QCoroTimer>
 
 std::optional<VMMachineSpec> VMStudioViewModel::findMachine(const QString& nameOrID) const {
     return findNamed(*machines, nameOrID);
@@ -43,22 +43,16 @@ QCoro::Task<Asker> VMStudioViewModel::Private::confirmLink(Link link, QString qu
     }
     isAskingAboutLink = true;
     const auto answered = atExit([this] { isAskingAboutLink = false; });
-    // Whoever clicked a link sits there. A script would wait all night, and leave the question behind.
-    const auto isAwaited = std::make_shared<Platform::Published<bool>>(true);
-    const std::stop_callback leaves(link.left, [isAwaited] { *isAwaited = false; });
-    QTimer patience;
-    patience.setSingleShot(true);
-    patience.callOnTimeout([isAwaited] { *isAwaited = false; });
-    patience.start(std::chrono::minutes(2));
+    const Patience patience(link.left);
     try {
         co_await studio.confirmLoss(
             question,
             subject + "\n\n" +
                 vexoText("A link or another program asks for this. Cancel if it wasn't you.",
                          "Bunu bir bağlantı veya başka bir program istiyor. Siz istemediyseniz vazgeçin."),
-            action, {.holds = [isAwaited] { return **isAwaited; }});
+            action, {.holds = patience.lasts()});
     } catch (const Declined&) {
-        if (**isAwaited || link.left.stop_requested()) throw;
+        if (!patience.isOver() || link.left.stop_requested()) throw;
         throw Declined(vexoText("Nobody has said whether to do this. Add --yes to do it.",
                                 "Bunun yapılıp yapılmayacağını kimse söylemedi. Yapmak için --yes ekleyin."));
     }
@@ -93,8 +87,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     case openHostInspector: co_return show(VMStudioSection::hostHardware);
     case openPlugins: co_return show(VMStudioSection::plugins);
     case importImage:
-        co_return co_await (command.isConfirmed ? openFile(command.path, by)
-                                                : openFromOutside(command.path, true, left));
+        co_return co_await (command.isConfirmed ? openFile(command.path, by) : m->importByLink(command.path, left));
 
     case installPlugin:
         lead(VMStudioSection::plugins);
@@ -253,20 +246,21 @@ static OpenedFile kindOf(const QString& path) {
 
 bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != OpenedFile::none; }
 
-Operation VMStudioViewModel::openFromOutside(QString path, bool byLink, std::stop_token left) {
+// A web page may have sent it: nothing is made of it unasked.
+Operation VMStudioViewModel::Private::importByLink(QString path, std::stop_token left) {
     co_await requireFile(path);
-    // The wizard asks by itself what becomes of an image that a person has opened.
-    if (byLink || kindOf(path) != OpenedFile::image) {
+    const OpenedFile kind = kindOf(path);
+    const bool opensWizard = kind == OpenedFile::image || kind == OpenedFile::none; // where a person decides
+    if (!opensWizard || *studio.isCreationSheetPresented) {                         // with choices of theirs in it
         const QString destination = co_await Platform::inBackground(destinationOf, path);
-        // Several files that a person opens at once are asked about one after the other.
-        while (!byLink && m->isAskingAboutLink) co_await QCoro::sleepFor(std::chrono::milliseconds(100));
-        co_await m->confirmLink({Asker::link, left}, vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
-                                destination, vexoText("Import", "İçe Aktar"));
+        co_await confirmLink({Asker::link, left}, vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
+                             destination, vexoText("Import", "İçe Aktar"));
     }
-    co_return co_await openFile(path, Asker::person, byLink);
+    co_return co_await studio.openFile(path, Asker::person, true);
 }
 
 Operation VMStudioViewModel::openFile(QString path, Asker by, bool cameByLink) {
+    co_await requireFile(path);
     switch (kindOf(path)) {
     case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path, by);
     case OpenedFile::vault: co_return co_await disks().importEncryptedVaultArchive(path, cameByLink, by);
@@ -275,7 +269,6 @@ Operation VMStudioViewModel::openFile(QString path, Asker by, bool cameByLink) {
     case OpenedFile::image:
     case OpenedFile::none: break; // a link says that it is an image, whatever its name
     }
-    co_await requireFile(path);
     presentCreationWizard({}, path);
     co_return {};
 }

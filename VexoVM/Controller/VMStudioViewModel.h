@@ -259,8 +259,6 @@ public:
     static bool canOpen(const QString& path); // by its kind: archives, images, plug-ins, blueprints
     void openFiles(const QStringList& paths); // a request for each that it can open
     Operation openFile(QString path, Asker by = Asker::person, bool cameByLink = false);
-    // For a file that another program names, or a link: asks before anything is made of it.
-    Operation openFromOutside(QString path, bool byLink, std::stop_token left = {});
 
     // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
     // While somebody attends, a guest that takes long to shut down is waited for, and they are asked about it.

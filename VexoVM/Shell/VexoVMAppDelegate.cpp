@@ -183,9 +183,8 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
         openStudio();
         const QString path = address.toLocalFile();
         try {
-            const Outcome outcome =
-                co_await m_viewModel.reported(isConfirmed ? m_viewModel.openFile(path, Asker::confirmedLink)
-                                                          : m_viewModel.openFromOutside(path, false, left));
+            const Outcome outcome = co_await m_viewModel.reported(
+                m_viewModel.openFile(path, isConfirmed ? Asker::confirmedLink : Asker::person));
             if (outcome.text.isEmpty() && !m_desktop.isSeen()) throw Declined(isUnseen()); // it opened the wizard
             co_return outcome;
         } catch (const Declined& declined) {
@@ -204,10 +203,12 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
     try {
         Outcome outcome = co_await m_viewModel.reported(m_viewModel.handleURLCommand(*command, left));
         if (machine) co_await settled(command->action, machine->id);
-        if (!outcome.text.isEmpty()) co_return outcome;
         const bool onlyShows = command->requiresStudioWindow() && command->action != VMURLCommand::Action::launchBurner;
-        if (onlyShows && !m_desktop.isSeen()) throw Declined(isUnseen());
-        outcome.text = vexoText("Done.", "Tamam.");
+        if (onlyShows && outcome.text.isEmpty() && !m_desktop.isSeen()) throw Declined(isUnseen());
+        if (outcome.text.isEmpty()) outcome.text = vexoText("Done.", "Tamam.");
+        if (const QString names = command->passedOver.join(", "); !names.isEmpty()) // perhaps misspelt
+            outcome.text +=
+                u'\n' + vexoText("Passed over in the link: {0}", "Bağlantıda dikkate alınmayan: {0}", {names});
         co_return outcome;
     } catch (const Declined& declined) {
         if (!declined.text().isEmpty()) throw;

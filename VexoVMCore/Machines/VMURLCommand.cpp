@@ -8,9 +8,7 @@ using enum VMURLCommand::Action;
 
 struct Word {
     VMURLCommand::Action action = open;
-    // A misspelt one mustn't be passed over, nor another word's: a guest that was to be behind Tor would go out
-    // directly.
-    QStringList arguments;
+    QStringList arguments; // others are passed over
 };
 const QHash<QString, Word>& words() {
     static const QHash<QString, Word> words = [] {
@@ -65,10 +63,13 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& address) {
     const QUrl url = QUrl::fromEncoded(address.toEncoded().replace('#', "%23")); // "Build #2" isn't "Build"
     const Word word = words().value(url.host().toLower());
 
+    VMURLCommand command{.action = word.action};
     QHash<QString, QString> arguments; // of a repeated name, the first
     for (const auto& [name, value] : QUrlQuery(url).queryItems(QUrl::FullyDecoded)) {
-        if (!word.arguments.contains(name.toLower())) return VMURLCommand();
-        if (!value.isEmpty() && !arguments.contains(name.toLower())) arguments.insert(name.toLower(), value);
+        if (!word.arguments.contains(name.toLower()))
+            command.passedOver.append(name);
+        else if (!value.isEmpty() && !arguments.contains(name.toLower()))
+            arguments.insert(name.toLower(), value);
     }
     const auto argument = [&](std::initializer_list<const char*> names) -> std::optional<QString> {
         for (const char* name : names)
@@ -79,9 +80,8 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& address) {
     const QString path = withoutOuterSlashes(url.path(QUrl::FullyDecoded));
     const QString target = argument({"id", "name"}).value_or(path).trimmed();
 
-    VMURLCommand command{.action = word.action};
     const auto needs = [&](const QString& value, Action otherwise = Action::open) {
-        if (value.isEmpty()) command = {.action = otherwise};
+        if (value.isEmpty()) command.action = otherwise;
         return !value.isEmpty();
     };
     switch (command.action) {
@@ -158,7 +158,7 @@ std::optional<VMURLCommand> VMURLCommand::parse(const QUrl& address) {
         const QString asked = given.value_or(path.section(u'/', 0, 0)).toLower();
         command.torAction = asked.isEmpty() ? QStringLiteral("start") : asked;
         command.nameOrID = argument({"vm", "name", "id"}).value_or(given ? path : path.section(u'/', 1)).trimmed();
-        // A script's "tor/route/$VM" without a VM.
+        // A script's "tor/route/$VM" without a VM, or a misspelt "vm": that guest would go out directly.
         const bool lacksMachine = command.torAction == QStringLiteral("route") && command.nameOrID.isEmpty() &&
                                   (url.path().count(u'/') > 1 || arguments.size() < QUrlQuery(url).queryItems().size());
         if (!isTorAction(command.torAction) || lacksMachine) command = {};
@@ -172,7 +172,7 @@ bool VMURLCommand::isUnderstood(const QUrl& url) {
     const auto command = parse(url);
     const QString word = url.host().toLower();
     if (!command || word.isEmpty() || word == QStringLiteral("open") || word == QStringLiteral("dashboard"))
-        return command && withoutOuterSlashes(url.path()).isEmpty() && !url.hasQuery(); // not "vexovm:stop/Ubuntu"
+        return command && withoutOuterSlashes(url.path()).isEmpty(); // not "vexovm:stop/Ubuntu"
     const auto meant = words().constFind(word);
     return meant != words().cend() && (command->action == meant->action || command->action == startHeadless);
 }

@@ -1,5 +1,5 @@
 #pragma once
-#include <QString>
+#include <QStringList>
 #include <QUrl>
 #include <optional>
 
@@ -39,6 +39,7 @@ struct VMURLCommand {
     QString torAction;              // torAction, in lower case
     std::optional<QString> label;   // createSnapshot
     std::optional<QString> newName; // branchSnapshot, pullOCI, renameMachine (always there)
+    QStringList passedOver;         // arguments that mean nothing here: callers add their own
     bool isConfirmed = false;       // by who gave it at a terminal; no link can say so itself
     bool operator==(const VMURLCommand&) const = default;
 

@@ -64,13 +64,12 @@ TEST(Guards, AFullDiskStopsAStart) {
     EXPECT_FALSE(full.request(full->startMachine(full.id())));
     EXPECT_TRUE(eventually([&] { return full.error().startsWith("web: "); })) << qPrintable(full.status());
 
-    // Nobody else is asked: a refusal where somebody could still decide, and a warning where nobody would come.
+    // Nobody else is asked, and nobody else could overrule a refusal.
     full.desktop.alerts.clear();
-    for (const auto& [by, starts] :
-         {std::pair{Asker::link, false}, {Asker::phone, false}, {Asker::confirmedLink, true}, {Asker::launch, true}}) {
+    for (const Asker by : {Asker::link, Asker::phone, Asker::confirmedLink, Asker::launch}) {
         full.forgetNews();
-        EXPECT_EQ(full.passes(full->confirmHostStorageBeforeBoot(full.id(), by)), starts) << int(by);
-        EXPECT_TRUE(full.error().startsWith(starts ? "'web' starts with only" : "Critically Low")) << int(by);
+        EXPECT_TRUE(full.passes(full->confirmHostStorageBeforeBoot(full.id(), by))) << int(by);
+        EXPECT_TRUE(full.error().startsWith("'web' starts with only")) << qPrintable(full.error());
     }
     full.desktop.seen = false;
     for (const Asker by : {Asker::person, Asker::phone}) {
@@ -110,6 +109,13 @@ TEST(Guards, ALockedMachineAsksForItsOwner) {
     }
     studio.request(studio->toggleVMLock(studio.id()));
     EXPECT_EQ(studio.machine().isLocked, asks);
+    if (!asks) return;
+
+    // Whoever clicked a link can type it; a phone and a launch can't.
+    const auto questions = studio.desktop.alerts.size();
+    for (const Asker by : {Asker::link, Asker::phone, Asker::launch})
+        EXPECT_FALSE(studio.passes(studio->authorizeLockedVMIfNeeded(studio.id(), "Boot", by)));
+    EXPECT_EQ(studio.desktop.alerts.size(), questions + 1);
 }
 
 } // namespace

@@ -106,7 +106,7 @@ TEST(Commands, LinksAndFilesBecomeOperations) {
     EXPECT_TRUE(eventually([&] { return *studio->isCreationSheetPresented; }));
     EXPECT_EQ(*studio->pendingISOPathForCreation, disc);
     EXPECT_EQ(studio.error(), "");
-    studio.desktop.buttons = {"Import"};
+    studio->isCreationSheetPresented = false;
     follow(qPrintable("vexovm://import?path=" + unusual));
     EXPECT_EQ(*studio->pendingISOPathForCreation, unusual);
     follow("vexovm://tor/off");
@@ -133,7 +133,6 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
         {"vexovm://drop/web?path=" + harmless, QFileInfo(studio.folder.path()).canonicalFilePath()},
         {"vexovm://pull?ref=stranger.example/trap:1", "stranger.example/trap:1"},
         {"vexovm://import?path=" + archive, archive},
-        {"vexovm://import?path=" + disc, disc},
         {"vexovm://tor/direct?vm=web", "'web'"},
         {"vexovm://rename/web?to=bank", "bank"},
         {"vexovm://tools/web", "'web'"},
@@ -146,8 +145,14 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
         ASSERT_EQ(alert.buttons.size(), 2);
         EXPECT_TRUE(alert.buttons.last().cancels && alert.buttons.last().isDefault);
     }
-    EXPECT_FALSE(*studio->isCreationSheetPresented);
     EXPECT_EQ(studio->machines->size(), 1);
+
+    EXPECT_TRUE(studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl("vexovm://import?path=" + disc)))));
+    EXPECT_EQ(*studio->pendingISOPathForCreation, disc) << "only opens the sheet";
+    const QString other = studio.folder.filePath("other.iso");
+    Platform::Files::replace(other, "x");
+    EXPECT_TRUE(follow("vexovm://import?path=" + other).information.contains(other)) << "into somebody's choices";
+    EXPECT_EQ(*studio->pendingISOPathForCreation, disc);
 
     const auto asked = studio.desktop.alerts.size();
     studio.desktop.whileAsking = [&] { // the page's next links
@@ -159,21 +164,6 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
     follow("vexovm://import?path=/nowhere.iso"); // about what isn't there, nobody is asked
     EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
     EXPECT_EQ(studio.machine().name, "web");
-}
-
-TEST(Commands, FilesOpenedTogetherAreAllAskedAbout) {
-    TestStudio studio;
-    const QString first = studio.folder.filePath("a.yaml"), second = studio.folder.filePath("b.yaml");
-    for (const QString& file : {first, second}) Platform::Files::replace(file, "vms:\n  - name: new");
-    studio.desktop.buttons = {"Import", "Import"};
-    bool isFirst = true;
-    studio.desktop.whileAsking = [&] {
-        if (!std::exchange(isFirst, false)) return;
-        studio->request(studio->openFromOutside(second, false));
-        eventually([] { return false; }, 1);
-    };
-    await(studio->openFromOutside(first, false));
-    EXPECT_TRUE(eventually([&] { return studio->machines->size() == 2; }));
 }
 
 TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {

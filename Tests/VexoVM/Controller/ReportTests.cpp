@@ -101,17 +101,23 @@ TEST(Reports, TwoOperationsAtOnceKeepApart) {
     EXPECT_EQ(studio->work().inProgress(), QStringList{"Importing 'b'…"});
 }
 
+static Operation refusedWhileLocked(TestStudio& studio, QUuid id) {
+    throw Refused(u'\'' + studio->requireMachine(id).name + "' is locked",
+                  {.machine = id, .holds = [&studio, id] { return studio->requireMachine(id).isLocked; }});
+    co_return {};
+}
+
 TEST(Reports, WhatIsSaidAgainCountsOnceAndStaysAsLongAsItWould) {
     TestStudio studio({"web", "db"}, [](auto& state) {
         for (VMMachineSpec& machine : state.machines) machine.isLocked = true;
     });
-    const auto start = [&](int i, Asker by) {
-        await(Platform::Failure::of(studio->reported(studio->startMachine(studio.id(i), {.by = by}))));
+    const auto refused = [&](int i) {
+        await(Platform::Failure::of(studio->reported(refusedWhileLocked(studio, studio.id(i)))));
     };
-    start(1, Asker::launch);
-    for (int i = 0; i < 25; ++i) start(0, i ? Asker::link : Asker::launch);
+    refused(1);
+    for (int i = 0; i < 25; ++i) refused(0);
     EXPECT_EQ(studio->news.all().size(), 2);
-    await(studio->requestAndWait(studio->startMachine(studio.id(), {.by = Asker::link})));
+    await(studio->requestAndWait(refusedWhileLocked(studio, studio.id())));
     studio.request(studio->setTravelMode(true)); // a click, which takes away the answer to the one before
     EXPECT_TRUE(studio.error().startsWith("'web' is locked")) << qPrintable(studio.error());
     studio->updateMachine(studio.id(), [](VMMachineSpec& machine) { machine.isLocked = false; });

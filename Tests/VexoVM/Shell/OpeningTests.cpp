@@ -25,7 +25,6 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.address);
         TestApplication application({"web"});
-        if (*c.error) application.desktop.buttons = {"Import"};
         const auto failure = await(Platform::Failure::of(application.app->openFromOtherStart({c.address})));
         EXPECT_EQ(failure.text(), c.answer);
         EXPECT_EQ(application.app->studio().isShown(), c.showsStudio);
@@ -44,17 +43,17 @@ TEST(Opening, AnImageKeepsItsNameAndSeveralFilesAreAllOpened) {
 
     const QString stack = application.folder.filePath("lab.yaml");
     Platform::Files::replace(stack, "vms:\n  - name: new");
-    const auto cancelled =
-        await(Platform::Failure::of(application.app->openFromOtherStart({QUrl::fromLocalFile(stack).toString()})));
-    EXPECT_EQ(cancelled.text(), "Nothing was done for " + stack);
+    await(application.app->openFromOtherStart({QUrl::fromLocalFile(stack).toString()}));
+    EXPECT_EQ(application.model().machines->size(), 1) << "its owner opened it";
+    EXPECT_TRUE(application.desktop.alerts.isEmpty());
 }
 
 TEST(Opening, WhoSaysYesIsNotAsked) {
     TestApplication application({"web"});
     application.desktop.seen = false; // as on a server, where nobody could answer
-    const QString file = application.folder.filePath("lab.yaml"), link = "vexovm://rename/web?to=db";
+    const QString file = application.folder.filePath("lab.yaml");
     Platform::Files::replace(file, "vms:\n  - name: new");
-    for (const QString& address : {link, QUrl::fromLocalFile(file).toString()}) {
+    for (const QString& address : {QString("vexovm://rename/web?to=db"), "vexovm://import?path=" + file}) {
         const auto refused = await(Platform::Failure::of(application.app->openFromOtherStart({address})));
         EXPECT_TRUE(refused.text().contains("--yes")) << qPrintable(refused.text());
         await(application.app->openFromOtherStart({"--yes", address}));

@@ -54,8 +54,10 @@ TEST(URLCommand, LinksGiveTheirCommands) {
         {"vexovm://tor/route", {.action = torAction, .torAction = u"route"_s}},
         {"vexovm://tor/route/", {open}},
         {"vexovm://tor?action=route&vm=", {open}},
-        {"vexovm://start/a?headles=1", {open}},
-        {"vexovm://snapshot/a?new=b", {open}}, // another word's
+        {"vexovm://start/a?source=launcher&headless=1",
+         {.action = startHeadless, .nameOrID = u"a"_s, .passedOver = {u"source"_s}}},
+        {"vexovm://import?name=a&path=/a.iso",
+         {.action = importImage, .path = u"/a.iso"_s, .passedOver = {u"name"_s}}}, // another word's
         {"vexovm://stop/%20", {open}},
         {"vexovm://stop/C#", {stop, u"C#"_s}},
         {"vexovm://snapshot/Build #2?label=Before #3",
@@ -65,8 +67,10 @@ TEST(URLCommand, LinksGiveTheirCommands) {
     EXPECT_EQ(VMURLCommand::parse(QUrl(u"https://start/a"_s)), std::nullopt);
     EXPECT_EQ(VMURLCommand::parse(QUrl(u"start/a"_s)), std::nullopt);
     for (const char* link :
-         {"vexovm://tor/rout/a", "vexovm://start/a?headles=1", "vexovm://reboot/a", "vexovm:stop/a", "vexovm://open/a"})
+         {"vexovm://tor/rout/a", "vexovm://tor/route?mv=a", "vexovm://reboot/a", "vexovm:stop/a", "vexovm://open/a"})
         EXPECT_FALSE(VMURLCommand::isUnderstood(QUrl(link))) << link;
+    for (const char* link : {"vexovm://stop/a?headless=1", "vexovm://open?tab=1"})
+        EXPECT_TRUE(VMURLCommand::isUnderstood(QUrl(link))) << link;
 }
 
 } // namespace

@@ -128,8 +128,8 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by
                                           "Ana Makinede SSD Alanı Kritik Düzeyde Az ({0} boş)", {left})
                                : vexoText("Low Host SSD Space for OS Installation ({0} free)",
                                           "İşletim Sistemi Kurulumu İçin Ana Makinede SSD Alanı Az ({0} boş)", {left});
-    // Nobody could overrule a refusal, and QEMU pauses a guest whose disk finds no room.
-    if (by == Asker::launch || by == Asker::confirmedLink || !desktop.isSeen()) {
+    // Who can't be asked couldn't overrule a refusal either, and QEMU pauses a guest whose disk finds no room.
+    if (!canBeAsked(by)) {
         warn(vexoText("'{0}' starts with only {1} free on its drive. It pauses when that is used up.",
                       "'{0}' sürücüsünde yalnızca {1} boş alanla başlıyor. Alan bitince duraklar.", {name, left}),
              id);

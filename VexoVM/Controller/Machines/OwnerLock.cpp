@@ -1,5 +1,6 @@
 // Locked machines, which start and change hands only for who knows the user's password.
 #include "Platform/Security/UserPassword.h"
+#include "VexoVM/Controller/Shared/Patience.h"
 #include "VexoVM/Controller/Studio.h"
 
 QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString reason, QuestionAbout about) {
@@ -28,9 +29,27 @@ QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString que
     const QString refusal =
         vexoText("'{0}' is locked — authenticate with your login password to continue.",
                  "'{0}' kilitli — devam etmek için oturum açma parolanızla doğrulama yapın.", {machine.name});
-    if (!co_await m->authenticateDeviceOwner(
-            question, {.machine = id, .by = by, .isBeforeStart = isBeforeStart, .refusal = refusal}))
-        throw Declined(refusal);
+    QuestionAbout about{.machine = id,
+                        .by = by,
+                        .isBeforeStart = isBeforeStart,
+                        .refusal =
+                            vexoText("'{0}' is locked — start it on the computer, with your login password.",
+                                     "'{0}' kilitli — bilgisayarda, oturum açma parolanızla başlatın.", {machine.name}),
+                        .holds = [this, id] { return this->machine(id) && this->machine(id)->isLocked; }};
+    if (by == Asker::launch) throw Refused(question, about); // also where the account has no password
+    // Whoever clicked a link can type it. That is what keeps a stranger's link out.
+    const Patience patience;
+    if ((by == Asker::link || by == Asker::confirmedLink) && canBeAsked(Asker::person)) {
+        about.by = Asker::person;
+        about.holds = patience.lasts();
+    }
+    bool isOwner = false;
+    try {
+        isOwner = co_await m->authenticateDeviceOwner(question, about);
+    } catch (const Declined&) {
+        if (!patience.isOver()) throw;
+    }
+    if (!isOwner) throw Declined(refusal);
 }
 
 Operation VMStudioViewModel::toggleVMLock(QUuid id) {

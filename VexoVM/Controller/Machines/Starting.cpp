@@ -67,10 +67,6 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         co_await offerToForceOff(id, options.by);
         throw Declined();
     }
-    if (!canBeAsked(options.by) && requireMachine(id).isLocked)
-        throw Refused(vexoText("'{0}' is locked — start it on the computer, with your login password.",
-                               "'{0}' kilitli — bilgisayarda, oturum açma parolanızla başlatın.", {name}),
-                      {.machine = id, .holds = [this, id] { return machine(id) && machine(id)->isLocked; }});
     if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.by);
     news.closeIf([id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
     runStates.startAsked(id);
