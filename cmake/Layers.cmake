@@ -83,10 +83,12 @@ function(vexo_library)
         set(kind widget)
     endif()
 
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h *.qrc)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
     if(NOT sources MATCHES "\\.cpp")
         list(APPEND sources ${CMAKE_BINARY_DIR}/${kind}.cpp)
     endif()
+    file(GLOB_RECURSE resources CONFIGURE_DEPENDS *.qrc)
+    qt6_add_resources(sources ${resources}) # CMake's own way fails where a folder's name has an apostrophe
     set(linking)
     if(arg_STATIC)
         set(linking STATIC)

@@ -21,7 +21,7 @@ endif()
 # Sets `program` to the new target, or to nothing where the folder has no sources.
 function(vexo_program folder kind)
     set(program "" PARENT_SCOPE)
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/${folder}/*.qrc)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${folder}/*.cpp)
     if(sources)
         string(REPLACE "/" "_" program ${folder})
         add_executable(${program} ${sources})
