@@ -26,9 +26,8 @@ QStringList NetworkLink::watchArguments() {
                               .arg(m_process.inherit(m_watch.writingEnd()))};
 }
 
-QMap<QString, QString> NetworkLink::environment() {
-    if (!m_options.card.bridge.isEmpty()) return {}; // its guest has no part in this host's loopback
-    return GuestWall::environment(m_process.inherit(GuestWall::library()), m_member.origin());
+QString NetworkLink::origin() const {
+    return m_options.card.bridge.isEmpty() ? m_member.origin() : QString(); // it has no part in this host's loopback
 }
 
 bool NetworkLink::isWalled() const { return !m_options.card.bridge.isEmpty() || GuestWall::standsIn(m_process.pid()); }

@@ -1,6 +1,7 @@
 #include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
+#include "Platform/Virtualization/GuestWall.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include <QDeadlineTimer>
@@ -46,10 +47,9 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
                                   .endsOnlyByUs = true}; // or a reboot of the host would cut the guest's power
     // A window of QEMU's own would insist on X11.
     if (qEnvironmentVariableIsEmpty("DISPLAY")) options.environment.insert(u"SDL_VIDEODRIVER"_s, u"wayland"_s);
-    if (m_network) {
-        options.arguments << m_network->watchArguments();
-        options.environment.insert(m_network->environment());
-    }
+    if (m_network) options.arguments << m_network->watchArguments();
+    options.environment.insert(
+        GuestWall::environment(inherit(GuestWall::library()), m_network ? m_network->origin() : QString()));
     std::optional<SocketPair> monitor;
     if (launch.monitorSocket.isEmpty())
         options.arguments << u"-chardev"_s << u"socket,id=monitor,fd=%1"_s.arg(inherit(monitor.emplace().theirs.get()))

@@ -1,12 +1,9 @@
-#include "Platform/XServerEnd/XServerEnd.h"
-#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
-#include "Tests/Support/Eventually.h"
+#include "Platform/XServerEnd/XServerEnd.h"
+#include "Tests/Support/XServer.h"
 #include <QTemporaryDir>
-#include <QTemporaryFile>
 #include <X11/ICE/ICElib.h>
 #include <X11/Xlib.h>
-#include <csignal>
 #include <future>
 #include <gtest/gtest.h>
 #include <poll.h>
@@ -17,15 +14,8 @@ namespace {
 
 // As Qt does for each new mouse pointer, and GTK for everything.
 TEST(XServerEnd, XlibGoesOnWithoutItsServer) {
-    QTemporaryFile number;
-    ASSERT_TRUE(number.open());
-    Platform::ChildProcess server({.program = "/usr/bin/Xvfb",
-                                   .arguments = {"-displayfd", "1", "-noreset"},
-                                   .output = {.descriptor = number.handle()},
-                                   .signalWhenApplicationEnds = SIGTERM});
-    ASSERT_TRUE(eventually(
-        [&] { return QFile(number.fileName()).size() > 0 && number.seek(0) && number.peek(20).endsWith('\n'); }));
-    ::Display* const display = ::XOpenDisplay((':' + number.readAll().trimmed()).constData());
+    XServer server;
+    ::Display* const display = ::XOpenDisplay(nullptr);
     ASSERT_TRUE(display);
     int gone = 0;
     Platform::outliveXServer([&] { ++gone; });
@@ -37,8 +27,7 @@ TEST(XServerEnd, XlibGoesOnWithoutItsServer) {
     draw();
     EXPECT_FALSE(::XOpenDisplay(":59999"));
     EXPECT_FALSE(eventually([&] { return gone > 0; }, 1));
-    server.signal(SIGKILL);
-    ASSERT_TRUE(eventually([&] { return !server.isRunning(); }));
+    server.crash();
     draw();
     EXPECT_TRUE(eventually([&] { return gone == 1; }));
     ::XCloseDisplay(display);

@@ -2,6 +2,7 @@
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/TinyDisc.h"
+#include "Tests/Support/XServer.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -212,6 +213,19 @@ TEST_F(QEMUEngine, StoppingAllEndsGuestsThatDoNotListen) {
     EXPECT_LT(clock.elapsed(), 20'000);
     EXPECT_FALSE(facts(last.state).isActive);
     EXPECT_NO_THROW(VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::cloning));
+}
+
+// As when a session ends without a word: the guest is still to be shut down.
+TEST_F(QEMUEngine, AGuestOutlivesTheScreenThatShowsIt) {
+    XServer screen;
+    start({});
+    QTest::qWait(2000); // it draws
+    screen.crash();
+    QTest::qWait(2000);
+    await(engine.pause(machine.id));
+    await(engine.resume(machine.id));
+    EXPECT_EQ(last.state, VMRunState::running);
+    qunsetenv("DISPLAY");
 }
 
 TEST_F(QEMUEngine, AMachineThatDoesNotRunIsLeftAlone) {
