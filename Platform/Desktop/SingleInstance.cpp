@@ -100,7 +100,6 @@ void SingleInstance::sign(const QString& socket) {
 }
 
 std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& message) {
-    const QByteArray line = Json::write(message, {.pretty = false}) + '\n';
     QElapsedTimer waiting;
     for (waiting.start();; QThread::msleep(50)) {
         if (lock()) {
@@ -120,7 +119,8 @@ std::optional<SingleInstance::Answer> SingleInstance::claim(const QStringList& m
         socket.connectToServer(first.socket);
         if (!first.socket.isEmpty() && socket.waitForConnected(1000) && isOurs(socket)) {
             const bool isOtherBuild = !isThisProgram(first.process); // it may end by what it is asked
-            socket.write(line);
+            const QStringList remark(isOtherBuild, otherBuild + QCoreApplication::applicationFilePath());
+            socket.write(Json::write(message + remark, {.pretty = false}) + '\n');
             if (socket.waitForReadyRead(30'000)) { // it has the message, and takes the time that this needs
                 while (!socket.canReadLine() && socket.waitForReadyRead(-1)) {
                 }

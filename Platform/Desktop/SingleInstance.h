@@ -30,6 +30,8 @@ public:
     // None for the first: the folder is its own. Else what the first says, once it has done what the message asks for.
     // Throws OutOfReach when the first can't be asked, and EarlierVersionRuns once that one shows its window.
     std::optional<Answer> claim(const QStringList& message);
+    // What the last part of a message begins with that comes from another build, before the path of that program.
+    static inline const QString otherBuild = QStringLiteral("--other-build=");
 
     // Returns the text of the answer, or throws it. `left` tells that the other start has ended and waits for none. On
     // the main thread.

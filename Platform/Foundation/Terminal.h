@@ -14,7 +14,7 @@ QString message(const QString& text);
 void print(const QString& text);    // on standard output, with an end of line
 void complain(const QString& text); // on standard error
 
-// From now on qWarning() and its like write one message each. Call it first thing in main().
+// From now on qWarning() and its like write one message each. Call it before anything is logged.
 void guardLog();
 
 } // namespace Platform::Terminal

@@ -18,6 +18,7 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     machines = std::move(state.machines);
     stacks = std::move(state.stacks);
     settings = std::move(state.settings);
+    m->work.recall(state.quittingHasCost);
 
     m->createCapabilities();
     m->guestsMayWrite.emplace([this] {

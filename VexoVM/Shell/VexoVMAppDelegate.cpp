@@ -1,4 +1,5 @@
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
+#include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Foundation/Terminal.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -19,11 +20,15 @@ struct VexoVMAppDelegate::Start {
         , inBackground(isHeadless || arguments.contains("--background"))
         , isConfirmed(arguments.contains("--yes")) {
         for (const QString& argument : arguments)
-            if (!argument.startsWith("--")) addresses.append(QUrl(argument));
+            if (!argument.startsWith("--"))
+                addresses.append(QUrl(argument));
+            else if (argument.startsWith(Platform::SingleInstance::otherBuild))
+                otherBuild = argument.mid(Platform::SingleInstance::otherBuild.size());
     }
     const bool isHeadless, inBackground, isConfirmed;
     bool onlyLinks() const { return !addresses.isEmpty() && std::ranges::none_of(addresses, &QUrl::isLocalFile); }
     QList<QUrl> addresses;
+    QString otherBuild; // the program, where it isn't this one
 };
 
 VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
@@ -128,9 +133,18 @@ static QString isUnseen() {
                     "VexoVM ekransız çalışıyor. Penceresini görmek için kapatıp masaüstünde başlatın.");
 }
 
+// After an update, people believe that they use the new version.
+void VexoVMAppDelegate::offerOtherBuild(const QString& program) {
+    m_viewModel.warn({.text = vexoText("VexoVM was updated, and this is still the version from before.",
+                                       "VexoVM güncellendi, ancak bu hâlâ önceki sürüm."),
+                      .action = VMNews::Action{vexoText("Hibernate & Restart", "Hazırda Beklet ve Yeniden Başlat"),
+                                               [this, program] { Platform::spawn(quit(Asker::person, program)); }}});
+}
+
 QCoro::Task<QString> VexoVMAppDelegate::openFromOtherStart(QStringList arguments, std::stop_token left) {
     const Start start(arguments);
     if (start.addresses.isEmpty()) {
+        if (!start.otherBuild.isEmpty()) offerOtherBuild(start.otherBuild);
         if (!start.inBackground) openStudio();
         if (!start.inBackground && !m_desktop.isSeen()) throw Declined(isUnseen());
         co_return start.isHeadless ? m_viewModel.phones().pairingInvitation() : QString();
@@ -236,10 +250,12 @@ static QString missingRoom(const QList<VMMachineSpec>& machines) {
     return {};
 }
 
+bool VexoVMAppDelegate::canHibernate(const VMMachineSpec& machine) {
+    return m_viewModel.action(VMMachineAction::hibernate, machine.id).isAvailable();
+}
+
 QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate(QList<VMMachineSpec> running) {
-    running.removeIf([this](const VMMachineSpec& machine) {
-        return !m_viewModel.action(VMMachineAction::hibernate, machine.id).isAvailable();
-    });
+    running.removeIf([this](const VMMachineSpec& machine) { return !canHibernate(machine); });
     co_return co_await Platform::inBackground(missingRoom, running);
 }
 
@@ -260,8 +276,22 @@ QCoro::Task<bool> VexoVMAppDelegate::mayCutOffWork() {
                     {.title = vexoText("Quit Now", "Şimdi Çık"), .destructive = true},
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}};
     const Platform::AlertAnswer answer = co_await askBeforeQuitting(alert);
-    if (answer.button == 0) co_await m_viewModel.work().finished();
+    if (answer.button == 0) co_await workIsFinished();
     co_return answer.button != 2;
+}
+
+// People may think better of it meanwhile, or lose patience: who quits again is asked anew.
+QCoro::Task<> VexoVMAppDelegate::workIsFinished() {
+    const auto isWaiting = [this] { return *m_phase == Phase::finishingWork; };
+    m_phase = Phase::finishingWork;
+    m_viewModel.news.add(
+        {.kind = VMNews::problem, // the others fade
+         .text = vexoText("VexoVM quits once this is finished.", "Bu bitince VexoVM'den çıkılacak."),
+         .holds = isWaiting,
+         .action = VMNews::Action{vexoText("Cancel", "Vazgeç"), [this] { m_phase = Phase::running; }}});
+    co_await m_viewModel.work().finished();
+    if (!isWaiting()) throw Declined();
+    m_phase = Phase::asking;
 }
 
 QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<VMMachineSpec> running,
@@ -304,8 +334,12 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
 // None when the person wants to stay.
 QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
     if (!co_await mayCutOffWork()) co_return std::nullopt;
-    const auto behavior = m_viewModel.settings->appQuitBehavior;
     const auto running = m_viewModel.activeRunningMachines();
+    auto behavior = m_viewModel.settings->appQuitBehavior;
+    if (!m_successor.isEmpty())
+        behavior = std::ranges::all_of(running, std::bind_front(&VexoVMAppDelegate::canHibernate, this))
+                       ? VMAppQuitBehavior::hibernateAndQuit
+                       : VMAppQuitBehavior::ask;
     if (behavior == VMAppQuitBehavior::powerOffAndQuit) co_return false;
     if (running.isEmpty()) co_return true;
     const QString whyNot = co_await whyNotHibernate(running);
@@ -313,7 +347,7 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
     co_return co_await askWhetherToHibernate(running, whyNot);
 }
 
-QCoro::Task<> VexoVMAppDelegate::quit(Asker by) {
+QCoro::Task<> VexoVMAppDelegate::quit(Asker by, QString successor) {
     const bool asks = m_viewModel.canBeAsked(by);
     if (!asks) {
         m_isLoggingOut = true;
@@ -324,6 +358,7 @@ QCoro::Task<> VexoVMAppDelegate::quit(Asker by) {
         m_desktop.activate(); // the question stands already, perhaps behind other windows
         co_return;
     }
+    m_successor = successor;
     std::optional<bool> hibernate = m_viewModel.settings->appQuitBehavior != VMAppQuitBehavior::powerOffAndQuit;
     if (asks) {
         m_phase = Phase::asking;

@@ -18,7 +18,9 @@ public:
     // a person at a terminal, or throws that. `left` tells that it has ended.
     QCoro::Task<QString> openFromOtherStart(QStringList arguments, std::stop_token left = {});
 
-    QCoro::Task<> quit(Asker by); // only a person is asked anything
+    // Only a person is asked anything. `successor` is a program that takes over: machines keep their memory for it.
+    QCoro::Task<> quit(Asker by, QString successor = {});
+    QString successor() const { return m_isLoggingOut ? QString() : m_successor; }
     bool hasQuit() const { return *m_phase == Phase::finished; }
     std::function<void()> onQuitting; // nothing holds it back any more
 
@@ -30,6 +32,7 @@ private:
     void installHooks();
     std::optional<QUuid> meantMachine() const;
     void openStudio();
+    void offerOtherBuild(const QString& program);
     QCoro::Task<> openAtLaunch(Operation opening);
     std::vector<Operation> openAll(const Start& start, const std::stop_token& left = {});
     Operation openInTurn(QUrl address, bool isConfirmed, std::stop_token left, std::shared_ptr<Platform::Turns> turns);
@@ -37,11 +40,14 @@ private:
     QCoro::Task<> settled(VMURLCommand::Action action, QUuid id);
     QCoro::Task<std::optional<bool>> askHowToQuit(); // whether machines are hibernated; none: not at all
     QCoro::Task<bool> mayCutOffWork();               // or has waited for it
+    QCoro::Task<> workIsFinished();                  // throws when somebody has decided otherwise meanwhile
     QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running, QString whyNot);
+    bool canHibernate(const VMMachineSpec& machine);
     QCoro::Task<QString> whyNotHibernate(QList<VMMachineSpec> running); // empty when nothing speaks against it
 
-    enum class Phase { running, asking, ending, finished };
+    enum class Phase { running, asking, finishingWork, ending, finished };
     Platform::Published<Phase> m_phase{Phase::running};
+    QString m_successor;
     bool m_isLoggingOut = false; // desktops wait for a program only while they see a window of it
     QCoro::Task<Platform::AlertAnswer> askBeforeQuitting(Platform::Alert alert);
     Platform::Desktop& m_desktop;

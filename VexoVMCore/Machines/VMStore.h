@@ -16,12 +16,14 @@ public:
         QList<VMMachineSpec> machines;
         QList<VMStackSpec> stacks;
         VexoVMSettings settings;
+        QStringList quittingHasCost; // and nobody has closed that yet
         bool operator==(const PersistedState&) const = default;
 
         static void fields(auto& f) {
             f.field("machines", &PersistedState::machines);
             f.field("stacks", &PersistedState::stacks);
             f.field("settings", &PersistedState::settings);
+            f.field("quittingHasCost", &PersistedState::quittingHasCost);
         }
     };
 

@@ -1,4 +1,5 @@
 #include "Tests/VexoVM/Shell/TestApplication.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
 using enum VMRunState;
@@ -119,6 +120,59 @@ TEST(Quitting, FinishesACopyWhenThatIsWanted) {
     EXPECT_EQ(application.desktop.alerts[1].information, "Cloning 'web'…");
     EXPECT_EQ(application.model().machines->size(), 2);
     EXPECT_TRUE(application.desktop.notifications.isEmpty()) << "nothing was cut off";
+}
+
+TEST(Quitting, OnceWorkIsFinishedCanBeHurriedOrTakenBack) {
+    for (const bool isHurried : {true, false}) {
+        TestApplication application;
+        std::optional<VMStudioWork::Progress> work(std::in_place, application.model().work(), "Exporting 'web'…",
+                                                   QUuid());
+        application.desktop.buttons = {"Finish, Then Quit", "Quit Now"};
+        application.quit();
+        ASSERT_EQ(application.error(), "VexoVM quits once this is finished.");
+        if (isHurried)
+            application.quit();
+        else
+            TestStudio::latest(application.model(), true).action->run();
+        work.reset();
+        EXPECT_EQ(eventually([&] { return application.app->hasQuit(); }, 2), isHurried);
+        EXPECT_EQ(application.error(), isHurried ? "Quit before this was finished: Exporting 'web'…" : "");
+    }
+}
+
+// The notification goes with the program or the session, and whoever counts on the backup deletes the original.
+TEST(Quitting, WhatItHasCostIsToldFromTheNextLaunchOnUntilThatIsClosed) {
+    TestApplication application;
+    {
+        const auto work = application.model().work().showProgress("Exporting 'web'…");
+        application.quit(Asker::logout);
+        ASSERT_TRUE(application.quits());
+    }
+    const QString loss = "Quit before this was finished: Exporting 'web'…";
+    EXPECT_EQ(application.desktop.notifications, QStringList("VexoVM\n" + loss));
+    for (int launch = 1; launch <= 3; ++launch) {
+        application.app.reset();
+        application.app = std::make_unique<VexoVMAppDelegate>(application.store, application.desktop);
+        EXPECT_EQ(application.error(), launch < 3 ? loss : QString()) << launch;
+        if (launch == 2) application.model().news.closeIf([](const VMNews&) { return true; });
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(application.store.flush());
+    }
+}
+
+// As after an update. What a person has chosen for quitting isn't meant here.
+TEST(Quitting, AnotherBuildTakesOverWithWhatMachinesRemember) {
+    TestApplication application(
+        {"web"}, [](auto& state) { state.settings.appQuitBehavior = VMAppQuitBehavior::powerOffAndQuit; });
+    application.report(running);
+    await(application.app->openFromOtherStart({"--other-build=/new/VexoVM"}));
+    const VMNews news = TestStudio::latest(application.model(), true);
+    ASSERT_TRUE(news.action) << qPrintable(news.text);
+    news.action->run();
+    EXPECT_TRUE(application.quits());
+    EXPECT_TRUE(application.desktop.alerts.isEmpty());
+    EXPECT_EQ(application.status(), hibernates);
+    EXPECT_EQ(application.app->successor(), "/new/VexoVM");
 }
 
 // A signal or the session's end: machines keep their memory unless the user has chosen otherwise.

@@ -47,7 +47,7 @@ void VMStudioViewModel::updateSettings(const std::function<void(VexoVMSettings&)
     events.settingsChanged.post(before);
 }
 
-void VMStudioViewModel::persist() { store.persist({*machines, *stacks, *settings}); }
+void VMStudioViewModel::persist() { store.persist({*machines, *stacks, *settings, m->work.losses()}); }
 
 Operation VMStudioViewModel::renameMachine(QUuid id, QString name) {
     const QString wanted = plainName(name);

@@ -10,12 +10,30 @@
 #include <QDir>
 #include <QRegularExpression>
 
-// Who quits over an export may count on a backup that was never made. No news would be seen any more.
+// Who quits over an export may count on a backup that was never made.
 void VMStudioWork::beginQuitting() {
-    if (!m_quitting.request_stop() || inProgress().isEmpty()) return;
     const QString work = inProgress().join(u' ');
-    m_studio.desktop.notify("VexoVM",
-                            vexoText("Quit before this was finished: {0}", "Şu işlem bitmeden çıkıldı: {0}", {work}));
+    if (m_quitting.request_stop() && !work.isEmpty())
+        lose(vexoText("Quit before this was finished: {0}", "Şu işlem bitmeden çıkıldı: {0}", {work}));
+}
+
+void VMStudioWork::lose(const QString& loss) {
+    m_losses.append(loss);
+    m_studio.news.add({.kind = VMNews::problem, .text = loss});
+    m_studio.logger.error(loss, "studio");
+    m_studio.desktop.notify("VexoVM", loss); // the window is about to close, and this may go with the session
+    m_studio.persist();
+}
+
+void VMStudioWork::recall(const QStringList& losses) {
+    m_losses = losses;
+    for (const QString& loss : losses) m_studio.news.add({.kind = VMNews::problem, .text = loss});
+    m_closing.emplace([this, losses] {
+        const auto isClosed = [losses, told = m_studio.news.all()](const QString& loss) {
+            return losses.contains(loss) && std::ranges::find(told, loss, &VMNews::text) == told.end();
+        };
+        if (m_losses.removeIf(isClosed)) m_studio.persist();
+    });
 }
 
 QStringList VMStudioWork::inProgress() const {

@@ -15,6 +15,16 @@ public:
     // Hand it to long work, and start nothing once it is set.
     std::stop_token quitting() const { return m_quitting.get_token(); }
     void beginQuitting(); // and tells the person what that cuts off
+    // What quitting costs is told at once, and from the next launch on until somebody has closed it.
+    void lose(const QString& loss);
+    void recall(const QStringList& losses);
+    const QStringList& losses() const { return m_losses; }
+    // It counts as lost if the program is killed while the guard lives.
+    [[nodiscard]] auto risk(const QString& loss) {
+        m_losses.append(loss);
+        m_studio.persist();
+        return atExit([this, loss] { m_losses.removeOne(loss); });
+    }
     QStringList inProgress() const;
     QCoro::Task<> finished(); // returns once nothing is in progress
 
@@ -107,6 +117,8 @@ private:
     std::stop_source m_quitting;
     int m_busyCount = 0;
     QStringList m_beingRead, m_discardedMeanwhile;
+    QStringList m_losses; // what quitting has cost
+    std::optional<Platform::Observation> m_closing;
     QCoro::Task<> discardOrWarn(QStringList paths);
 };
 
