@@ -7,6 +7,8 @@
 #include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Desktop/TextSize.h"
+#include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Foundation/Starter.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Foundation/Terminal.h"
 #include "Platform/UI/Desktop/Activation.h"
@@ -73,7 +75,23 @@ static QString formerInstanceFolder() {
     return (runtime.isEmpty() ? QDir::tempPath() + "/runtime-" + user : runtime) + "/VexoVM";
 }
 
+// A desktop's session manager may also end a program by this event alone, as Xfce's "Quit Program" does. Qt would close
+// the windows and leave, and take all guests along.
+class Application : public QApplication {
+public:
+    using QApplication::QApplication;
+    std::function<void()> onQuit;
+
+private:
+    bool event(QEvent* event) override {
+        if (event->type() != QEvent::Quit || !onQuit) return QApplication::event(event);
+        onQuit();
+        return true;
+    }
+};
+
 int main(int argc, char** argv) {
+    Platform::takeOverFromStarter();
     Platform::Terminal::guardLog();
     Platform::keepLibrariesFromTheTerminal();
     Platform::SessionBus::neverLaunch();
@@ -89,7 +107,7 @@ int main(int argc, char** argv) {
 
     const QString activationToken = UI::activationToken();
     Platform::CompositorConnection compositor;
-    QApplication application(argc, argv);
+    Application application(argc, argv);
     QApplication::setApplicationName("VexoVM");
     QApplication::setApplicationVersion(VEXO_VERSION);
     QApplication::setDesktopFileName("VexoVM");
@@ -125,8 +143,7 @@ int main(int argc, char** argv) {
                     "Another version of VexoVM is still running, as after an update. Quit it, then start again.",
                     "Güncellemeden sonra olduğu gibi, VexoVM'in başka bir sürümü hâlâ çalışıyor. Onu kapatıp yeniden "
                     "başlatın.");
-                Platform::Terminal::complain(news);
-                if (!isSilent && arguments.isEmpty()) QMessageBox::information(nullptr, "VexoVM", news);
+                Platform::Terminal::complain(news); // in its window it says so itself
             }
             return answer->isFailure ? 1 : 0;
         }
@@ -181,11 +198,13 @@ int main(int argc, char** argv) {
     if (UI::isUnderWayland()) logout.emplace(quitAtOnce);
     compositor.watch(displayHasGone);
     Platform::outliveXServer(displayHasGone);
+    application.onQuit = [quitAtOnce] { Platform::spawn(quitAtOnce()); };
     // The desktop's session ends after this returns, so it waits for the machines.
     QObject::connect(
         &application, &QGuiApplication::commitDataRequest, &application,
         [&delegate, quitAtOnce](QSessionManager& session) {
             session.setRestartHint(QSessionManager::RestartNever);
+            if (!session.allowsInteraction()) return; // it is only saved, or another program's question has kept it
             QEventLoop untilQuit;
             Platform::spawn(quitAtOnce());
             while (!delegate.hasQuit()) untilQuit.processEvents(QEventLoop::WaitForMoreEvents);
@@ -195,5 +214,7 @@ int main(int argc, char** argv) {
     QMetaObject::invokeMethod(
         &application, [&] { delegate.launch(arguments); }, Qt::QueuedConnection);
     if (headless) qInfo("VexoVM runs without a window. Ctrl+C quits it.");
-    return application.exec();
+    const int status = application.exec();
+    if (const QString next = delegate.successor(); !next.isEmpty()) Platform::ChildProcess::startDetached(next, {});
+    return status;
 }

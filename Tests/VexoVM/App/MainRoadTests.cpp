@@ -1,58 +1,14 @@
 // The program itself, on a screen of its own, from an empty studio to a guest that outlives it.
-#include "Platform/Foundation/ChildProcess.h"
 #include "Tests/Support/GuestPeers.h"
-#include "Tests/Support/Keyring.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/App/ScreenReader.h"
-#include "Tests/VexoVMCore/Runtime/Machine.h"
+#include "Tests/VexoVM/App/TheProgram.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <csignal>
-#include <unistd.h>
 
-using Platform::ChildProcess;
 namespace Files = Platform::Files;
 
 namespace {
-
-constexpr int patience = 600; // seconds, for an emulated guest on a busy host
-
-// An X server and the accessibility bus, for the programs that the test starts from now on.
-class TestDesktop {
-public:
-    TestDesktop() {
-        m_keyring.start();
-        QTemporaryFile number;
-        EXPECT_TRUE(number.open());
-        m_screen.emplace(
-            ChildProcess::Options{.program = "/usr/bin/Xvfb",
-                                  .arguments = {"-displayfd", "1", "-noreset", "-screen", "0", "1366x768x24"},
-                                  .output = {.descriptor = number.handle()},
-                                  .signalWhenApplicationEnds = SIGTERM});
-        EXPECT_TRUE(eventually([&] { return Files::read(number.fileName()).endsWith('\n'); }));
-        qputenv("DISPLAY", ':' + Files::read(number.fileName()).trimmed());
-        qputenv("QT_QPA_PLATFORM", "xcb");
-        qputenv("QT_LINUX_ACCESSIBILITY_ALWAYS_ON", "1");
-        m_accessibility.emplace(ChildProcess::Options{.program = "/usr/libexec/at-spi-bus-launcher",
-                                                      .arguments = {"--launch-immediately"},
-                                                      .signalWhenApplicationEnds = SIGTERM});
-    }
-
-    void crash() { m_screen->signal(SIGKILL); }
-
-private:
-    Keyring m_keyring;
-    std::optional<ChildProcess> m_screen, m_accessibility;
-};
-
-ChildProcess::Options theProgram() {
-    return {.program = QCoreApplication::applicationDirPath() + "/../../bin/VexoVM",
-            .error = {.descriptor = STDERR_FILENO},
-            .signalWhenApplicationEnds = SIGKILL};
-}
-
-bool repeatedly(auto attempt) {
-    return eventually([&] { return attempt() || (QThread::msleep(500), false); }, patience);
-}
 
 // What one would download for a kind of processor.
 struct Image {
