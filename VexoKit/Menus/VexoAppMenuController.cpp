@@ -211,6 +211,8 @@ QMenuBar* VexoAppMenuController::makeMenuBar(QWidget* window) const {
     add([] { return vexoText("Edit", "Düzen"); }, [this] { return editMenu(); });
     for (const auto& custom : m_menus.customMenus) add(custom.title, [elements = custom.elements] { return elements; });
     add([] { return vexoText("Window", "Pencere"); }, [this, window] { return windowMenu(window); });
+    if (!m_menus.helpMenuItems.isEmpty())
+        add([] { return vexoText("Help", "Yardım"); }, [this] { return m_menus.helpMenuItems; });
 
     // The bar's own titles are always in sight.
     auto* titles = new Platform::Observation([bar, menus] {

@@ -6,8 +6,8 @@ class QMenu;
 class QMenuBar;
 class QWidget;
 
-// Gives every window of the application the same menu bar: the application's menu, File, Edit, its own menus, Window.
-// A shortcut works without opening a menu, and acts only if its item could be chosen at that moment.
+// Gives every window of the application the same menu bar: the application's menu, File, Edit, its own menus, Window,
+// Help. A shortcut works without opening a menu, and acts only if its item could be chosen at that moment.
 class VexoAppMenuController {
 public:
     struct Menus {
@@ -18,6 +18,7 @@ public:
         std::optional<VexoEditMenuOverrides> editOverrides = {};
         QList<VexoCustomMenu> customMenus = {};
         QKeySequence closeWindowKey = {};
+        QList<VexoMenuElement> helpMenuItems = {}; // none: no Help menu
         std::function<void()> onQuit;
     };
     VexoAppMenuController(Menus menus, Platform::Desktop& desktop);

@@ -1,9 +1,13 @@
 #include "VexoVM/Shell/ApplicationMenus.h"
+#include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Font.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
+#include <QPointer>
+#include <QTextBrowser>
 
 using Item = VexoMenuElement::Item;
 using Divider = VexoMenuElement::Divider;
@@ -115,4 +119,24 @@ QList<VexoMenuElement> navigateMenu(VMStudioViewModel& viewModel, std::function<
                          key};
     }
     return elements;
+}
+
+// The page that also lies in the sources.
+static void showGuide() {
+    static QPointer<QTextBrowser> window;
+    if (!window) {
+        window = new QTextBrowser;
+        window->setAttribute(Qt::WA_DeleteOnClose);
+        window->setWindowTitle(vexoText("Using VexoVM", "VexoVM'i Kullanma"));
+        window->setOpenExternalLinks(true);
+        window->setFont(UI::Font{14}.resolved());
+        window->document()->setDocumentMargin(24);
+        window->setSource(QUrl("qrc:/Using.md"), QTextDocument::MarkdownResource);
+        UI::placeOnScreen(window, {820, 900});
+    }
+    UI::bringToFront(window);
+}
+
+QList<VexoMenuElement> helpMenu() {
+    return {Item{[] { return vexoText("Using VexoVM", "VexoVM'i Kullanma"); }, showGuide}};
 }

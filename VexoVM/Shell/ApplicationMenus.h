@@ -9,3 +9,4 @@ using MeantMachine = std::function<std::optional<QUuid>()>;
 QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, MeantMachine meant, std::function<void()> openStudio);
 QList<VexoMenuElement> machineMenu(VMStudioViewModel& viewModel, MeantMachine meant);
 QList<VexoMenuElement> navigateMenu(VMStudioViewModel& viewModel, std::function<void()> openStudio);
+QList<VexoMenuElement> helpMenu();

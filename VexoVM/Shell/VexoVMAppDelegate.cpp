@@ -49,6 +49,7 @@ VexoVMAppDelegate::VexoVMAppDelegate(VMStore& store, Platform::Desktop& desktop)
                                   {[] { return vexoText("Navigate", "Git"); },
                                    navigateMenu(m_viewModel, [this] { openStudio(); })}},
                   .closeWindowKey = Qt::CTRL | Qt::Key_W,
+                  .helpMenuItems = helpMenu(),
                   .onQuit = [this] { Platform::spawn(quit(Asker::person)); },
               },
               m_desktop)
