@@ -17,7 +17,7 @@ QCoro::Task<> QEMUEmulationEngine::hibernate(QUuid) {
     return refuse(vexoText("VMs with a legacy BIOS can't be hibernated.", "Eski BIOS'lu VM'ler hazırda bekletilemez."));
 }
 
-QCoro::Task<> QEMUEmulationEngine::attachHotPlugISO(QUuid, QString) {
+QCoro::Task<> QEMUEmulationEngine::attachHotPlugISO(QUuid, QString, Disc) {
     return refuse(vexoText("VMs with a legacy BIOS can't take a disc while they run.",
                            "Eski BIOS'lu VM'ler çalışırken disk alamaz."));
 }

@@ -10,7 +10,7 @@ public:
 
     VMAbilities abilities() const override { return {}; }
     QCoro::Task<> hibernate(QUuid vmID) override;
-    QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path) override;
+    QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind) override;
     QCoro::Task<> detachHotPlugISO(QUuid vmID) override;
     QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) override;
     QCoro::Task<int> hotSyncSharedFolders(VMMachineSpec machine) override;

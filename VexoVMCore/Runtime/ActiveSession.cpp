@@ -236,7 +236,7 @@ VMRunState VMRuntimeController::ActiveSession::state() const {
 
 VMRuntimeStatus VMRuntimeController::ActiveSession::status(const QString& message) const {
     VMRuntimeStatus status = VMSession::status(message);
-    status.hotPluggedISOName = m_hotPluggedISOName;
+    if (!m_hotPlugged.isEmpty()) status.hotPluggedISOName = QFileInfo(m_hotPlugged.last().path).fileName();
     if (m_memoryTargetMB != 0) status.balloonTargetMB = m_memoryTargetMB;
     return status;
 }

@@ -20,7 +20,7 @@ public:
     QCoro::Task<> hibernate(); // or waits for the one under way
 
     // What changes while it runs: LiveChanges.cpp.
-    QCoro::Task<> attachImage(QString path);
+    QCoro::Task<> attachImage(QString path, Disc kind);
     QCoro::Task<> detachImage();
     QCoro::Task<int> share(QList<VMSharedFolder> folders);
     QCoro::Task<qint64> setMemoryTarget(qint64 targetMB);
@@ -61,8 +61,11 @@ private:
     bool m_restores = false, m_hasBooted = false, m_isHibernated = false;
     std::optional<QFuture<void>> m_hibernation; // while one is under way, and once it has succeeded
 
-    std::optional<QString> m_hotPluggedISOName;
-    QString m_hotPluggedImage; // as the virtual machine names it
+    struct HotPlugged {
+        QString image, path; // as the virtual machine names it, and of the file
+        Disc kind;
+    };
+    QList<HotPlugged> m_hotPlugged;
     qint64 m_memoryTargetMB = 0;
 
     // The folders that the guest is to see. Where it sees them as a disk, one change at a time is made.

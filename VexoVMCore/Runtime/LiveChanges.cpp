@@ -13,24 +13,27 @@ using namespace std::chrono_literals;
 
 static constexpr qint64 leastMemoryTargetMB = 512;
 
-QCoro::Task<> VMRuntimeController::ActiveSession::attachImage(QString path) {
+QCoro::Task<> VMRuntimeController::ActiveSession::attachImage(QString path, Disc kind) {
     if (!specSnapshot.enableUSBController)
         throw VZConfigError::invalidConfiguration(
             vexoText("XHCI USB controller is disabled on this VM.", "Bu VM'de XHCI USB denetleyicisi kapalı."));
     const QString image = co_await m_machine->attachImage({.source = path});
-    const QString earlier = std::exchange(m_hotPluggedImage, image);
-    m_hotPluggedISOName = QFileInfo(path).fileName();
-    if (!earlier.isEmpty()) co_await Failure::of(m_machine->detachImage(earlier));
+    const auto earlier = std::ranges::find(m_hotPlugged, Disc::chosen, &HotPlugged::kind);
+    QString replaced; // by ours nothing is: the guest may be reading it
+    if (kind == Disc::chosen && earlier != m_hotPlugged.end()) {
+        replaced = earlier->image;
+        m_hotPlugged.erase(earlier);
+    }
+    m_hotPlugged.append({image, path, kind});
+    if (!replaced.isEmpty()) co_await Failure::of(m_machine->detachImage(replaced));
     report(u"Hot-plugged ISO: "_s + QFileInfo(path).fileName());
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::detachImage() {
-    const QString image = m_hotPluggedImage;
-    if (image.isEmpty()) co_return;
+    if (m_hotPlugged.isEmpty()) co_return;
+    const QString image = m_hotPlugged.last().image;
     co_await m_machine->detachImage(image);
-    if (m_hotPluggedImage != image) co_return; // another took its place
-    m_hotPluggedImage.clear();
-    m_hotPluggedISOName.reset();
+    m_hotPlugged.removeIf([&](const HotPlugged& disc) { return disc.image == image; });
     report(u"Ejected hot-plugged ISO."_s);
 }
 

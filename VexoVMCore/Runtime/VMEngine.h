@@ -74,8 +74,9 @@ public:
 
     // By its abilities. These throw for a machine that doesn't run.
     virtual QCoro::Task<> hibernate(QUuid vmID) = 0;
-    virtual QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path) = 0; // in place of the one before
-    virtual QCoro::Task<> detachHotPlugISO(QUuid vmID) = 0;
+    enum class Disc { chosen, ours }; // one that a person chose takes the place of the one they chose before
+    virtual QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind = Disc::chosen) = 0;
+    virtual QCoro::Task<> detachHotPlugISO(QUuid vmID) = 0;                            // the latest
     virtual QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) = 0; // the target applied
     // The number of folders now shared. It waits for a machine that is starting.
     virtual QCoro::Task<int> hotSyncSharedFolders(VMMachineSpec machine) = 0;

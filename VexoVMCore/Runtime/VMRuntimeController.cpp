@@ -55,9 +55,9 @@ QCoro::Task<> VMRuntimeController::hibernate(QUuid vmID) {
     co_await session->hibernate();
 }
 
-QCoro::Task<> VMRuntimeController::attachHotPlugISO(QUuid vmID, QString path) {
+QCoro::Task<> VMRuntimeController::attachHotPlugISO(QUuid vmID, QString path, Disc kind) {
     const auto session = running(vmID);
-    co_await session->attachImage(path);
+    co_await session->attachImage(path, kind);
 }
 
 QCoro::Task<> VMRuntimeController::detachHotPlugISO(QUuid vmID) {

@@ -15,7 +15,7 @@ public:
 
     VMAbilities abilities() const override;
     QCoro::Task<> hibernate(QUuid vmID) override; // refuses while the guest has shared files open
-    QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path) override;
+    QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind = Disc::chosen) override;
     QCoro::Task<> detachHotPlugISO(QUuid vmID) override;
     QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) override;
     QCoro::Task<int> hotSyncSharedFolders(VMMachineSpec machine) override;

@@ -111,7 +111,7 @@ TEST_P(EitherArchitecture, servesItsPortsAndGoesOnAfterHibernation) {
         EXPECT_TRUE(eventually(
             [&] { return await(controller.refreshGuestIPAddresses({machine.spec})).value(runtime.id) == address; }));
 
-        // One image at a time, and none that can't be opened takes its place.
+        // One image at a time, and none that can't be opened takes its place. Ours take nobody's.
         const auto plugged = [&] { return runtime.reports.last().hotPluggedISOName; };
         const auto image = [&](const QString& name) {
             Platform::Files::replace(machine.folder.filePath(name), name.toLatin1().leftJustified(4096));
@@ -124,9 +124,16 @@ TEST_P(EitherArchitecture, servesItsPortsAndGoesOnAfterHibernation) {
         // The kernel of a PC talks on the same console.
         EXPECT_TRUE(runtime.run(u"until head -qc 10 /dev/sd* 2>/dev/null | grep second; do sleep 1; done"_s)
                         .endsWith(u"second.iso"_s));
+        await(controller.attachHotPlugISO(runtime.id, image(u"drop.iso"_s), VMEngine::Disc::ours));
+        EXPECT_TRUE(runtime
+                        .run(u"until head -qc 10 /dev/sd* 2>/dev/null | grep -q drop; do sleep 1; done;"
+                             u"head -qc 10 /dev/sd* | grep -o second.iso"_s)
+                        .endsWith(u"second.iso"_s));
+        await(controller.detachHotPlugISO(runtime.id));
+        EXPECT_EQ(plugged(), u"second.iso"_s);
         await(controller.detachHotPlugISO(runtime.id));
         EXPECT_EQ(plugged(), std::nullopt);
-        for (const auto name : {"first.iso", "second.iso"}) QFile::remove(machine.folder.filePath(name));
+        for (const auto name : {"first.iso", "second.iso", "drop.iso"}) QFile::remove(machine.folder.filePath(name));
         machine.spec.sharedFolders = {{.hostPath = u"/nowhere"_s}, {.hostPath = machine.folder.path()}};
         EXPECT_EQ(await(controller.hotSyncSharedFolders(machine.spec)), 1);
         machine.spec.sharedFolders = {};
