@@ -1,6 +1,7 @@
 #include "VexoVMCore/Provisioning/DiscImage.h"
 #include "Platform/Foundation/DebianPackages.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -66,10 +67,16 @@ void writeDiscImage(const QString& path, const QString& volumeLabel, const QList
                                    : resolved(file.hostPath);
         arguments << graftPoint(placeOnDisc(file.name), source);
     }
-    const VexoProcessResult result = VexoProcessRunner::run(*tool, arguments, {.cancellation = stop});
-    if (result.exitCode != 0)
-        throw Platform::Error(vexoText("genisoimage failed: ", "genisoimage başarısız oldu: ") +
-                              result.stderrString().trimmed());
+    const auto run = [&](const QStringList& more) {
+        const VexoProcessResult result = VexoProcessRunner::run(*tool, more + arguments, {.cancellation = stop});
+        if (result.exitCode != 0)
+            throw Platform::Error(vexoText("genisoimage failed: ", "genisoimage başarısız oldu: ") +
+                                  result.stderrString().trimmed());
+        return result.stdoutString();
+    };
+    constexpr qint64 sector = 2048;
+    const Platform::PromisedRoom room(folder, sector * run({u"-print-size"_s}).trimmed().toLongLong());
+    run({});
     Files::moveOver(image.fileName(), path);
     image.setAutoRemove(false);
 }
