@@ -1,5 +1,7 @@
 #include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Guests/TestBridge.h"
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
 #include <csignal>
@@ -10,21 +12,38 @@ using namespace VMWindowsGuestToolsISOBuilder;
 
 class Tools : public TestBridge {
 protected:
+    Tools() {
+        bridge.onUploadFailed = [this](const QUuid&, const QString& file, const QString& reason) {
+            stayed << file + ": " + reason;
+        };
+        bridge.onItemRefused = [this](const QUuid&, const VMDroppedItemRecord& item, const QString& reason) {
+            refused << item.name + ": " + reason;
+        };
+    }
+
     // The real agent, on this host: in a home of its own, with loopback as its gateway and a proxy that leads nowhere.
-    Platform::ChildProcess startAgent() {
-        shell("mkdir -p home/Desktop bin; echo 'echo default via 127.0.0.1 dev lo' > bin/ip; chmod +x bin/ip");
+    Platform::ChildProcess startAgent(QString home = {}) {
+        if (home.isEmpty()) home = root.filePath("home");
+        shell("mkdir -p " + home + "/Desktop bin; echo 'echo default via 127.0.0.1 dev lo' > bin/ip; chmod +x bin/ip");
+        shell("echo '[[ $* != */v1/upload* ]] || { echo >> " + root.filePath("uploads") + "; sleep " +
+              QString::number(uploadSeconds) +
+              "; }; exec /usr/bin/curl \"$@\"' | sed '1i#!/bin/bash' > bin/curl;"
+              "chmod +x bin/curl");
         Platform::Files::replace(root.filePath("agent.sh"),
                                  renderUnixAgentShellScript({bridge.listeningPort(), token}).toUtf8());
         return Platform::ChildProcess({.program = "/bin/bash",
                                        .arguments = {root.filePath("agent.sh")},
-                                       .environment = {{"HOME", root.filePath("home")},
-                                                       {"XDG_CONFIG_HOME", root.filePath("home/.config")},
+                                       .environment = {{"HOME", home},
+                                                       {"XDG_CONFIG_HOME", home + "/.config"},
                                                        {"TMPDIR", root.path()},
                                                        {"PATH", root.filePath("bin") + ":/usr/bin:/bin"},
                                                        {"http_proxy", "http://127.0.0.1:1"},
                                                        {"no_proxy", ""}},
                                        .signalWhenApplicationEnds = SIGKILL});
     }
+
+    int uploadSeconds = 0; // that each one takes before it begins
+    QStringList stayed, refused;
 };
 
 TEST_F(Tools, TheAgentCarriesFilesBothWaysAndLosesNone) {
@@ -78,6 +97,48 @@ TEST_F(Tools, FoldersWithOddNamesInThemArriveOnADesktopOfAnyLanguage) {
     EXPECT_EQ(shell("cd " + inbox + "/odd; cat caf%E9 ..%5Cx"), "a\nb");
     shell(
         "until rm -r 'home/Masaüstü/To Host/Sent'/odd-*; do sleep 0.1; done; rm -r odd home/Masaüstü/odd"); // Qt can't
+}
+
+TEST_F(Tools, WhatIsAddedWhileAFolderIsSentGoesAgain) {
+    shell("mkdir -p album old/2023 'home/Desktop/To Host/Photos/empty'; echo 2 > album/2; ln -s . album/round;"
+          "echo 3 > old/2023/3; cd home/Desktop/To*/Photos; echo 1 > 1; ln -s ~-/album .");
+    uploadSeconds = 3;
+    const auto agent = startAgent();
+    shell("until [ -e uploads ]; do sleep 0.1; done; mv old home/Desktop/To*/Photos;"
+          "echo new > home/Desktop/To*/Photos/1");
+    ASSERT_TRUE(eventually([&] { return received.size() == 2; }, 60));
+    EXPECT_EQ(shell("cd " + inbox + "; cat Photos/1 Photos/album/2 Photos-1/old/2023/3 Photos-1/1; ls Photos-1"),
+              "1\n2\n3\nnew\n1\nold");
+    ASSERT_TRUE(eventually([&] { return !QFile::exists(root.filePath("home/Desktop/To Host/Photos")); }));
+    EXPECT_EQ(shell("cat album/2 home/Desktop/To*/Sent/Photos-*/1"), "2\nnew");
+}
+
+TEST_F(Tools, WhatTheGuestHasNoRoomForIsToldOnceAndFillsNothing) {
+    const SmallDrive drive(16);
+    if (!drive) GTEST_SKIP() << "Only root can mount a drive.";
+    shell("mkdir -p '" + drive.path() +
+          "/Desktop/To Host/Photos' film; head -c 30M /dev/urandom > film/film.mkv;"
+          "head -c 10M /dev/urandom > '" +
+          drive.path() + "/Desktop/To Host/Photos/1.raw'");
+    const auto agent = startAgent(drive.path());
+    await(bridge.enqueueFiles({root.filePath("film/film.mkv"), root.filePath("film")}, vmID, name));
+    ASSERT_TRUE(eventually([&] { return refused.size() == 2 && stayed.size() == 1; }, 30));
+    EXPECT_EQ(refused, (QStringList{"film.mkv: No space left on device", "film.zip: No space left on device"}));
+    EXPECT_EQ(stayed, QStringList{"Photos: No space left on device"});
+    EXPECT_TRUE(bridge.pendingItems(vmID).isEmpty());
+    shell("sleep 5");
+    EXPECT_EQ(refused.size() + stayed.size(), 3);
+    EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 5 << 20);
+}
+
+TEST_F(Tools, WhatTheHostCantKeepIsToldOnceAndNotSentForEver) {
+    shell("touch downloads; mkdir -p 'home/Desktop/To Host'; echo x > 'home/Desktop/To Host/poem.txt'");
+    const auto agent = startAgent();
+    ASSERT_TRUE(eventually([&] { return !stayed.isEmpty(); }, 30));
+    shell("sleep 6");
+    EXPECT_EQ(shell("wc -l < uploads"), "1");
+    EXPECT_TRUE(stayed[0].startsWith("poem.txt: ")) << qPrintable(stayed[0]);
+    EXPECT_EQ(shell("ls home/Desktop/To*"), "Sent\npoem.txt");
 }
 
 TEST_F(Tools, NoNameEndsItsQuoteInTheWindowsAgent) {

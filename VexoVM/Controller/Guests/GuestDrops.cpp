@@ -21,12 +21,15 @@ static void requireDroppedFiles(const QStringList& paths) {
         if (!QFileInfo::exists(path)) throw Platform::Files::Error(path, Platform::systemError(ENOENT));
 }
 
+static QString sendingText(const VMMachineSpec& machine) {
+    return vexoText("Sending files to '{0}'…", "Dosyalar '{0}' makinesine gönderiliyor…", {machine.name});
+}
+
 Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList paths) {
     if (paths.isEmpty()) throw Declined();
     co_await Platform::inBackground(requireDroppedFiles, paths);
     const VMMachineSpec machine = studio.requireMachine(id);
-    const auto progress = studio.work().showProgress(
-        vexoText("Sending files to '{0}'…", "Dosyalar '{0}' makinesine gönderiliyor…", {machine.name}), id);
+    const auto progress = studio.work().showProgress(sendingText(machine), id);
     if (guestDropBridge.isAgentConnected(id)) co_return co_await dropThroughAgent(machine, paths);
 
     const bool isWindows = machine.guestOS == VMGuestOS::windows;
@@ -48,6 +51,7 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     // A browser in the guest can still fetch them.
     if (!studio.status(id).isLive() || !MachineNetwork::hostAddress(machine)) throw Platform::Error(reason);
     const auto items = co_await guestDropBridge.enqueueFiles(paths, id, agentFor(machine).vmName);
+    Platform::spawn(waitForGuest(machine, items));
     co_return {waitingText(machine, items.size()) + u' ' + reason};
 }
 
@@ -69,30 +73,51 @@ QString VMStudioGuests::waitingText(const VMMachineSpec& machine, qsizetype item
                     {itemCount, machine.name});
 }
 
+qsizetype VMStudioGuests::countWaiting(const QUuid& id, const QList<VMDroppedItemRecord>& items) const {
+    const auto pending = guestDropBridge.pendingItems(id);
+    return std::ranges::count_if(items, [&](const VMDroppedItemRecord& item) { return pending.contains(item); });
+}
+
+// Quitting throws away what the guest hasn't fetched by then. So it is work under way, of which people hear before, and
+// which they can cancel.
+QCoro::Task<> VMStudioGuests::waitForGuest(VMMachineSpec machine, QList<VMDroppedItemRecord> items) {
+    const auto progress = studio.work().showProgress(sendingText(machine), machine.id);
+    const std::stop_token stop = progress.diskWork().stop;
+    while (countWaiting(machine.id, items) > 0 && !stop.stop_requested())
+        co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+    guestDropBridge.withdraw(machine.id, items);
+}
+
 // What was seen lately may be a browser, or an agent that has ended since: only an acknowledged item has arrived.
 Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList paths) {
     constexpr qint64 slowBytesPerSecond = 2 << 20;
     const auto items = co_await guestDropBridge.enqueueFiles(paths, machine.id, agentFor(machine).vmName);
-    const auto waiting = [&] {
-        const auto pending = guestDropBridge.pendingItems(machine.id);
-        return std::ranges::count_if(items, [&](const VMDroppedItemRecord& item) { return pending.contains(item); });
-    };
     qint64 bytes = 0;
-    for (const VMDroppedItemRecord& item : items) bytes += item.sizeBytes;
+    for (const VMDroppedItemRecord& item : items) {
+        bytes += item.sizeBytes;
+        m_awaitedItems.insert(item.id, {});
+    }
+    const auto forgotten = atExit([this, items] {
+        for (const VMDroppedItemRecord& item : items) m_awaitedItems.remove(item.id);
+    });
     const std::chrono::seconds limit(std::min<qint64>(20 + bytes / slowBytesPerSecond, 120));
     const QString& name = machine.name;
-    if (co_await happensWithin(limit, [&] { return waiting() == 0; })) {
+    const bool haveAllGone = co_await happensWithin(limit, [&] { return countWaiting(machine.id, items) == 0; });
+    for (const VMDroppedItemRecord& item : items)
+        if (const QString problem = m_awaitedItems.value(item.id); !problem.isEmpty()) throw Platform::Error(problem);
+    if (haveAllGone) {
         co_return {vexoText("Sent {0} item(s) directly to '{1}' Desktop via VexoTools!",
                             "{0} öğe VexoTools ile doğrudan '{1}' Masaüstüne gönderildi!", {items.size(), name})};
     }
-    co_return {waitingText(machine, waiting())};
+    Platform::spawn(waitForGuest(machine, items));
+    co_return {waitingText(machine, countWaiting(machine.id, items))};
 }
 
 Operation VMStudioGuests::dropOnDisc(VMMachineSpec machine, QStringList paths) {
     const QString disc = machine.bundlePath + "/VexoDrop.iso", count = QString::number(paths.size());
     co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildInstantDropUSBISO, paths, agentFor(machine),
                                     disc);
-    co_await studio.engine(machine.id).attachHotPlugISO(machine.id, disc);
+    co_await studio.engine(machine.id).attachHotPlugISO(machine.id, disc, VMEngine::Disc::ours);
     co_return {
         vexoText("Mounted VEXODROP USB drive in Windows with {0} item(s) — open it in Explorer (double-click "
                  "VexoTools/Install-VexoTools.bat once for direct Desktop drops!).",

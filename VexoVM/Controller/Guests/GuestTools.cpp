@@ -64,7 +64,7 @@ Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine, Asker by) {
     const QString disc = machine.bundlePath + "/VexoTools-Universal.iso";
     co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildVexoToolsISO, agentFor(machine), disc);
     if (studio.action(VMMachineAction::hotPlugISO, id).isAvailable()) {
-        co_await studio.engine(id).attachHotPlugISO(id, disc);
+        co_await studio.engine(id).attachHotPlugISO(id, disc, VMEngine::Disc::ours);
         co_return {vexoText("Mounted VEXOTOOLS drive inside '{0}'! Open VEXOTOOLS → run {1}.",
                             "'{0}' içine VEXOTOOLS sürücüsü takıldı! VEXOTOOLS → {1} dosyasını çalıştırın.",
                             {name, installer})};

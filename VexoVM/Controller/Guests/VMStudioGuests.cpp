@@ -1,12 +1,8 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
-
-// What waits for a guest may be large, and nobody can fetch it once the machine or the studio is gone.
-static void removeCopies(const QList<VMDroppedItemRecord>& items) {
-    for (const VMDroppedItemRecord& item : items) QFile::remove(item.stagedPath);
-}
 
 VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     auto& bridge = guestDropBridge;
@@ -24,14 +20,22 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     };
     bridge.machineAt = Platform::GuestNetwork::machineAt;
     bridge.onForeignAgent = [this](const QUuid& id) { tellOfForeignAgent(id); };
-    bridge.onUploadTooLarge = [this](const QUuid& id, const QString& file) { tellOfLargeUpload(id, file); };
+    bridge.onUploadFailed = [this](const QUuid& id, const QString& file, const QString& reason) {
+        tellWhatStays(id, file, reason);
+    };
+    bridge.onItemRefused = [this](const QUuid& id, const VMDroppedItemRecord& item, const QString& reason) {
+        itemRefused(id, item, reason);
+    };
     bridge.sharesClipboard = [this](const QUuid& id) { return sharesClipboard(id); };
     bridge.onGuestClipboardReceived = [this](const QUuid& id, const QString& text) {
         if (sharesClipboard(id)) m_clipboard.putFromGuest(text);
     };
 
     // An agent that was installed in an earlier run calls as soon as its guest is up.
-    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine, Asker) { startBridgeFor(machine); });
+    on(studio.events.machineWillStart, [this](const VMMachineSpec& machine, Asker) {
+        guestDropBridge.startIfNeeded();
+        guestDropBridge.token(machine.id, machine.name);
+    });
     on(studio.events.machineChanged, [this](const VMMachineSpec& before, const VMMachineSpec& now) {
         if (before.name != now.name && facts(this->studio.status(now.id).state).isActive)
             guestDropBridge.token(now.id, now.name);
@@ -56,29 +60,17 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     on(studio.events.polled, [this] {
         if (guestDropBridge.isListening()) exchangeWithAgents();
     });
+    // What waits for a guest may be large, and nobody can fetch it once the machine or the studio is gone.
     on(studio.events.machineRemoved, [this](const VMMachineSpec& machine) {
-        Platform::inBackground(removeCopies, guestDropBridge.pendingItems(machine.id));
+        guestDropBridge.withdraw(machine.id, guestDropBridge.pendingItems(machine.id));
     });
     on(studio.events.quitting, [this] {
         guestDropBridge.stop();
         for (const VMMachineSpec& machine : *this->studio.machines)
-            removeCopies(guestDropBridge.pendingItems(machine.id));
+            for (const VMDroppedItemRecord& item : guestDropBridge.pendingItems(machine.id))
+                QFile::remove(item.stagedPath);
     });
     followMachinesInSSHConfig();
-}
-
-void VMStudioGuests::startBridgeFor(const VMMachineSpec& machine) {
-    const quint16 usual = VMGuestDropBridgeServer::usualPort, port = guestDropBridge.startIfNeeded();
-    const bool mayHaveAgent = guestDropBridge.knewFromEarlierRun(machine.id);
-    guestDropBridge.token(machine.id, machine.name);
-    if (port == usual || !mayHaveAgent || std::exchange(m_hasToldOfPort, true)) return;
-    studio.desktop.notify(
-        "VexoVM",
-        vexoText(
-            "Port {0} belongs to another program or user. VexoTools of an earlier version would talk to that one: "
-            "install them again.",
-            "{0} portu başka bir programa ya da kullanıcıya ait. Eski sürüm VexoTools onunla konuşur: yeniden kurun.",
-            {usual}));
 }
 
 void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
@@ -93,14 +85,24 @@ void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
                 id);
 }
 
-void VMStudioGuests::tellOfLargeUpload(const QUuid& id, const QString& file) {
+void VMStudioGuests::tellWhatStays(const QUuid& id, const QString& file, const QString& reason) {
     const auto machine = studio.machine(id);
     const QString name = machine ? machine->name : "VM";
-    studio.warn(
-        vexoText("'{0}' stays in '{1}': VexoTools carries up to {2} MB. Use a shared folder or SFTP.",
-                 "'{0}' '{1}' içinde kalıyor: VexoTools en çok {2} MB taşır. Paylaşılan klasör ya da SFTP kullanın.",
-                 {file, name, VMGuestDropBridgeServer::largestUpload >> 20}),
-        id);
+    studio.warn(reason.isEmpty()
+                    ? vexoText("'{0}' stays in '{1}': VexoTools carries up to {2} MB. Use a shared folder or SFTP.",
+                               "'{0}' '{1}' içinde kalıyor: VexoTools en çok {2} MB taşır. Paylaşılan klasör ya da "
+                               "SFTP kullanın.",
+                               {file, name, VMGuestDropBridgeServer::largestUpload >> 20})
+                    : vexoText("'{0}' stays in '{1}': {2}", "'{0}' '{1}' içinde kalıyor: {2}", {file, name, reason}),
+                id);
+}
+
+void VMStudioGuests::itemRefused(const QUuid& id, const VMDroppedItemRecord& item, const QString& reason) {
+    const QString problem = VMGuestExecError::transferFailed(item.name + ": " + reason).text();
+    if (const auto awaited = m_awaitedItems.find(item.id); awaited != m_awaitedItems.end())
+        *awaited = problem;
+    else
+        studio.warn(problem, id);
 }
 
 void VMStudioGuests::exchangeWithAgents() {

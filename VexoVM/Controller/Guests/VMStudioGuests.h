@@ -94,6 +94,8 @@ private:
     Operation dropOnDisc(VMMachineSpec machine, QStringList paths);
     Operation dropWithoutAgent(VMMachineSpec machine, QStringList paths);
     QString waitingText(const VMMachineSpec& machine, qsizetype itemCount) const;
+    qsizetype countWaiting(const QUuid& id, const QList<VMDroppedItemRecord>& items) const;
+    QCoro::Task<> waitForGuest(VMMachineSpec machine, QList<VMDroppedItemRecord> items);
 
     // SSHConfiguration.cpp
     void followMachinesInSSHConfig();
@@ -103,17 +105,17 @@ private:
     // Launchers.cpp
     QCoro::Task<std::optional<Endpoint>> reachService(VMMachineSpec machine, quint16 guestPort);
 
-    void startBridgeFor(const VMMachineSpec& machine);
     void tellOfForeignAgent(const QUuid& id);
-    void tellOfLargeUpload(const QUuid& id, const QString& file);
+    void tellWhatStays(const QUuid& id, const QString& file, const QString& reason);
+    void itemRefused(const QUuid& id, const VMDroppedItemRecord& item, const QString& reason);
     void fileReceived(const QUuid& id, const QString& path);
     bool sharesClipboard(const QUuid& id) const;
     void exchangeWithAgents();
 
     GuestClipboard m_clipboard{studio.desktop};
     QSet<QUuid> m_growingVMIDs, m_receivingVMIDs;
-    QSet<QUuid> m_foreignAgents; // machines of which the person has been told
-    bool m_hasToldOfPort = false;
+    QSet<QUuid> m_foreignAgents;            // machines of which the person has been told
+    QHash<QString, QString> m_awaitedItems; // dropped ones whose sender waits for them; why the guest can't take them
     QFuture<void> m_lastSSHSync;
     QStringList m_refusedBySSHConfig;
 };

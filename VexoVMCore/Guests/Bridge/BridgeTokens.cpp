@@ -10,7 +10,6 @@ BridgeTokens::BridgeTokens(QString file) : m_file(std::move(file)) {
         for (auto entry = stored.begin(); entry != stored.end(); ++entry)
             if (const QUuid id = QUuid::fromString(entry.key()); !id.isNull() && !entry->isEmpty())
                 m_tokens.insert(id, *entry);
-        m_loaded = {m_tokens.keyBegin(), m_tokens.keyEnd()};
     } catch (const Platform::Error&) {
         // There is none yet, or none of any use: machines get new tokens.
     }

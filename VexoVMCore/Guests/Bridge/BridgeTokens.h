@@ -1,7 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Tasks.h"
 #include <QMap>
-#include <QSet>
 #include <QUuid>
 
 // The secret by which the bridge knows each machine. Agents have theirs written into them, so it never changes.
@@ -10,7 +9,6 @@ public:
     explicit BridgeTokens(QString file);
 
     QString of(const QUuid& vmID); // made and stored when it is first asked for
-    bool wasLoaded(const QUuid& vmID) const { return m_loaded.contains(vmID); } // it was made in an earlier run
     std::optional<QUuid> machineWith(const QString& token) const;
     // By what an agent tells of its token before it trusts anybody with it.
     std::optional<QUuid> machineWithDigest(const QString& digest) const;
@@ -20,6 +18,5 @@ private:
 
     const QString m_file;
     QMap<QUuid, QString> m_tokens;
-    QSet<QUuid> m_loaded;
     Platform::SerialQueue m_writer{QStringLiteral("bridge tokens")};
 };

@@ -1,4 +1,5 @@
 // What guests can ask of the bridge. Its answers are English: they go to programs.
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
 #include "Platform/Security/Hash.h"
@@ -48,6 +49,11 @@ Reply VMGuestDropBridgeServer::refuseForeignAgent(const QUuid& caller) const {
     return jsonReply({{"error", "another machine's token: install VexoTools again"}}, 403);
 }
 
+// What an agent says of a file that it can't carry.
+static QCoro::Task<QString> reasonIn(Platform::Http::ServerRequest request) {
+    co_return Platform::firstCharacters(QString::fromUtf8(co_await request.body(16 << 10)).simplified(), 200);
+}
+
 QCoro::Task<Reply> VMGuestDropBridgeServer::routeRequest(Request request) {
     const auto caller = machineAt ? machineAt(request.trustedPeer()) : std::nullopt;
     if (caller && request.method == "GET" && request.path == u"/v1/proof") co_return prove(*caller, request);
@@ -76,7 +82,13 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::routeRequest(Request request) {
     } else if (request.method == "POST") {
         if (path == u"/v1/clipboard") co_return co_await writeClipboard(vmID, request);
         if (path.startsWith(u"/v1/ack/")) co_return co_await acknowledge(vmID, itemID);
+        if (path.startsWith(u"/v1/refuse/")) co_return co_await refuse(vmID, itemID, request);
         if (path == u"/v1/upload") co_return co_await upload(vmID, request);
+        if (path == u"/v1/stays") {
+            const QString file = request.firstQueryValue("name").value_or("");
+            tellWhatStays(vmID, DroppedFiles::sanitizeFilename(file), co_await reasonIn(request));
+            co_return jsonReply({});
+        }
     }
     co_return Reply::text(404, u"Not Found"_s);
 }
@@ -121,6 +133,21 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::acknowledge(QUuid vmID, QString item
     co_return jsonReply({{"acked", true}});
 }
 
+QCoro::Task<Reply> VMGuestDropBridgeServer::refuse(QUuid vmID, QString itemID, Request request) {
+    const QString reason = co_await reasonIn(request);
+    const auto pending = pendingItems(vmID);
+    const auto item = std::ranges::find(pending, itemID, &VMDroppedItemRecord::id);
+    if (item != pending.end() && onItemRefused) onItemRefused(vmID, *item, reason);
+    co_return co_await acknowledge(vmID, itemID);
+}
+
+void VMGuestDropBridgeServer::tellWhatStays(const QUuid& vmID, const QString& file, const QString& reason) {
+    QSet<QString>& told = m_guests[vmID].whatStays;
+    if (told.contains(file + u'\n' + reason)) return;
+    told.insert(file + u'\n' + reason);
+    if (onUploadFailed) onUploadFailed(vmID, file, reason);
+}
+
 // Returns where the file, or the folder that was in it, now lies.
 static QString keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles::GuestFolder& folder,
                           const QString& name, bool unpacks) {
@@ -129,48 +156,48 @@ static QString keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles:
         QFile::setPermissions(received, Platform::Files::sharedFile);
         return DroppedFiles::moveInto(folder, name, received);
     }
-    try {
-        FolderZip::unpack(received, unpacked, VMGuestDropBridgeServer::largestUnpacked);
-    } catch (const FolderZip::TooLarge&) {
-        throw Refusal(Refusal::Kind::bodyTooLarge);
-    } catch (const FolderZip::Refused&) {
-        throw;
-    } catch (const Platform::Error& error) {
-        qWarning("A guest's folder could not be unpacked: %s", error.what());
-        throw Platform::Error(u"Failed to extract folder zip"_s);
-    }
+    FolderZip::unpack(received, unpacked, VMGuestDropBridgeServer::largestUnpacked);
     const QString stem = name.chopped(4);
     return DroppedFiles::moveInto(folder, stem.isEmpty() ? u"Folder"_s : DroppedFiles::sanitizeFilename(stem),
                                   unpacked);
 }
 
-QCoro::Task<Reply> VMGuestDropBridgeServer::upload(QUuid vmID, Request request) {
-    const QString name = DroppedFiles::sanitizeFilename(request.firstQueryValue("name").value_or("dropped-file.bin"));
-    const bool unpacks = request.firstQueryValue("extract") == u"1" && name.endsWith(u".zip", Qt::CaseInsensitive);
+QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request request, QString name, bool unpacks) {
     const DroppedFiles::GuestFolder folder{m_downloadsRoot, receivedFolderName(m_guests.value(vmID).name)};
     co_await Platform::BackgroundWork<void>(m_stagingSwept);
     while (m_guests[vmID].uploads >= uploadsAtOnce) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
     ++m_guests[vmID].uploads;
     const auto ended = atExit([this, vmID] { --m_guests[vmID].uploads; });
     auto workplace = co_await Platform::inBackground([root = m_stagingRoot] { return DroppedFiles::Workplace(root); });
-    try {
-        // An agent may only ask, where its system would have to read the whole file first.
-        if (request.firstQueryValue("size").value_or("").toLongLong() > largestUpload)
-            throw Refusal(Refusal::Kind::bodyTooLarge);
-        co_await request.saveBody(workplace.path(u"upload"_s), largestUpload);
-    } catch (const Refusal& refusal) {
-        QSet<QString>& told = m_guests[vmID].tooLarge;
-        if (refusal.kind == Refusal::Kind::bodyTooLarge && !told.contains(name)) {
-            told.insert(name);
-            if (onUploadTooLarge) onUploadTooLarge(vmID, name);
-        }
-        throw;
-    }
+    // An agent may only ask, where its system would have to read the whole file first.
+    if (request.firstQueryValue("size").value_or("").toLongLong() > largestUpload)
+        throw Refusal(Refusal::Kind::bodyTooLarge);
+    co_await request.saveBody(workplace.path(u"upload"_s), largestUpload);
+    co_return co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks);
+}
+
+// The agent can't tell the person why something stays in the guest, so each reason is told here.
+QCoro::Task<Reply> VMGuestDropBridgeServer::upload(QUuid vmID, Request request) {
+    const QString name = DroppedFiles::sanitizeFilename(request.firstQueryValue("name").value_or("dropped-file.bin"));
+    const bool unpacks = request.firstQueryValue("extract") == u"1" && name.endsWith(u".zip", Qt::CaseInsensitive);
+    const QString item = unpacks ? name.chopped(4) : name;
     QString path;
     try {
-        path = co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks);
+        path = co_await receive(vmID, request, name, unpacks);
+    } catch (const FolderZip::TooLarge&) {
+        tellWhatStays(vmID, item, {});
+        throw Refusal(Refusal::Kind::bodyTooLarge);
     } catch (const FolderZip::Refused& refused) {
+        tellWhatStays(vmID, item, refused.text());
         co_return Reply::text(400, refused.text());
+    } catch (const Refusal& refusal) { // one that broke off comes again
+        if (refusal.kind == Refusal::Kind::bodyTooLarge) tellWhatStays(vmID, item, {});
+        if (refusal.kind == Refusal::Kind::failed) tellWhatStays(vmID, item, refusal.text());
+        throw;
+    } catch (const Platform::Error& error) {
+        tellWhatStays(vmID, item, error.text());
+        if (unpacks) throw Platform::Error(u"Failed to extract folder zip"_s);
+        throw;
     }
     if (onFileReceivedFromGuest) onFileReceivedFromGuest(vmID, path);
     QJsonObject reply{{"saved", QFileInfo(path).fileName()}};

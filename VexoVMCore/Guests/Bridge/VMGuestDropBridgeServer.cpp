@@ -39,8 +39,9 @@ static std::optional<Platform::Http::Reply> wordedForGuests(const Platform::Http
 }
 
 quint16 VMGuestDropBridgeServer::startIfNeeded(quint16 preferredPort) {
+    QList<quint16> ports{preferredPort};
     // Agents that were installed meanwhile begin with the port that was had instead of the preferred one.
-    QList<quint16> ports{preferredPort, m_lastPort};
+    if (m_lastPort) ports << m_lastPort;
     for (quint16 port = usualPort; preferredPort == usualPort && port <= lastPort; ++port) ports << port;
     for (const quint16 port : ports << 0) {
         if (m_server) break;
@@ -118,6 +119,18 @@ QCoro::Task<QList<VMDroppedItemRecord>> VMGuestDropBridgeServer::enqueueFiles(QS
     const auto items = co_await Platform::inBackground(stageItems, paths, folder);
     m_guests[vmID].pending += items;
     co_return items;
+}
+
+void VMGuestDropBridgeServer::withdraw(const QUuid& vmID, const QList<VMDroppedItemRecord>& items) {
+    QStringList copies;
+    m_guests[vmID].pending.removeIf([&](const VMDroppedItemRecord& item) {
+        if (!items.contains(item)) return false;
+        copies << item.stagedPath;
+        return true;
+    });
+    Platform::inBackground([copies] {
+        for (const QString& copy : copies) QFile::remove(copy);
+    });
 }
 
 void VMGuestDropBridgeServer::updateHostClipboard(const QString& text) {

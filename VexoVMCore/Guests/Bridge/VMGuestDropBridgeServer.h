@@ -21,7 +21,10 @@ public:
 
     std::function<void(const QUuid& vmID, bool connected)> onAgentPresenceChanged;
     std::function<void(const QUuid& vmID, const QString& path)> onFileReceivedFromGuest;
-    std::function<void(const QUuid& vmID, const QString& file)> onUploadTooLarge; // agents offer it again and again
+    // What stays in the guest, once for each reason; an empty one for what is too large.
+    std::function<void(const QUuid& vmID, const QString& file, const QString& reason)> onUploadFailed;
+    // What never gets into the guest. Its copy goes.
+    std::function<void(const QUuid& vmID, const VMDroppedItemRecord& item, const QString& reason)> onItemRefused;
     std::function<void(const QUuid& vmID, const QString& text)> onGuestClipboardReceived;
     std::function<void(const QString& folder)> onLeftovers; // of earlier runs, which can't be removed
     // The running machine whose connections come from there. Only that machine's token is worth anything to them.
@@ -39,7 +42,6 @@ public:
 
     // The name is the one under which the machine's files are received from now on.
     QString token(const QUuid& vmID, const QString& vmName);
-    bool knewFromEarlierRun(const QUuid& vmID) const { return m_tokens.wasLoaded(vmID); }
     static QString receivedFolderName(const QString& vmName);
     QString receivedFolder(const QString& vmName) const { return m_downloadsRoot + u'/' + receivedFolderName(vmName); }
 
@@ -49,6 +51,7 @@ public:
 
     // Keeps copies for the guest to fetch: of all that exist, or of none.
     QCoro::Task<QList<VMDroppedItemRecord>> enqueueFiles(QStringList paths, QUuid vmID, QString vmName);
+    void withdraw(const QUuid& vmID, const QList<VMDroppedItemRecord>& items); // what the guest hasn't fetched so far
     QList<VMDroppedItemRecord> pendingItems(const QUuid& vmID) const { return m_guests.value(vmID).pending; }
 
     void updateHostClipboard(const QString& text);
@@ -62,7 +65,7 @@ private:
         QElapsedTimer sinceLastRequest;
         QList<VMDroppedItemRecord> pending;
         int uploads = 0;
-        QSet<QString> tooLarge; // names of which the owner has been told
+        QSet<QString> whatStays; // files and reasons of which the owner has been told
     };
 
     // Routes.cpp
@@ -73,6 +76,9 @@ private:
     QCoro::Task<Reply> writeClipboard(QUuid vmID, Request request);
     Reply download(const QUuid& vmID, const QString& itemID) const;
     QCoro::Task<Reply> acknowledge(QUuid vmID, QString itemID);
+    QCoro::Task<Reply> refuse(QUuid vmID, QString itemID, Request request);
+    void tellWhatStays(const QUuid& vmID, const QString& file, const QString& reason);
+    QCoro::Task<QString> receive(QUuid vmID, Request request, QString name, bool unpacks);
     QCoro::Task<Reply> upload(QUuid vmID, Request request);
 
     const QString m_stagingRoot, m_downloadsRoot;

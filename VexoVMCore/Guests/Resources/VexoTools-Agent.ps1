@@ -16,6 +16,7 @@ $Sent = Join-Path $Outbox 'Sent'
 $Headers = @{ 'X-VexoVM-Token' = $Token }
 $UploadLimit = {{uploadLimit}}
 $Done = @{} # what was sent or refused and is still there, and its state then
+$Later = @{} # when what failed is tried again unchanged
 $LastClipRev = ''
 $Bridge = ''
 
@@ -55,6 +56,28 @@ function New-TemporaryPath([string]$Extension) {
     return Join-Path $env:TEMP ('vexodrop-' + [Guid]::NewGuid().ToString('N').Substring(0, 8) + $Extension)
 }
 
+# Else it would fill the guest's drive first, on which other programs want to save.
+function Assert-Room([long]$Size) {
+    $drive = New-Object IO.DriveInfo ([IO.Path]::GetPathRoot($env:TEMP))
+    if ($Size -gt $drive.AvailableFreeSpace) { throw 'There is not enough space on the disk.' }
+}
+
+# The exchange broke off, or somebody is still writing the file: either will have passed in a later cycle.
+function Test-Passing($Problem) {
+    $isInUse = @(-2147024864, -2147024863) # ERROR_SHARING_VIOLATION, ERROR_LOCK_VIOLATION
+    for ($cause = $Problem.Exception; $cause; $cause = $cause.InnerException) {
+        if ($isInUse -contains $cause.HResult) { return $true }
+        if ($cause.GetType().Name -match '^(Web|Http|Socket|TaskCanceled|Timeout)') { return $true }
+    }
+    return $false
+}
+
+# The host tells the person why something isn't carried.
+function Send-Reason([string]$Path, $Problem) {
+    $reason = [Text.Encoding]::UTF8.GetBytes($Problem.Exception.GetBaseException().Message)
+    Invoke-RestMethod "$Bridge/v1/$Path" -Method Post -Headers $Headers -TimeoutSec 5 -Body $reason | Out-Null
+}
+
 function Remove-Temporary([string[]]$Paths) {
     Remove-Item -LiteralPath $Paths -Recurse -Force -ErrorAction SilentlyContinue
 }
@@ -75,9 +98,12 @@ function Receive-Item($Item) {
     $download = New-TemporaryPath '.zip'
     $unpacked = New-TemporaryPath ''
     try {
+        Assert-Room $Item.size
         Invoke-WebRequest "$Bridge/v1/file/$($Item.id)" -Headers $Headers -TimeoutSec 120 -UseBasicParsing -OutFile $download
-        if ((Get-Item -LiteralPath $download).Length -ne $Item.size) { throw 'The download was cut off.' }
+        if ((Get-Item -LiteralPath $download).Length -ne $Item.size) { throw [Net.WebException]'The download was cut off.' }
         if ($Item.isArchiveFolder) {
+            $archive = [IO.Compression.ZipFile]::OpenRead($download)
+            try { Assert-Room ($archive.Entries | Measure-Object Length -Sum).Sum } finally { $archive.Dispose() }
             [IO.Compression.ZipFile]::ExtractToDirectory($download, $unpacked)
             foreach ($entry in Get-ChildItem -LiteralPath $unpacked -Force) { Move-ToDesktop $entry.FullName $entry.Name }
         } else {
@@ -117,17 +143,19 @@ function Receive-Items {
         try {
             Receive-Item $item
             $arrived += $item.name
-        } catch { Write-Verbose $_ } # it is tried again in the next cycle
+        } catch {
+            if (-not (Test-Passing $_)) { Send-Reason "refuse/$($item.id)" $_ }
+        }
     }
     if ($arrived.Count -gt 0) { Show-Arrival $arrived }
 }
 
-# Opening fails while somebody is still writing the file.
+# Opening fails while somebody is still writing the file. The host may need long to keep it.
 function Send-File([string]$Path, [string]$Name, [string]$Query) {
     $file = [IO.File]::Open($Path, 'Open', 'Read', 'None')
     try {
         $address = "$Bridge/v1/upload?name=" + [Uri]::EscapeDataString($Name) + $Query
-        Invoke-RestMethod $address -Method Post -Headers $Headers -TimeoutSec 120 -ContentType 'application/octet-stream' -Body $file | Out-Null
+        Invoke-RestMethod $address -Method Post -Headers $Headers -TimeoutSec 7200 -ContentType 'application/octet-stream' -Body $file | Out-Null
     } finally {
         $file.Dispose()
     }
@@ -145,8 +173,10 @@ function Get-State($Item) {
     return Get-Digest ([Text.Encoding]::UTF8.GetBytes($states -join '|'))
 }
 
-# It stays where it is while a program uses it, and doesn't go a second time for that.
+# It stays where it is while a program uses it, and doesn't go a second time for that. It does when somebody has added
+# or changed something meanwhile.
 function Move-ToSent($Item, [string]$State, [string]$Name) {
+    if ((Get-State $Item) -ne $State) { return }
     $Done[$Item.FullName] = $State
     Move-Item -LiteralPath $Item.FullName -Destination (Join-Path $Sent $Name) -Force
     $Done.Remove($Item.FullName)
@@ -174,6 +204,10 @@ function Send-Items {
         if ($item.Name -eq 'Sent') { continue }
         try {
             $state = Get-State $item
+            if ($Later[$item.FullName] -and $Later[$item.FullName] -lt [DateTime]::UtcNow) {
+                $Later.Remove($item.FullName)
+                $Done.Remove($item.FullName)
+            }
             if ($Done[$item.FullName] -eq $state) { continue }
             if ($item.PSIsContainer) {
                 Send-Folder $item $state
@@ -184,7 +218,16 @@ function Send-Items {
                 Send-File $item.FullName $item.Name ''
                 Move-ToSent $item $state $item.Name
             }
-        } catch { Write-Verbose $_ } # it is tried again in the next cycle
+        } catch {
+            if ($Done[$item.FullName] -eq $state) { continue }
+            $refusal = $_.Exception.Response # of which the host tells the person itself
+            if (-not $refusal) {
+                if (Test-Passing $_) { continue }
+                Send-Reason ('stays?name=' + [Uri]::EscapeDataString($item.Name)) $_
+            }
+            $Done[$item.FullName] = $state
+            if (-not $refusal -or [int]$refusal.StatusCode -ge 500) { $Later[$item.FullName] = [DateTime]::UtcNow.AddMinutes(10) }
+        }
     }
 }
 

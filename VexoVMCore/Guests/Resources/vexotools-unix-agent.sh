@@ -83,7 +83,7 @@ has_mail() {
 
 receive_items() {
     VEXO_TOKEN="$TOKEN" python3 - "$BRIDGE" "$DESKTOP" <<'PYTHON'
-import json, os, shutil, stat, sys, urllib.request, zipfile
+import errno, http.client, json, os, shutil, socket, stat, sys, urllib.error, urllib.request, zipfile
 
 bridge, desktop = sys.argv[1:]
 direct = urllib.request.build_opener(urllib.request.ProxyHandler({}))
@@ -104,9 +104,16 @@ def move_to_desktop(path, name):
     os.rename(path, os.path.join(desktop, name))
 
 
+# Else it would fill the guest's drive first, on which other programs want to save.
+def require_room(size):
+    if size > shutil.disk_usage(desktop).free:
+        raise OSError(errno.ENOSPC, os.strerror(errno.ENOSPC))
+
+
 def unpack(archive, folder):
     links = []
     with zipfile.ZipFile(archive) as entries:
+        require_room(sum(entry.file_size for entry in entries.infolist()))
         for entry in entries.infolist():
             path, mode = entries.extract(entry, folder), entry.external_attr >> 16
             if stat.S_ISLNK(mode):
@@ -124,10 +131,11 @@ def receive(item):
     shutil.rmtree(work, ignore_errors=True)
     os.mkdir(work, 0o700)
     try:
+        require_room(item["size"])
         with request("/v1/file/" + item["id"], 120) as source, open(download, "wb") as file:
             shutil.copyfileobj(source, file, 1 << 20)
         if os.path.getsize(download) != item["size"]:
-            raise OSError("the download was cut off")
+            raise ConnectionError("the download was cut off")
         if item["isArchiveFolder"]:
             unpack(download, unpacked)
             for name in os.listdir(unpacked):
@@ -146,8 +154,12 @@ except OSError:
 for item in items:
     try:
         receive(item)
-    except Exception as problem:
-        print("%s: %s" % (item["name"], problem), file=sys.stderr)
+    except (ConnectionError, http.client.HTTPException, socket.timeout, urllib.error.URLError):
+        pass  # it is tried again in the next cycle
+    except Exception as problem:  # which would be the same then, so the host tells the person
+        reason = getattr(problem, "strerror", None) or str(problem) or type(problem).__name__
+        print("%s: %s" % (item["name"], reason), file=sys.stderr)
+        request("/v1/refuse/" + item["id"], 5, reason.encode()).close()
 PYTHON
 }
 
@@ -161,32 +173,73 @@ is_being_written() {
     fi
 }
 
-# upload FILE NAME [QUERY]; STATUS is the host's answer
+encoded() { printf '%s' "$1" | od -An -v -tx1 | tr -d ' \n' | sed 's/../%&/g'; }
+
+# upload FILE NAME [QUERY]; STATUS is the host's answer, which may take long: its drive can be a slow one.
 upload() {
-    local name
-    name=$(printf '%s' "$2" | od -An -v -tx1 | tr -d ' \n' | sed 's/../%&/g')
-    STATUS=$(request 120 "/v1/upload?name=$name$3" -X POST -H 'Content-Type: application/octet-stream' -T "$1" \
-        -o /dev/null -w '%{http_code}')
+    local answer result
+    answer=$(request 7200 "/v1/upload?name=$(encoded "$2")$3" -X POST -H 'Content-Type: application/octet-stream' \
+        -T "$1" -o /dev/null -w '%{http_code}' 2>"$WORK/problem")
+    result=$?
+    [ $result = 26 ] || STATUS=$answer # else the file can't be read
+    return $result
 }
 
+# pack FOLDER ARCHIVE; says what was packed of it, and when that was last changed. What a link leads to goes along.
 pack() {
-    python3 - "$1" "$2" <<'PYTHON'
-import os, re, sys, zipfile
+    python3 - "$1" "$2" >"$WORK/packed" 2>"$WORK/problem" <<'PYTHON'
+import io, os, re, sys, zipfile
 
 folder, archive = sys.argv[1:]
 
 
+class Archive(io.FileIO):
+    def write(self, data):
+        if self.tell() > {{uploadLimit}}:
+            os._exit(0)  # the host refuses it as it is, and says so
+        return super().write(data)
+
+
 # A byte that is no UTF-8 can't stand in an archive's name, and a backslash would part folders there.
-def portable(path):
-    name = os.fsencode(path).decode(errors="surrogateescape")
+def portable(name):
+    name = os.fsencode(name).decode(errors="surrogateescape")
     return re.sub(r"[\\\udc80-\udcff]", lambda odd: "%%%02X" % (ord(odd[0]) & 0xFF), name)
 
 
-with zipfile.ZipFile(archive, "w", zipfile.ZIP_DEFLATED, strict_timestamps=False) as entries:
-    for parent, folders, files in os.walk(folder):
-        for path in (os.path.join(parent, name) for name in folders + files):
-            if os.path.isfile(path) or os.path.isdir(path):
-                entries.write(path, portable(os.path.relpath(path, folder)))
+def add(path, name, above, is_linked):
+    changed, place = os.lstat(path).st_ctime_ns, os.path.realpath(path)
+    is_folder, is_link = os.path.isdir(path), os.path.islink(path)
+    inside = os.listdir(path) if is_folder and place not in above else []  # a link may lead back
+    if name and (is_folder or os.path.isfile(path)):
+        entries.write(path, name)
+    for inner in inside:
+        try:
+            add(os.path.join(path, inner), os.path.join(name, portable(inner)), above + [place], is_linked or is_link)
+        except FileNotFoundError:
+            pass  # deleted meanwhile
+    if not is_linked and (is_link or not inside):
+        sys.stdout.buffer.write(b"%d %s\0" % (changed, os.fsencode(path)))
+
+
+try:
+    with io.BufferedWriter(Archive(archive, "w")) as file:
+        with zipfile.ZipFile(file, "w", zipfile.ZIP_DEFLATED, strict_timestamps=False) as entries:
+            add(folder, "", [], False)
+except OSError as problem:
+    sys.exit("%s: %s" % (os.path.relpath(problem.filename, folder), problem.strerror) if problem.filename else problem.strerror)
+PYTHON
+}
+
+# move_packed FOLDER TARGET: what was added or changed since it was packed stays, and goes again.
+move_packed() {
+    python3 - "$1" "$2" "$WORK/packed" <<'PYTHON'
+import os, sys
+
+folder, target, packed = map(os.fsencode, sys.argv[1:])
+for record in open(packed, "rb").read().split(b"\0")[:-1]:
+    changed, path = record.split(b" ", 1)
+    if os.path.lexists(path) and os.lstat(path).st_ctime_ns == int(changed):
+        os.renames(path, target + path[len(folder) :])
 PYTHON
 }
 
@@ -197,18 +250,33 @@ send_items() {
     for item in "${items[@]}"; do
         name=${item##*/}
         if [ "$name" = Sent ] || is_being_written "$item"; then continue; fi
-        # What was too large, or can't be moved away as it is another user's, goes again only once it has changed.
+        # What was refused, or can't be moved away as it is another user's, goes again only once it has changed; what
+        # failed, after ten minutes too.
         handled=$WORK/handled-$(printf %s "$name" | digest)
-        if [ -e "$handled" ] && [ -z "$(find "$item" -cnewer "$handled")" ]; then continue; fi
-        STATUS=
-        if [ -f "$item" ]; then
-            upload "$item" "$name" && mv -f "$item" "$OUTBOX/Sent/"
-        elif [ -d "$item" ]; then
-            pack "$item" "$WORK/folder.zip" && upload "$WORK/folder.zip" "$name.zip" '&extract=1' &&
-                mv "$item" "$OUTBOX/Sent/$name-$(date +%H%M%S)"
-            rm -f "$WORK/folder.zip"
+        if [ -e "$handled" ] && [ -z "$(find "$item" -cnewer "$handled")$(find "$handled" -size +0 -mmin +10)" ]; then
+            continue
         fi
-        if [ -e "$item" ] && [[ $STATUS = 200 || $STATUS = 413 ]]; then touch -r "$WORK/this-cycle" "$handled"; fi
+        STATUS=unread
+        if [ -f "$item" ]; then
+            upload "$item" "$name" && [ -z "$(find "$item" -cnewer "$WORK/this-cycle")" ] && mv -f "$item" "$OUTBOX/Sent/"
+        elif [ -d "$item" ]; then
+            mkdir -pm 700 "$DESKTOP/.vexodrop" # beside it, as the system's place for such things may be small
+            pack "$item" "$DESKTOP/.vexodrop/folder.zip" &&
+                upload "$DESKTOP/.vexodrop/folder.zip" "$name.zip" '&extract=1' &&
+                move_packed "$item" "$OUTBOX/Sent/$name-$(date +%H%M%S)"
+            rm -rf "$DESKTOP/.vexodrop"
+        fi
+        [ -e "$item" ] || continue
+        case $STATUS in
+        200 | 4??) : >"$handled" ;;
+        5??) echo later >"$handled" ;;
+        unread) # of which the host knows nothing, and so the person neither
+            request 5 "/v1/stays?name=$(encoded "$name")" --data-binary "@$WORK/problem" >/dev/null || continue
+            echo later >"$handled"
+            ;;
+        *) continue ;; # the host has gone
+        esac
+        touch -r "$WORK/this-cycle" "$handled"
     done
     mv -f "$WORK/this-cycle" "$WORK/last-cycle"
 }

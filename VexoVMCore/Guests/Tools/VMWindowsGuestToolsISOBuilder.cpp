@@ -35,7 +35,10 @@ QString renderWindowsAgentPowerShell(const Agent& agent) {
 QString renderUnixAgentShellScript(const Agent& agent) {
     return renderGuestFile(
         u"vexotools-unix-agent.sh"_s,
-        {{"port", QString::number(agent.bridgePort)}, {"ports", otherPorts(u" "_s)}, {"token", agent.token}});
+        {{"port", QString::number(agent.bridgePort)},
+         {"ports", otherPorts(u" "_s)},
+         {"uploadLimit", QString::number(VMGuestDropBridgeServer::largestUpload)},
+         {"token", agent.token}});
 }
 
 QList<DiscFile> renderToolsPayload(const Agent& agent) {
