@@ -1,6 +1,7 @@
 #include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Foundation/Descriptor.h"
 #include <QFile>
+#include <QFileInfo>
 #include <fcntl.h>
 #include <map>
 #include <mutex>
@@ -26,13 +27,18 @@ static std::optional<qint64> freeBytes(int descriptor) {
     return qint64(drive.f_bavail * drive.f_frsize);
 }
 
+static QString folderOf(int descriptor) {
+    const QString path = QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(descriptor));
+    return QFileInfo(path).isDir() ? path : QFileInfo(path).path();
+}
+
 PromisedRoom::PromisedRoom(int descriptor, qint64 bytes, qint64 reserve) {
     struct stat info;
     const std::lock_guard lock(mutex);
     const auto free = freeBytes(descriptor);
     if (!free || ::fstat(descriptor, &info) != 0) return;
     qint64& promised = promises()[info.st_dev];
-    if (*free - promised < bytes + reserve) throw NoRoom(bytes, *free - promised);
+    if (*free - promised < bytes + reserve) throw NoRoom(folderOf(descriptor), bytes, *free - promised);
     promised += bytes;
     m_drive = info.st_dev;
     m_bytes = bytes;

@@ -1,13 +1,16 @@
 #pragma once
-#include "Platform/Foundation/Error.h"
+#include "Platform/Foundation/Files.h"
 #include <optional>
 #include <sys/types.h>
 #include <utility>
 
 namespace Platform {
 
-struct NoRoom : Error {
-    NoRoom(qint64 needed, qint64 left) : Error(systemError(ENOSPC)), needed(needed), left(left) {}
+struct NoRoom : Files::Error {
+    NoRoom(const QString& folder, qint64 needed, qint64 left)
+        : Error(folder, systemError(ENOSPC))
+        , needed(needed)
+        , left(left) {}
     const qint64 needed, left;
 };
 

@@ -38,9 +38,7 @@ struct Part {
     PromisedRoom room;
 
     [[noreturn]] void fail() const { throw Files::Error(file); }
-    void promiseRoom(qint64 bytes) try { room = PromisedRoom(file.handle(), bytes); } catch (const NoRoom& error) {
-        throw Files::Error(file.fileName(), error.text());
-    }
+    void promiseRoom(qint64 bytes) { room = PromisedRoom(file.handle(), bytes); }
     void write(const QByteArray& bytes) {
         const qint64 position = file.pos();
         room.extend(file.handle(), bytes.size());

@@ -72,11 +72,7 @@ qint64 allocatedIn(const Place& place, int depth = 0) {
 void copyBytes(int from, int to, qint64 size, const QByteArray& name, Copying& copying) {
     constexpr qint64 piece = 16 << 20;
     if (::ioctl(to, FICLONE, from) == 0) return;
-    if (!copying.room) try {
-            copying.room.emplace(to, allocatedIn(copying.all));
-        } catch (const Platform::NoRoom& error) {
-            throw Platform::Files::Error(QFile::decodeName(copying.all.name), error.text());
-        }
+    if (!copying.room) copying.room.emplace(to, allocatedIn(copying.all));
     checked(::ftruncate(to, size), name);
     SparseFile::forEachRegion(from, size, [&](off_t position, qint64 end, bool isData) {
         checked(::lseek(to, position, SEEK_SET), name);
