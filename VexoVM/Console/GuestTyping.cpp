@@ -103,13 +103,18 @@ void GuestTyping::moveNext() {
         done.promise.addResult(done.result);
         done.promise.finish();
     }
-    if (m_runs.empty()) return m_timer.stop();
+    if (m_runs.empty() || m_waits) return m_timer.stop();
     Run& run = m_runs.front();
     const Movement movement = run.movements.front();
     run.movements.pop_front();
     display->key(movement.key, movement.pressed);
     run.result.typed += movement.endsCharacter;
     m_timer.start();
+}
+
+void GuestTyping::wait(bool waits) {
+    m_waits = waits;
+    if (!waits && !m_timer.isActive()) moveNext();
 }
 
 void GuestTyping::stop() {

@@ -24,6 +24,7 @@ public:
     static Result plan(const QString& text);   // what typing it comes to, unless the guest ends meanwhile
     QFuture<Result> type(const QString& text);
     void press(const QList<int>& chord); // keys as GuestDisplay numbers them: down in this order, up in reverse
+    void wait(bool waits);               // in the middle of a text, while the guest stands still
     void stop();
 
 private:
@@ -43,4 +44,5 @@ private:
 
     std::deque<Run> m_runs;
     QTimer m_timer;
+    bool m_waits = false;
 };

@@ -32,8 +32,9 @@ public:
     // Whoever sends keys or clicks goes on by typing: these give the guest the window's keyboard.
     QFuture<GuestTyping::Result> typeTextAsKeystrokes(const QString& text);
     QFuture<GuestTyping::Result> typeClipboardAsKeystrokes() { return typeTextAsKeystrokes(m_desktop.clipboardText()); }
-    bool sendSpecialKeyChord(const QList<int>& keys); // false without a display
-    bool sendNamedShortcut(const QString& name);      // as the phone names them; false for any other name too
+    void holdTyping(bool held) { m_typing.wait(held); } // what the guest doesn't take now, it gets later
+    bool sendSpecialKeyChord(const QList<int>& keys);   // false without a display
+    bool sendNamedShortcut(const QString& name);        // as the phone names them; false for any other name too
     enum class Click { left, leftTwice, right };
     bool injectNormalizedClick(double x, double y, Click click);
 

@@ -49,6 +49,8 @@ public:
         });
         m_standstill = std::make_unique<Platform::Observation>([this] {
             m_standsStill = m_console.session.inputRefusal().has_value();
+            m_bridge.holdTyping(m_standsStill);
+            if (!m_standsStill) sendLateReleases();
             update();
         });
     }
@@ -180,7 +182,12 @@ private:
     }
     void pointerMoved(QMouseEvent* event) {
         event->accept();
-        if (m_bridge.display()) m_bridge.display()->pointer(onGuest(event->position()), event->buttons());
+        if (!m_bridge.display()) return;
+        const QPoint place = onGuest(event->position());
+        if (m_console.session.inputRefusal())
+            m_latePlace = place;
+        else
+            m_bridge.display()->pointer(place, event->buttons());
     }
     void showCursor(const QImage& shape, QPoint hotSpot) {
         if (shape.isNull()) return setCursor(Qt::BlankCursor);
@@ -203,12 +210,24 @@ private:
             m_held.insert(code);
         else if (!m_held.remove(code))
             return; // pressed elsewhere
-        m_bridge.display()->key(code, pressed);
+        send(code, pressed);
     }
     bool isHeld(int left, int right) const { return m_held.contains(left) || m_held.contains(right); }
     void releaseKeys() {
-        for (const int code : std::exchange(m_held, {}))
-            if (m_bridge.display()) m_bridge.display()->key(code, false);
+        for (const int code : std::exchange(m_held, {})) send(code, false);
+    }
+    // QEMU passes over whatever comes for a guest that stands still, and over the same release later on: what is let go
+    // meanwhile would stay down in the guest.
+    void send(int code, bool pressed) {
+        if (!pressed && m_console.session.inputRefusal())
+            m_lateReleases.insert(code);
+        else if (m_bridge.display())
+            m_bridge.display()->key(code, pressed);
+    }
+    void sendLateReleases() {
+        for (const int code : std::exchange(m_lateReleases, {})) send(code, false);
+        if (const auto place = std::exchange(m_latePlace, {}); place && m_bridge.display())
+            m_bridge.display()->pointer(*place, QGuiApplication::mouseButtons());
     }
     // Also the desktop's shortcuts come here, where the desktop lets a program ask for them. An X server tells of such
     // a hold as if the focus had moved: taken while the focus is on its way to another window, it would call it back,
@@ -226,7 +245,8 @@ private:
     double m_scale = 1; // the screen's pixels for one of the guest
     ScreenSizeAgreement m_size{[this](QSize size) { m_bridge.display()->requestSize(size); }};
     QTimer m_hold;
-    QSet<int> m_held;
+    QSet<int> m_held, m_lateReleases;
+    std::optional<QPoint> m_latePlace; // of the pointer
     int m_wheel = 0;
     bool m_hasToldRelease = false; // said once a window
     bool m_capturesKeys = false, m_holdsKeyboard = false, m_standsStill = false;

@@ -5,6 +5,7 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QApplication>
 #include <QKeyEvent>
+#include <QRegularExpression>
 #include <QStandardPaths>
 #include <linux/input-event-codes.h>
 
@@ -73,6 +74,35 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     for (const int code : {KEY_B, KEY_NUMLOCK, KEY_KP7, KEY_KP8, KEY_ENTER})
         for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) key(code, type);
     EXPECT_TRUE(eventually([&] { return serial().contains(u"[Ab78]"_s); })) << serial().toStdString();
+
+    // Nor do those that are let go while the guest stands still, as when the host is short of memory. A text that is
+    // being typed then goes on later.
+    studio->sendSerialLine(id, u"(echo lis''tening once more; read a; echo \"[$a]\") </dev/tty1"_s);
+    ASSERT_TRUE(eventually([&] { return serial().contains(u"listening once more"_s); }));
+    const auto pass = [](int milliseconds) {
+        const QDeadlineTimer end(milliseconds);
+        eventually([&] { return end.hasExpired(); });
+    };
+    const auto toggle = [&](VMRunState next) {
+        await(studio->togglePause(id));
+        eventually([&] { return studio->status(id).state == next; });
+    };
+    const auto standStill = [&](const std::function<void()>& meanwhile) {
+        toggle(VMRunState::paused);
+        meanwhile();
+        pass(500);
+        toggle(VMRunState::running);
+    };
+    await(consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::typeText, .text = u"0123456789"_s}));
+    standStill([] {});
+    pass(1500);
+    key(KEY_A, QEvent::KeyPress);
+    pass(150);
+    standStill([&] { key(KEY_A, QEvent::KeyRelease); });
+    pass(3000); // a guest repeats what is held, here some eighty times
+    for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) key(KEY_ENTER, type);
+    const QRegularExpression typed(u"9+a{1,30}\\]"_s); // a busy host tells it late
+    EXPECT_TRUE(eventually([&] { return serial().contains(typed); })) << serial().toStdString();
 
     const auto frame = await(consoles.captureDisplayFrame(id, 400, 1));
     ASSERT_TRUE(frame);
