@@ -51,10 +51,13 @@ class PressElement : public ElementOf<PressNode> {
             auto* button = new PressWidget;
             setWidget(button, true);
             button->looksDifferent = [this] { stateChanged(); };
-            QObject::connect(button, &QAbstractButton::pressed, button, [this] { stateChanged(); });
+            QObject::connect(button, &QAbstractButton::pressed, button, [this] {
+                m_meant = node().action;
+                stateChanged();
+            });
             QObject::connect(button, &QAbstractButton::released, button, [this] { stateChanged(); });
             QObject::connect(button, &QAbstractButton::clicked, button, [this] {
-                const auto action = node().action; // outlives a rebuild that drops this element
+                const auto action = std::exchange(m_meant, {}); // outlives a rebuild that drops this element
                 if (action) action();
             });
         }
@@ -94,6 +97,7 @@ class PressElement : public ElementOf<PressNode> {
         if (!node().look && m_state.focused)
             painter.strokePath(Rounded(7).path(frame().adjusted(1, 1, -1, -1)), QPen(environment().tint, 2));
     }
+    Action m_meant; // when it was pressed: it may do something else by the time it is let go
     PressState m_state;
     QString m_text;
 };

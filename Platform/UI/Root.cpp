@@ -1,5 +1,6 @@
 #include "Platform/UI/Root.h"
 #include "Platform/UI/Accessible.h"
+#include "Platform/UI/Hand.h"
 #include "Platform/UI/KeyList.h"
 #include "Platform/UI/ScrollElement.h"
 #include "Platform/UI/TextScale.h"
@@ -59,7 +60,10 @@ static void letGo(Element& element) {
 Root::Root(View view, QWidget* parent, EnvironmentPtr inherited)
     : QWidget(parent)
     , m_top(std::make_unique<TopElement>()) {
-    if (s_all.empty()) QAccessible::installFactory(accessibleHost); // once: a second call changes nothing
+    if (s_all.empty()) { // once: a second time changes nothing
+        QAccessible::installFactory(accessibleHost);
+        qApp->installEventFilter(rulesForHands());
+    }
     s_all.insert(this);
     m_top->m_node = topNode(view);
     if (!inherited) inherited = std::shared_ptr<const Environment>(std::shared_ptr<void>(), &Environment::base());

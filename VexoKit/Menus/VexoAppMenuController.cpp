@@ -85,7 +85,7 @@ protected:
         if (event->type() != QEvent::KeyPress || !target->isWindowType() || !static_cast<QWindow*>(target)->isModal() ||
             static_cast<QKeyEvent*>(event)->keyCombination() != quitKey)
             return false;
-        m_quit();
+        if (!static_cast<QKeyEvent*>(event)->isAutoRepeat()) m_quit();
         return true;
     }
 

@@ -9,7 +9,6 @@
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QShortcut>
-#include <QTimer>
 #include <QVBoxLayout>
 
 using namespace Qt::StringLiterals;
@@ -21,24 +20,6 @@ static QCoro::Task<> showDisplay(VMConsole& console, std::shared_ptr<Platform::V
         console.tellError(Platform::errorText(error));
     }
 }
-
-// A console closes by itself when its machine ends, perhaps just as somebody clicks in it again. What stands behind, in
-// the same place, may be the power buttons of another machine.
-class StrayClicks : public QObject {
-public:
-    static void areLost() {
-        auto* catcher = new StrayClicks;
-        qApp->installEventFilter(catcher);
-        QTimer::singleShot(600, catcher, &QObject::deleteLater); // people take so long to see that it is gone
-    }
-
-private:
-    StrayClicks() : QObject(qApp) {}
-    bool eventFilter(QObject* target, QEvent* event) override {
-        return target->isWindowType() &&
-               (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick);
-    }
-};
 
 class VMConsoleWindowController::Window : public QWidget {
 public:
@@ -121,7 +102,6 @@ void VMConsoleWindowController::showConsole(const QUuid& vmID) {
 void VMConsoleWindowController::closeConsole(const QUuid& vmID) {
     const auto node = m_windows.extract(vmID);
     if (!node) return;
-    if (node.mapped()->underMouse()) StrayClicks::areLost();
     // This may be one of the window's own events.
     node.mapped()->hide();
     node.mapped().release()->deleteLater();

@@ -43,7 +43,8 @@ public:
             m_box->open = [this] { open(); };
             setWidget(m_box);
             // The arrow keys choose without opening.
-            QObject::connect(m_box, &QComboBox::activated, m_box, [this](int row) { choose(m_rows.value(row)); });
+            QObject::connect(m_box, &QComboBox::activated, m_box,
+                             [this](int row) { choose(node(), m_rows.value(row)); });
         }
         if (!before || before->choices != node().choices) {
             m_box->clear();
@@ -133,11 +134,11 @@ private:
     double symbolRoom() const { return std::round(font().size * textScale() * 1.15) + 5; }
     ChoiceText current() const { return node().choices.value(node().chosen); }
 
-    void choose(int index) {
-        const auto run = node().choose;
-        const int before = node().chosen;
-        m_box->setCurrentIndex(int(m_rows.indexOf(before))); // until its owner says otherwise
-        if (index != before) run(index);
+    // One of those that were shown. They may be others by now, and what has gone can't be chosen.
+    void choose(PopUpNode shown, int index) {
+        m_box->setCurrentIndex(int(m_rows.indexOf(node().chosen))); // until its owner says otherwise
+        if (index == node().chosen && shown.choices == node().choices) return;
+        if (node().choices.contains(shown.choices.value(index))) shown.choose(index);
     }
     void open() {
         if (m_menu) return m_menu->close(), void();
@@ -145,7 +146,7 @@ private:
         for (int i = 0; i < node().choices.size(); ++i) {
             const auto& choice = node().choices[i];
             items.append({.title = choice.title,
-                          .action = [this, i] { choose(i); },
+                          .action = [this, shown = node(), i] { choose(shown, i); },
                           .symbol = choice.symbol,
                           .checked = i == node().chosen});
         }

@@ -5,6 +5,7 @@
 #include "Platform/UI/SelfDescribing.h"
 #include "Platform/UI/Shape.h"
 #include <QAccessibleWidget>
+#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QSlider>
 #include <QTimer>
@@ -147,6 +148,9 @@ public:
 
     StepperInput() {
         QObject::connect(&m_repeat, &QTimer::timeout, this, [this] {
+            // A question in front takes the release away.
+            if (!isEnabled() || !isActiveWindow() || !(QGuiApplication::mouseButtons() & Qt::LeftButton))
+                return release();
             m_repeat.setInterval(70);
             step(held);
         });

@@ -230,6 +230,26 @@ TEST(Inspector, ARunningMachineLocksItsHardwareAndKeepsWhatIsBeingTyped) {
     EXPECT_EQ(inspector.screen.widget<QLineEdit>("Display Name")->text(), "web");
 }
 
+// The machine comes to rest while somebody presses "Display", and "Boot VM" takes that place.
+TEST(Inspector, AClickDoesWhatStoodOnTheButtonWhenItWasPressed) {
+    Inspector inspector({"web"});
+    inspector.studio.report(VMRunState::running);
+    inspector.screen.settle();
+    QPointer<QAbstractButton> button = inspector.screen.widget<QAbstractButton>("Display");
+    ASSERT_TRUE(button);
+    const auto send = [&](QEvent::Type type, Qt::MouseButtons held) {
+        const QPointF at = button->rect().center();
+        QMouseEvent event(type, at, button->mapToGlobal(at), Qt::LeftButton, held, {});
+        QCoreApplication::sendEvent(button, &event);
+        inspector.screen.settle();
+    };
+    send(QEvent::MouseButtonPress, Qt::LeftButton);
+    inspector.studio.report(VMRunState::stopped);
+    inspector.screen.settle();
+    if (button) send(QEvent::MouseButtonRelease, Qt::NoButton);
+    EXPECT_EQ(inspector->status(inspector.studio.id()).state, VMRunState::stopped);
+}
+
 TEST(Inspector, AFieldThatGetsLockedHandsItsFocusToNoButton) {
     Inspector inspector({"web"}, [](auto& state) { state.machines[0].bootMode = VMBootMode::directLinuxKernel; });
     inspector.screen.type("Kernel command line", "quiet");

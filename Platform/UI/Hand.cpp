@@ -1,0 +1,138 @@
+#include "Platform/UI/Hand.h"
+#include "Platform/UI/Desktop/Activation.h"
+#include <QApplication>
+#include <QElapsedTimer>
+#include <QKeyEvent>
+#include <QPlainTextEdit>
+#include <QPointer>
+#include <QRegularExpression>
+#include <QStyleHints>
+#include <QTextEdit>
+#include <QWindow>
+
+namespace UI {
+
+static bool moves(const QKeyEvent& key) {
+    switch (key.key()) {
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+    case Qt::Key_PageUp:
+    case Qt::Key_PageDown:
+    case Qt::Key_Home:
+    case Qt::Key_End:
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab: return true;
+    default: return false;
+    }
+}
+
+static bool acts(const QKeyEvent& key, const QWidget& target) {
+    const bool hasLines = qobject_cast<const QPlainTextEdit*>(&target) || qobject_cast<const QTextEdit*>(&target);
+    switch (key.key()) {
+    case Qt::Key_Escape: return true;
+    case Qt::Key_Return:
+    case Qt::Key_Enter: return !hasLines || key.modifiers().testFlag(Qt::ControlModifier);
+    case Qt::Key_Space: return !target.testAttribute(Qt::WA_InputMethodEnabled); // else it is typed
+    default: return false;
+    }
+}
+
+class RulesForHands : public QObject {
+public:
+    RulesForHands() {
+        // Qt sees to it only for questions that lock all windows.
+        connect(qApp, &QGuiApplication::focusWindowChanged, this, [](QWindow* window) {
+            if (!window || !isOrdinary(*window)) return;
+            if (QWindow* front = foremostOver(window); front != window) front->requestActivate();
+        });
+    }
+
+protected:
+    bool eventFilter(QObject* target, QEvent* event) override {
+        const auto key = [&]() -> const QKeyEvent& { return *static_cast<QKeyEvent*>(event); };
+        switch (event->type()) {
+        case QEvent::ShortcutOverride: // who accepts it keeps the key from all shortcuts
+            if (!isHeld(key()) || moves(key())) return false;
+            event->accept();
+            return true;
+        case QEvent::KeyPress:
+            m_sinceInput.start();
+            return target->isWidgetType() && isHeld(key()) && acts(key(), *static_cast<QWidget*>(target));
+        case QEvent::KeyRelease:
+            if (target->isWindowType()) m_released = {key().key(), key().timestamp()};
+            return false;
+        case QEvent::MouseButtonPress:
+            if (!target->isWindowType()) return false;
+            m_isLost = isTooLate(*static_cast<QWindow*>(target), *static_cast<QMouseEvent*>(event));
+            m_sinceInput.start();
+            return m_isLost;
+        case QEvent::MouseButtonDblClick: return target->isWindowType() && m_isLost; // it follows its press
+        case QEvent::MouseButtonRelease: m_sinceInput.start(); return false;
+        case QEvent::Show:
+        case QEvent::Hide:
+            if (target->isWindowType()) windowMoved(*static_cast<QWindow*>(target));
+            return false;
+        default: return false;
+        }
+    }
+
+private:
+    static bool isOrdinary(const QWindow& window) { return window.type() == Qt::Window || window.type() == Qt::Dialog; }
+    // An X server tells of a key that is held as if it were let go and pressed anew at the same moment. Where the two
+    // arrive apart, Qt believes it.
+    bool isHeld(const QKeyEvent& press) const {
+        return press.isAutoRepeat() ||
+               (press.timestamp() > 0 && m_released == std::pair(press.key(), press.timestamp()));
+    }
+    static bool isWithin(const QElapsedTimer& since, int milliseconds) {
+        return since.isValid() && !since.hasExpired(milliseconds);
+    }
+
+    bool isTooLate(const QWindow& window, const QMouseEvent& press) {
+        const QPoint place = press.globalPosition().toPoint();
+        QWidget* content = QWidget::find(window.winId());
+        // One beside a menu closes it, and comes again for what lies there.
+        if (!content || !content->rect().contains(press.position().toPoint())) return false;
+        QWidget* child = content->childAt(press.position().toPoint());
+        QWidget* thing = child ? child : content;
+        static const QRegularExpression figures(QStringLiteral("\\d+")); // which may count on
+        const QString name = thing->accessibleName().remove(figures);
+
+        const int quick = QApplication::doubleClickInterval(); // nobody sees a change and answers it in that time
+        const bool isAgain = isWithin(m_sincePress, quick) &&
+                             (place - m_place).manhattanLength() <= qApp->styleHints()->mouseDoubleClickDistance();
+        if (!isAgain) {
+            m_thing = thing;
+            m_name = name;
+        }
+        if (thing != m_thing || name != m_name || (isWithin(m_sinceMove, quick) && m_moved.contains(place)))
+            return true;
+        m_sincePress.start();
+        m_place = place;
+        return false;
+    }
+
+    void windowMoved(const QWindow& window) {
+        constexpr int answer = 100; // what comes later isn't what the hand has just done
+        if (!isOrdinary(window) || isWithin(m_sinceInput, answer)) return;
+        m_moved = window.geometry();
+        m_sinceMove.start();
+    }
+
+    std::pair<int, quint64> m_released; // the key, and when
+    QElapsedTimer m_sinceInput, m_sincePress, m_sinceMove;
+    QPoint m_place;            // of the last press
+    QPointer<QWidget> m_thing; // that the first of several quick ones met there
+    QString m_name;
+    QRect m_moved; // where a window has come or gone
+    bool m_isLost = false;
+};
+
+QObject* rulesForHands() {
+    static RulesForHands rules;
+    return &rules;
+}
+
+} // namespace UI

@@ -1,0 +1,13 @@
+#pragma once
+class QObject;
+
+namespace UI {
+
+// A person's hand is slower than the program. So in all of its windows
+// - a key that is held goes on moving, scrolling and typing, but acts only once;
+// - a press means what stood there when the hand began to move. It is lost where the click before it has brought
+//   something else, as the first half of a double click does, and where a window has just come or gone by itself;
+// - what is typed reaches the question or sheet in front, also after a click beside it.
+QObject* rulesForHands(); // an event filter for the application
+
+} // namespace UI

@@ -1,0 +1,172 @@
+#include "Platform/UI/Controls/Button.h"
+#include "Platform/UI/Controls/Picker.h"
+#include "Platform/UI/Controls/Stepper.h"
+#include "Platform/UI/Controls/TextField.h"
+#include "Platform/UI/Desktop/WidgetDesktop.h"
+#include "Tests/Platform/UI/Screen.h"
+#include <QComboBox>
+#include <QPlainTextEdit>
+#include <QWindow>
+
+using namespace UI;
+
+namespace {
+
+void hold(QWidget* control, int key, const QString& text = {}) {
+    for (int i = 0; i < 5; ++i) {
+        if (qt_sendShortcutOverrideEvent(control, 0, key, Qt::NoModifier, text, i > 0, 1)) continue;
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text, i > 0);
+        QCoreApplication::sendEvent(control, &event);
+        QCoreApplication::processEvents();
+    }
+}
+
+// As the window system does it: the window decides whom a click meets.
+void click(QWindow* window, QPointF at) {
+    for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+        const auto held = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
+        QMouseEvent event(type, at, window->mapToGlobal(at), Qt::LeftButton, held, Qt::NoModifier);
+        QCoreApplication::sendEvent(window, &event);
+    }
+}
+
+} // namespace
+
+// Return that is held for a second comes some ten times.
+TEST(Hand, AKeyThatIsHeldActsOnceButMovesAndTypesOn) {
+    int pressed = 0, sent = 0, created = 0, moved = 0;
+    Published<QString> command{"reboot"}, notes;
+    Screen screen(Component([&] {
+        return Column(8,
+                      {Button("+64 GB", [&] { ++pressed; }),
+                       TextField("Command", command, {.onSubmit = [&] { ++sent; }}), TextArea("Notes", notes, {2, 9}),
+                       Button("Create", [&] { ++created; }, {.shortcut = Qt::Key_F5})})
+            .shortcut(Qt::Key_Down, [&] { ++moved; });
+    }));
+    for (const QString& name : {"+64 GB", "Command", "Notes"}) {
+        screen.widget(name)->setFocus();
+        hold(screen.widget(name), Qt::Key_Return, "\r");
+    }
+    EXPECT_EQ(pressed, 1);
+    EXPECT_EQ(sent, 1);
+    EXPECT_EQ(*notes, QString(5, u'\n'));
+    hold(&screen.root, Qt::Key_F5);
+    EXPECT_EQ(created, 1);
+    hold(&screen.root, Qt::Key_Down);
+    EXPECT_EQ(moved, 5);
+
+    // As an X server repeats it, where Qt doesn't see that.
+    screen.widget("+64 GB")->setFocus();
+    for (const auto type : {QEvent::KeyRelease, QEvent::KeyPress}) {
+        QKeyEvent event(type, Qt::Key_Return, Qt::NoModifier, "\r");
+        event.setTimestamp(4711);
+        QCoreApplication::sendEvent(screen.root.windowHandle(), &event);
+    }
+    EXPECT_EQ(pressed, 1);
+}
+
+TEST(Hand, KeysGoToTheSheetInFrontAlsoAfterAClickBesideIt) {
+    Published<bool> isOpen{true};
+    Screen screen(Component([&] { return Text("Studio").sheet(isOpen, [] { return Text("New machine"); }); }));
+    screen.root.activateWindow();
+    screen.settle();
+    EXPECT_EQ(QApplication::activeWindow(), &screen.front());
+}
+
+// The key that pressed "Shut Down…" is still down when the question comes, and Escape when a file panel has gone.
+TEST(Hand, AKeyThatIsStillHeldReachesNoOtherWindow) {
+    Published<bool> isOpen{true};
+    Screen screen(Component([&] { return Text("Studio").sheet(isOpen, [] { return Text("New machine"); }); }));
+    const auto repeat = [&](int key) {
+        QWidget* window = QApplication::activeWindow();
+        QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, {}, true);
+        QCoreApplication::sendEvent(window->focusWidget() ? window->focusWidget() : window, &event);
+        screen.settle();
+    };
+    ASSERT_TRUE(screen.shows("New machine"));
+    repeat(Qt::Key_Escape);
+    EXPECT_TRUE(*isOpen);
+
+    WidgetDesktop desktop;
+    std::optional<Platform::AlertAnswer> answer;
+    const auto ask = [](WidgetDesktop& desktop, std::optional<Platform::AlertAnswer>& answer) -> QCoro::Task<> {
+        answer = co_await desktop.ask({.message = "Hibernate 'Web'?", .buttons = {{"Hibernate"}, {"Shut Down"}}});
+    };
+    Platform::spawn(ask(desktop, answer));
+    screen.settle();
+    QWidget* question = QApplication::activeWindow();
+    ASSERT_EQ(question->accessibleName(), "Hibernate 'Web'?");
+    for (const int key : {Qt::Key_Return, Qt::Key_Escape}) repeat(key);
+    EXPECT_FALSE(answer);
+    question->close();
+    EXPECT_TRUE(screen.waitFor([&] { return answer.has_value(); }));
+}
+
+TEST(Hand, TheSecondClickOfADoubleClickMeetsNothingElse) {
+    Published<QStringList> rules{{"Web", "SSH", "Mail"}};
+    Published<bool> isOpen;
+    int added = 0;
+    Screen screen(Component([&] {
+        const auto row = [&](const QString& rule) {
+            return Button("Delete " + rule,
+                          [&, rule] { rules.change([&](QStringList& list) { list.removeOne(rule); }); });
+        };
+        return Column(8, {Button("Add", [&] { ++added; }), each(rules.get(), std::identity(), row)})
+            .fillBoth(Top)
+            .sheet(isOpen, [&] { return Button("Cancel", [&] { isOpen = false; }).size(400, 300); });
+    }));
+    const auto clickTwice = [&](const QString& name) {
+        eventually([] { return false; }, 1); // to see what there is
+        auto* button = screen.widget(name);
+        const QPointF at = button->mapToGlobal(button->rect().center());
+        for (int i = 0; i < 2; ++i) {
+            click(screen.front().windowHandle(), screen.front().mapFromGlobal(at));
+            screen.settle();
+        }
+    };
+    clickTwice("Add");
+    EXPECT_EQ(added, 2);
+    clickTwice("Delete Web");
+    EXPECT_EQ(*rules, QStringList({"SSH", "Mail"}));
+
+    isOpen = true;
+    screen.settle();
+    screen.root.move(screen.front().geometry().center() - QPoint(400, 15)); // "Add" lies behind "Cancel"
+    clickTwice("Cancel");
+    EXPECT_FALSE(*isOpen);
+    EXPECT_EQ(added, 2);
+}
+
+// As a list of machines while one is deleted, and another made.
+TEST(Hand, AMenuChoosesTheLineThatWasClickedOrNone) {
+    for (const auto& [clicked, chosen] : {std::pair{"Beta", "Beta"}, {"Gamma", "Gamma"}, {"Alpha", "Delta"}}) {
+        Published<QStringList> machines{{"Delta", "Alpha", "Beta", "Gamma"}};
+        Published<QString> target{"Delta"};
+        Screen screen(Component([&] {
+            QList<Choice<QString>> choices;
+            for (const auto& name : machines.get()) choices.append({name, name});
+            return PopUp("Machine", target, choices);
+        }));
+        auto* box = screen.widget<QComboBox>("Machine");
+        screen.click(QPointF(box->mapTo(&screen.root, QPoint(10, 10))));
+        machines = QStringList{"New", "Delta", "Beta", "Gamma"};
+        screen.settle();
+        screen.click(clicked);
+        EXPECT_EQ(*target, chosen);
+    }
+}
+
+// Qt tells a control that can't be used of no release, nor one behind a question.
+TEST(Hand, AStepperStopsWhereItCantBeUsedAnyMore) {
+    Published<int> memory{4};
+    Published<bool> runs{false};
+    Screen screen(Component([&] { return Stepper("RAM", memory, {1, 64}).disabled(runs.get()); }));
+    auto* stepper = screen.widget("RAM");
+    QMouseEvent press(QEvent::MouseButtonPress, {5, 3}, stepper->mapToGlobal(QPointF(5, 3)), Qt::LeftButton,
+                      Qt::LeftButton, {});
+    QCoreApplication::sendEvent(stepper, &press);
+    EXPECT_EQ(*memory, 5);
+    runs = true;
+    eventually([] { return false; }, 1);
+    EXPECT_EQ(*memory, 5) << "of a machine that runs";
+}
