@@ -170,9 +170,10 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
     const bool isLive = status.isLive();
     const auto display = viewModel.action(VMMachineAction::openConsole, machine.id);
     const auto start = viewModel.action(VMMachineAction::start, machine.id);
+    const bool isUp = display.isAvailable(), isAtRest = start.isAvailable();
     return {.id = "vm-primary-",
-            .title = display.isAvailable()  ? vexoText("Open Display: {0}", "Ekranı Aç: {0}", {name})
-                     : !start.isAvailable() ? vexoText("Show VM: {0}", "VM'i Göster: {0}", {name})
+            .title = isUp        ? vexoText("Open Display: {0}", "Ekranı Aç: {0}", {name})
+                     : !isAtRest ? vexoText("Show VM: {0}", "VM'i Göster: {0}", {name})
                      : status.state == VMRunState::hibernated
                          ? vexoText("Instant Resume: {0}", "Anında Devam: {0}", {name})
                          : vexoText("Boot VM: {0}", "VM Başlat: {0}", {name}),
@@ -182,13 +183,13 @@ static Entry primaryEntry(VMStudioViewModel& viewModel, const VMMachineSpec& mac
                             .arg(machine.memoryGB)
                             .arg(status.guestIPAddress.value_or(Platform::rawValue(status.state))),
             .badge = isLive ? "LIVE" : guest.shortBadge.toUpper(),
-            .symbolName = start.isAvailable() ? start.symbol() : display.symbol(),
+            .symbolName = isAtRest ? start.symbol() : display.symbol(),
             .tint = VMVisualStyle::color(machine.guestOS),
             .keywords = "boot start display console resume",
-            .run = [&viewModel, id = machine.id, display, start] {
+            .run = [&viewModel, id = machine.id, display, start, isUp, isAtRest] {
                 viewModel.selectedMachineID = id;
-                if (display.isAvailable()) return display();
-                if (start.isAvailable()) return start();
+                if (isUp) return display();
+                if (isAtRest) return start();
                 viewModel.selectedSection = VMStudioSection::machines;
             }};
 }
@@ -346,6 +347,7 @@ QList<Entry> VMCommandPaletteEntry::all(VMStudioViewModel& viewModel) {
     QList<Entry> entries = studioEntries(viewModel);
     for (const auto& machine : *viewModel.machines) entries << machineEntries(viewModel, machine);
     for (const auto& manifest : VMPluginCatalog::curatedPlugins()) entries << pluginEntry(viewModel, manifest);
+    for (Entry& entry : entries) entry.id += entry.title; // one that means something else by now is another
     return entries;
 }
 

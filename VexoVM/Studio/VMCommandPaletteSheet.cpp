@@ -13,9 +13,27 @@ using Entry = VMCommandPaletteEntry;
 namespace {
 
 struct VMCommandPaletteState {
+    VMStudioViewModel& viewModel;
     Published<QString> query;
-    Published<int> selectedIndex; // the list may have become shorter since
+    Published<QString> marked; // the line's identifier: others come and go around it, and it may go itself
     Scroller scroller;
+
+    QList<Entry> entries() const { return Entry::matching(viewModel, *query); }
+    qsizetype markedAmong(const QList<Entry>& entries) const {
+        const auto found = std::ranges::find(entries, *marked, &Entry::id);
+        return found == entries.end() ? -1 : found - entries.begin();
+    }
+    void search(const QString& text) {
+        query = text;
+        marked = entries().value(0).id;
+    }
+    void move(int step) {
+        const auto entries = this->entries();
+        if (entries.isEmpty()) return;
+        const qsizetype from = markedAmong(entries), count = entries.size();
+        marked = entries[from < 0 ? 0 : (from + step + count) % count].id;
+        scroller.toRow(*marked);
+    }
 };
 using State = VMCommandPaletteState;
 
@@ -27,17 +45,9 @@ void run(VMStudioViewModel& viewModel, const Entry& entry) {
     });
 }
 
-void runSelected(VMStudioViewModel& viewModel, const State& state) {
-    const auto entries = Entry::matching(viewModel, *state.query);
-    if (!entries.isEmpty()) run(viewModel, entries[qMin(*state.selectedIndex, int(entries.size()) - 1)]);
-}
-
-void moveSelection(VMStudioViewModel& viewModel, State& state, int step) {
-    const auto entries = Entry::matching(viewModel, *state.query);
-    const int count = int(entries.size());
-    if (count == 0) return;
-    state.selectedIndex = (*state.selectedIndex + step + count) % count;
-    state.scroller.toRow(entries[*state.selectedIndex].id);
+void runMarked(const State& state) {
+    const auto entries = state.entries();
+    if (const qsizetype marked = state.markedAmong(entries); marked >= 0) run(state.viewModel, entries[marked]);
 }
 
 QString noMatch() {
@@ -63,44 +73,42 @@ View row(VMStudioViewModel& viewModel, const Entry& entry, bool isSelected) {
 }
 
 // Return runs the marked line, so a screen reader says it.
-View searchField(VMStudioViewModel& viewModel, State& state) {
-    return Component([&viewModel, &state] {
-        const Binding<QString> query(*state.query, [&state](const QString& text) {
-            state.query = text;
-            state.selectedIndex = 0;
-        });
-        const auto entries = Entry::matching(viewModel, *state.query);
-        const Entry marked = entries.value(qMin(*state.selectedIndex, int(entries.size()) - 1));
+View searchField(State& state) {
+    return Component([&state] {
+        const Binding<QString> query(*state.query, [&state](const QString& text) { state.search(text); });
+        const auto entries = state.entries();
+        const Entry marked = entries.value(state.markedAmong(entries));
         const View field =
             TextField(vexoText("Jump to VM, Plugin, or Power Action…", "VM, Eklenti veya Hızlı Aksiyon ara…"), query,
-                      {.onSubmit = [&viewModel, &state] { runSelected(viewModel, state); }})
+                      {.onSubmit = [&state] { runMarked(state); }})
                 .with(TextFieldStyle::Plain)
                 .font(15, QFont::Medium);
-        return heardBeside(field, entries.isEmpty() ? noMatch() : marked.title + ". " + marked.subtitle);
+        const QString heard = marked.id.isEmpty() ? QString() : marked.title + ". " + marked.subtitle;
+        return heardBeside(field, entries.isEmpty() ? noMatch() : heard);
     });
 }
 
-View header(VMStudioViewModel& viewModel, State& state) {
+View header(State& state) {
     const QString key = QKeySequence(Qt::CTRL | Qt::Key_K).toString(QKeySequence::NativeText);
     const View chip = VexoBadge(key, textSecondary, {.size = 10});
     const View close = Button(Symbol("xmark.circle.fill").foreground(textSecondary),
-                              [&viewModel] { viewModel.isCommandPalettePresented = false; },
+                              [&state] { state.viewModel.isCommandPalettePresented = false; },
                               {.name = vexoText("Close", "Kapat"), .focusable = false})
                            .with(plainButton());
     return FieldGround(Row(10, {Symbol("magnifyingglass").font(TextStyle::Title3).foreground(accent()),
-                                searchField(viewModel, state), chip, close})
+                                searchField(state), chip, close})
                            .padding(14));
 }
 
-View results(VMStudioViewModel& viewModel, State& state) {
-    return Component([&viewModel, &state] {
-        const auto entries = Entry::matching(viewModel, *state.query);
+View results(State& state) {
+    return Component([&state] {
+        const auto entries = state.entries();
         if (entries.isEmpty())
             return Text(noMatch()).font(TextStyle::Callout).foreground(textSecondary).padding(10, 42).fillBoth(Top);
-        const int selected = qMin(*state.selectedIndex, int(entries.size()) - 1);
+        const qsizetype marked = state.markedAmong(entries);
         const Rows rows{
             entries.size(), [entries](qsizetype i) { return entries[i].id; },
-            [&viewModel, entries, selected](qsizetype i) { return row(viewModel, entries[i], i == selected); }};
+            [&state, entries, marked](qsizetype i) { return row(state.viewModel, entries[i], i == marked); }};
         return Scroll({.scroller = &state.scroller}, LazyColumn(5, Leading, rows).padding(10));
     });
 }
@@ -108,12 +116,13 @@ View results(VMStudioViewModel& viewModel, State& state) {
 } // namespace
 
 View VMCommandPaletteSheet(VMStudioViewModel& viewModel) {
-    return Component([&viewModel](State& state) {
-        return Column(0, {header(viewModel, state), Divider(faded(Qt::white, 0.08)),
-                          results(viewModel, state).height(370)})
-            .width(600)
-            .background(VexoGroundBackground(VexoProductPalette::deepCobalt))
-            .shortcut(Qt::Key_Down, [&] { moveSelection(viewModel, state, 1); })
-            .shortcut(Qt::Key_Up, [&] { moveSelection(viewModel, state, -1); });
-    });
+    return Component([&viewModel] { return std::unique_ptr<State>(new State{viewModel}); },
+                     [](State& state) {
+                         return Column(0, {header(state), Divider(faded(Qt::white, 0.08)), results(state).height(370)})
+                             .width(600)
+                             .background(VexoGroundBackground(VexoProductPalette::deepCobalt))
+                             .shortcut(Qt::Key_Down, [&] { state.move(1); })
+                             .shortcut(Qt::Key_Up, [&] { state.move(-1); })
+                             .onAppear([&] { state.search({}); });
+                     });
 }

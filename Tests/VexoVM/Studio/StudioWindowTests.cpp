@@ -432,6 +432,32 @@ TEST(CommandPalette, FindsByEveryWordAndRunsWhatIsChosen) {
     EXPECT_FALSE(*window->isCommandPalettePresented);
 }
 
+// Others come and go while somebody reads, and the marked one may turn into something else.
+TEST(CommandPalette, ReturnRunsOnlyTheLineThatIsMarked) {
+    StudioWindow window({"Alpha", "Beta", "Gamma"});
+    auto& [studio, screen] = window;
+    for (int i = 0; i < 3; ++i) studio.report(VMRunState::running, i);
+    window->isCommandPalettePresented = true;
+    screen.settle();
+    screen.type("Jump to VM, Plugin, or Power Action…", "shut down vm:");
+    screen.key(Qt::Key_Down); // Beta
+    studio.report(VMRunState::stopped, 0);
+    screen.settle();
+    screen.key(Qt::Key_Return);
+    ASSERT_FALSE(studio.desktop.alerts.isEmpty());
+    EXPECT_EQ(studio.desktop.alerts.last().message, "Hibernate 'Beta' before closing?");
+
+    window->isCommandPalettePresented = true;
+    screen.settle();
+    screen.type("Jump to VM, Plugin, or Power Action…", "display beta");
+    EXPECT_TRUE(screen.shows("Open Display: Beta"));
+    studio.report(VMRunState::stopped, 1);
+    screen.settle();
+    screen.key(Qt::Key_Return);
+    EXPECT_TRUE(*window->isCommandPalettePresented);
+    EXPECT_EQ(window->status(studio.id(1)).state, VMRunState::stopped);
+}
+
 TEST(MenuBarPopover, OffersWhatFitsTheFirstSevenMachines) {
     TestStudio studio({"One", "Two", "Three", "Four", "Five", "Six", "Seven", "Eight"});
     studio.report(VMRunState::running, 1);
