@@ -36,16 +36,36 @@ template<class... T> std::function<void()> emptying(Platform::Published<T>&... f
     return [... field = &fields, ... sent = fields.get()] { ((field->get() == sent ? field->set({}) : void()), ...); };
 }
 
-// What a person has changed in a form that begins with what is stored.
+// What a person has changed in a form that begins with what is stored: single fields, while the others follow that.
 template<class T> struct Edits : Platform::TaskOwner {
-    Platform::Published<std::optional<T>> changed; // none: the form follows what is stored
+    using Change = std::shared_ptr<const std::function<void(T&)>>;
+    Platform::Published<std::map<qptrdiff, Change>> changed; // by the field's place
 
-    // Passes on what `saving` does. After it the form follows again, unless more was typed meanwhile.
+    T over(T stored) const {
+        for (const auto& [place, change] : *changed) (*change)(stored);
+        return stored;
+    }
+    // Passes on what `saving` does. After it the form follows again, but for what was typed meanwhile.
     Operation savedBy(Operation saving) {
-        const std::optional<T> saved = *changed;
+        const auto saved = *changed;
         Outcome outcome = co_await saving;
-        if (*changed == saved) changed = std::nullopt;
+        forget([&](const auto& change) { return std::ranges::count(saved, change) > 0; });
         co_return outcome;
+    }
+    // By now that may be what the person has typed.
+    void follow(const T& stored) {
+        forget([&](const auto& change) {
+            T now = stored;
+            (*change.second)(now);
+            return now == stored;
+        });
+    }
+
+private:
+    void forget(auto isOver) {
+        auto left = *changed;
+        std::erase_if(left, isOver);
+        changed = left;
     }
 };
 
@@ -54,16 +74,24 @@ template<class T> struct EditedForm {
     Edits<T>& edits;
     T stored;
 
-    T now() const { return edits.changed->value_or(stored); }
+    T now() const { return edits.over(stored); }
     template<class F, class Owner> UI::Binding<F> field(F Owner::*member) const {
         return {now().*member, [*this, member](F value) {
-                    T typed = now();
-                    typed.*member = std::move(value);
-                    edits.changed = typed == stored ? std::nullopt : std::optional(typed);
+                    const auto place =
+                        reinterpret_cast<const char*>(&(stored.*member)) - reinterpret_cast<const char*>(&stored);
+                    auto changed = *edits.changed;
+                    if (value == stored.*member)
+                        changed.erase(place);
+                    else
+                        changed[place] = std::make_shared<const std::function<void(T&)>>(
+                            [member, value](T& now) { now.*member = value; });
+                    edits.changed = changed;
                 }};
     }
 };
 
 template<class T, class Subject, class Body> UI::View Editing(const Subject& subject, const T& stored, Body body) {
-    return Drafting<Edits<T>>(subject, [stored, body](Edits<T>& edits) { return body(EditedForm<T>{edits, stored}); });
+    return Drafting<Edits<T>>(subject, [stored, body](Edits<T>& edits) {
+        return body(EditedForm<T>{edits, stored}).onChange(stored, [&edits](const T& now) { edits.follow(now); });
+    });
 }

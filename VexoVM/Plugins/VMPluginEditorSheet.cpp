@@ -90,52 +90,45 @@ struct PluginDraft {
     }
 };
 
-struct PluginEditor : Platform::TaskOwner {
-    Published<std::optional<PluginDraft>> edited; // none: as it was opened
+struct PluginEditor : Edits<PluginDraft> {
     Published<QString> problem;
 
     void forget() {
-        edited = std::nullopt;
+        changed.set({});
         problem = QString();
     }
     QCoro::Task<> save(VMStudioViewModel& studio, PluginDraft draft) {
         try {
-            studio.tell((co_await studio.plugins().saveEditedPlugin(draft.manifest())).text);
-            forget();
+            studio.tell((co_await savedBy(studio.plugins().saveEditedPlugin(draft.manifest()))).text);
+            problem = QString();
         } catch (const Platform::Error& error) {
             problem = error.text();
         }
     }
 };
 
-// Bindings into the draft, and the lists of the form.
-struct PluginForm {
-    PluginEditor& editor;
-    PluginDraft draft;
-
-    void change(const std::function<void(PluginDraft&)>& edit) const {
-        PluginDraft now = editor.edited->value_or(draft);
-        edit(now);
-        editor.edited = now;
-    }
-    template<class T> Binding<T> field(T PluginDraft::*member) const {
-        return {draft.*member, [*this, member](T value) { change([&](PluginDraft& now) { now.*member = value; }); }};
+struct PluginForm : EditedForm<PluginDraft> {
+    template<class Item> void change(QList<Item> PluginDraft::*items, auto edit) const {
+        QList<Item> list = now().*items;
+        edit(list);
+        field(items).set(list);
     }
     // A card with a well for each item of a list. `row` gets a function that binds a member of its item.
     template<class Item, class F>
     View list(const VexoTitle& heading, const QString& add, QList<Item> PluginDraft::*items, F row) const {
+        const QList<Item> shown = now().*items;
         Views rows;
-        for (qsizetype i = 0; i < (draft.*items).size(); ++i) {
+        for (qsizetype i = 0; i < shown.size(); ++i) {
             const auto bind = [&]<class T>(T Item::*member) {
-                return Binding<T>((draft.*items)[i].*member, [*this, items, i, member](T value) {
-                    change([&](PluginDraft& now) {
-                        if (i < (now.*items).size()) (now.*items)[i].*member = value;
+                return Binding<T>(shown[i].*member, [*this, items, i, member](T value) {
+                    change(items, [&](QList<Item>& now) {
+                        if (i < now.size()) now[i].*member = value;
                     });
                 });
             };
             const auto remove = [*this, items, i] {
-                change([&](PluginDraft& now) {
-                    if (i < (now.*items).size()) (now.*items).removeAt(i);
+                change(items, [&](QList<Item>& now) {
+                    if (i < now.size()) now.removeAt(i);
                 });
             };
             rows.push_back(
@@ -143,7 +136,7 @@ struct PluginForm {
         }
         VexoTitle titled = heading;
         titled.trailing =
-            VexoButton(add, "plus", [*this, items] { change([&](PluginDraft& now) { (now.*items).emplaceBack(); }); });
+            VexoButton(add, "plus", [*this, items] { change(items, [](QList<Item>& now) { now.emplaceBack(); }); });
         return VexoTitledCard(titled, rows);
     }
 };
@@ -237,7 +230,7 @@ View VMPluginEditorSheet(VMStudioViewModel& studio) {
     const VMPluginManifest opened = studio.plugins().editingPluginManifest->value_or(VMPluginManifest());
     return Drafting<PluginEditor>(opened.id, [&studio, opened](PluginEditor& editor) {
         VMStudioPlugins& plugins = studio.plugins();
-        const PluginForm form{editor, editor.edited->value_or(PluginDraft(opened))};
+        const PluginForm form{{editor, PluginDraft(opened)}};
         const bool isInstalled = plugins.find(opened.id).has_value();
         const View heading =
             VexoHeading({.title = vexoText("Visual Plugin Builder", "Görsel Eklenti Oluşturucu"),
@@ -251,9 +244,8 @@ View VMPluginEditorSheet(VMStudioViewModel& studio) {
                                    editor.forget();
                                    plugins.isPluginEditorPresented = false;
                                }),
-                    VexoPrimaryButton(vexoText("Save Plugin", "Eklentiyi Kaydet"), "checkmark", [&studio, form] {
-                        return form.editor.save(studio, form.editor.edited->value_or(form.draft));
-                    })});
+                    VexoPrimaryButton(vexoText("Save Plugin", "Eklentiyi Kaydet"), "checkmark",
+                                      [&studio, &editor, form] { return editor.save(studio, form.now()); })});
         const View problem = when(!editor.problem->isEmpty(), [&] { return VexoNotice(*editor.problem, danger); });
         return Column(0, {heading.fillWidth(Leading).padding(18, 12), Divider(borderSubtle),
                           VexoPage({identityCard(form, isInstalled), daemonCard(form), actionsCard(form),

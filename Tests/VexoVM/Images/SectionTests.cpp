@@ -6,6 +6,7 @@
 #include "VexoVM/Images/VMCloudInitAndISOLabView.h"
 #include "VexoVM/Images/VMTemplatesCatalogView.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QPlainTextEdit>
 
 namespace {
 
@@ -111,4 +112,23 @@ TEST(SeedLab, BuildsForTheChosenMachineAndKeepsThePasswords) {
     EXPECT_FALSE(studio.status().contains("bypassed")) << qPrintable(studio.status());
     screen.click("Detach");
     EXPECT_TRUE(section.comesToShow("No seed disc is attached."));
+}
+
+// As when the keyring is unlocked while somebody types.
+TEST(SeedLab, AFormWithOneEditFollowsWhateverElseIsStored) {
+    Section section(VMCloudInitAndISOLabView, {"First"});
+    auto& [studio, screen] = section;
+    ASSERT_TRUE(section.comesToShow("Target machine"));
+    auto& login = studio->images().firstBootLogin;
+    login = VMStudioImages::FirstBootLogin{{.areKept = false, .whyNotKept = "locked"}, {}};
+    screen.settle();
+    screen.type("Linux guests", "mine");
+    screen.type("Extra packages", "vim");
+    login = VMStudioImages::FirstBootLogin{{"theirs", "kept"}, "ssh-ed25519 AAAA"};
+    screen.settle();
+    const auto text = [&](const QString& field) { return screen.widget<QLineEdit>(field)->text(); };
+    EXPECT_EQ(text("Linux guests"), "mine");
+    EXPECT_EQ(text("Windows guests"), "kept");
+    EXPECT_EQ(text("Extra packages"), "vim");
+    EXPECT_EQ(screen.widget<QPlainTextEdit>("SSH public key")->toPlainText(), "ssh-ed25519 AAAA");
 }

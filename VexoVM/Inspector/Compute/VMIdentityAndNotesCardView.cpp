@@ -1,10 +1,19 @@
 #include "VexoVM/Inspector/Compute/VMIdentityAndNotesCardView.h"
-#include "VexoVM/Inspector/Compute/VMIdentityEditorState.h"
 #include "VexoVM/Look/Drafts.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
+
+// As it is typed: equal means that saving would change nothing.
+struct Identity {
+    QString name, tags, notes;
+    bool operator==(const Identity& other) const {
+        return name.trimmed() == other.name.trimmed() && notes.trimmed() == other.notes.trimmed() &&
+               VMMachineSpec::parseTags(tags) == VMMachineSpec::parseTags(other.tags);
+    }
+};
+using IdentityForm = EditedForm<Identity>;
 
 static View tagChip(VMStudioViewModel& studio, const QString& tag) {
     return VexoBadge(u'#' + tag, VMVisualStyle::accent(), {.size = 10})
@@ -51,42 +60,39 @@ static View namesPreview(const InspectedMachine& shown, const QString& typed) {
         .truncation(Qt::ElideMiddle);
 }
 
-static View identityEditor(const InspectedMachine& shown, VMIdentityEditorState& form) {
-    const auto saveChanges = [&studio = shown.studio, id = shown.machine.id, &form] {
-        studio.request(studio.saveIdentity(id, *form.nameText, *form.tagsText, *form.notesText));
+static View identityEditor(const InspectedMachine& shown, const IdentityForm& form) {
+    const auto saveChanges = [&studio = shown.studio, id = shown.machine.id, form] {
+        const auto [name, tags, notes] = form.now();
+        studio.request(studio.saveIdentity(id, name, tags, notes));
     };
     const QString notes = vexoText("Notes (setup hints, local URLs, reminders)",
                                    "Notlar (kurulum ipuçları, yerel adresler, hatırlatmalar)");
     const auto reset = [&] {
-        return VexoButton(vexoText("Reset", "Sıfırla"), {}, [&form, machine = shown.machine] { form.sync(machine); });
+        return VexoButton(vexoText("Reset", "Sıfırla"), {}, [&edits = form.edits] { edits.changed.set({}); });
     };
-    return Group({Row(8, {VexoField(vexoText("Display Name", "Görünen Ad"), "Ubuntu 24.04 LTS", form.nameText,
-                                    {.onSubmit = saveChanges}),
+    return Group({Row(8, {VexoField(vexoText("Display Name", "Görünen Ad"), "Ubuntu 24.04 LTS",
+                                    form.field(&Identity::name), {.onSubmit = saveChanges}),
                           VexoField(vexoText("Tags (comma-separated)", "Etiketler (virgülle ayırın)"),
-                                    "dev, docker, arm64", form.tagsText, {.onSubmit = saveChanges})}),
+                                    "dev, docker, arm64", form.field(&Identity::tags), {.onSubmit = saveChanges})}),
                   VexoField(notes, TextArea(vexoText("Add notes for this VM…", "Bu VM için not ekleyin…"),
-                                            form.notesText, {2, 5}, {.name = notes})),
-                  VexoSpread(namesPreview(shown, *form.nameText),
-                             Group({when(form.differsFrom(shown.machine), reset),
+                                            form.field(&Identity::notes), {2, 5}, {.name = notes})),
+                  VexoSpread(namesPreview(shown, form.now().name),
+                             Group({when(form.now() != form.stored, reset),
                                     VexoPrimaryButton(vexoText("Save Changes", "Kaydet"), "checkmark.circle.fill",
                                                       saveChanges)}))})
         .key(keyText(shown.machine.id)); // what is typed on goes to no other machine
 }
 
 View VMIdentityAndNotesCardView(const InspectedMachine& shown) {
-    return Drafting<VMIdentityEditorState>(shown.machine.id, [shown](VMIdentityEditorState& form) {
-        return Component([shown, &form](Published<bool>& isExpanded) {
-            const VMMachineSpec& machine = shown.machine;
-            const auto follow = [&form, machine] { form.follow(machine); };
-            const auto open = [&form, &isExpanded, machine] {
-                form.follow(machine);
-                if (form.differsFrom(machine)) isExpanded = true;
-            };
+    const VMMachineSpec& machine = shown.machine;
+    const Identity stored{machine.name, machine.tags.join(", "), machine.notes};
+    return Editing(machine.id, stored, [shown](const IdentityForm& form) {
+        return Component([shown, form](Published<bool>& isExpanded) {
             return VexoCard({identityHeader(shown, isExpanded),
                              when(*isExpanded, [&] { return identityEditor(shown, form); })})
-                .onAppear(open)
-                .onChange(std::tuple(machine.id, machine.name, machine.tags, machine.notes),
-                          [follow](const auto&) { follow(); });
+                .onAppear([&isExpanded, form] {
+                    if (form.now() != form.stored) isExpanded = true;
+                });
         });
     });
 }
