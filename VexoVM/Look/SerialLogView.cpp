@@ -54,7 +54,7 @@ SerialLogView::SerialLogView(std::function<QString()> log, std::function<QString
 
 // How much of the old text's start is gone from the new one, which goes on from there. A guest may write what nearly
 // repeats itself, so no character is compared anew for each place where the new text might begin.
-static qsizetype lostBefore(const QString& old, const QString& text) {
+static qsizetype lostBefore(QStringView old, const QString& text) {
     if (text.startsWith(old)) return 0;
     const QStringView start = QStringView(text).left(old.size());
     std::vector<int> overlaps(size_t(start.size()) + 1); // of the start's beginnings with their own ends
@@ -101,7 +101,13 @@ QString SerialLogView::readable(const QString& log) {
 void SerialLogView::show(const QString& latest) {
     const QString text = readable(latest);
     if (text == m_text) return;
-    const qsizetype lost = lostBefore(m_text, text);
+    // A guest takes back what stands in the last line: programs that count do, with backspaces.
+    const qsizetype firm = m_text.lastIndexOf(u'\n') + 1;
+    const qsizetype lost = lostBefore(QStringView(m_text).left(firm > 0 ? firm : m_text.size()), text);
+    const auto beyond = std::max<qsizetype>(0, firm - lost);
+    const auto old = m_text.cbegin() + lost + beyond;
+    const qsizetype same =
+        beyond + (std::mismatch(old, m_text.cend(), text.cbegin() + beyond, text.cend()).first - old);
     QScrollBar* bar = verticalScrollBar();
     const int top = bar->value();
     const bool wasAtEnd = m_isAtEnd;
@@ -114,10 +120,11 @@ void SerialLogView::show(const QString& latest) {
         lostLines = edit.block().firstLineNumber();
         edit.removeSelectedText();
     }
+    takeBack(text, same, edit);
     edit.movePosition(QTextCursor::End);
     QTextCursor selection = textCursor();
     const int anchor = selection.anchor(), position = selection.position();
-    edit.insertText(broken(text, m_text.size() - lost));
+    edit.insertText(broken(text, same));
     if (textCursor().anchor() != anchor || textCursor().position() != position) { // what is new isn't part of it
         selection.setPosition(anchor);
         selection.setPosition(position, QTextCursor::KeepAnchor);
@@ -137,6 +144,16 @@ void SerialLogView::show(const QString& latest) {
 // Text that ran on couldn't be selected. It does again once the person turns to something else.
 bool SerialLogView::isBeingSelected() const {
     return hasFocus() && (textCursor().hasSelection() || QGuiApplication::mouseButtons().testFlag(Qt::LeftButton));
+}
+
+// All that stands beyond the text's first characters.
+void SerialLogView::takeBack(const QString& text, qsizetype from, QTextCursor& edit) {
+    while (!m_breaks.empty() && m_breaks.back() >= m_start + from) m_breaks.pop_back();
+    edit.setPosition(int(from + qsizetype(m_breaks.size())));
+    edit.movePosition(QTextCursor::End, QTextCursor::KeepAnchor);
+    edit.removeSelectedText();
+    const qsizetype lineStart = from > 0 ? text.lastIndexOf(u'\n', from - 1) + 1 : 0;
+    m_lineLength = int(from - std::max(lineStart, m_breaks.empty() ? 0 : m_breaks.back() - m_start));
 }
 
 QString SerialLogView::broken(const QString& text, qsizetype from) {

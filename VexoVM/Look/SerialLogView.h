@@ -23,6 +23,7 @@ private:
     // A line without end would be laid out anew with each character: the new part of `text` with breaks in such lines.
     static constexpr int longestLine = 2000;
     QString broken(const QString& text, qsizetype from);
+    void takeBack(const QString& text, qsizetype from, QTextCursor& edit);
     bool isBeingSelected() const;
 
     QString m_text;                 // what is shown

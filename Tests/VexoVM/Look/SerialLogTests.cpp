@@ -40,6 +40,34 @@ TEST(SerialLog, keepsWhatOneReadsAndHasSelectedWhileTextComesAndGoes) {
     EXPECT_EQ(view.toPlainText() + u'\n', lines(7, 9));
 }
 
+TEST(SerialLog, staysWhereItIsWhileAProgramCountsWithBackspaces) {
+    SerialLogView view;
+    view.resize(800, 112);
+    view.show();
+    QString log = lines(0, 3000) + u"Writing inode tables:  9/20"_s;
+    view.show(log);
+    view.verticalScrollBar()->setValue(2000);
+    view.setTextCursor(view.document()->find(u"line 2003"_s));
+    const int top = view.verticalScrollBar()->value();
+    for (const QString& next : {u"\b\b\b\b\b"_s, u"10/20"_s, u"\b\b\b\b\bdone\n"_s}) {
+        view.show(log += next);
+        EXPECT_EQ(view.verticalScrollBar()->value(), top);
+        EXPECT_EQ(view.textCursor().selectedText(), u"line 2003"_s);
+        EXPECT_EQ(view.toPlainText(), SerialLogView::readable(log));
+    }
+    view.show(log.mid(log.indexOf(u"line 50\n"_s)) + u"3\b2"_s); // the start goes, and the end changes
+    EXPECT_EQ(view.toPlainText(), lines(50, 3000) + u"Writing inode tables: done\n2"_s);
+    EXPECT_EQ(view.textCursor().selectedText(), u"line 2003"_s);
+
+    // Also in a line that was too long to stay whole.
+    const QString longLine(5000, u'x');
+    view.show(longLine + u"\n"_s + longLine + u"99%"_s);
+    view.show(longLine + u"\n"_s + longLine + u"9"_s);
+    view.show(longLine + u"\n"_s + longLine + u"100%"_s);
+    EXPECT_EQ(view.toPlainText().remove(u'\n'), longLine + longLine + u"100%"_s);
+    EXPECT_EQ(view.document()->blockCount(), 6);
+}
+
 TEST(SerialLog, showsTheLatestLinesUntilSomebodyScrollsUp) {
     SerialLogView view;
     view.show(lines(0, 50)); // before it has its size
