@@ -94,11 +94,12 @@ static View footerActionBar(VMCreationWizard& wizard) {
                                      .font(11.5, QFont::DemiBold),
                                  form.startImmediately)
                               .with(ControlSize::Small);
+        const VexoBusyOptions look{.busy = wizard.isSubmitted(), .primary = true};
         const View create =
             *form.startImmediately
-                ? VexoPrimaryButton(vexoText("Create & Launch VM", "Oluştur & Başlat"), "play.circle.fill", submit)
-                : VexoPrimaryButton(vexoText("Create Virtual Machine", "Sanal Makineyi Oluştur"),
-                                    "checkmark.circle.fill", submit);
+                ? VexoBusyButton(vexoText("Create & Launch VM", "Oluştur & Başlat"), "play.circle.fill", look, submit)
+                : VexoBusyButton(vexoText("Create Virtual Machine", "Sanal Makineyi Oluştur"), "checkmark.circle.fill",
+                                 look, submit);
         const QKeySequence createKeys(Qt::CTRL | Qt::Key_Return);
         const View buttons =
             Row(12, {VexoButton(vexoText("Cancel", "Vazgeç"), {}, [&wizard] { wizard.dismiss(); }),

@@ -58,19 +58,19 @@ qint64 VMCreationWizard::cpuCount() const {
 VMAbilities VMCreationWizard::abilities() const { return studio.abilities(form.hardware()); }
 
 void VMCreationWizard::attachImage(const QString& path) {
+    m_isSubmitted = false;
     form.attachInstallerPath(path, host());
     Platform::spawn(lookInto(path));
 }
 
 QCoro::Task<> VMCreationWizard::lookInto(QString image) {
-    using enum BootLoaderSearch;
-    m_search = *form.guestOS == VMGuestOS::macOS ? over : running;
-    if (*m_search == over) co_return;
+    if (*form.guestOS == VMGuestOS::macOS) co_return;
+    m_search = {image, BootLoaderSearch::running};
     const BootLoaders found = co_await Platform::inBackground(BootLoaders::of, image, host().qemuImgPath);
     if (*form.isoPath != image) co_return;
     form.imageStartsBy(found, host());
-    m_search = found == BootLoaders() ? inVain : over;
-    if (std::exchange(m_isSubmitted, false)) submitCreation();
+    m_search = {image, found == BootLoaders() ? BootLoaderSearch::inVain : BootLoaderSearch::over};
+    if (*m_isSubmitted) submitCreation();
 }
 
 bool VMCreationWizard::lacksConverter() const {
@@ -78,8 +78,7 @@ bool VMCreationWizard::lacksConverter() const {
 }
 
 bool VMCreationWizard::startsNothing() const {
-    return *m_search == BootLoaderSearch::inVain && !form.isoPath->isEmpty() && !lacksConverter() &&
-           !unfinishedDownload();
+    return searchIs(BootLoaderSearch::inVain) && !lacksConverter() && !unfinishedDownload();
 }
 
 QString VMCreationWizard::whyNothingBoots() const {
@@ -165,8 +164,8 @@ QString VMCreationWizard::refusedUser() const {
 
 void VMCreationWizard::submitCreation() {
     if (!*studio.isCreationSheetPresented || m_isCreating) return; // a second press before the sheet has gone
-    m_isSubmitted = *m_search == BootLoaderSearch::running;
-    if (m_isSubmitted) return;
+    m_isSubmitted = searchIs(BootLoaderSearch::running);
+    if (*m_isSubmitted) return;
     const auto download = unfinishedDownload(); // the machine waits for it
     if (download && form.isoPath->isEmpty()) form.attachInstallerPath(download->destinationPath, host());
     if (!refusedUser().isEmpty()) { // the machine would come up without a login

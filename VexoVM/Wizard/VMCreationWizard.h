@@ -40,6 +40,7 @@ public:
 
     QString refusedUser() const; // why the new guest can't have the login that was typed; empty when it can
     void submitCreation();       // closes the sheet once the machine is there
+    bool isSubmitted() const { return *m_isSubmitted && searchIs(BootLoaderSearch::running); } // and waits for that
     Platform::Published<QString> whyNotCreated;
     void dismiss();
 
@@ -49,9 +50,18 @@ private:
     QCoro::Task<> lookInto(QString image);
     QCoro::Task<> closeAfter(Operation creation);
 
-    enum class BootLoaderSearch { over, running, inVain };
-    Platform::Published<BootLoaderSearch> m_search{BootLoaderSearch::over};
+    struct BootLoaderSearch {
+        enum State { over, running, inVain };
+        QString image;
+        State state = over;
+        bool operator==(const BootLoaderSearch&) const = default;
+    };
+    // Of no concern any more once another image is chosen, or none.
+    bool searchIs(BootLoaderSearch::State state) const {
+        return m_search->state == state && m_search->image == *form.isoPath;
+    }
+    Platform::Published<BootLoaderSearch> m_search;
     std::optional<Platform::Observation> m_openedImages, m_awaitedDownload;
-    bool m_isSubmitted = false; // while the image is still being looked at
+    Platform::Published<bool> m_isSubmitted; // while the image is still being looked at
     bool m_isCreating = false;
 };

@@ -234,6 +234,31 @@ TEST_F(CreationSheet, LooksIntoAnImageWhoseNameTellsNoProcessor) {
     EXPECT_TRUE(screen.shows("plain")) << screen.text().toStdString();
 }
 
+// On a slow drive that takes its time.
+TEST_F(CreationSheet, ForgetsThePressThatWaitedForAnImageWhenThatIsCleared) {
+    const QString slow = studio.folder.filePath("slow-qemu-img"), image = studio.folder.filePath("mine.qcow2");
+    Platform::Files::replace(slow, "#!/bin/sh\nsleep 3\nexit 1\n");
+    QFile::setPermissions(slow, QFile::ReadOwner | QFile::ExeOwner);
+    ASSERT_TRUE(runCommand("qemu-img", {"create", "-q", "-f", "qcow2", image, "1M"}).ok);
+    studio->hostCapabilities.change([&](HostVirtualizationCapabilities& host) { host.qemuImgPath = slow; });
+    const QString create = "Create Virtual Machine";
+    open({}, image);
+    screen.click(create);
+    EXPECT_FALSE(screen.widget(create)->isEnabled()) << "it waits, and shows that";
+    screen.click(mediaStep);
+    screen.click("Clear image");
+    studio.desktop.choices = {{"/images/plain.iso"}};
+    screen.click("Browse…");
+    ASSERT_TRUE(screen.waitFor([&] { return screen.text().contains("which processor this image is for"); }));
+    EXPECT_TRUE(*studio->isCreationSheetPresented) << "nobody has asked for that machine";
+
+    studio.desktop.choices = {{image}};
+    screen.click("Browse…");
+    screen.click("Clear image");
+    screen.click(create);
+    EXPECT_EQ(created().isoInstallerPath, std::nullopt);
+}
+
 TEST_F(CreationSheet, SaysOnEveryStepThatAFileStartsNothing) {
     const QString noise = studio.folder.filePath("holiday.iso");
     Platform::Files::replace(noise, QByteArray(1 << 20, 'x'));
