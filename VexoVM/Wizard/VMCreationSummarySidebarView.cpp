@@ -101,7 +101,9 @@ static View scoreRing(int score, const QColor& tint) {
 static View performanceScoreCard(VMCreationWizard& wizard) {
     return Component([&wizard] {
         const VMPerformanceAudit audit = VMPerformanceAdvisor::audit(wizard.form.requestedMachine(), wizard.host());
-        const auto& tips = audit.recommendations;
+        QList<VMPerformanceRecommendation> tips; // two that the button applies, and all that it can't
+        for (qsizetype applied = 0; const auto& tip : audit.recommendations)
+            if (!tip.isApplied || applied++ < 2) tips << tip;
         const QColor tint = audit.score >= 90 ? success : audit.score >= 70 ? warning : danger;
         const View verdict =
             audit.optimizations() > 0
@@ -118,7 +120,7 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
                  {scoreRing(audit.score, tint),
                   Column(3, Leading,
                          {Text(vexoText("Performance Score", "Performans Skoru")).font(12, QFont::Bold), verdict})}),
-             each(tips.mid(0, 2), &VMPerformanceRecommendation::id, tipLine),
+             each(tips, &VMPerformanceRecommendation::id, tipLine),
              when(audit.score < audit.optimizedScore,
                   [&] {
                       const auto optimize = [&wizard] {

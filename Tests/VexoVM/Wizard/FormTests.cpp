@@ -131,6 +131,37 @@ TEST_F(CreationForm, AnImageForAnotherProcessorLeavesWhatAPersonChose) {
     EXPECT_EQ(*tiered.selectedWorkloadTier, VMWorkloadTier::pro);
 }
 
+TEST_F(CreationForm, SizesOfOneSystemDontGoToAnother) {
+    const struct {
+        std::function<void(VMCreationFormState&)> choose;
+        VMMachineSizes sizes; // of Windows
+        std::optional<VMWorkloadTier> tier;
+    } rows[] = {
+        {[](auto&) {}, {4, 6, 64}},
+        {[](auto& form) { form.chooseMemoryGB(8); }, {4, 8, 64}},
+        {[](auto& form) { form.chooseCPUCount(6); }, {6, 6, 64}},
+        {[this](auto& form) { form.applyWorkloadTier(VMWorkloadTier::micro, host); }, {4, 6, 64}},
+        {[this](auto& form) { form.applyWorkloadTier(VMWorkloadTier::balanced, host); },
+         {4, 6, 64},
+         VMWorkloadTier::balanced},
+        {[this](auto& form) {
+             form.applyWorkloadTier(VMWorkloadTier::micro, host);
+             form.attachInstallerPath("debian-13-amd64.iso", host);
+             form.chooseMemoryGB(5);
+         },
+         {4, 5, 64}},
+    };
+    for (const auto& row : rows) {
+        VMCreationFormState form;
+        form.selectGuestOS(linux, host);
+        row.choose(form);
+        form.attachInstallerPath("Win11_24H2_x64.iso", host);
+        const VMMachineSizes sizes{*form.cpuCount, *form.memoryGB, *form.diskSizeGB};
+        EXPECT_EQ(sizes, row.sizes) << &row - rows;
+        EXPECT_EQ(*form.selectedWorkloadTier, row.tier) << &row - rows;
+    }
+}
+
 TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
     const struct {
         QString file;

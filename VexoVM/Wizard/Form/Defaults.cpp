@@ -49,13 +49,29 @@ VMCreationFormState::Tuning VMCreationFormState::tuning() const {
     return {{*cpuCount, *memoryGB, *diskSizeGB}, *selectedWorkloadTier, *diskIOProfile, *selectedPortPresets, *sshUser};
 }
 
-void VMCreationFormState::keepingTuning(const std::function<void()>& change) {
-    const Tuning given = m_given, chosen = tuning();
-    change();
-    if (chosen.sizes != given.sizes || chosen.tier != given.tier) {
+// Another system needs other sizes: there a tier means others, or is too small, and only single sizes stay.
+void VMCreationFormState::keepSizes(const Tuning& chosen, const Tuning& given, bool isForSameSystem, const Host& host) {
+    const bool isTierChosen = chosen.tier != given.tier && chosen.tier;
+    if (isForSameSystem) {
+        if (!isTierChosen && chosen.sizes == given.sizes) return;
         setSizes(chosen.sizes);
         selectedWorkloadTier = chosen.tier;
+        m_given.sizes = given.sizes;
+    } else if (isTierChosen) {
+        const VMMachineSizes sizes = sizesFor(*chosen.tier, *guestOS, host);
+        if (sizes.memoryGB >= *memoryGB && sizes.diskSizeGB >= *diskSizeGB) applyWorkloadTier(*chosen.tier, host);
+    } else {
+        if (chosen.sizes.cpuCount != given.sizes.cpuCount) cpuCount = chosen.sizes.cpuCount;
+        if (chosen.sizes.memoryGB != given.sizes.memoryGB) memoryGB = chosen.sizes.memoryGB;
+        if (chosen.sizes.diskSizeGB != given.sizes.diskSizeGB) diskSizeGB = chosen.sizes.diskSizeGB;
     }
+}
+
+void VMCreationFormState::keepingTuning(const std::function<void()>& change, const Host& host) {
+    const Tuning given = m_given, chosen = tuning();
+    const VMGuestOS system = *guestOS;
+    change();
+    keepSizes(chosen, given, *guestOS == system, host);
     if (chosen.diskIOProfile != given.diskIOProfile) diskIOProfile = chosen.diskIOProfile;
     if (chosen.sshUser != given.sshUser) sshUser = chosen.sshUser;
     selectedPortPresets = *selectedPortPresets - (given.ports - chosen.ports) + (chosen.ports - given.ports);
@@ -126,10 +142,11 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
     const bool tellsSystem = hints.system || hints.guestOS == VMGuestOS::macOS;
     if (!tellsSystem && !hasOwnName() && (hints.isBootDisk || name->isEmpty()))
         name = m_nameOfImage = QFileInfo(path).completeBaseName();
-    keepingTuning([&] {
+    const auto follow = [&] {
         if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS, host);
         if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture, host);
-    });
+    };
+    keepingTuning(follow, host);
     if (*guestOS == VMGuestOS::macOS) return;
     nameAfterImage();
     if (hints.needsLegacyBIOS) {
@@ -140,7 +157,7 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
 
 void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host) {
     if (mode != *bootMode) storageBus = VMHostFit::usualStorageBus(*guestOS, processor);
-    if (processor != *architecture) keepingTuning([&] { selectArchitecture(processor, host); });
+    if (processor != *architecture) keepingTuning([&] { selectArchitecture(processor, host); }, host);
     nameAfterImage();
     bootMode = mode;
 }

@@ -84,6 +84,7 @@ void VMCreationFormState::preselectBridgedInterface(const Host& host) {
 void VMCreationFormState::applyWorkloadTier(VMWorkloadTier tier, const Host& host) {
     selectedWorkloadTier = tier;
     setSizes(sizesFor(tier, *guestOS, host));
+    m_given.sizes = tuning().sizes;
 }
 
 void VMCreationFormState::chooseCPUCount(qint64 count) {

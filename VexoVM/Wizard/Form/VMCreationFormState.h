@@ -89,7 +89,7 @@ public:
     void applyAutoOptimize(const Host& host);
 
 private:
-    // What a person may have changed since the last template. An image that is attached later leaves that alone.
+    // What a person may have changed since it was given. An image that is attached later leaves that alone.
     struct Tuning {
         VMMachineSizes sizes;
         std::optional<VMWorkloadTier> tier;
@@ -98,7 +98,8 @@ private:
         QString sshUser;
     };
     Tuning tuning() const;
-    void keepingTuning(const std::function<void()>& change);
+    void keepingTuning(const std::function<void()>& change, const Host& host);
+    void keepSizes(const Tuning& chosen, const Tuning& given, bool isForSameSystem, const Host& host);
 
     void setSizes(const VMMachineSizes& sizes);
     void setRosetta(bool on);
@@ -107,7 +108,7 @@ private:
     void forgetNameOfImage();
     bool hasOwnName() const; // one that a person typed
 
-    Tuning m_given = tuning(); // by the last template
+    Tuning m_given = tuning(); // by the last template, and the sizes by a tier
     QString m_nameOfImage;     // which the machine got, since it tells no system
     BootLoaders m_loaders;     // of the attached image: they decide the firmware, whatever else is chosen
 };
