@@ -7,6 +7,7 @@
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include <QPointer>
+#include <QShortcut>
 #include <QTextBrowser>
 
 using Item = VexoMenuElement::Item;
@@ -132,6 +133,8 @@ static void showGuide() {
         window->setFont(UI::Font{14}.resolved());
         window->document()->setDocumentMargin(24);
         window->setSource(QUrl("qrc:/Using.md"), QTextDocument::MarkdownResource);
+        for (const QKeyCombination key : {QKeyCombination(Qt::Key_Escape), Qt::CTRL | Qt::Key_W})
+            new QShortcut(key, window.data(), window.data(), &QWidget::close);
         UI::placeOnScreen(window, {820, 900});
     }
     UI::bringToFront(window);

@@ -76,6 +76,12 @@ TEST_F(InASession, ThatIsOnlySavedTheProgramGoesOn) {
     EXPECT_FALSE(endsWithin(10));
 }
 
+TEST_F(InASession, ThatEndsGuestsAreHibernated) {
+    manager.logOut();
+    EXPECT_TRUE(endsWithin(patience));
+    expectHibernation();
+}
+
 // Xfce's "Quit Program".
 TEST_F(InASession, WhoseManagerEndsTheProgramGuestsAreHibernated) {
     manager.end();

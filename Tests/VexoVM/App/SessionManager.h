@@ -19,6 +19,7 @@ public:
 
     bool hasProgram() { return serve(), m_program && m_saved > 0; } // each is asked once as it joins
     void save() { ::SmsSaveYourself(m_program, SmSaveBoth, False, SmInteractStyleNone, False); }
+    void logOut() { ::SmsSaveYourself(m_program, SmSaveBoth, True, SmInteractStyleAny, False); }
     void end() { ::SmsDie(m_program); }
     void serve() {
         const auto isReady = [](int descriptor) {
