@@ -60,10 +60,6 @@ TorDnsPort::TorDnsPort(quint16 wanted)
     , m_guests(datagramSocket())
     , m_tor(datagramSocket())
     , m_end(::eventfd(0, EFD_CLOEXEC)) {
-    // Services for .local names share theirs with whoever asks. What we had so, any user of this computer could take
-    // over and hear what guests look for; and had to ourselves, it would keep such a service out.
-    constexpr quint16 localNames = 5353;
-    if (wanted == localNames) ++m_port;
     const auto open = [this] {
         sockaddr_in address = loopbackAddress(INADDR_LOOPBACK, m_port);
         return ::bind(m_guests.get(), generic(address), sizeof address) == 0;

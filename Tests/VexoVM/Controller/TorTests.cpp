@@ -23,7 +23,7 @@ TEST(Tor, WhatCannotBeRoutedIsSaid) {
     EXPECT_EQ(studio.error(), "Start VexoVM Tor Gateway first.");
 
     EXPECT_TRUE(studio.request(tor.copyTorEnableCommand(studio.id())));
-    EXPECT_TRUE(studio.desktop.clipboard.contains(R"(GW="192.168.64.1"; SP="9150"; HP="8118"; DP="5353"; KS="1")"));
+    EXPECT_TRUE(studio.desktop.clipboard.contains(R"(GW="192.168.64.1"; SP="9150"; HP="8118"; DP="5354"; KS="1")"));
     EXPECT_EQ(tor.routing(studio.id()).state, Routing::direct);
 
     if (TorPrograms::locateTorBinary()) return; // the rest is for a host without it

@@ -12,7 +12,7 @@ TEST(TorCard, FollowsTheGatewayAndSavesBridgesOnlyWhenAsked) {
     EXPECT_TRUE(screen.shows("OFF"));
     screen.click("Copy Endpoints");
     EXPECT_EQ(studio.desktop.clipboard,
-              "HTTP/HTTPS Proxy: 192.168.64.1:8118\nSOCKS5 Proxy: 192.168.64.1:9150\nTor DNS: 192.168.64.1:5353");
+              "HTTP/HTTPS Proxy: 192.168.64.1:8118\nSOCKS5 Proxy: 192.168.64.1:9150\nTor DNS: 192.168.64.1:5354");
 
     screen.click("Censorship-Resistant Tor Bridges (obfs4 / Snowflake)");
     screen.click("Direct Tor Relays (Standard)");

@@ -52,10 +52,10 @@ TEST(VMTorGatewayEngine, WithARealTor) {
     { // as with Tor Browser open
         QUdpSocket names;
         QTcpServer browser, itsControl;
-        ASSERT_TRUE(names.bind(QHostAddress::AnyIPv4, 5353, QUdpSocket::DontShareAddress));
+        ASSERT_TRUE(names.bind(QHostAddress::AnyIPv4, 5354, QUdpSocket::DontShareAddress));
         ASSERT_TRUE(browser.listen(QHostAddress::LocalHost, 9150) && itsControl.listen(QHostAddress::LocalHost, 9151));
         ASSERT_EQ(failureOf(engine.start({})), "");
-        EXPECT_EQ(status.ports, (TorPorts{.socks = 9152, .httpTunnel = 8118, .dns = 5354, .control = 9153}));
+        EXPECT_EQ(status.ports, (TorPorts{.socks = 9152, .httpTunnel = 8118, .dns = 5355, .control = 9153}));
     }
 
     qputenv("no_proxy", "*"); // the check goes through Tor all the same

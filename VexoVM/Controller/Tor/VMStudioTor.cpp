@@ -69,7 +69,8 @@ void VMStudioTor::startAgainForGuests() {
 
 TorConfiguration VMStudioTor::configuration(const QString& exitCountry) const {
     const VexoVMSettings& settings = *studio.settings;
-    return {.ports = {settings.torSocksPort, settings.torHTTPPort, settings.torDNSPort, settings.torControlPort},
+    const quint16 dns = settings.torDNSPort == TorPorts::localNames ? TorPorts().dns : settings.torDNSPort;
+    return {.ports = {settings.torSocksPort, settings.torHTTPPort, dns, settings.torControlPort},
             .exitCountry = exitCountry,
             .bridgeMode = settings.torBridgeMode,
             .bridgeLines = settings.torBridgeLines};

@@ -85,11 +85,11 @@ function Remove-Temporary([string[]]$Paths) {
 # Under another name where that one is taken; it fails rather than replace anything.
 function Move-ToDesktop([string]$Path, [string]$Name) {
     $destination = Join-Path $Desktop $Name
-    if (Test-Path -LiteralPath $destination) {
-        $stem = [IO.Path]::GetFileNameWithoutExtension($Name)
+    $stem = [IO.Path]::GetFileNameWithoutExtension($Name)
+    while (Test-Path -LiteralPath $destination) {
         $destination = Join-Path $Desktop ($stem + '-' + (Get-Date -Format 'HHmmss') + [IO.Path]::GetExtension($Name))
+        Start-Sleep -Milliseconds 300 # the next second gives another name
     }
-    if (Test-Path -LiteralPath $destination) { throw "$destination exists" }
     Move-Item -LiteralPath $Path -Destination $destination
 }
 
