@@ -44,7 +44,8 @@ struct Part {
         room.extend(file.handle(), bytes.size());
         if (file.write(bytes) != bytes.size() || !file.flush()) {
             const Files::Error problem(file);
-            if (file.error() == QFile::ResourceError) file.resize(0); // machines stand still while their drive is full
+            const bool isFull = file.error() == QFile::NoError || file.error() == QFile::ResourceError;
+            if (isFull) file.resize(0); // machines stand still while their drive is full
             throw problem;
         }
         room.wrote(bytes.size());
