@@ -177,12 +177,8 @@ encoded() { printf '%s' "$1" | od -An -v -tx1 | tr -d ' \n' | sed 's/../%&/g'; }
 
 # upload FILE NAME [QUERY]; STATUS is the host's answer, which may take long: its drive can be a slow one.
 upload() {
-    local answer result
-    answer=$(request 7200 "/v1/upload?name=$(encoded "$2")$3" -X POST -H 'Content-Type: application/octet-stream' \
-        -T "$1" -o /dev/null -w '%{http_code}' 2>"$WORK/problem")
-    result=$?
-    [ $result = 26 ] || STATUS=$answer # else the file can't be read
-    return $result
+    STATUS=$(request 7200 "/v1/upload?name=$(encoded "$2")$3" -X POST -H 'Content-Type: application/octet-stream' \
+        -T "$1" -o /dev/null -w '%{http_code}' 2>/dev/null)
 }
 
 # pack FOLDER ARCHIVE; says what was packed of it, and when that was last changed. What a link leads to goes along.
@@ -226,7 +222,8 @@ try:
         with zipfile.ZipFile(file, "w", zipfile.ZIP_DEFLATED, strict_timestamps=False) as entries:
             add(folder, "", [], False)
 except OSError as problem:
-    sys.exit("%s: %s" % (os.path.relpath(problem.filename, folder), problem.strerror) if problem.filename else problem.strerror)
+    place = os.path.relpath(problem.filename, folder) + ": " if problem.filename else ""
+    sys.exit(place + problem.strerror)
 PYTHON
 }
 
@@ -257,7 +254,9 @@ send_items() {
             continue
         fi
         STATUS=unread
-        if [ -f "$item" ]; then
+        if [ ! -r "$item" ]; then
+            echo 'Permission denied' >"$WORK/problem"
+        elif [ -f "$item" ]; then
             upload "$item" "$name" && [ -z "$(find "$item" -cnewer "$WORK/this-cycle")" ] && mv -f "$item" "$OUTBOX/Sent/"
         elif [ -d "$item" ]; then
             mkdir -pm 700 "$DESKTOP/.vexodrop" # beside it, as the system's place for such things may be small
