@@ -100,8 +100,10 @@ private:
         static const QRegularExpression figures(QStringLiteral("\\d+")); // which may count on
         const QString name = thing->accessibleName().remove(figures);
 
+        // By the window system's clock: what the first click has led to may have kept the program busy since.
+        const auto pressed = press.timestamp() ? qint64(press.timestamp()) : QDeadlineTimer::current().deadline();
         const int quick = QApplication::doubleClickInterval(); // nobody sees a change and answers it in that time
-        const bool isAgain = isWithin(m_sincePress, quick) &&
+        const bool isAgain = pressed - m_pressed < quick &&
                              (place - m_place).manhattanLength() <= qApp->styleHints()->mouseDoubleClickDistance();
         if (!isAgain) {
             m_thing = thing;
@@ -109,7 +111,7 @@ private:
         }
         if (thing != m_thing || name != m_name || (isWithin(m_sinceMove, quick) && m_moved.contains(place)))
             return true;
-        m_sincePress.start();
+        m_pressed = pressed;
         m_place = place;
         return false;
     }
@@ -122,8 +124,9 @@ private:
     }
 
     std::pair<int, quint64> m_released; // the key, and when
-    QElapsedTimer m_sinceInput, m_sincePress, m_sinceMove;
-    QPoint m_place;            // of the last press
+    QElapsedTimer m_sinceInput, m_sinceMove;
+    qint64 m_pressed = 0;      // the last press, in ms
+    QPoint m_place;            // where that was
     QPointer<QWidget> m_thing; // that the first of several quick ones met there
     QString m_name;
     QRect m_moved; // where a window has come or gone

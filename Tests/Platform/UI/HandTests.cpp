@@ -22,10 +22,11 @@ void hold(QWidget* control, int key, const QString& text = {}) {
 }
 
 // As the window system does it: the window decides whom a click meets.
-void click(QWindow* window, QPointF at) {
+void click(QWindow* window, QPointF at, quint64 time) {
     for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
         const auto held = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
         QMouseEvent event(type, at, window->mapToGlobal(at), Qt::LeftButton, held, Qt::NoModifier);
+        event.setTimestamp(time);
         QCoreApplication::sendEvent(window, &event);
     }
 }
@@ -115,13 +116,16 @@ TEST(Hand, TheSecondClickOfADoubleClickMeetsNothingElse) {
             .fillBoth(Top)
             .sheet(isOpen, [&] { return Button("Cancel", [&] { isOpen = false; }).size(400, 300); });
     }));
+    quint64 now = 0;
     const auto clickTwice = [&](const QString& name) {
         eventually([] { return false; }, 1); // to see what there is
         auto* button = screen.widget(name);
         const QPointF at = button->mapToGlobal(button->rect().center());
+        now += 5000;
         for (int i = 0; i < 2; ++i) {
-            click(screen.front().windowHandle(), screen.front().mapFromGlobal(at));
+            click(screen.front().windowHandle(), screen.front().mapFromGlobal(at), now += 150);
             screen.settle();
+            QThread::msleep(450); // the program is busy
         }
     };
     clickTwice("Add");

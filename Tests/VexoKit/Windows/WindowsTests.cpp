@@ -89,6 +89,7 @@ TEST(VexoTearOffDragRegion, TellsWhenItLeavesTheWindow) {
     Screen screen(VexoTearOffDragRegion({.onTearOffStateChanged = [&](bool out) { told << (out ? "out" : "in"); },
                                          .onTearOffDropped = [&](QPoint) { told << "dropped"; }}),
                   {200, 100});
+    eventually([] { return false; }, 1); // a window that has just come by itself takes no press
     const QRect frame = screen.root.frameGeometry();
     const auto at = [&](QEvent::Type type, int beyondRight) {
         const QPoint point(frame.right() + beyondRight, frame.center().y());
