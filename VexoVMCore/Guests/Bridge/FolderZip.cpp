@@ -60,8 +60,9 @@ qint64 announcedSize(const QString& archive, qint64 limit) {
     const Archive zip = openZip(archive);
     qint64 size = 0;
     while (archive_entry* entry = nextEntry(zip)) {
-        if (archive_entry_size(entry) > limit - size) throw TooLarge();
-        size += archive_entry_size(entry) + blockSize;
+        const qint64 announced = archive_entry_size(entry);
+        if (announced < 0 || announced > limit - size) throw TooLarge();
+        size += announced + blockSize;
     }
     return size;
 }
