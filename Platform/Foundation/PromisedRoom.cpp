@@ -5,68 +5,132 @@
 #include <fcntl.h>
 #include <map>
 #include <mutex>
+#include <set>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 
 namespace Platform {
-
-static std::mutex mutex;
-static std::map<dev_t, qint64>& promises() {
-    static auto& all = *new std::map<dev_t, qint64>; // threads that write may outlast static objects
-    return all;
-}
-
-static Descriptor opened(const QString& folder) {
-    return Descriptor(::open(QFile::encodeName(folder).constData(), O_PATH | O_CLOEXEC));
-}
-
-static std::optional<qint64> freeBytes(int descriptor) {
-    struct statvfs drive;
-    // Some drives in the network, and some that a program serves, have no size to tell.
-    if (::fstatvfs(descriptor, &drive) != 0 || drive.f_blocks == 0) return {};
-    return qint64(drive.f_bavail * drive.f_frsize);
-}
 
 static QString folderOf(int descriptor) {
     const QString path = QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(descriptor));
     return QFileInfo(path).isDir() ? path : QFileInfo(path).path();
 }
 
+struct PromisedRoom::Drive {
+    std::mutex mutex;
+    std::set<Promise*> promises;
+
+    static Drive* of(int descriptor) {
+        static std::mutex mutex;
+        static auto& all = *new std::map<dev_t, Drive>; // threads that write may outlast static objects
+        struct stat info;
+        if (::fstat(descriptor, &info) != 0) return nullptr;
+        const std::lock_guard lock(mutex);
+        return &all[info.st_dev];
+    }
+    std::optional<qint64> left(int descriptor) const; // with the mutex locked
+};
+
+struct PromisedRoom::Promise {
+    Drive& drive;
+    const Descriptor place;
+    const qint64 reserve;
+    qint64 bytes = 0;
+    Descriptor file = {}; // that another program fills
+    qint64 taken = 0;     // by it, as far as it was counted
+
+    Promise(Drive& drive, int place, qint64 reserve)
+        : drive(drive)
+        , place(::fcntl(place, F_DUPFD_CLOEXEC, 0))
+        , reserve(reserve) {
+        const std::lock_guard lock(drive.mutex);
+        drive.promises.insert(this);
+    }
+    Promise(const Promise&) = delete;
+    ~Promise() {
+        const std::lock_guard lock(drive.mutex);
+        drive.promises.erase(this);
+    }
+
+    // These with the mutex locked.
+    void extend(qint64 more) {
+        const auto left = drive.left(place.get());
+        if (left && *left < more + reserve) throw NoRoom(folderOf(place.get()), more, *left);
+        bytes += more;
+    }
+    void wrote(qint64 written) { bytes = qMax(bytes - written, 0); }
+    void lookAtFile() {
+        struct stat info;
+        if (!file || ::fstat(file.get(), &info) != 0) return;
+        const qint64 now = info.st_blocks * 512;
+        wrote(now - std::exchange(taken, now));
+    }
+};
+
+std::optional<qint64> PromisedRoom::Drive::left(int descriptor) const {
+    struct statvfs drive;
+    // Some drives in the network, and some that a program serves, have no size to tell.
+    if (::fstatvfs(descriptor, &drive) != 0 || drive.f_blocks == 0) return {};
+    qint64 left = qint64(drive.f_bavail * drive.f_frsize);
+    for (Promise* promise : promises) {
+        promise->lookAtFile();
+        left -= promise->bytes;
+    }
+    return left;
+}
+
+static Descriptor opened(const QString& folder) {
+    return Descriptor(::open(QFile::encodeName(folder).constData(), O_PATH | O_CLOEXEC));
+}
+
 PromisedRoom::PromisedRoom(int descriptor, qint64 bytes, qint64 reserve) {
-    struct stat info;
-    const std::lock_guard lock(mutex);
-    const auto free = freeBytes(descriptor);
-    if (!free || ::fstat(descriptor, &info) != 0) return;
-    qint64& promised = promises()[info.st_dev];
-    if (*free - promised < bytes + reserve) throw NoRoom(folderOf(descriptor), bytes, *free - promised);
-    promised += bytes;
-    m_drive = info.st_dev;
-    m_bytes = bytes;
+    Drive* const drive = Drive::of(descriptor);
+    if (!drive) return;
+    auto promise = std::make_unique<Promise>(*drive, descriptor, reserve);
+    {
+        const std::lock_guard lock(drive->mutex);
+        promise->extend(bytes);
+    }
+    m_promise = std::move(promise);
 }
 
 PromisedRoom::PromisedRoom(const QString& folder, qint64 bytes, qint64 reserve)
     : PromisedRoom(opened(folder).get(), bytes, reserve) {}
+PromisedRoom::PromisedRoom() = default;
+PromisedRoom::PromisedRoom(PromisedRoom&&) noexcept = default;
+PromisedRoom& PromisedRoom::operator=(PromisedRoom&&) noexcept = default;
+PromisedRoom::~PromisedRoom() = default;
 
 void PromisedRoom::extend(int descriptor, qint64 bytes) {
     constexpr qint64 piece = 64 << 20;
-    if (bytes > m_bytes) *this = PromisedRoom(descriptor, bytes + piece, piece);
+    if (!m_promise) *this = PromisedRoom(descriptor, 0, piece);
+    if (!m_promise) return;
+    const std::lock_guard lock(m_promise->drive.mutex);
+    const qint64 missing = bytes - m_promise->bytes;
+    if (missing > 0) m_promise->extend(missing + piece);
 }
 
 void PromisedRoom::wrote(qint64 bytes) {
-    bytes = qMin(bytes, m_bytes);
-    if (bytes <= 0) return;
-    const std::lock_guard lock(mutex);
-    promises()[m_drive] -= bytes;
-    m_bytes -= bytes;
+    if (!m_promise) return;
+    const std::lock_guard lock(m_promise->drive.mutex);
+    m_promise->wrote(bytes);
+}
+
+void PromisedRoom::isFilledThrough(int file) {
+    if (!m_promise) return;
+    const std::lock_guard lock(m_promise->drive.mutex);
+    struct stat info;
+    if (::fstat(file, &info) != 0) return;
+    m_promise->file = Descriptor(::fcntl(file, F_DUPFD_CLOEXEC, 0));
+    m_promise->taken = info.st_blocks * 512;
 }
 
 std::optional<qint64> PromisedRoom::left(const QString& folder) {
-    const Descriptor drive = opened(folder);
-    struct stat info;
-    const std::lock_guard lock(mutex);
-    const auto free = freeBytes(drive.get());
-    if (!free || ::fstat(drive.get(), &info) != 0) return {};
-    return *free - promises()[info.st_dev];
+    const Descriptor place = opened(folder);
+    Drive* const drive = Drive::of(place.get());
+    if (!drive) return {};
+    const std::lock_guard lock(drive->mutex);
+    return drive->left(place.get());
 }
 
 } // namespace Platform

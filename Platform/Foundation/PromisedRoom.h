@@ -1,8 +1,7 @@
 #pragma once
 #include "Platform/Foundation/Files.h"
+#include <memory>
 #include <optional>
-#include <sys/types.h>
-#include <utility>
 
 namespace Platform {
 
@@ -16,31 +15,30 @@ struct NoRoom : Files::Error {
 
 // Whoever is about to write much to a drive is promised the room for it, or is refused before the first byte: a write
 // that can't end well would first fill the drive, on which other machines run, and take what others were promised. What
-// isn't written yet is given back at the end.
+// isn't written yet is given back at the end. A drive that doesn't answer keeps only those waiting who write to it.
 class PromisedRoom {
 public:
-    PromisedRoom() = default;
+    PromisedRoom();
     // On the drive of an open file or folder. Throws NoRoom unless `reserve` bytes are left besides.
     PromisedRoom(int descriptor, qint64 bytes, qint64 reserve = 0);
     PromisedRoom(const QString& folder, qint64 bytes, qint64 reserve = 0); // waits for a drive that doesn't answer
-    PromisedRoom(PromisedRoom&& other) noexcept : PromisedRoom() { *this = std::move(other); }
-    PromisedRoom& operator=(PromisedRoom&& other) noexcept {
-        std::swap(m_drive, other.m_drive);
-        std::swap(m_bytes, other.m_bytes);
-        return *this;
-    }
-    ~PromisedRoom() { wrote(m_bytes); }
+    PromisedRoom(PromisedRoom&&) noexcept;
+    PromisedRoom& operator=(PromisedRoom&&) noexcept;
+    ~PromisedRoom();
 
     // For what nobody knows the size of: before each write. Throws NoRoom while the drive still has some for others.
     void extend(int descriptor, qint64 bytes);
     void wrote(qint64 bytes); // the drive knows of them now
+    // Another program writes to this open file: what that takes up from now on counts as written.
+    void isFilledThrough(int file);
 
     // What a folder's drive has free and has promised to nobody; nothing where the drive can't tell.
     static std::optional<qint64> left(const QString& folder);
 
 private:
-    dev_t m_drive = 0;
-    qint64 m_bytes = 0;
+    struct Drive;
+    struct Promise;
+    std::unique_ptr<Promise> m_promise; // none where the drive can't tell
 };
 
 } // namespace Platform

@@ -53,3 +53,14 @@ TEST(PromisedRoom, IsGivenBackByWhoeverFails) {
     }
     EXPECT_EQ(PromisedRoom::left(drive.path()), 10 << 20);
 }
+
+TEST(PromisedRoom, CountsWhatAnotherProgramWrites) {
+    const SmallDrive drive(10);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    QFile file(drive.path() + "/file");
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    PromisedRoom room(drive.path(), 8 << 20);
+    room.isFilledThrough(file.handle());
+    ASSERT_EQ(QProcess::execute("dd", {"if=/dev/zero", "of=" + file.fileName(), "bs=1M", "count=5", "status=none"}), 0);
+    EXPECT_EQ(PromisedRoom::left(drive.path()), 2 << 20);
+}
