@@ -67,6 +67,10 @@ static Build require(GuestArchitecture architecture, Kind kind, const QString& v
 
 bool isInstalled(GuestArchitecture architecture) { return find(architecture, Kind::plain).has_value(); }
 
+bool reads(GuestArchitecture architecture, const QString& variables) {
+    return find(architecture, Kind::plain, variables) || find(architecture, Kind::secure, variables);
+}
+
 bool hasSignatures() {
     return find(GuestArchitecture::x86_64, Kind::withSignatures) ||
            find(GuestArchitecture::aarch64, Kind::withSignatures);

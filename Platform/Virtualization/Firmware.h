@@ -11,6 +11,9 @@ bool hasSignatures(); // the usual ones of Secure Boot, for one architecture at 
 // What starts the machine that has these variables: other builds may lay them out in another way, and wouldn't start.
 QString code(GuestArchitecture architecture, bool secureBoot, const QString& variables);
 
+// Whether any firmware here starts a machine that has these variables, or has none yet.
+bool reads(GuestArchitecture architecture, const QString& variables);
+
 // A store of factory settings with the usual signatures, laid out like the machine's own if it has one.
 QString signedVariables(GuestArchitecture architecture, const QString& variables);
 

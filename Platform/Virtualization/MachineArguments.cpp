@@ -138,7 +138,10 @@ void MachineArguments::boot(const MachineConfiguration& configuration) {
 }
 
 void MachineArguments::network(const NetworkCard& card, const Surroundings& surroundings) {
-    const QString way = card.bridge.isEmpty() ? u"user,"_s + surroundings.sharedNetwork : u"bridge,br="_s + card.bridge;
+    // A saved memory that knows the shared network needs one of its kind.
+    const QString way = card.isUnplugged        ? u"user,restrict=on"_s
+                        : card.bridge.isEmpty() ? u"user,"_s + surroundings.sharedNetwork
+                                                : u"bridge,br="_s + card.bridge;
     back("-netdev", way + u",id="_s + networkName);
     device(u"%1,id=card,netdev=%2,romfile=,addr=%3,mac=%4"_s
                .arg(card.isVirtIO ? u"virtio-net-pci"_s : u"e1000e"_s, networkName)

@@ -33,6 +33,7 @@ struct MachineDisk {
     Caching caching = Caching::writeBack;
     bool readOnly = false;
     bool isFolder = false; // shown as a FAT disk that can't be written to. QEMU follows the links in it
+    QString overlay = {};  // a new file for what the guest writes to a disk in the network, which stays as it is
     // Holds the place of a read-only image that a saved guest knows, but that is no longer there. It reads as zeros.
     struct StandIn {
         qint64 size = 0;
@@ -54,6 +55,7 @@ struct NetworkCard {
     bool isVirtIO = true;          // else one that every PC guest knows
     QString formerMACAddress = {}; // which a guest whose memory was saved under it keeps until it is off
     QUuid machine = {};            // whose it is: GuestNetwork knows it by that, whatever address the guest takes
+    bool isUnplugged = false;      // there is nothing behind it
     bool operator==(const NetworkCard&) const = default;
 
     QString usedMACAddress() const;   // in lower case

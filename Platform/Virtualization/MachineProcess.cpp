@@ -36,7 +36,7 @@ static Descriptor connectShare(const std::shared_ptr<SharedFileSystem>& files) {
 MachineProcess::MachineProcess(MachineConfiguration configuration, const QString& earlierAddress)
     : m_configuration(std::move(configuration))
     , m_memory(std::make_shared<GuestMemory>(m_configuration.memory >> 20 << 20)) {
-    if (const auto& card = m_configuration.network)
+    if (const auto& card = m_configuration.network; card && !card->isUnplugged)
         joinNetwork({m_configuration.architecture, *card, MachineArguments::networkName, earlierAddress});
 }
 

@@ -176,6 +176,39 @@ static QJsonObject authorities() {
     return {{"qom-type", "tls-creds-x509"}, {"id", "authorities"}, {"endpoint", "client"}, {"dir", folder}};
 }
 
+QCoro::Task<> QemuProcess::addRemoteNode(MachineDisk disk, QString name) {
+    if (disk.overlay.isEmpty()) {
+        co_await command(u"blockdev-add"_s, MachineArguments::blockNode(disk, name));
+        co_return;
+    }
+    const QString original = name + u"-original"_s, file = name + u"-file"_s, job = name + u"-overlay"_s;
+    disk.readOnly = true;
+    co_await command(u"blockdev-add"_s, MachineArguments::blockNode(disk, original));
+    qint64 size = 0;
+    const QJsonArray nodes = (co_await command(u"query-named-block-nodes"_s, {{"flat", true}})).toArray();
+    for (const QJsonValue node : nodes)
+        if (node["node-name"_L1] == original) size = node["image"_L1]["virtual-size"_L1].toInteger();
+
+    co_await inBackground([path = disk.overlay] { Files::replace(path, {}); });
+    co_await command(u"blockdev-add"_s, {{"driver", "file"}, {"node-name", file}, {"filename", disk.overlay}});
+    const QJsonObject image{{"driver", "qcow2"}, {"file", file}, {"size", size}};
+    co_await command(u"blockdev-create"_s, {{"job-id", job}, {"options", image}});
+    for (QJsonValue state; state["status"_L1] != "concluded"_L1;
+         co_await QCoro::sleepFor(std::chrono::milliseconds(5))) {
+        const QJsonArray jobs = (co_await command(u"query-jobs"_s)).toArray();
+        for (const QJsonValue candidate : jobs)
+            if (candidate["id"_L1] == job) state = candidate;
+        if (state["error"_L1].isString()) throw VirtualMachineError(state["error"_L1].toString());
+    }
+    co_await command(u"job-dismiss"_s, {{"id", job}});
+    co_await command(u"blockdev-add"_s, {{"driver", "qcow2"},
+                                         {"node-name", name},
+                                         {"file", file},
+                                         {"backing", original},
+                                         {"discard", "unmap"},
+                                         {"cache", QJsonObject{{"no-flush", true}}}});
+}
+
 QCoro::Task<QStringList> QemuProcess::addRemoteDisks(QList<MachineDisk> disks, std::function<QString(qsizetype)> bus) {
     QStringList leftOut;
     bool hasAuthorities = false;
@@ -187,7 +220,7 @@ QCoro::Task<QStringList> QemuProcess::addRemoteDisks(QList<MachineDisk> disks, s
                 co_await command(u"object-add"_s, co_await inBackground(authorities));
                 hasAuthorities = true;
             }
-            co_await command(u"blockdev-add"_s, MachineArguments::blockNode(disks[i], name));
+            co_await addRemoteNode(disks[i], name);
             co_await command(
                 u"device_add"_s,
                 {{"driver", "virtio-blk-pci"}, {"id", name + "-device"}, {"bus", bus(i)}, {"drive", name}});

@@ -59,6 +59,7 @@ protected:
 private:
     struct Complaints;
     QCoro::Task<> connect(QString socket);
+    QCoro::Task<> addRemoteNode(MachineDisk disk, QString name);
     QCoro::Task<> mirror(QString node);
     void hear(const QString& event, const QJsonObject& data);
 

@@ -54,7 +54,7 @@ struct SavedState {
 
     static SavedState describe(const MachineConfiguration& configuration); // its disks, display and identity
     // The configuration with the saved processors, memory, display, identity and images: those that have come since are
-    // left out, and those that have gone get stand-ins.
+    // left out, and those that have gone get stand-ins. So does the network or sound of a guest that is to have none.
     MachineConfiguration asSaved(MachineConfiguration configuration) const;
     GuestArchitecture architecture() const;
     bool isAccelerated() const; // its guest goes on only on a processor of the same kind

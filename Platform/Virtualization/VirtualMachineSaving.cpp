@@ -143,6 +143,8 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     }
     if (lacksKernel) co_await process->command(u"set-action"_s, {{"reboot", "shutdown"}});
     if (process->network()) co_await process->network()->restore();
+    if (configuration.network && configuration.network->isUnplugged)
+        co_await process->command(u"set_link"_s, {{"name", "card"}, {"up", false}});
     co_await plugMissing(process);
 
     losses.sharedMounts = saved.hadSharesMounted;
