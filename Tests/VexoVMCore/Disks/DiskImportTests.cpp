@@ -87,9 +87,12 @@ TEST(DiskImport, ImagesMayNameOnlyFilesBesideThem) {
             << name;
 
     EXPECT_EQ(machine.take(QStringLiteral("flat.vmdk")), 1);
-    machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b source.raw good.qcow2"));
-    EXPECT_EQ(machine.take(QStringLiteral("good.qcow2")), 1);
-    EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
+    for (const QString& base :
+         {QStringLiteral("source.raw"), QStringLiteral("./source.raw"), machine.file(QStringLiteral("source.raw"))}) {
+        machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b %1 good.qcow2").arg(base));
+        EXPECT_EQ(machine.take(QStringLiteral("good.qcow2")), 1) << qPrintable(base);
+        EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
+    }
 }
 
 TEST(DiskImport, ReferencesAreCheckedAsTheToolWouldReadThem) {

@@ -80,8 +80,24 @@ QString ForeignImage::beside(const QByteArray& reference) {
         struct stat status {};
         if (file && ::fstat(file.get(), &status) == 0 && S_ISREG(status.st_mode)) return hold(name, std::move(file));
     }
-    throw VMDiskError::conversionFailed(vexoText("The image refers to a file outside its own folder: {0}",
-                                                 "İmaj, klasörünün dışındaki bir dosyaya başvuruyor: {0}", {name}));
+    throw VMDiskError::conversionFailed(
+        vexoText("The image refers to a file outside its own folder: {0}",
+                 "İmaj, klasörünün dışındaki bir dosyaya başvuruyor: {0}", {name}) +
+        u'\n' +
+        vexoText("Where both files are, this makes one image of them: `{0}`",
+                 "İki dosyanın da bulunduğu yerde şu komut onları tek imaj yapar: `{0}`",
+                 {u"qemu-img convert -O qcow2 IMAGE NEW-IMAGE"_s}));
+}
+
+// People name the image that another builds on by its whole path, also where it lies beside that.
+QByteArray ForeignImage::withoutOwnFolder(const QByteArray& reference) const {
+    const qsizetype end = reference.lastIndexOf('/') + 1;
+    struct stat own {
+    }, named{};
+    const bool isOwn = end > 0 && ::fstat(m_folder.get(), &own) == 0 &&
+                       ::fstatat(m_folder.get(), reference.first(end).constData(), &named, AT_NO_AUTOMOUNT) == 0 &&
+                       own.st_dev == named.st_dev && own.st_ino == named.st_ino;
+    return isOwn ? reference.sliced(end) : reference;
 }
 
 void ForeignImage::enter(const QString& path) {
@@ -118,7 +134,7 @@ QJsonObject ForeignImage::describe(const QString& path, const QString& format) {
 // Null keeps QEMU from following a reference that we haven't seen.
 QJsonValue ForeignImage::backing(const QByteArray& reference, const QString& format) {
     if (reference.isEmpty()) return QJsonValue::Null;
-    const QString path = beside(reference);
+    const QString path = beside(withoutOwnFolder(reference));
     return describe(path, format.isEmpty() ? formatOf(path).value_or(u"raw"_s) : format);
 }
 
@@ -126,7 +142,7 @@ void ForeignImage::describeQcow2(const QString& path, QJsonObject& image) {
     const Qcow2File file(path);
     QString dataPath = path;
     if (file.dataFile) {
-        dataPath = beside(*file.dataFile);
+        dataPath = beside(withoutOwnFolder(*file.dataFile));
         image[u"data-file"] = plainFile(dataPath);
     }
     image[u"backing"] = backing(file.backingFile, QString::fromUtf8(file.backingFormat));

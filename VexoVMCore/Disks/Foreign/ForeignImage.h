@@ -35,6 +35,7 @@ private:
 
     QString hold(const QString& name, Platform::Descriptor file);
     QString beside(const QByteArray& reference);
+    QByteArray withoutOwnFolder(const QByteArray& reference) const;
     void enter(const QString& path);
     QJsonObject describe(const QString& path, const QString& format);
     QJsonValue backing(const QByteArray& reference, const QString& format);
