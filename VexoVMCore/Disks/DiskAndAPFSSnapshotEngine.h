@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVMCore/Disks/VMDiskError.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
@@ -7,6 +8,9 @@
 #include "VexoVMCore/Machines/VMSnapshot.h"
 
 struct VMMachineSpec;
+namespace VMBundleArchive {
+struct Imported;
+}
 namespace VMManagerService {
 struct Clone;
 }
@@ -31,6 +35,10 @@ void createSparseRawDisk(const QString& path, qint64 sizeGB);
 void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint64 newSizeGB);
 qint64 logicalFileSizeBytes(const QString& path); // 0 when it can't be read, as below
 qint64 actualAllocatedBytes(const QString& path);
+// What was written to a disk so far; nothing where its drive can't tell, as with FAT and exFAT: they know no holes, so
+// that each file takes its whole size from the beginning.
+std::optional<qint64> writtenBytes(const QString& disk);
+bool isBlank(const QString& disk); // nobody has ever written to it
 // True when the copy shares its blocks with the original, false when it is a full one.
 bool cloneFileAPFS(const QString& from, const QString& to, const VMDiskWork& work = {});
 VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
@@ -41,9 +49,13 @@ VMExtraDisk createSecondaryDisk(const VMMachineClaim& claim, const VMMachineSpec
 VMSnapshot createSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
                           const QString& notes, const VMDiskWork& work = {});
 // The same while the machine runs. Unless the copy of its disk shares its blocks, that is an empty file of the right
-// size, for the engine to fill.
-VMSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
-                             const QString& notes);
+// size, for the engine to fill while it has the room for it.
+struct LiveSnapshot {
+    VMSnapshot snapshot;
+    std::shared_ptr<Platform::PromisedRoom> room;
+};
+LiveSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& name,
+                               const QString& notes);
 // Why the memory that a snapshot holds can't come back with its disk; nothing when it can, or there is none.
 struct VMMemoryLoss {
     enum class Kind {
@@ -54,12 +66,15 @@ struct VMMemoryLoss {
     };
     Kind kind;
     QString why = {};
+    QString text() const;
 };
 std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine, bool inBranch = false);
-// True when the machine is hibernated afterwards. The caller stores in the record what is as it was then: the size of
-// the disk and, for a memory, the snapshot's hardware.
+// True when the machine is hibernated afterwards. The caller stores what is as it was then.
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
                      const VMDiskWork& work = {});
+// Takes over into a record what the snapshot's disk starts on, and all that its memory fits where that comes back. What
+// somebody has switched off since, stays off.
+void adoptHardware(VMMachineSpec& machine, const VMSnapshot& snapshot, bool isHibernated);
 VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot,
                                                   const VMMachineSpec& source, const QString& newName,
                                                   const QString& storageRoot, const VMDiskWork& work = {});
@@ -85,7 +100,8 @@ void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machi
 // How much it packs, when that is more than a file can hold at the destination: FAT has a limit.
 std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QString& destination,
                                       qint64 limit = qint64(4) << 30);
-VMMachineSpec importBundleArchive(const QString& archive, const QString& storageRoot, const VMDiskWork& work = {});
+VMBundleArchive::Imported importBundleArchive(const QString& archive, const QString& storageRoot,
+                                              const VMDiskWork& work = {});
 
 // Disk images of other products.
 bool isExternalVirtualDiskFormat(const QString& path);

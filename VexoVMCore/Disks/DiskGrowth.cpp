@@ -23,7 +23,7 @@ AutoExpandDiskDecision autoExpandDiskIfNeeded(const VMMachineClaim& claim, const
     const AutoExpandDiskDecision decision =
         evaluateAutoExpand({.currentSizeGB = machine.diskSizeGB,
                             .maxAutoExpandDiskGB = machine.maxAutoExpandDiskGB,
-                            .allocatedBytes = actualAllocatedBytes(machine.diskImagePath()),
+                            .allocatedBytes = writtenBytes(machine.diskImagePath()).value_or(0),
                             .hostFreeBytes = hostFreeBytes,
                             .autoExpandEnabled = machine.autoExpandDisk});
     if (decision.shouldExpand) expandSparseRawDisk(claim, machine.diskImagePath(), decision.targetSizeGB);

@@ -6,6 +6,7 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 #include <fcntl.h>
+#include <sys/stat.h>
 
 namespace DiskAndAPFSSnapshotEngine {
 
@@ -32,6 +33,31 @@ void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint6
 
 qint64 logicalFileSizeBytes(const QString& path) { return SparseFile::size(path).logical; }
 qint64 actualAllocatedBytes(const QString& path) { return SparseFile::size(path).allocated; }
+
+static bool knowsHoles(const QString& folder) {
+    try {
+        const Platform::NewFile empty(folder + QStringLiteral("/empty"), Unrecorded::unfinishedName());
+        struct stat info;
+        return ::ftruncate(empty.descriptor(), 1 << 20) == 0 && ::fstat(empty.descriptor(), &info) == 0 &&
+               info.st_blocks == 0;
+    } catch (const Platform::Error&) {
+        return false;
+    }
+}
+
+std::optional<qint64> writtenBytes(const QString& disk) {
+    const SparseFile::Size size = SparseFile::size(disk);
+    if (size.allocated >= size.logical && size.logical > 0 && !knowsHoles(QFileInfo(disk).path())) return {};
+    return size.allocated;
+}
+
+bool isBlank(const QString& disk) {
+    if (const auto written = writtenBytes(disk)) return *written == 0;
+    QFile file(disk);
+    if (!file.open(QFile::ReadOnly)) return false;
+    const QByteArray start = file.read(1 << 20); // where partition tables, file systems and boot loaders begin
+    return file.error() == QFile::NoError && SparseFile::isZero(start.constData(), start.size());
+}
 
 bool cloneFileAPFS(const QString& from, const QString& to, const VMDiskWork& work) {
     FileCopies copy;

@@ -43,6 +43,28 @@ static std::optional<QString> formatToConvert(const GuestGround::Found& image, c
     return {};
 }
 
+// What the image holds, without its holes: as much as its copy can take.
+static qint64 dataIn(const ForeignImage& image, const QString& qemuImg, std::stop_token stopped) {
+    qint64 size = 0;
+    QByteArray rest;
+    const auto count = [&](const QByteArray& output) {
+        static const QRegularExpression data(QStringLiteral(R"("length": (\d+),.*"zero": false, "data": true)"));
+        QList<QByteArray> lines = (rest + output).split('\n');
+        rest = lines.takeLast();
+        for (const QByteArray& line : std::as_const(lines))
+            size += data.match(QString::fromLatin1(line)).captured(1).toLongLong();
+    };
+    Platform::ChildProcess child({.program = qemuImg,
+                                  .arguments = {QStringLiteral("map"), QStringLiteral("--output=json"),
+                                                ForeignImage::address(image.description())},
+                                  .output = {.handler = count},
+                                  .signalWhenApplicationEnds = SIGTERM});
+    const std::stop_callback stop(stopped, [&] { child.stop(); });
+    child.exit().result(); // what is wrong with the image, its conversion tells
+    count("\n");
+    return size;
+}
+
 static void convertInto(const Platform::NewFile& target, const GuestGround::Found& source, const QString& format,
                         const std::optional<QString>& qemuImg, const VMDiskWork& work) {
     if (!qemuImg || !QFileInfo(*qemuImg).isFile() || !QFileInfo(*qemuImg).isExecutable())
@@ -54,6 +76,16 @@ static void convertInto(const Platform::NewFile& target, const GuestGround::Foun
         const auto match = percent.match(QString::fromLatin1(output));
         if (work.progress && match.hasMatch()) work.progress(qint64(match.captured(1).toDouble() * 100), 10000);
     };
+    Platform::PromisedRoom room;
+    try {
+        // Of a VHDX nobody tells where its holes are, but it isn't compressed either.
+        const qint64 size =
+            format == u"vhdx" ? SparseFile::size(source.path()).allocated : dataIn(image, *qemuImg, work.stop);
+        room = {target.descriptor(), size, work.reserve};
+    } catch (const Platform::NoRoom& error) {
+        throw VMDiskError::sparseCreationFailed(error.text());
+    }
+    room.isFilledThrough(target.descriptor());
     QByteArray error;
     Platform::ChildProcess child(
         {.program = *qemuImg,
@@ -95,7 +127,8 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
         VMDiskMeter meter(work, SparseFile::size(image.path()).allocated);
         const Platform::Descriptor from(::open(QFile::encodeName(image.path()).constData(), O_RDONLY | O_CLOEXEC));
         if (!from) throw Platform::Files::Error(source, Platform::systemError());
-        SparseFile::copy(from.get(), file.descriptor(), meter);
+        if (auto room = SparseFile::shareOrPromiseRoom(from.get(), file.descriptor(), work.reserve))
+            SparseFile::fill(from.get(), file.descriptor(), *room, meter);
     }
     qint64 size = ::lseek(file.descriptor(), 0, SEEK_END);
     if (size >> 30 < targetDiskSizeGB) {

@@ -7,7 +7,7 @@
 static std::mutex targetsLock;
 static QSet<QString> targets;
 
-ExportTarget::ExportTarget(const QString& path) : file(Platform::GuestGround::newFile(path)), m_place(file.path()) {
+ExportTarget::ExportTarget(const QString& path) : m_file(Platform::GuestGround::newFile(path)), m_place(m_file.path()) {
     const std::lock_guard lock(targetsLock);
     if (targets.contains(m_place))
         throw Platform::Error(vexoText("Another machine is being exported to {0}. Choose another name.",
@@ -18,4 +18,15 @@ ExportTarget::ExportTarget(const QString& path) : file(Platform::GuestGround::ne
 ExportTarget::~ExportTarget() {
     const std::lock_guard lock(targetsLock);
     targets.remove(m_place);
+}
+
+void ExportTarget::append(const char* bytes, qint64 size) {
+    m_room.extend(m_file.descriptor(), size);
+    m_file.append(bytes, size);
+    m_room.wrote(size);
+}
+
+void ExportTarget::commit() {
+    m_file.sync();
+    m_file.commit();
 }

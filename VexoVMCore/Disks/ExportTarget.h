@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/PromisedRoom.h"
 
 // The file that a machine is being exported to. A second export there would succeed as well, and one of the two be
 // gone: it is refused.
@@ -8,8 +9,12 @@ public:
     explicit ExportTarget(const QString& path);
     ExportTarget(const ExportTarget&) = delete;
     ~ExportTarget();
-    Platform::NewFile file;
+
+    void append(const char* bytes, qint64 size); // into room that is promised to nobody else
+    void commit();
 
 private:
+    Platform::NewFile m_file;
+    Platform::PromisedRoom m_room; // nobody knows how well a machine compresses
     const QString m_place;
 };

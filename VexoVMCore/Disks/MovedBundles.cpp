@@ -14,8 +14,9 @@ static std::optional<QDateTime> lastWritten(VMMachineSpec machine, const QString
     machine.bundlePath = bundlePath;
     const QFileInfo disk(machine.diskImagePath());
     if (!disk.isFile()) return {};
-    QDateTime latest = qMax(disk.lastModified(), QFileInfo(machine.savedStatePath()).lastModified());
-    for (const QString& file : recordedFiles(machine)) latest = qMax(latest, QFileInfo(file).lastModified());
+    QDateTime latest = disk.lastModified();
+    const QStringList others{machine.savedStatePath(), machine.machineIdentifierPath()};
+    for (const QString& file : others + recordedFiles(machine)) latest = qMax(latest, QFileInfo(file).lastModified());
     return latest;
 }
 

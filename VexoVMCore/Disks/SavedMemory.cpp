@@ -40,7 +40,7 @@ QString SavedMemory::aside() const {
     hash.addData(runOfTheHost());
     for (const QString& disk : std::as_const(disks)) hash.addData(fingerprint(disk).toLatin1() + '\n');
     // Only whoever knows that the guest hasn't gone on can tell that nothing was written there.
-    if (!std::ranges::all_of(m_machine.nbdDisks, &VMNetworkBlockDisk::readOnly)) hash.addData(thisProcess);
+    if (m_machine.writesToNetworkDisks()) hash.addData(thisProcess);
     return burnerSessionsFolder(m_machine) + QStringLiteral("/memory-") + QString::fromLatin1(hash.result().toHex());
 }
 

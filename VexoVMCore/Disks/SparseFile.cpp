@@ -113,13 +113,8 @@ private:
     qint64 m_next = 0, m_end = 0, m_ahead = 0;
 };
 
-bool copy(int from, int to, VMDiskMeter& meter) {
+void fill(int from, int to, Platform::PromisedRoom& room, VMDiskMeter& meter) {
     const struct stat info = statusOf(from);
-    auto room = shareOrPromiseRoom(from, to, meter.reserve());
-    if (!room) {
-        meter.advance(info.st_blocks * 512);
-        return true;
-    }
     ReadAhead ahead(from);
     ahead.consumed(0);
     std::vector<char> buffer(256 * 1024);
@@ -139,18 +134,17 @@ bool copy(int from, int to, VMDiskMeter& meter) {
             if (!isHole) {
                 if (!write(to, buffer.data(), count, position)) throw VMDiskError::cloneFailed(Platform::systemError());
                 writeback.wrote(position, count);
-                room->wrote(count);
+                room.wrote(count);
             }
             position += count;
             meter.advance(isHole ? 0 : count); // what the original takes has no zeros in it either
         }
     });
-    return false;
 }
 
 } // namespace SparseFile
 
-void FileCopies::add(const QString& from, const QString& to) { m_copies.push_back({from, to, nullptr}); }
+void FileCopies::add(const QString& from, const QString& to) { m_copies.push_back({from, to}); }
 
 bool FileCopies::addIfPresent(const QString& from, const QString& to) {
     const bool present = QFileInfo::exists(from);
@@ -158,22 +152,30 @@ bool FileCopies::addIfPresent(const QString& from, const QString& to) {
     return present;
 }
 
-void FileCopies::copy(const VMDiskWork& work) {
-    qint64 total = 0;
-    for (const Copy& copy : m_copies) {
+void FileCopies::open(qint64 reserve) {
+    for (const Copy& copy : m_copies)
         if (!QFileInfo::exists(copy.from)) throw VMDiskError::sourceDiskMissing(copy.from);
-        total += SparseFile::size(copy.from).allocated;
-    }
-    VMDiskMeter meter(work, total);
     for (Copy& copy : m_copies) {
-        const Platform::Descriptor from(
-            ::open(QFile::encodeName(copy.from).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-        if (!from) throw VMDiskError::cloneFailed(Platform::systemError());
+        if (copy.file) continue;
+        copy.original =
+            Platform::Descriptor(::open(QFile::encodeName(copy.from).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+        if (!copy.original) throw VMDiskError::cloneFailed(Platform::systemError());
         Platform::Files::makeFolder(QFileInfo(copy.to).absolutePath());
         copy.file = std::make_unique<Platform::NewFile>(copy.to, Unrecorded::unfinishedName());
-        copy.shared = SparseFile::copy(from.get(), copy.file->descriptor(), meter);
+        copy.room = SparseFile::shareOrPromiseRoom(copy.original.get(), copy.file->descriptor(), reserve);
+    }
+}
+
+void FileCopies::copy(const VMDiskWork& work) {
+    open(work.reserve);
+    qint64 total = 0;
+    for (const Copy& copy : m_copies) total += SparseFile::statusOf(copy.original.get()).st_blocks * 512;
+    VMDiskMeter meter(work, total);
+    for (Copy& copy : m_copies) {
+        const struct stat original = SparseFile::statusOf(copy.original.get());
+        copy.room ? SparseFile::fill(copy.original.get(), copy.file->descriptor(), *copy.room, meter)
+                  : meter.advance(original.st_blocks * 512);
         // A saved memory knows its disks by their times, also where they are copied together.
-        const struct stat original = SparseFile::statusOf(from.get());
         const timespec times[] = {original.st_atim, original.st_mtim};
         ::futimens(copy.file->descriptor(), times);
     }

@@ -25,8 +25,8 @@ bool write(int descriptor, const char* bytes, qint64 size, qint64 position);
 // Lets an empty file share the original's blocks, as they are at one instant. Where the file system can't, it only gets
 // the original's size, and whoever copies the rest has the room for it.
 std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, qint64 reserve);
-// Fills an empty file. True when it shares its blocks with the original.
-bool copy(int from, int to, VMDiskMeter& meter);
+// Then copies the rest.
+void fill(int from, int to, Platform::PromisedRoom& room, VMDiskMeter& meter);
 
 } // namespace SparseFile
 
@@ -37,16 +37,22 @@ public:
     void add(const QString& from, const QString& to);
     bool addIfPresent(const QString& from, const QString& to);
 
+    void open(qint64 reserve = 0);     // room for all of them, or for none; copying begins with it
     void copy(const VMDiskWork& work); // the targets are untouched so far
     void sync();                       // a copy that is to be kept reaches the disk before it gets its name
     void commit();                     // each target changes in one step
-    bool sharesBlocks(qsizetype index = 0) const { return m_copies[size_t(index)].shared; }
+    // Once they are open: the first, and each of them.
+    bool sharesBlocks() const { return !m_copies.front().room; }
+    bool allShareBlocks() const {
+        return std::ranges::none_of(m_copies, [](const Copy& copy) { return copy.room.has_value(); });
+    }
 
 private:
     struct Copy {
         QString from, to;
-        std::unique_ptr<Platform::NewFile> file;
-        bool shared = false;
+        Platform::Descriptor original = {};
+        std::unique_ptr<Platform::NewFile> file = {};
+        std::optional<Platform::PromisedRoom> room = {}; // unless it shares its blocks with the original
     };
     std::vector<Copy> m_copies;
 };

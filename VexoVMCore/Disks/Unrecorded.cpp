@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
+#include <QCryptographicHash>
 #include <QDir>
 #include <QRegularExpression>
 #include <QSet>
@@ -11,11 +12,22 @@
 
 static const QString markPrefix = QStringLiteral(".unrecorded-"), unfinishedPrefix = QStringLiteral(".unfinished-");
 
-// What this process makes meanwhile is its own affair. Its number alone would come back after a restart.
+// A storage folder in the network may belong to several studios. Each user has only one on a computer.
+static QString thisStudio() {
+    static const QByteArray owner = QSysInfo::machineUniqueId() + ' ' + QByteArray::number(::getuid());
+    static const QString name =
+        QString::fromLatin1(QCryptographicHash::hash(owner, QCryptographicHash::Sha256).toHex().left(8));
+    return name;
+}
+
+// Its number alone would come back after a restart.
 static QString thisRun() {
     static const QString start = QUuid::createUuid().toString(QUuid::Id128).left(8);
-    return start + QString::number(::getpid());
+    return thisStudio() + start + QString::number(::getpid());
 }
+
+// What this process makes meanwhile is its own affair, and what another studio makes is that one's.
+static bool isOver(const QString& run) { return run.startsWith(thisStudio()) && run != thisRun(); }
 
 static QString markOf(const QString& path) {
     const QFileInfo file(QDir::cleanPath(path));
@@ -80,9 +92,9 @@ static QStringList entries(const QString& folder, const QString& prefix) {
 }
 
 void Unrecorded::sweepUnfinished(const QString& folder) {
-    static const QRegularExpression ours(QStringLiteral("^[^-]+-([0-9a-f]{8}[0-9]+)-[A-Za-z]{6}$"));
+    static const QRegularExpression ours(QStringLiteral("^[^-]+-([0-9a-f]{16}[0-9]+)-[A-Za-z]{6}$"));
     for (const QString& name : entries(folder, unfinishedPrefix))
-        if (const auto match = ours.match(name); match.hasMatch() && match.captured(1) != thisRun())
+        if (const auto match = ours.match(name); match.hasMatch() && isOver(match.captured(1)))
             removeIfPossible(folder + u'/' + name);
 }
 
@@ -90,7 +102,7 @@ void Unrecorded::sweep(const QString& folder, const QStringList& recorded) {
     sweepUnfinished(folder);
     for (const QString& name : entries(folder, markPrefix)) {
         QFile mark(folder + u'/' + name);
-        if (!mark.open(QFile::ReadOnly) || mark.readAll() == thisRun().toLatin1()) continue;
+        if (!mark.open(QFile::ReadOnly) || !isOver(QString::fromLatin1(mark.readAll()))) continue;
         const QString marked = name.mid(markPrefix.size());
         if (recorded.contains(marked))
             mark.remove();

@@ -67,15 +67,6 @@ template<class Stream> struct Transfer {
 
 namespace {
 
-// Here, such an address would hand the guest whichever disk this host happens to serve.
-bool isServedByItsHost(const VMNetworkBlockDisk& disk) {
-    QString host = QUrl(disk.nbdURL.trimmed()).host();
-    if (host.endsWith(u'.')) host.chop(1);
-    const QHostAddress address(host);
-    return address.isLoopback() || address.isEqual(QHostAddress::AnyIPv4) || address == QHostAddress::AnyIPv6 ||
-           host.section(u'.', -1) == u"localhost";
-}
-
 // Paths tell strangers the user's name and what else lies there, and no other host has it.
 VMMachineSpec withoutItsHost(VMMachineSpec spec) {
     spec.bundlePath.clear();
@@ -83,7 +74,6 @@ VMMachineSpec withoutItsHost(VMMachineSpec spec) {
     spec.cloudInit.reset(); // it holds a password
     spec.pendingSetup.reset();
     spec.sharedFolders.clear();
-    spec.nbdDisks.removeIf(isServedByItsHost);
     return spec;
 }
 
@@ -219,6 +209,7 @@ Contents contentsOf(const VMMachineSpec& machine) {
         const QFileInfo file(files.next());
         const QString name = bundle.relativeFilePath(file.filePath());
         if (staysBehind(name) || name == manifestName || file.filePath() == seed) continue;
+        if (file.filePath() == machine.savedStatePath() && machine.writesToNetworkDisks()) continue;
         // A snapshot that is being deleted is no longer the machine's.
         if (Unrecorded::isMarked(file.filePath()) && !recorded.contains(file.fileName())) continue;
         // A disk may be a link to another place: its contents travel. Sockets and pipes are left by a run.
@@ -234,6 +225,8 @@ Contents contentsOf(const VMMachineSpec& machine) {
 }
 
 } // namespace
+
+qint64 size(const VMMachineSpec& machine) { return contentsOf(machine).size; }
 
 void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork& work) {
     // Such an archive could never be imported, and may be about to replace one that can.
@@ -320,11 +313,17 @@ public:
 
     void skip() { check(archive_read_data_skip(m_archive.get())); }
 
-    void extract(const QString& path) {
+    void extract(const QString& path, Platform::PromisedRoom& room) {
         Platform::Files::makeFolder(QFileInfo(path).path());
         const Descriptor file(
             ::open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
         if (!file) throw Platform::Files::Error(path, Platform::systemError());
+        // An entry that knows its holes says how much it takes. In others, zeros may be most of it.
+        qint64 data = 0;
+        la_int64_t start, length;
+        archive_entry_sparse_reset(m_entry);
+        while (archive_entry_sparse_next(m_entry, &start, &length) == ARCHIVE_OK) data += length;
+        room.extend(file.get(), data);
         Platform::Writeback writeback(file.get());
         for (;;) {
             const void* bytes;
@@ -333,9 +332,12 @@ public:
             const int result = archive_read_data_block(m_archive.get(), &bytes, &size, &offset);
             check(result);
             if (result == ARCHIVE_EOF) break;
+            if (!SparseFile::isZero(static_cast<const char*>(bytes), qint64(size)))
+                room.extend(file.get(), qint64(size));
             if (!SparseFile::write(file.get(), static_cast<const char*>(bytes), qint64(size), offset))
                 throw Platform::Files::Error(path, Platform::systemError());
             writeback.wrote(offset, qint64(size));
+            room.wrote(qint64(size));
         }
         const timespec modified{archive_entry_mtime(m_entry), archive_entry_mtime_nsec(m_entry)};
         const timespec times[] = {modified, modified};
@@ -354,29 +356,46 @@ private:
     std::unique_ptr<archive, int (*)(archive*)> m_archive{archive_read_new(), archive_read_free};
 };
 
-// The record inside an archive; none when it has none. Another version may have written it, as with the inventory: what
-// can't be read costs its own field. Without the rest the machine's other files would be lost to it.
-std::optional<VMMachineSpec> readManifest(const QString& path) {
+// The record inside an archive. Another version may have written it, as with the inventory, or a fault of its drive:
+// what can't be read costs its own field. Without the rest the machine's other files would be lost to it.
+Imported readManifest(const QString& path, VMMachineSpec usual) {
     constexpr qint64 largest = 16 << 20;
-    if (!QFileInfo::exists(path)) return {};
+    QJsonObject stored;
     try {
-        if (QFileInfo(path).size() > largest) throw Json::Error({}, Platform::systemError(EFBIG));
-        Json::StoredDocument document;
-        auto manifest = document.read<VMMachineSpec>(Platform::Files::read(path));
-        if (const QStringList parts = document.problems(); !parts.isEmpty()) // its new owner has to choose these again
-            manifest.notes += (manifest.notes.isEmpty() ? QString() : QStringLiteral("\n\n")) +
-                              vexoText("Left out, since this version doesn't know it: ",
-                                       "Bu sürüm bilmediği için dışarıda bırakıldı: ") +
-                              parts.join(QStringLiteral("; "));
-        return manifest;
-    } catch (const Json::Error& error) {
-        throw VMDiskError::conversionFailed(manifestName + QStringLiteral(": ") + error.text());
+        if (QFileInfo::exists(path) && QFileInfo(path).size() <= largest)
+            stored = Json::parse(Platform::Files::read(path)).toObject();
+    } catch (const Json::Error&) {
+        // Then nothing of it can be read.
     }
+    QStringList guessed;
+    const QJsonObject known = Json::encode(usual).toObject();
+    for (const QString& key : known.keys()) {
+        QJsonObject tried = known;
+        tried[key] = stored[key]; // or without it
+        try {
+            QList<Json::Unread> optional;
+            Json::decode<VMMachineSpec>(tried, &optional);
+        } catch (const Json::Error&) {
+            stored[key] = known[key];
+            if (key != u"id" && key != u"bundlePath") guessed << key; // which are new ones anyway
+        }
+    }
+    Json::StoredDocument document;
+    Imported imported{.machine = document.read<VMMachineSpec>(Json::document(stored, false)),
+                      .isGuessed = !guessed.isEmpty()};
+    if (const QStringList parts = document.problems(); !parts.isEmpty()) // its new owner has to choose these again
+        imported.remarks << vexoText("Left out, since this version doesn't know it: ",
+                                     "Bu sürüm bilmediği için dışarıda bırakıldı: ") +
+                                parts.join(QStringLiteral("; "));
+    if (QFileInfo::exists(path) && imported.isGuessed)
+        imported.remarks << vexoText("The machine's record in the archive is damaged. Check these: {0}",
+                                     "Arşivdeki makine kaydı bozuk. Şunları denetleyin: {0}",
+                                     {guessed.join(QStringLiteral(", "))});
+    return imported;
 }
 
 VMMachineSpec importedRecord(const VMMachineSpec& manifest) {
     VMMachineSpec spec = NewBundle::recordFrom(withoutItsHost(manifest));
-    spec.name += QStringLiteral(" (Imported)");
     spec.snapshots = manifest.snapshots;
     for (VMSnapshot& snapshot : spec.snapshots) snapshot.usedAPFSClone = false; // unpacked, each takes its full room
     // Nor what suited the host that it comes from.
@@ -387,7 +406,6 @@ VMMachineSpec importedRecord(const VMMachineSpec& manifest) {
     spec.autoRouteThroughTorOnBoot = fresh.autoRouteThroughTorOnBoot;
     spec.torPreferredExitCountry = fresh.torPreferredExitCountry;
     spec.linuxKernelCmdline = fresh.linuxKernelCmdline;
-    for (VMPortForwardRule& rule : spec.portForwards) rule.bindAllInterfaces = false; // that is for this host's owner
     return spec;
 }
 
@@ -408,9 +426,10 @@ void checkFileNames(const VMMachineSpec& spec) {
 
 } // namespace
 
-VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
+Imported read(const ByteSource& source, const QString& storageRoot, qint64 size) {
     const Utf8Names utf8;
     NewBundle bundle(storageRoot);
+    Platform::PromisedRoom room(bundle.path({}), size);
     Reader reader(source);
     QString folder;
     bool isEmpty = true;
@@ -426,7 +445,7 @@ VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
         else if (reader.isFolder())
             Platform::Files::makeFolder(bundle.path(name));
         else
-            reader.extract(bundle.path(name));
+            reader.extract(bundle.path(name), room);
     }
     if (isEmpty) throw VMDiskError::conversionFailed(vexoText("Archive is empty.", "Arşiv boş."));
     if (folder.isEmpty())
@@ -435,22 +454,42 @@ VMMachineSpec read(const ByteSource& source, const QString& storageRoot) {
     const QString disk = bundle.path(QStringLiteral("disk.img"));
     if (!QFileInfo(disk).isFile()) throw VMDiskError::sourceDiskMissing(folder + QStringLiteral("/disk.img"));
 
-    VMMachineSpec spec;
-    QString name;
-    if (const auto manifest = readManifest(bundle.path(manifestName))) {
-        spec = importedRecord(*manifest);
-        name = manifest->name;
-    } else {
-        spec = VMMachineSpec::forGuest(VMGuestOS::linux);
-        spec.name = name = folder.chopped(7);
-        spec.diskSizeGB = SparseFile::size(disk).logical >> 30;
+    VMMachineSpec usual = VMMachineSpec::forGuest(VMGuestOS::linux);
+    usual.name = folder.chopped(7);
+    usual.diskSizeGB = SparseFile::size(disk).logical >> 30;
+    Imported imported = readManifest(bundle.path(manifestName), usual);
+    VMMachineSpec& spec = imported.machine;
+    const QString name = spec.name;
+    const bool mayResume = !spec.writesToNetworkDisks();
+    spec = importedRecord(spec);
+    if (name != usual.name) spec.name += QStringLiteral(" (Imported)");
+    if (imported.isGuessed && spec.extraDisks.isEmpty()) {
+        const QDir disks(bundle.path(QStringLiteral("Disks")));
+        for (const QFileInfo& disk : disks.entryInfoList(QDir::Files))
+            spec.extraDisks.append({.id = QUuid::createUuid(),
+                                    .name = disk.fileName(),
+                                    .filename = disk.fileName(),
+                                    .sizeGB = qMax(disk.size() >> 30, 1)});
     }
+    // Here, such an address would hand the guest whichever disk this host happens to serve.
+    spec.nbdDisks.removeIf([&](const VMNetworkBlockDisk& disk) {
+        if (!disk.isServedByItsHost()) return false;
+        imported.remarks << vexoText("The network disk '{0}' was left out: {1} is on the computer that it comes from.",
+                                     "'{0}' ağ diski dışarıda bırakıldı: {1}, makinenin geldiği bilgisayardadır.",
+                                     {disk.name, disk.nbdURL.trimmed()});
+        return true;
+    });
+    const QString memory = bundle.path(QFileInfo(spec.savedStatePath()).fileName());
+    using DiskAndAPFSSnapshotEngine::VMMemoryLoss;
+    if (!mayResume && QFile::remove(memory)) imported.remarks << VMMemoryLoss{VMMemoryLoss::Kind::networkDisk}.text();
     spec.normalize();
     checkFileNames(spec);
+    const QString said = imported.remarks.join(u'\n');
+    if (!said.isEmpty()) spec.notes += (spec.notes.isEmpty() ? QString() : QStringLiteral("\n\n")) + said;
     spec.bundlePath = bundle.commit(name, spec.id);
     for (VMSnapshot& snapshot : spec.snapshots)
         if (snapshot.dataDisks) snapshot.dataDisks = SavedMemory::dataDisks(spec);
-    return spec;
+    return imported;
 }
 
 } // namespace VMBundleArchive
@@ -461,11 +500,9 @@ void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machi
                          const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
     ExportTarget target(destination);
-    Platform::NewFile& file = target.file;
     VMBundleArchive::write(
-        machine, [&](char* bytes, qsizetype size) { file.append(bytes, size); }, work);
-    file.sync();
-    file.commit();
+        machine, [&](char* bytes, qsizetype size) { target.append(bytes, size); }, work);
+    target.commit();
 }
 
 std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QString& destination, qint64 limit) {
@@ -473,11 +510,12 @@ std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QStrin
     if (::statfs(QFile::encodeName(QFileInfo(destination).absolutePath()).constData(), &drive) != 0 ||
         drive.f_type != MSDOS_SUPER_MAGIC)
         return {};
-    const qint64 size = VMBundleArchive::contentsOf(machine).size;
+    const qint64 size = VMBundleArchive::size(machine);
     return size >= limit ? std::optional(size) : std::nullopt;
 }
 
-VMMachineSpec importBundleArchive(const QString& archive, const QString& storageRoot, const VMDiskWork& work) {
+VMBundleArchive::Imported importBundleArchive(const QString& archive, const QString& storageRoot,
+                                              const VMDiskWork& work) {
     if (!QFileInfo::exists(archive)) throw VMDiskError::sourceDiskMissing(archive);
     const auto file = Platform::GuestGround::openFile(archive);
     VMDiskMeter meter(work, file->size());
@@ -487,7 +525,7 @@ VMMachineSpec importBundleArchive(const QString& archive, const QString& storage
         meter.advance(count);
         return qsizetype(count);
     };
-    return VMBundleArchive::read(source, storageRoot);
+    return VMBundleArchive::read(source, storageRoot, file->size());
 }
 
 } // namespace DiskAndAPFSSnapshotEngine

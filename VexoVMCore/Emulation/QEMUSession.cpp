@@ -103,8 +103,8 @@ QCoro::Task<> QEMUSession::launch(QStringList arguments) {
                                .monitorSocket = m_socketPath,
                                .console = serialConsole(),
                                .complainsOnConsole = true});
-    m_outcome.missingDisks += co_await m_process.addRemoteDisks(VZConfigurationBuilder::networkDisks(specSnapshot),
-                                                                [](qsizetype) { return u"pci.0"_s; });
+    m_outcome.missingDisks += co_await m_process.addRemoteDisks(
+        VZConfigurationBuilder::networkDisks(specSnapshot, burnerWorkspace()), [](qsizetype) { return u"pci.0"_s; });
     co_await m_process.command(u"cont"_s);
 }
 

@@ -21,10 +21,15 @@ struct VMExtraDisk {
 
 // A disk that the guest reaches over the network block device protocol.
 struct VMNetworkBlockDisk {
+    static constexpr int defaultPort = 10809;
+
     QUuid id;
     QString name, nbdURL;
     bool readOnly = false;
     bool operator==(const VMNetworkBlockDisk&) const = default;
+
+    bool isServedByItsHost() const;                       // so that on another, its address means another disk, if any
+    bool isSameAs(const VMNetworkBlockDisk& other) const; // however its address is written
 
     static void fields(auto& f) {
         f.required("id", &VMNetworkBlockDisk::id);

@@ -122,6 +122,8 @@ struct VMMachineSpec {
     qint64 diskSizeBytes() const;
     QString diskBusName() const;     // where the guest finds its primary disk
     bool hasHibernatedState() const; // looks at the disk
+    // To disks that others may write to as well: its memory fits them only as long as nobody did.
+    bool writesToNetworkDisks() const { return !std::ranges::all_of(nbdDisks, &VMNetworkBlockDisk::readOnly); }
 
     // What a guest's saved memory depends on: it goes on only on the hardware that these made. Whatever locks them, or
     // keeps them with a memory, asks here. (Disks have their own say, and a saved display returns by itself.)

@@ -19,9 +19,10 @@ struct VMSnapshot {
     bool usedAPFSClone = false; // the disk shares its blocks with the original
     qint64 logicalDiskBytes = 0;
     std::optional<VMSnapshotOrigin> origin; // absent from older records
-    // What its memory fits: the machine's hardware, and its data disks as they were.
+    // What its disk starts on, and its memory fits. Older records have it only with a memory.
     std::optional<QJsonObject> hardware;
-    std::optional<QStringList> dataDisks;
+    std::optional<QStringList> dataDisks;  // as its memory knows them
+    bool pendingAutoGrowPartition = false; // the disk had grown, and its guest had yet to use that
     bool operator==(const VMSnapshot&) const = default;
 
     bool includesLiveRAMState() const { return savedStateCloneFilename.has_value(); }
@@ -41,5 +42,6 @@ struct VMSnapshot {
         f.field("origin", &VMSnapshot::origin);
         f.field("hardware", &VMSnapshot::hardware);
         f.field("dataDisks", &VMSnapshot::dataDisks);
+        f.field("pendingAutoGrowPartition", &VMSnapshot::pendingAutoGrowPartition);
     }
 };

@@ -104,7 +104,7 @@ QCoro::Task<VMSnapshot> VMEngine::snapshotRunning(VMMachineSpec machine, QString
     const Session guest = guestOf(machine.id);
     if (!guest || guest->options.burner)
         throw Error(vexoText("The machine doesn't run on its own disk.", "Makine kendi diskinde çalışmıyor."));
-    const VMSnapshot snapshot = co_await inBackground(beginLiveSnapshot, *guest->claim(), machine, name, notes);
+    const auto [snapshot, room] = co_await inBackground(beginLiveSnapshot, *guest->claim(), machine, name, notes);
     const auto complete = [](Session guest, VMSnapshot snapshot, VMMachineSpec machine) -> QCoro::Task<> {
         const QString copy = machine.snapshotFilePath(snapshot.diskCloneFilename);
         if (!snapshot.usedAPFSClone) co_await guest->copyDisk(copy);

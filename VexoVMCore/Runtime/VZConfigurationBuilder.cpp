@@ -39,11 +39,12 @@ MachineDisk::Caching caching(const VMMachineSpec& machine, bool isBurnerSession)
 }
 
 // The firmware tries them in this order: an installer's disc comes into play while the machine's own disk is empty.
-QList<MachineDisk> disks(const VMMachineSpec& machine, const QDir& folder, MachineDisk::Caching caching) {
+QList<MachineDisk> disks(const VMMachineSpec& machine, const QDir& folder, bool isBurnerSession) {
     using Bus = MachineDisk::Bus;
     const bool isPC = machine.architecture == VMArchitecture::x86_64QEMU;
     const bool isNVMe = !isPC && machine.storageBus == VMStorageBusType::nvme;
     const bool lacksVirtIO = machine.lacksVirtIO();
+    const MachineDisk::Caching caching = ::caching(machine, isBurnerSession);
     QList<MachineDisk> disks;
     disks.append({.source = folder.filePath(u"disk.img"_s),
                   .bus = lacksVirtIO ? Bus::sata
@@ -56,7 +57,7 @@ QList<MachineDisk> disks(const VMMachineSpec& machine, const QDir& folder, Machi
         if (QFileInfo::exists(path))
             disks.append({.source = path, .bus = bus, .caching = caching, .readOnly = disk.readOnly});
     }
-    disks += VZConfigurationBuilder::networkDisks(machine);
+    disks += VZConfigurationBuilder::networkDisks(machine, isBurnerSession ? folder.path() : QString());
     const auto add = [&](const QString& image, Bus bus) {
         MachineDisk disk{.source = image, .bus = bus, .readOnly = true};
         // Old installers look for their disc in a PC's own drive.
@@ -106,7 +107,7 @@ MachineConfiguration buildConfiguration(const VMMachineSpec& machine, const Run&
     configuration.nestedVirtualization =
         machine.enableNestedVirtualization &&
         MachineLimits::supportsNestedVirtualization(configuration.architecture, configuration.acceleration);
-    configuration.disks = disks(machine, folder, caching(machine, run.isBurnerSession));
+    configuration.disks = disks(machine, folder, run.isBurnerSession);
     configuration.network = MachineNetwork::card(machine);
     const ScanoutSize size = resolvedScanoutPixelSize(machine.displayWidth, machine.displayHeight, machine.retinaHiDPI);
     configuration.display = QSize(int(size.width), int(size.height));
@@ -150,11 +151,14 @@ std::optional<LinuxKernel> linuxKernel(const VMMachineSpec& machine, bool mayBeG
 
 bool canSaveMemory(const VMMachineSpec& machine) { return machine.diskBusName() != "NVMe"_L1; }
 
-QList<MachineDisk> networkDisks(const VMMachineSpec& machine) {
+QList<MachineDisk> networkDisks(const VMMachineSpec& machine, const QString& burnerWorkspace) {
     QList<MachineDisk> disks;
     for (const VMNetworkBlockDisk& disk : machine.nbdDisks) {
-        const MachineDisk remote{.source = disk.nbdURL.trimmed(), .readOnly = disk.readOnly};
-        if (remote.isRemote() && QUrl(remote.source).isValid()) disks.append(remote);
+        MachineDisk remote{.source = disk.nbdURL.trimmed(), .readOnly = disk.readOnly};
+        if (!remote.isRemote() || !QUrl(remote.source).isValid()) continue;
+        if (!burnerWorkspace.isEmpty() && !disk.readOnly)
+            remote.overlay = burnerWorkspace + u"/network-disk-%1.qcow2"_s.arg(disks.size());
+        disks.append(remote);
     }
     return disks;
 }

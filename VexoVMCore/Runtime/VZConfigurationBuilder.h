@@ -23,7 +23,8 @@ QStringList dropAbsentDisks(VMMachineSpec& machine);
 
 // Nothing for a machine that boots from its disks. Waits for the disk. Throws VZConfigError.
 std::optional<Platform::LinuxKernel> linuxKernel(const VMMachineSpec& machine, bool mayBeGone = false);
-QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine); // those with a usable address
+// Those with a usable address. What a burner run writes to them goes into its workspace, and away with that.
+QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine, const QString& burnerWorkspace = {});
 
 // The folders that exist, by the name under which the guest sees them. Waits for the disk.
 QList<Platform::SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders);

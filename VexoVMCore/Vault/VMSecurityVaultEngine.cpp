@@ -3,6 +3,7 @@
 #include "Platform/Security/Cipher.h"
 #include "Platform/Security/Random.h"
 #include "Platform/Virtualization/GuestGround.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/ExportTarget.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -120,30 +121,32 @@ QByteArray decryptData(const QByteArray& sealed, const QString& password) {
     return plain;
 }
 
+QString tooLargeForVault() {
+    return vexoText("An encrypted vault holds up to 64 GB.", "Şifreli bir kasa en fazla 64 GB alır.");
+}
+
 void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
                            const QString& password, const VMDiskWork& work) {
     claim.mustCover(machine.bundlePath);
     Vault vault = newVault(password);
     ExportTarget target(destination);
-    Platform::NewFile& file = target.file;
-    file.append(vault.start.constData(), vault.start.size());
+    target.append(vault.start.constData(), vault.start.size());
     const auto seal = [&](char* bytes, qsizetype size) {
         vault.cipher.apply(bytes, size);
-        file.append(bytes, size);
+        target.append(bytes, size);
     };
     try {
         VMBundleArchive::write(machine, seal, work);
-    } catch (const Platform::Security::CipherError& error) { // above 64 GiB
-        throw VMProVaultError(Kind::ioFailure, error.text());
+    } catch (const Platform::Security::CipherError&) {
+        throw VMProVaultError(Kind::ioFailure, tooLargeForVault());
     }
     const QByteArray tag = vault.cipher.tag();
-    file.append(tag.constData(), tag.size());
-    file.sync();
-    file.commit();
+    target.append(tag.constData(), tag.size());
+    target.commit();
 }
 
-VMMachineSpec importEncryptedBundle(const QString& path, const QString& storageRoot, const QString& password,
-                                    const VMDiskWork& work) {
+VMBundleArchive::Imported importEncryptedBundle(const QString& path, const QString& storageRoot,
+                                                const QString& password, const VMDiskWork& work) {
     requirePassword(password);
     const auto file = Platform::GuestGround::openFile(path);
     VMDiskMeter meter(work, 2 * file->size());
@@ -155,7 +158,8 @@ VMMachineSpec importEncryptedBundle(const QString& path, const QString& storageR
         }
     }
     VaultReader reader(*file, password, meter);
-    return VMBundleArchive::read([&](char* buffer, qsizetype size) { return reader.read(buffer, size); }, storageRoot);
+    const auto read = [&](char* buffer, qsizetype size) { return reader.read(buffer, size); };
+    return VMBundleArchive::read(read, storageRoot, file->size());
 }
 
 } // namespace VMSecurityVaultEngine

@@ -4,6 +4,9 @@
 #include "VexoVMCore/Machines/HostPowerTelemetry.h"
 
 struct VMMachineSpec;
+namespace VMBundleArchive {
+struct Imported;
+}
 
 class VMProVaultError : public Platform::Error {
 public:
@@ -25,11 +28,14 @@ namespace VMSecurityVaultEngine {
 QByteArray encryptData(const QByteArray& plain, const QString& password);
 QByteArray decryptData(const QByteArray& vault, const QString& password);
 
+constexpr qint64 largestVault = qint64(64) << 30; // AES-GCM seals no more
+QString tooLargeForVault();
+
 // Both can take long: call them by Platform::inBackground(). Nothing of the machine is written in the clear on the way.
 void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& machine, const QString& destination,
                            const QString& password, const VMDiskWork& work = {});
-VMMachineSpec importEncryptedBundle(const QString& vault, const QString& storageRoot, const QString& password,
-                                    const VMDiskWork& work = {});
+VMBundleArchive::Imported importEncryptedBundle(const QString& vault, const QString& storageRoot,
+                                                const QString& password, const VMDiskWork& work = {});
 
 // Keeps a bundle out of the host's backups, by the tag that backup programs know. Returns what holds afterwards.
 bool applyTimeMachineExclusion(const QString& bundlePath, bool excluded);

@@ -75,7 +75,7 @@ void ArchiveByTarAndPigz(benchmark::State& run) {
 }
 void Unpack(benchmark::State& run) {
     for (auto _ : run) {
-        const auto made = Engine::importBundleArchive(machine().path("archive"), machine().path("imported"));
+        const auto made = Engine::importBundleArchive(machine().path("archive"), machine().path("imported")).machine;
         VMManagerService::deleteMachineBundle(VMMachineClaim::take(made.bundlePath, Use::deleting), made);
     }
 }

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/SilentDrive.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
@@ -171,7 +172,7 @@ TEST(Drives, AChangeThatCantBeSavedIsNotKeptSecret) {
 
 TEST(Drives, BesideADamagedInventoryOnlyWhatNeverWasWholeIsSwept) {
     TestStudio studio({"web"});
-    const QString root = studio->settings->vmStorageRootPath, half = root + "/.unfinished-0123abcd1-abcdef",
+    const QString root = studio->settings->vmStorageRootPath, half = root + '/' + Unrecorded::unfinishedName().left(20) + "0123abcd1-abcdef",
                   unnamed = root + "/db-123456.vexovm";
     studio.studio.reset();
     Platform::blockingPool().waitForDone(); // its own sweep, which knew of no damage

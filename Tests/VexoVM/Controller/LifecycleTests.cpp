@@ -1,6 +1,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QKeyEvent>
 #include <QStorageInfo>
@@ -27,6 +28,10 @@ TEST(Lifecycle, EveryNewMachineHasANameOfItsOwn) {
     const QUuid id = studio->findMachine("Web")->id;
     for (int i = 0; i < 2; ++i) studio.request(studio->cloneMachine(id));
     EXPECT_EQ(studio.machine().name, "Web Clone 2");
+    for (const auto& [wanted, given] : {std::pair("WEB", "WEB 3"), {"WEB", "WEB 3"}, {"web 3", "web 3"}}) {
+        studio.request(studio->renameMachine(studio.id(), wanted));
+        EXPECT_EQ(studio.machine().name, given);
+    }
 }
 
 TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
@@ -334,9 +339,12 @@ TEST(Lifecycle, AnArchiveInTheMakingKeepsItsSnapshots) {
 TEST(Lifecycle, QuittingSaysWhatItCutsOff) {
     TestStudio studio({"web"});
     studio.request(studio->snapshots().createSnapshot(studio.id(), "A", ""));
+    std::optional busy = VMMachineClaim::take(studio.machine().bundlePath, VMMachineClaim::Use::compacting);
     auto cloning = studio->cloneMachine(studio.id());
+    ASSERT_TRUE(eventually([&] { return !studio->work().inProgress().isEmpty(); }));
     for (int i = 0; i < 2; ++i) studio->cleanupBackgroundServicesBeforeExit();
     EXPECT_EQ(studio.desktop.notifications, QStringList{"VexoVM\nQuit before this was finished: Cloning 'web'…"});
+    busy.reset();
     studio.request(std::move(cloning));
 }
 

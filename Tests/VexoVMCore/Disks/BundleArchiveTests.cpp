@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Json.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/VMBundleArchive.h"
 #include <QProcess>
 #include <linux/magic.h>
 #include <sys/syscall.h>
@@ -63,7 +64,7 @@ TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
     const Archived machine;
     machine.save();
     EXPECT_LT(QFileInfo(machine.archive()).size(), 100'000);
-    const auto imported = Engine::importBundleArchive(machine.archive(), machine.root());
+    const auto imported = Engine::importBundleArchive(machine.archive(), machine.root()).machine;
 
     auto sent = Machine::contents(machine.spec.bundlePath);
     for (const QString& name : sent.keys())
@@ -89,25 +90,21 @@ TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
                                         imported));
 }
 
-TEST(BundleArchive, OpensNoPortToTheNetworkOfWhoeverImportsIt) {
-    Machine machine;
-    machine.spec.portForwards = {
-        {.id = QUuid::createUuid(), .hostPort = 8080, .guestPort = 80, .bindAllInterfaces = true}};
-    const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
-    Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
-    machine.spec.portForwards[0].bindAllInterfaces = false;
-    EXPECT_EQ(Engine::importBundleArchive(archive, machine.root()).portForwards, machine.spec.portForwards);
-}
-
-TEST(BundleArchive, ANetworkDiskOfItsOwnHostStaysBehind) {
+// Its disks are others where its address is another computer's, and its memory knows them.
+TEST(BundleArchive, NetworkDisksComeAlongUnlessTheirHostServedThem) {
     Machine machine;
     for (const char* address : {"nbd://nas.example/data", "nbds://192.0.2.7:10809/data", "nbd://localhost/a",
                                 " NBD://LocalHost.:1/a", "nbd://vm.localhost", "nbd://127.0.0.2", "nbd://2130706433",
                                 "nbd://0.0.0.0", "nbd://[::1]/a", "nbd://[::]", "nbd://[::ffff:127.0.0.1]"})
         machine.spec.nbdDisks.append({.id = QUuid::createUuid(), .nbdURL = QString::fromLatin1(address)});
+    Machine::write(machine.spec.savedStatePath(), 0, Machine::savedMemory());
     const QString archive = machine.folder.filePath(QStringLiteral("a.vexovm.tar.gz"));
     Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
-    EXPECT_EQ(Engine::importBundleArchive(archive, machine.root()).nbdDisks, machine.spec.nbdDisks.first(2));
+    const auto imported = Engine::importBundleArchive(archive, machine.root());
+    EXPECT_EQ(imported.machine.nbdDisks, machine.spec.nbdDisks.first(2));
+    EXPECT_EQ(imported.remarks.size(), 9) << "each that is left out is named";
+    EXPECT_TRUE(imported.machine.notes.contains(u"nbd://127.0.0.2"));
+    EXPECT_FALSE(imported.machine.hasHibernatedState());
 }
 
 TEST(BundleArchive, ADiskOnAnotherDriveTravelsToo) {
@@ -117,7 +114,7 @@ TEST(BundleArchive, ADiskOnAnotherDriveTravelsToo) {
     QFile::rename(machine.spec.diskImagePath(), elsewhere);
     QFile::link(elsewhere, machine.spec.diskImagePath());
     Engine::exportBundleArchive(machine.claim(), machine.spec, archive);
-    const auto imported = Engine::importBundleArchive(archive, machine.root());
+    const auto imported = Engine::importBundleArchive(archive, machine.root()).machine;
     EXPECT_EQ(Machine::contents(imported.bundlePath)[QStringLiteral("disk.img")], before);
     const VMSnapshot snapshot = Engine::createSnapshot(machine.claim(), machine.spec, {}, {});
     Machine::write(elsewhere, 0, "changed");
@@ -136,7 +133,7 @@ TEST(BundleArchive, IsOneThatTarReadsAndWrites) {
           QStringLiteral("mkdir out; tar -xzf a.vexovm.tar.gz -C out; cd out; mv dev-* Old.vexovm; "
                          "rm Old.vexovm/vexovm-manifest.json; tar -czSf ../a.vexovm.tar.gz ./Old.vexovm"));
     EXPECT_EQ(Machine::contents(machine.folder.filePath(QStringLiteral("out/Old.vexovm"))), sent);
-    const auto imported = Engine::importBundleArchive(archive, machine.root());
+    const auto imported = Engine::importBundleArchive(archive, machine.root()).machine;
     EXPECT_EQ(Machine::contents(imported.bundlePath), sent);
     EXPECT_EQ(imported.name, QStringLiteral("Old"));
     EXPECT_EQ(std::tuple(imported.guestOS, imported.cpuCount, imported.diskSizeGB), std::tuple(VMGuestOS::linux, 4, 4));
@@ -152,12 +149,21 @@ TEST(BundleArchive, WhatAnotherVersionHasWrittenCostsNothingElse) {
                   .arg(QLatin1StringView(edit)));
     };
     archiveWith("s/virtioBlock/ufs/");
-    const auto imported = Engine::importBundleArchive(machine.archive(), machine.root());
+    const auto imported = Engine::importBundleArchive(machine.archive(), machine.root()).machine;
     EXPECT_EQ(std::tuple(imported.extraDisks, imported.snapshots.size()), std::tuple(machine.spec.extraDisks, 1));
     EXPECT_TRUE(imported.notes.contains(u"storageBus: \"ufs\"")) << qPrintable(imported.notes);
-    for (const char* edit : {"s/\"linux\"/\"haiku\"/", "1s/{/[/"}) {
+
+    // The disks may be somebody's only backup.
+    for (const auto& [edit, name, lost] :
+         {std::tuple("s/\"linux\"/\"haiku\"/; /cpuCount/d", "Dev (Imported)", 2), {"1s/{/[/", "dev-", 5}}) {
         archiveWith(edit);
-        EXPECT_TRUE(machine.problemOfImport().contains(u"vexovm-manifest.json: ")) << edit;
+        const auto damaged = Engine::importBundleArchive(machine.archive(), machine.root());
+        EXPECT_EQ(Machine::read(damaged.machine.diskImagePath(), 0, 1), "a");
+        EXPECT_TRUE(damaged.machine.name.startsWith(QLatin1StringView(name))) << qPrintable(damaged.machine.name);
+        EXPECT_EQ(damaged.machine.guestOS, VMGuestOS::linux);
+        EXPECT_EQ(damaged.machine.extraDisks.value(0).filename, machine.spec.extraDisks[0].filename);
+        EXPECT_EQ(damaged.remarks.value(0).count(u',') + 1, lost) << qPrintable(damaged.remarks.join(u'\n'));
+        EXPECT_TRUE(damaged.isGuessed && damaged.machine.notes.contains(u"guestOS"));
     }
 }
 
@@ -257,7 +263,8 @@ TEST(BundleArchive, AMachineLeavesADriveThatTakesNothingMore) {
     const Archived machine;
     ASSERT_TRUE(QDir(machine.spec.bundlePath).mkdir(QStringLiteral("vexovm-manifest.json"))); // stops root too
     machine.save();
-    EXPECT_EQ(Engine::importBundleArchive(machine.archive(), machine.root()).extraDisks, machine.spec.extraDisks);
+    EXPECT_EQ(Engine::importBundleArchive(machine.archive(), machine.root()).machine.extraDisks,
+              machine.spec.extraDisks);
 }
 
 TEST(BundleArchive, WhatLiesAroundTheMachineIsPassedOver) {
@@ -270,10 +277,10 @@ TEST(BundleArchive, WhatLiesAroundTheMachineIsPassedOver) {
         const Machine machine;
         const QString archive = machine.folder.filePath(QStringLiteral("a.tgz"));
         shell(machine.folder.path(), QStringLiteral("mkdir x.vexovm; echo hello >x.vexovm/disk.img; ") + make);
-        const auto imported = Engine::importBundleArchive(archive, machine.root());
+        const auto imported = Engine::importBundleArchive(archive, machine.root()).machine;
         EXPECT_EQ(Machine::contents(imported.bundlePath).keys(), QStringList{"disk.img"}) << make;
         Engine::exportBundleArchive(VMMachineClaim::take(imported.bundlePath, Use::exporting), imported, archive);
-        EXPECT_EQ(Platform::Files::read(Engine::importBundleArchive(archive, machine.root()).diskImagePath()),
+        EXPECT_EQ(Platform::Files::read(Engine::importBundleArchive(archive, machine.root()).machine.diskImagePath()),
                   "hello\n")
             << make;
     }

@@ -36,6 +36,12 @@ struct Machine {
     QString root() const { return folder.filePath(QStringLiteral("VMs")); }
     VMMachineClaim claim(Use use = Use::snapshot) const { return VMMachineClaim::take(spec.bundlePath, use); }
 
+    // The name of what an earlier run of this studio, or of another computer's, was making.
+    static QString unfinished(bool isOurs = true) {
+        const QString now = Unrecorded::unfinishedName();
+        return (isOurs ? now.left(20) : QStringLiteral(".unfinished-89abcdef")) + QStringLiteral("0123abcd77-AbCdEf");
+    }
+
     // Its beginning, which names the QEMU that wrote it.
     static QByteArray savedMemory(const QByteArray& qemu = "7.2.22") {
         return "machine memory 1\n{\"hardware\":[],\"diskSizes\":[],\"qemu\":\"" + qemu + "\"}\n";

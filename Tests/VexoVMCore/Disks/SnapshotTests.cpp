@@ -68,19 +68,36 @@ TEST(Snapshots, AnX86MachineGetsTheBootEntriesThatFitItsDisk) {
     EXPECT_EQ(firstByte(variables), QByteArray("f"));
 }
 
-TEST(Snapshots, BringBackTheHardwareThatTheirMemoryFits) {
+TEST(Snapshots, BringBackTheHardwareThatTheirDiskAndMemoryFit) {
     Hibernated machine;
-    const qint64 cores = machine.spec.cpuCount;
-    machine.spec.cpuCount = cores + 1;
-    machine.spec.enableAudio = !machine.spec.enableAudio;
-    const auto branch = [&] {
-        return Engine::branchMachineFromSnapshot(machine.claim(), machine.snapshot, machine.spec, {}, machine.root())
-            .machine;
+    const VMMachineSpec then = machine.spec;
+    machine.spec.cpuCount = then.cpuCount + 1;
+    machine.spec.architecture = VMArchitecture::x86_64QEMU; // as for another disk that was tried
+    machine.spec.bootMode = VMBootMode::studioBIOS;
+    machine.spec.networkMode = VMNetworkMode::isolated; // somebody tries suspicious software
+    machine.spec.enableAudio = false;
+    const auto expectBranchWith = [&](qint64 processors) {
+        const auto branch =
+            Engine::branchMachineFromSnapshot(machine.claim(), machine.snapshot, machine.spec, {}, machine.root())
+                .machine;
+        EXPECT_EQ(branch.cpuCount, processors);
+        EXPECT_EQ(std::pair(branch.architecture, branch.bootMode), std::pair(then.architecture, then.bootMode));
+        EXPECT_EQ(branch.networkMode, VMNetworkMode::isolated);
+        EXPECT_FALSE(branch.enableAudio);
     };
-    EXPECT_EQ(branch().cpuCount, cores);
-    EXPECT_NE(branch().enableAudio, machine.spec.enableAudio);
-    machine.snapshot.savedStateCloneFilename.reset(); // a disk alone fits any hardware
-    EXPECT_EQ(branch().cpuCount, cores + 1);
+    expectBranchWith(then.cpuCount);
+    machine.snapshot.savedStateCloneFilename.reset(); // a disk alone fits any number of processors
+    expectBranchWith(then.cpuCount + 1);
+}
+
+// It was taken right after the disk had grown, as before each boot, and then the guest's partition followed.
+TEST(Snapshots, KnowWhetherThePartitionHasYetToGrow) {
+    Machine machine;
+    machine.spec.pendingAutoGrowPartition = true;
+    const VMSnapshot snapshot = Engine::createSnapshot(machine.claim(), machine.spec, {}, {});
+    machine.spec.pendingAutoGrowPartition = false;
+    Engine::adoptHardware(machine.spec, snapshot, false);
+    EXPECT_TRUE(machine.spec.pendingAutoGrowPartition);
 }
 
 TEST(Snapshots, MemoryNeverComesBackOverDisksThatItDoesNotKnow) {

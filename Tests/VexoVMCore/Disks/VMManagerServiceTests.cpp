@@ -69,6 +69,7 @@ TEST(VMManagerService, ACloneHasTheDisksAndNoneOfThePast) {
     spec.autoExpandDisk = false;
     spec.maxAutoExpandDiskGB = 8;
     spec.isLocked = true;
+    spec.portForwards = {{.id = QUuid::createUuid(), .guestPort = 80}};
     const auto clone =
         VMManagerService::cloneMachine(machine.claim(Use::cloning), spec, QStringLiteral("Copy"), machine.root())
             .machine;
@@ -78,6 +79,7 @@ TEST(VMManagerService, ACloneHasTheDisksAndNoneOfThePast) {
     EXPECT_EQ(clone.extraDisks, spec.extraDisks);
     EXPECT_TRUE(clone.snapshots.isEmpty() && clone.autoExpandDisk && !clone.isLocked);
     EXPECT_EQ(clone.maxAutoExpandDiskGB, 256);
+    EXPECT_NE(clone.portForwards.value(0).id, spec.portForwards[0].id) << "a plug-in would take it for its own";
 }
 
 TEST(VMManagerService, DeletesMachinesAndNothingElse) {
@@ -102,11 +104,12 @@ TEST(VMManagerService, DeletingALinkedBundleLeavesWhatItLeadsTo) {
     EXPECT_EQ(Machine::contents(elsewhere), before);
 }
 
-TEST(VMManagerService, SweepingLeavesWhatOnlyLooksUnfinished) {
+TEST(VMManagerService, SweepingLeavesWhatOnlyLooksUnfinishedAndWhatAnotherComputerIsMaking) {
     const Machine machine;
     Machine::write(machine.root() + QStringLiteral("/.unfinished-thesis/text"), 0, "mine");
+    Machine::write(machine.root() + u'/' + Machine::unfinished(false) + QStringLiteral("/disk.img"), 0, "half");
     const auto before = Machine::contents(machine.root());
-    Machine::write(machine.root() + QStringLiteral("/.unfinished-0123abcd77-AbCdEf/disk.img"), 0, "half");
+    Machine::write(machine.root() + u'/' + Machine::unfinished() + QStringLiteral("/disk.img"), 0, "half");
     Engine::sweepUnrecordedFiles(machine.root(), {machine.spec});
     EXPECT_EQ(Machine::contents(machine.root()), before);
 }

@@ -91,7 +91,9 @@ TEST_F(Bridge, TakesATokenFromItsOwnMachineOnly) {
     caller = QUuid::createUuid(); // a clone, with its original's disk
     EXPECT_TRUE(curl("/v1/inbox").endsWith(" 403"));
     EXPECT_TRUE(proof().contains("install VexoTools again"));
-    EXPECT_EQ(foreign, (QList{*caller, *caller}));
+    const QString fromAnotherComputer = shell("curl -s --noproxy '*' \"$URL/v1/proof?nonce=1&of=beef\"");
+    EXPECT_TRUE(fromAnotherComputer.contains("install VexoTools again"));
+    EXPECT_EQ(foreign, (QList{*caller, *caller, *caller}));
     caller.reset(); // a machine that doesn't run, or a program that isn't one
     EXPECT_TRUE(curl("/v1/inbox").endsWith(" 401"));
     EXPECT_EQ(proof(), R"({"error":"unauthorized"})");

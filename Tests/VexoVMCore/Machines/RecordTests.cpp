@@ -162,7 +162,7 @@ TEST(Records, NestedRecordsNeedTheirKeys) {
         "logicalDiskBytes":1})";
     const auto read = Json::read<VMSnapshot>(snapshot);
     EXPECT_FALSE(read.includesLiveRAMState());
-    EXPECT_EQ(Json::encode(read).toObject().size(), 7);
+    EXPECT_EQ(Json::encode(read).toObject().size(), 8);
     EXPECT_THROW(Json::read<VMSnapshot>(QByteArray(snapshot).replace("usedAPFSClone", "used")), Json::Error);
 
     const QByteArray rule = R"({"id":"6F9619FF-8B86-D011-B42D-00C04FC964FF","label":"l","hostPort":0,"guestPort":80,
@@ -203,7 +203,7 @@ TEST(Settings, AnEmptyObjectGivesTheDefaults) {
     EXPECT_EQ(settings, VexoVMSettings());
     EXPECT_EQ(settings.imagesCacheDirectory, QDir::homePath() + u"/VexoVMs/Images"_s);
     EXPECT_EQ(settings.aiConfig.endpointURL, u"http://127.0.0.1:11434/api/chat"_s);
-    EXPECT_EQ(Json::encode(settings).toObject().size(), 29);
+    EXPECT_EQ(Json::encode(settings).toObject().size(), 30);
     for (const char* json : {R"({"localDomainGatewayPort":70000})", R"({"hideDockIcon":"yes"})",
                              R"({"torBridgeMode":"Obfs4"})", R"({"aiConfig":{"provider":"openAI"}})"})
         EXPECT_THROW(Json::read<VexoVMSettings>(json), Json::Error) << json;

@@ -315,23 +315,48 @@ TEST(BurnerRun, leavesTheMachineAsItWas) {
     Machine machine;
     machine.spec.bootMode = VMBootMode::efi;
     QFile script(machine.folder.filePath(u"startup.nsh"_s));
-    ASSERT_TRUE(script.open(QFile::WriteOnly) && script.write("echo burnt > FS0:\\mark\r\n"));
+    ASSERT_TRUE(script.open(QFile::WriteOnly) &&
+                script.write("connect -r\r\nmap -r\r\necho burnt > FS0:\\mark\r\necho burnt > FS1:\\mark\r\n"));
     script.close();
-    for (const QStringList& command : {QStringList{u"mformat"_s, u"::"_s}, {u"mcopy"_s, script.fileName(), u"::"_s}})
-        ASSERT_EQ(QProcess::execute(command[0], QStringList{u"-i"_s, machine.spec.diskImagePath()} + command.mid(1)),
-                  0);
+    const NetworkDisk remote;
+    machine.spec.nbdDisks = {{.nbdURL = remote.url}};
+    for (const QStringList& command : {QStringList{u"mformat"_s, u"-i"_s, remote.image(), u"-T"_s, u"2048"_s, u"::"_s},
+                                       {u"mformat"_s, u"-i"_s, machine.spec.diskImagePath(), u"::"_s},
+                                       {u"mcopy"_s, u"-i"_s, machine.spec.diskImagePath(), script.fileName(), u"::"_s}})
+        ASSERT_EQ(QProcess::execute(command[0], command.mid(1)), 0);
     script.remove();
-    const QByteArray before = contents(machine.spec.diskImagePath());
+    const QByteArray before = contents(machine.spec.diskImagePath()), remoteBefore = contents(remote.image());
 
     Runtime runtime(machine);
     await(runtime.controller.start(machine.spec, {.burner = true}));
     const QString disk = runtime.controller.virtualMachine(runtime.id)->configuration().disks[0].source;
-    EXPECT_TRUE(eventually([&] { return contents(disk).contains(QByteArray("b\0u\0r\0n\0t", 9)); }));
+    for (const QString& written : {disk, QFileInfo(disk).path() + u"/network-disk-0.qcow2"_s})
+        EXPECT_TRUE(eventually([&] { return contents(written).contains(QByteArray("b\0u\0r\0n\0t", 9)); }, 30))
+            << written.toStdString();
     EXPECT_THROW(await(runtime.controller.hibernate(runtime.id)), VZConfigError);
     await(runtime.controller.forceStop(runtime.id));
     EXPECT_EQ(runtime.reports.last().consoleStatusMessage, u"Burner clone deleted."_s);
     EXPECT_EQ(contents(machine.spec.diskImagePath()), before);
+    EXPECT_EQ(contents(remote.image()), remoteBefore);
     EXPECT_EQ(machine.files(), QStringList{u"disk.img"_s});
+}
+
+// As after a rollback by somebody who has cut the machine off since.
+TEST(IsolatedMachine, goesOnFromAMemoryThatKnowsANetworkAndReachesNobody) {
+    for (const auto architecture : {VMArchitecture::arm64Native, VMArchitecture::x86_64QEMU}) {
+        Machine machine(architecture);
+        machine.spec.enableAudio = true;
+        for (const bool isIsolated : {false, true, true}) { // which it stays from one hibernation to the next
+            Runtime runtime(machine);
+            machine.spec.enableAudio = !isIsolated;
+            machine.spec.networkMode = isIsolated ? VMNetworkMode::isolated : VMNetworkMode::nat;
+            EXPECT_EQ(await(runtime.controller.start(machine.spec, {})).hasResumed, isIsolated);
+            if (!isIsolated) ASSERT_TRUE(runtime.shows(u"Ready at"_s));
+            EXPECT_EQ(runtime.run(u"udhcpc -i eth0 -n -q -t 3 -T 1 -s /bin/true >/dev/null 2>&1; echo $?"_s),
+                      isIsolated ? u"1"_s : u"0"_s);
+            await(runtime.controller.hibernate(runtime.id));
+        }
+    }
 }
 
 // None of these guests gets far: it's about what is left when something goes wrong.

@@ -1,4 +1,5 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/VMBundleArchive.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 
 namespace {
@@ -54,7 +55,7 @@ TEST(Vault, BringsAMachineBackAndNothingOfADamagedFile) {
     const auto before = Machine::contents(machine.folder.path());
     const QByteArray whole = Platform::Files::read(file);
     const auto import = [&](const QString& password) {
-        return Vault::importEncryptedBundle(file, machine.root(), password);
+        return Vault::importEncryptedBundle(file, machine.root(), password).machine;
     };
     EXPECT_EQ(refusal([&] { import(QStringLiteral("wrong")); }), Kind::wrongPasswordOrCorrupted);
     EXPECT_EQ(Machine::contents(machine.folder.path()), before);

@@ -6,6 +6,7 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/NameSlug.h"
+#include "VexoVMCore/Images/BootLoaders.h"
 
 Operation VMStudioDisks::pickAndImportPortableArchive() {
     const QString path = co_await studio.work().chooseFile(
@@ -15,17 +16,28 @@ Operation VMStudioDisks::pickAndImportPortableArchive() {
 
 Operation VMStudioDisks::importPortableArchive(QString path, bool byLink) {
     const auto unpack = [=](const QString& root, const VMDiskWork& work) {
-        VMMachineSpec machine = DiskAndAPFSSnapshotEngine::importBundleArchive(path, root, work);
-        machine.cameByLink = byLink;
-        return machine;
+        return DiskAndAPFSSnapshotEngine::importBundleArchive(path, root, work);
     };
     const QString file = QFileInfo(path).fileName();
-    const VMMachineSpec machine =
-        co_await studio.work().importMachine(unpack, vexoText("Importing '{0}'…", "'{0}' içe aktarılıyor…", {file}));
+    const auto imported =
+        co_await takeIn(unpack, byLink, vexoText("Importing '{0}'…", "'{0}' içe aktarılıyor…", {file}));
     co_return {vexoText("Imported portable VM '{0}' with fresh MAC & UUID!",
-                        "Taşınabilir VM '{0}' yeni MAC ve UUID ile içe aktarıldı!", {machine.name}) +
-                   forwardsRemark(machine.portForwards) + loginRemark(machine),
-               machine.id};
+                        "Taşınabilir VM '{0}' yeni MAC ve UUID ile içe aktarıldı!", {imported.machine.name}) +
+                   importRemark(imported),
+               imported.machine.id};
+}
+
+QCoro::Task<VMBundleArchive::Imported> VMStudioDisks::takeIn(Unpacking unpack, bool byLink, QString progressText) {
+    const auto imported = std::make_shared<VMBundleArchive::Imported>();
+    const auto make = [=](const QString& root, const VMDiskWork& work) {
+        *imported = unpack(root, work);
+        VMMachineSpec& machine = imported->machine;
+        machine.cameByLink = byLink;
+        if (imported->isGuessed) BootLoaders::of(machine.diskImagePath(), {}).suit(machine);
+        return machine;
+    };
+    imported->machine = co_await studio.work().importMachine(make, progressText);
+    co_return *imported;
 }
 
 // Compressed, it may fit all the same: the person decides.

@@ -81,7 +81,7 @@ void VMStudioDisks::machineCameToRest(const QUuid& id, const VMRuntimeStatus& be
 
 static bool isWorthCompacting(const VMMachineSpec& machine) {
     return !machine.hasHibernatedState() &&
-           DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath()) >= qint64(256) << 20;
+           DiskAndAPFSSnapshotEngine::writtenBytes(machine.diskImagePath()).value_or(0) >= qint64(256) << 20;
 }
 
 QCoro::Task<> VMStudioDisks::compactAfterShutdown(QUuid id) {

@@ -1,4 +1,6 @@
 // Disks that come from elsewhere: another product's image, or an export in the network.
+#include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/SecureBoot.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
@@ -37,8 +39,7 @@ void takeAsPrimary(VMMachineSpec& machine, const ImportedDisk& disk, const std::
 
 QCoro::Task<> VMStudioDisks::confirmReplacingDisk(QUuid id, QString file) {
     const VMMachineSpec machine = studio.requireMachine(id);
-    if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::actualAllocatedBytes, machine.diskImagePath()) == 0)
-        co_return;
+    if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::isBlank, machine.diskImagePath())) co_return;
     co_await studio.confirmLoss(
         vexoText("Replace the disk of '{0}' with {1}?", "'{0}' diski {1} ile değiştirilsin mi?", {machine.name, file}),
         vexoText("Everything on its primary disk is erased. This can't be undone.",
@@ -118,6 +119,29 @@ Operation VMStudioDisks::importAndConvertExternalDisk(QUuid id) {
     disksChanged();
     co_await studio.work().stored();
     co_return {vexoText("Converted {0} to raw disk.", "{0} ham diske dönüştürüldü.", {file})};
+}
+
+static bool hasForeignFirmware(const VMMachineSpec& machine, bool givesUpMemory) {
+    const auto architecture = MachineNetwork::guestArchitecture(machine);
+    return machine.bootMode == VMBootMode::efi && Platform::Firmware::isInstalled(architecture) &&
+           !Platform::Firmware::reads(architecture, machine.firmwareVariablesPath()) &&
+           (givesUpMemory || !machine.hasHibernatedState());
+}
+
+QCoro::Task<> VMStudioDisks::renewForeignFirmware(QUuid id, bool givesUpMemory) {
+    if (!co_await Platform::inBackground(hasForeignFirmware, studio.requireMachine(id), givesUpMemory)) co_return;
+    const auto renew = [](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
+        const QString settings = machine.firmwareVariablesPath();
+        Platform::Files::moveOver(settings, settings + ".foreign");
+        importedDisk(machine, machine.diskSizeGB); // the old ones knew where its boot loader lies
+    };
+    co_await studio.work().workOnFiles(id, VMMachineClaim::Use::running, renew);
+    const QString name = studio.requireMachine(id).name;
+    studio.note(
+        vexoText("'{0}' has firmware settings from another kind of computer, and starts with new ones.",
+                 "'{0}' başka tür bir bilgisayardan gelen ürün yazılımı ayarlarına sahip; yenileriyle başlıyor.",
+                 {name}),
+        id);
 }
 
 Operation VMStudioDisks::addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly) {

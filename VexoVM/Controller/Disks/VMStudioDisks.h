@@ -1,6 +1,7 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/VMBundleArchive.h"
 
 // The disks of machines at rest, and whole machines in files.
 class VMStudioDisks : public VMStudioCapability {
@@ -16,6 +17,8 @@ public:
     Operation importAndConvertExternalDisk(QUuid id);
     Operation importDisk(QUuid id, QString source);             // the one that a new machine lacks
     QCoro::Task<> confirmReplacingDisk(QUuid id, QString file); // unless nothing was ever written to it
+    // Before a start. A machine from elsewhere may have firmware settings that none of this computer's firmware reads.
+    QCoro::Task<> renewForeignFirmware(QUuid id, bool givesUpMemory);
     Operation addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly);
     Operation removeNBDDisk(QUuid diskID, QUuid id);
 
@@ -36,5 +39,7 @@ private:
     void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
     QCoro::Task<> compactAfterShutdown(QUuid id);
     void disksChanged();
+    using Unpacking = std::function<VMBundleArchive::Imported(const QString& root, const VMDiskWork& work)>;
+    QCoro::Task<VMBundleArchive::Imported> takeIn(Unpacking unpack, bool byLink, QString progressText);
     QCoro::Task<> confirmArchiveFits(QUuid id, QString target); // on a drive that takes no large files
 };

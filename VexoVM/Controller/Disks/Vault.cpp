@@ -1,5 +1,6 @@
 // Machines in password-protected files.
 #include "Platform/Foundation/NewFile.h"
+#include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Disks/ArchiveRemarks.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
@@ -37,6 +38,17 @@ Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
                  "'{0}' şu an çalışıyor — şifreli AES-256-GCM yedeği almadan önce VM'i kapatın.", {name}),
              .blockHibernated = false,
              .lockedTitle = vexoText("Export locked VM '{0}'", "Kilitli '{0}' makinesi için: Dışa Aktar", {name})});
+    const auto pack = [machine = studio.requireMachine(id)] { return VMBundleArchive::size(machine); };
+    if (const qint64 size = co_await Platform::inBackground(pack); size >= VMSecurityVaultEngine::largestVault)
+        co_await studio.confirmLoss(
+            vexoText("The machine may not fit in a vault", "Makine bir kasaya sığmayabilir"),
+            VMSecurityVaultEngine::tooLargeForVault() + u' ' +
+                vexoText("'{0}' has {1} to compress, snapshots included: delete those that you don't need. A portable "
+                         "archive takes any size, but isn't encrypted.",
+                         "'{0}' snapshot'larıyla birlikte {1} sıkıştırılacak veri içeriyor: gereksiz olanları silin. "
+                         "Taşınabilir arşiv her boyutu alır ama şifreli değildir.",
+                         {name, VexoByteFormatter::format(size)}),
+            vexoText("Export Anyway", "Yine de Dışa Aktar"), {.machine = id});
     const QString password = co_await promptVaultPassword(
         studio, {.machine = id}, true, vexoText("Encrypt VM Backup (AES-256-GCM)", "VM Yedeğini Şifrele (AES-256-GCM)"),
         vexoText("Choose a strong password for '{0}.vexovm.enc'. Protected with PBKDF2-HMAC-SHA256 (200k rounds) + "
@@ -74,14 +86,12 @@ Operation VMStudioDisks::importEncryptedVaultArchive(QString path, bool byLink, 
         studio, {.by = by}, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
         vexoText("Enter the AES-256-GCM password for '{0}'.", "'{0}' için AES-256-GCM şifresini girin.", {file}));
     const auto decrypt = [=](const QString& root, const VMDiskWork& work) {
-        VMMachineSpec machine = VMSecurityVaultEngine::importEncryptedBundle(path, root, password, work);
-        machine.cameByLink = byLink;
-        return machine;
+        return VMSecurityVaultEngine::importEncryptedBundle(path, root, password, work);
     };
-    const VMMachineSpec machine = co_await studio.work().importMachine(
-        decrypt, vexoText("Decrypting & importing '{0}'…", "'{0}' şifresi çözülüp içe aktarılıyor…", {file}));
+    const auto imported = co_await takeIn(
+        decrypt, byLink, vexoText("Decrypting & importing '{0}'…", "'{0}' şifresi çözülüp içe aktarılıyor…", {file}));
     co_return {vexoText("Decrypted & imported VM '{0}' cleanly!", "'{0}' şifresi çözülerek güvenle içe aktarıldı!",
-                        {machine.name}) +
-                   forwardsRemark(machine.portForwards) + loginRemark(machine),
-               machine.id};
+                        {imported.machine.name}) +
+                   importRemark(imported),
+               imported.machine.id};
 }

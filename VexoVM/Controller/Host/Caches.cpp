@@ -67,7 +67,9 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     for (const auto& machine : measured)
         if (const qint64 sizeGB = facts.diskSizeGB.value(machine.id); sizeGB > 0 && sizeGB != machine.diskSizeGB)
             studio.updateMachine(machine.id, [&](VMMachineSpec& record) {
-                if (record.diskSizeGB == machine.diskSizeGB) setDiskSize(record, sizeGB);
+                if (record.diskSizeGB != machine.diskSizeGB) return;
+                record.pendingAutoGrowPartition |= sizeGB > record.diskSizeGB;
+                setDiskSize(record, sizeGB);
             });
     studio.secureBootEnabledVMIDs.setAll(facts.secureBoot);
 }

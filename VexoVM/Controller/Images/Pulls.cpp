@@ -37,11 +37,12 @@ Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QStr
         TartPullProgress{reference, vexoText("Connecting to OCI registry…", "OCI kayıt defterine bağlanılıyor…")};
 
     co_await studio.hostIsKnown();
+    const QString root = co_await studio.work().storageRoot();
     VMMachineSpec machine;
     try {
         machine = co_await TartOCIPullEngine::pullAndCreateMachine(
             reference, {.customName = customName,
-                        .storageRoot = studio.settings->vmStorageRootPath,
+                        .storageRoot = root,
                         .host = *studio.hostCapabilities,
                         .onProgress =
                             [this, work](const TartPullProgress& now) {

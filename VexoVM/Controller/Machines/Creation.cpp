@@ -1,4 +1,5 @@
 // Machines are made, multiplied and deleted.
+#include "VexoVM/Controller/Disks/ArchiveRemarks.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/Whereabouts.h"
@@ -21,8 +22,8 @@ Operation VMStudioViewModel::createMachine(VMMachineSpec wanted, CreationOptions
     co_await hostIsKnown();
     VMMachineSpec machine;
     try {
-        machine = co_await Platform::inBackground(VMManagerService::createMachine, wanted, settings->vmStorageRootPath,
-                                                  *hostCapabilities);
+        machine = co_await Platform::inBackground(VMManagerService::createMachine, wanted,
+                                                  co_await work().storageRoot(), *hostCapabilities);
     } catch (const std::exception& error) {
         logger.error("Create VM failed: " + Platform::errorText(error), "vm");
         throw;
@@ -152,8 +153,11 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
              .blockHibernated = false,
              .lockedTitle = vexoText("Clone locked VM '{0}'", "Kilitli '{0}' makinesi için: Klonla", {name})});
 
-    const auto copy = [name, root = settings->vmStorageRootPath](const VMMachineClaim& claim,
-                                                                 const VMMachineSpec& machine, const VMDiskWork& work) {
+    // The first boot takes over the accounts of a seed, which stays with the original.
+    const VMMachineSpec original = requireMachine(id);
+    const bool awaitsSeed = original.cloudInitSeedISOPath && !original.lastBootedAt;
+    const QString root = co_await work().storageRoot();
+    const auto copy = [name, root](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
         return VMManagerService::cloneMachine(claim, machine, name + " Clone", root, work);
     };
     const auto clone =
@@ -161,9 +165,10 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
     co_await work().addMachine(clone.result.machine);
     const VMMachineSpec made = requireMachine(clone.result.machine.id);
     asked.leadTo(made.id);
-    co_return {clone.result.sharesBlocks
-                   ? vexoText("Instant clone '{0}' ready.", "Anlık klon '{0}' hazır.", {made.name})
-                   : vexoText("Clone '{0}' ready.", "Klon '{0}' hazır.", {made.name}),
+    co_return {(clone.result.sharesBlocks
+                    ? vexoText("Instant clone '{0}' ready.", "Anlık klon '{0}' hazır.", {made.name})
+                    : vexoText("Clone '{0}' ready.", "Klon '{0}' hazır.", {made.name})) +
+                   (awaitsSeed ? loginRemark(made) : QString()),
                made.id};
 }
 

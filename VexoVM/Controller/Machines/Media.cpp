@@ -6,7 +6,7 @@
 
 // Where nothing is installed yet, the disc decides the firmware, as it does for a new machine.
 static BootLoaders loadersThatDecide(const QString& disc, const QString& disk) {
-    return DiskAndAPFSSnapshotEngine::actualAllocatedBytes(disk) == 0 ? BootLoaders::of(disc, {}) : BootLoaders();
+    return DiskAndAPFSSnapshotEngine::isBlank(disk) ? BootLoaders::of(disc, {}) : BootLoaders();
 }
 
 Operation VMStudioViewModel::pickISOForMachine(QUuid id) {

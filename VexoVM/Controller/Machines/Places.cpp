@@ -1,4 +1,5 @@
 // Where machines lie. People move them to another drive, or copy them there.
+#include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include <QDir>
 #include <QLocale>
@@ -51,6 +52,7 @@ QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
 
 QCoro::Task<> VMStudioViewModel::Private::storageFolderChanged() {
     co_await findMovedMachines();
+    co_await work.storageRoot(); // marks it while it is there
     const QString chosen = QDir::cleanPath(studio.settings->vmStorageRootPath);
     QList<VMMachineSpec> others = *studio.machines;
     others.removeIf([&](const VMMachineSpec& machine) { return folderOf(machine) == chosen; });
@@ -86,5 +88,7 @@ QCoro::Task<> VMStudioViewModel::Private::followBeforeStart(QUuid id, Asker by) 
         if (!co_await findMoved(id)) co_return; // its drive is back
     }
     follow(machine, found->path);
+    if (found->isOutdated && machine.writesToNetworkDisks()) // which have gone on without the copy's memory
+        co_await studio.snapshots().discardHibernatedState(id);
     studio.note(foundIn(QFileInfo(found->path).path(), machine.name), id);
 }

@@ -1,5 +1,6 @@
 // What lies between "Start" and a running machine.
 #include "Platform/Desktop/Display.h"
+#include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/SharedMounts.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
@@ -82,6 +83,7 @@ Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
         id, vexoText("Boot locked VM '{0}'", "Kilitli '{0}' makinesi için: Başlat", {requireMachine(id).name}),
         options.by, true);
     co_await confirmHostStorageBeforeBoot(id, options.by);
+    co_await disks().renewForeignFirmware(id, options.givesUpMemory);
     if (!options.burner) co_await m->prepareDisk(id);
     co_await hostIsKnown();
     if (isForcedOff) throw Declined();
@@ -163,6 +165,27 @@ void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& gro
                 id);
 }
 
+// A disk in the network belongs to one guest that writes to it, as a file does. One that is hibernated still has parts
+// of its file systems in memory.
+void VMStudioViewModel::Private::mustOwnNetworkDisks(const VMMachineSpec& machine) const {
+    const auto isWriter = [&](const VMMachineSpec& other) {
+        const bool isBurner = studio.status(other.id).isBurnerSession;
+        return (studio.engine(other.id).isRunning(other.id) && !isBurner) || studio.runStates.hasSavedMemory(other.id);
+    };
+    for (const VMMachineSpec& other : *studio.machines) {
+        if (other.id == machine.id || !isWriter(other)) continue;
+        for (const VMNetworkBlockDisk& disk : machine.nbdDisks)
+            for (const VMNetworkBlockDisk& its : other.nbdDisks)
+                if (!disk.readOnly && !its.readOnly && disk.isSameAs(its))
+                    throw Platform::Error(vexoText(
+                        "'{0}' is using the disk {1}. Two machines that write to one disk destroy what is on it: "
+                        "remove it from one of them, or attach it read-only.",
+                        "'{0}' şu diski kullanıyor: {1}. Aynı diske yazan iki makine üzerindekileri bozar: diski "
+                        "birinden kaldırın ya da salt okunur bağlayın.",
+                        {other.name, its.nbdURL.trimmed()}));
+    }
+}
+
 void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
     const qint64 total = studio.allocatedRunningRAMGB(); // this one's too, which is starting
     if (total <= studio.hostCapabilities->recommendedMaxMemoryGB()) return;
@@ -226,6 +249,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     machine.retinaHiDPI = isShownHiDPI(machine);
     const bool cantOpenWindow = !studio.abilities(machine).consoleWindow && !Platform::hasDisplay(); // QEMU's own
     const bool isHeadless = cantOpenWindow || options.headless.value_or(machine.headlessByDefault);
+    if (!options.burner) mustOwnNetworkDisks(machine);
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine, options.by);
 

@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
+#include "VexoVMCore/Disks/StorageFolder.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <QCoroTimer>
 #include <QDir>
@@ -134,16 +135,30 @@ QCoro::Task<> VMStudioWork::addSnapshot(QUuid id, VMSnapshot snapshot,
     if (unsaved) unsaved.rethrow();
 }
 
-QString VMStudioWork::freeName(const QString& wanted) const {
-    const auto isTaken = [this](const QString& name) {
-        const auto isItsName = [wanted = Platform::folded(name)](const VMMachineSpec& machine) {
-            return Platform::folded(machine.name) == wanted;
+QString VMStudioWork::freeName(const QString& wanted, const QUuid& own) const {
+    const auto isTaken = [&](const QString& name) {
+        const auto isItsName = [&, wanted = Platform::folded(name)](const VMMachineSpec& machine) {
+            return machine.id != own && Platform::folded(machine.name) == wanted;
         };
         return std::ranges::any_of(*m_studio.machines, isItsName);
     };
     QString free = wanted;
     for (int number = 2; isTaken(free); ++number) free = wanted + u' ' + QString::number(number);
     return free;
+}
+
+QCoro::Task<QString> VMStudioWork::storageRoot() {
+    const QString chosen = QDir::cleanPath(m_studio.settings->vmStorageRootPath),
+                  usual = VexoVMSettings::defaultStorageRoot();
+    if (chosen == usual) co_return usual;
+    QStringList machines;
+    for (const VMMachineSpec& machine : *m_studio.machines)
+        if (QFileInfo(QDir::cleanPath(machine.bundlePath)).path() == chosen) machines << machine.bundlePath;
+    const bool wasMarked = m_studio.settings->markedStorageRoot == chosen;
+    const auto state = co_await Platform::inBackground(StorageFolder::look, chosen, wasMarked, machines);
+    if (state == StorageFolder::State::marked)
+        m_studio.updateSettings([&](VexoVMSettings& settings) { settings.markedStorageRoot = chosen; });
+    co_return state == StorageFolder::State::away ? usual : chosen;
 }
 
 QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
@@ -156,7 +171,7 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     const QString wanted = QDir::cleanPath(m_studio.settings->vmStorageRootPath),
                   folder = QFileInfo(machine.bundlePath).path();
     const auto isThere = [wanted] { return Platform::driveAnswers(wanted) && QFileInfo::exists(wanted); };
-    if (folder != wanted && !co_await Platform::inBackground(isThere))
+    if (folder != wanted && (co_await storageRoot() != wanted || !co_await Platform::inBackground(isThere)))
         m_studio.warn(vexoText("The storage folder {0} can't be reached: '{1}' lies in {2}",
                                "{0} depolama klasörüne ulaşılamıyor: '{1}' şurada: {2}",
                                {wanted, machine.name, folder}),
@@ -169,8 +184,7 @@ QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSp
     const Whereabouts asked(m_studio);
     const auto busy = beBusy();
     const auto progress = showProgress(progressText);
-    const VMMachineSpec machine =
-        co_await Platform::inBackground(make, m_studio.settings->vmStorageRootPath, progress.diskWork());
+    const VMMachineSpec machine = co_await Platform::inBackground(make, co_await storageRoot(), progress.diskWork());
     co_await addMachine(machine);
     asked.leadTo(machine.id);
     co_return m_studio.requireMachine(machine.id);

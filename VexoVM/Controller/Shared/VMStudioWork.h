@@ -107,7 +107,9 @@ public:
     // At the front of the list, and stored. Links, ssh and web addresses find a machine by its name, however
     // it is typed: a new one gets a number where that is taken.
     QCoro::Task<> addMachine(VMMachineSpec machine);
-    QString freeName(const QString& wanted) const;
+    QString freeName(const QString& wanted, const QUuid& own = {}) const; // its own name isn't taken
+    // Where new machines go: into the chosen folder, or the usual one while that is away.
+    QCoro::Task<QString> storageRoot();
     // A machine that `make` builds off the main thread below the storage folder, added and shown.
     QCoro::Task<VMMachineSpec> importMachine(std::function<VMMachineSpec(QString root, VMDiskWork)> make,
                                              QString progressText = {});

@@ -57,37 +57,13 @@ static std::optional<VMSnapshot> find(const VMMachineSpec& machine, const QUuid&
 
 using DiskAndAPFSSnapshotEngine::VMMemoryLoss;
 
-static QString explanation(const VMMemoryLoss& loss) {
-    using enum VMMemoryLoss::Kind;
-    switch (loss.kind) {
-    case dataDisk:
-        return vexoText(
-            "Its memory doesn't come back, because a data disk has changed since: the machine boots afresh.",
-            "Bir veri diski o zamandan beri değiştiği için belleği geri gelmez: makine baştan başlar.");
-    case networkDisk:
-        return vexoText(
-            "Its memory doesn't come back, because a disk on the network may have changed since: the machine "
-            "boots afresh.",
-            "Ağdaki bir disk o zamandan beri değişmiş olabileceği için belleği geri gelmez: makine baştan "
-            "başlar.");
-    case unfit:
-        return vexoText("Its memory doesn't come back: the machine boots afresh.",
-                        "Belleği geri gelmez: makine baştan başlar.") +
-               u' ' + loss.why;
-    case gone:
-        return vexoText("Its memory doesn't come back, because that file is gone: the machine boots afresh.",
-                        "Bellek dosyası artık olmadığı için belleği geri gelmez: makine baştan başlar.");
-    }
-    Q_UNREACHABLE();
-}
-
 QCoro::Task<QString> VMStudioSnapshots::whyMemoryStaysAway(QUuid snapshotID, QUuid id, bool inBranch) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const auto snapshot = find(machine, snapshotID);
     if (!snapshot) co_return {};
     const auto loss =
         co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::memoryLoss, *snapshot, machine, inBranch);
-    co_return loss ? explanation(*loss) : QString();
+    co_return loss ? loss->text() : QString();
 }
 
 Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
@@ -121,7 +97,7 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         if (find(machine, snapshotID)) machine.activeSnapshotID = snapshotID;
         setDiskSize(machine, diskSizeGB);
-        if (isHibernated && snapshot->hardware) machine.setHardware(*snapshot->hardware);
+        DiskAndAPFSSnapshotEngine::adoptHardware(machine, *snapshot, isHibernated);
     });
     studio.runStates.filesChanged(id, isHibernated);
     studio.refreshDiskAndHibernationCache();
@@ -130,19 +106,14 @@ Operation VMStudioSnapshots::restoreSnapshot(QUuid snapshotID, QUuid id) {
                                         "'{0}' makinesi '{1}' snapshot'ına döndürüldü.", {name, point})
                              : vexoText("Rolled back '{0}' to '{1}'.", "'{0}' makinesi '{1}' snapshot'ına döndürüldü.",
                                         {name, point})) +
-               (loss ? u' ' + explanation(*loss) : QString())};
+               (loss ? u' ' + loss->text() : QString())};
 }
 
 Operation VMStudioSnapshots::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id, QString customName, Asker by) {
     co_await studio.authorizeLockedVMIfNeeded(
         id, vexoText("Clone locked VM '{0}'", "Kilitli '{0}' makinesi için: Klonla", {studio.requireMachine(id).name}),
-        by); // a branch has no lock
-    // A guest writes to none of its snapshots, but to its data disks, which the branch gets as they are now.
-    auto claim = studio.engine(id).claim(id);
-    if (claim && !std::ranges::all_of(studio.requireMachine(id).extraDisks, &VMExtraDisk::readOnly))
-        throw Platform::Error(
-            vexoText("Stop or Hibernate the VM first: its data disks are copied into the branch.",
-                     "Önce VM'i durdurun veya Hazırda Beklet'e alın: veri diskleri yeni dala kopyalanır."));
+        by);                                  // a branch has no lock
+    auto claim = studio.engine(id).claim(id); // a guest that runs writes to none of its snapshots
     if (!claim)
         claim = co_await Platform::inBackground(VMMachineClaim::takeFromCompaction,
                                                 studio.requireMachine(id).bundlePath, Use::cloning);
@@ -172,7 +143,7 @@ Operation VMStudioSnapshots::branchNewVMFromSnapshot(QUuid snapshotID, QUuid id,
                     ? vexoText("Branched new VM '{0}' instantly via zero-copy CoW!",
                                "'{0}' sıfır-kopya CoW ile anında yeni VM olarak dallandırıldı!", {branch.name})
                     : vexoText("Branched new VM '{0}'!", "'{0}' yeni VM olarak dallandırıldı!", {branch.name})) +
-                   (copied->loss ? u' ' + explanation(*copied->loss) : QString()),
+                   (copied->loss ? u' ' + copied->loss->text() : QString()),
                branch.id};
 }
 

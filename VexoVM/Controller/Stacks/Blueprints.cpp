@@ -38,7 +38,7 @@ Operation VMStudioStacks::importBlueprintYAML(QString path, bool byLink) {
     for (const auto& request : document.vms) {
         if (studio.work().quitting().stop_requested()) throw Declined();
         VMMachineSpec machine = co_await Platform::inBackground(
-            VMManagerService::createMachine, request, studio.settings->vmStorageRootPath, *studio.hostCapabilities);
+            VMManagerService::createMachine, request, co_await studio.work().storageRoot(), *studio.hostCapabilities);
         machine.cameByLink = byLink;
         forwards << machine.portForwards;
         co_await studio.work().addMachine(machine);

@@ -38,8 +38,7 @@ static Reply inboxReply(const QList<VMDroppedItemRecord>& pending) {
 // that it knows it, and the host shows that only to the token's own machine.
 Reply VMGuestDropBridgeServer::prove(const QUuid& caller, const Request& request) {
     const auto owner = m_tokens.machineWithDigest(request.firstQueryValue("of").value_or(""));
-    if (!owner) return unauthorized();
-    if (owner != caller) return refuseForeignAgent(caller);
+    if (owner != caller) return refuseForeignAgent(caller); // also of a machine that came from another computer
     const QString nonce = request.firstQueryValue("nonce").value_or("");
     return Reply::text(200, Platform::Security::Sha256::hex((nonce + m_tokens.of(caller)).toUtf8()));
 }

@@ -1,0 +1,90 @@
+// What a disk needs beside its file.
+#include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/Firmware.h"
+#include "Tests/Support/Command.h"
+#include "Tests/Support/SmallDrive.h"
+#include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVMCore/Machines/VMMachineSpec.h"
+
+namespace {
+namespace Files = Platform::Files;
+
+TEST(Disks, ARollbackAfterAnotherDiskWasTriedBringsBackWhatStartsTheOldOne) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        state.machines[0].architecture = VMArchitecture::arm64Native;
+        Files::replace(state.machines[0].diskImagePath(), "a system that starts by UEFI");
+    });
+    const QString disk = studio.folder.filePath("old.vmdk"), raw = disk + ".raw";
+    Files::replace(raw, QByteArray(510, '\x90') + "\x55\xaa" + QByteArray(1 << 20, 0));
+    ASSERT_TRUE(runCommand("qemu-img", {"convert", "-f", "raw", "-O", "vmdk", raw, disk}).ok);
+    await(studio->hostIsKnown());
+    const QUuid id = studio.id();
+    ASSERT_TRUE(studio.request(studio->snapshots().createSnapshot(id, "Before", "")));
+    const VMMachineSpec before = studio.machine();
+    studio.desktop.choices = {{disk}};
+    studio.desktop.buttons = {"Replace Disk"};
+    ASSERT_TRUE(studio.request(studio->disks().importAndConvertExternalDisk(id))) << qPrintable(studio.error());
+    ASSERT_TRUE(studio.machine().hasLegacyBIOS());
+
+    ASSERT_TRUE(studio.request(studio->snapshots().restoreSnapshot(before.snapshots[0].id, id)));
+    EXPECT_TRUE(Files::read(studio.machine().diskImagePath()).startsWith("a system"));
+    EXPECT_EQ(studio.machine().hardware(), before.hardware());
+}
+
+TEST(Disks, ADriveThatIsAwayGetsNoMachineBelowItsMountPoint) {
+    SmallDrive drive(40);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    TestStudio studio({}, [&](auto& state) { state.settings.vmStorageRootPath = drive.path(); });
+    VMMachineSpec wanted = VMMachineSpec::forGuest(VMGuestOS::linux);
+    const auto make = [&] {
+        const auto made = studio.request(studio->createMachine(wanted, {}));
+        return made ? QFileInfo(studio->machine(made->created)->bundlePath).path() : studio.error();
+    };
+    EXPECT_EQ(make(), drive.path());
+    ASSERT_TRUE(studio.request(studio->deleteMachine(studio.id()))); // the inventory knows of none there
+    drive.pull();
+    EXPECT_EQ(make(), VexoVMSettings::defaultStorageRoot());
+    EXPECT_TRUE(studio.error().startsWith("The storage folder " + drive.path() + " can't be reached"));
+    EXPECT_TRUE(QDir(drive.path()).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot));
+    EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
+}
+
+TEST(Disks, OneInTheNetworkBelongsToTheMachineThatHasItInItsMemory) {
+    TestStudio studio({"db", "db Clone"}, [](VMStore::PersistedState& state) {
+        for (VMMachineSpec& machine : state.machines)
+            machine.nbdDisks = {{.id = QUuid::createUuid(), .name = "Data", .nbdURL = "nbd://localhost/data"}};
+        state.machines[1].nbdDisks[0].nbdURL = "NBD://127.0.0.1:10809/data ";
+        Files::replace(state.machines[0].savedStatePath(), "memory");
+    });
+    ASSERT_TRUE(eventually([&] { return studio->status(studio.id(0)).state == VMRunState::hibernated; }));
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(1), {.headless = true})));
+    EXPECT_TRUE(studio.error().startsWith("'db' is using the disk nbd://localhost/data."))
+        << qPrintable(studio.error());
+    studio->updateMachine(studio.id(0), [](VMMachineSpec& machine) { machine.nbdDisks[0].readOnly = true; });
+    EXPECT_TRUE(studio.request(studio->startMachine(studio.id(1), {.headless = true}))) << qPrintable(studio.error());
+    await(studio->forceStop(studio.id(1)));
+}
+
+TEST(Disks, AMachineFromAnotherKindOfComputerGetsFirmwareSettingsThatAreReadHere) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        Files::replace(state.machines[0].firmwareVariablesPath(), QByteArray(128 << 10, 'v'));
+    });
+    const QString settings = studio.machine().firmwareVariablesPath();
+    EXPECT_TRUE(studio.request(studio->startMachine(studio.id(), {.headless = true}))) << qPrintable(studio.error());
+    await(studio->forceStop(studio.id()));
+    EXPECT_EQ(QFileInfo(settings + ".foreign").size(), 128 << 10);
+    EXPECT_GT(QFileInfo(settings).size(), 128 << 10);
+}
+
+TEST(Disks, ACloneOfWhatNeverRanSaysHowToGetIn) {
+    TestStudio studio({"web"}, [](auto& state) { state.machines[0].cloudInitSeedISOPath = "/images/seed.iso"; });
+    const auto remark = [&] {
+        const auto clone = studio.request(studio->cloneMachine(studio.machine(int(studio->machines->size()) - 1).id));
+        return clone ? clone->text.contains("Cloud-Init") : !studio.error().isEmpty();
+    };
+    EXPECT_TRUE(remark());
+    studio->updateMachine(studio.id(1), [](auto& machine) { machine.lastBootedAt = QDateTime::currentDateTime(); });
+    EXPECT_FALSE(remark());
+}
+
+} // namespace

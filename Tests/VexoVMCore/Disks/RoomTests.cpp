@@ -1,0 +1,80 @@
+// Drives that are nearly full, on which other machines run.
+#include "Tests/Support/SmallDrive.h"
+#include "Tests/VexoVMCore/Disks/Machine.h"
+#include "VexoVMCore/Disks/VMBundleArchive.h"
+#include <QProcess>
+
+namespace {
+
+constexpr qint64 MiB = Machine::MiB;
+
+// Looks all the time how much a drive has left, and returns the least.
+qint64 leastLeft(const SmallDrive& drive, const std::function<void()>& work) {
+    std::atomic<bool> isOver = false;
+    qint64 least = QStorageInfo(drive.path()).bytesAvailable();
+    std::thread watch([&] {
+        while (!isOver) least = qMin(least, QStorageInfo(drive.path()).bytesAvailable());
+    });
+    work();
+    isOver = true;
+    watch.join();
+    return least;
+}
+
+TEST(Room, WhatCannotFitTakesNone) {
+    const SmallDrive drive(60);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    Machine large;
+    Machine::write(large.spec.diskImagePath(), 0, QByteArray(90 * MiB, 'x'));
+    const QString qcow2 = large.folder.filePath(QStringLiteral("a.qcow2")), vhdx = qcow2 + QStringLiteral(".vhdx"),
+                  archive = qcow2 + QStringLiteral(".tar.gz");
+    for (const QStringList& conversion : {QStringList{"-c", "-O", "qcow2", large.spec.diskImagePath(), qcow2},
+                                          {"-O", "vhdx", large.spec.diskImagePath(), vhdx}})
+        ASSERT_EQ(QProcess::execute("qemu-img", QStringList{"convert", "-f", "raw"} + conversion), 0);
+    Engine::exportBundleArchive(large.claim(), large.spec, archive);
+    ASSERT_LT(QFileInfo(archive).size(), 10 * MiB) << "its own size says nothing";
+
+    const VMMachineSpec small = VMManagerService::createMachine(VMMachineSpec::forGuest(VMGuestOS::linux), drive.path(),
+                                                                {.maxAllowedCPUCount = 8});
+    const auto import = [&](const QString& image) {
+        Engine::importPrimaryDiskImage(VMMachineClaim::take(small.bundlePath, Use::importing), image,
+                                       small.diskImagePath(), 4, QStringLiteral("/usr/bin/qemu-img"));
+    };
+    const Machine sparse; // 2 MB in a disk of 4 GB
+    for (const char* format : {"qcow2", "vhdx"}) {
+        const QString image = sparse.folder.filePath(QLatin1StringView(format));
+        ASSERT_EQ(
+            QProcess::execute("qemu-img", {"convert", "-f", "raw", "-O", format, sparse.spec.diskImagePath(), image}),
+            0);
+        EXPECT_NO_THROW(import(image)) << format;
+    }
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"a clone",
+         [&] { VMManagerService::cloneMachine(large.claim(), large.spec, QStringLiteral("Copy"), drive.path()); }},
+        {"a compressed image", [&] { import(qcow2); }},
+        {"one that can't tell its holes", [&] { import(vhdx); }},
+        {"an archive", [&] { Engine::importBundleArchive(archive, drive.path()); }},
+    };
+    for (const auto& [name, work] : cases)
+        EXPECT_GT(leastLeft(drive, [&] { EXPECT_THROW(work(), Platform::Error) << name; }), 50 * MiB) << name;
+}
+
+TEST(Room, AnExportLeavesAloneWhatOthersWerePromised) {
+    const SmallDrive drive(400);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    Machine machine;
+    QByteArray noise(48 * MiB, Qt::Uninitialized);
+    QRandomGenerator(1).generate(reinterpret_cast<quint32*>(noise.data()),
+                                 reinterpret_cast<quint32*>(noise.data() + noise.size()));
+    Machine::write(machine.spec.diskImagePath(), 0, noise);
+    const auto save = [&] {
+        Engine::exportBundleArchive(machine.claim(), machine.spec, drive.path() + QStringLiteral("/a.vexovm.tar.gz"));
+    };
+    {
+        const Platform::PromisedRoom others(drive.path(), 280 * MiB);
+        EXPECT_GE(leastLeft(drive, [&] { EXPECT_THROW(save(), Platform::Error); }), 300 * MiB);
+    }
+    EXPECT_NO_THROW(save());
+}
+
+} // namespace
