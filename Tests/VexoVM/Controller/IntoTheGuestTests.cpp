@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
