@@ -178,7 +178,7 @@ TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {
     studio.desktop.buttons = {"Import"};
     studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl("vexovm://import?path=" + archive))));
     ASSERT_TRUE(eventually([&] { return studio->machines->size() == 2; })) << qPrintable(studio.error());
-    EXPECT_TRUE(eventually([&] { return studio.status().contains("listen on this computer only"); }));
+    EXPECT_TRUE(eventually([&] { return studio.status().startsWith("Imported portable VM"); }));
     const QUuid id = studio.id(0);
     const auto start = [&](VMStudioViewModel::StartOptions options) {
         return studio.request(studio->startMachine(id, options));
