@@ -179,6 +179,21 @@ TEST(Snapshots, ABranchIsAMachineOfItsOwn) {
     EXPECT_FALSE(branch.isLocked || branch.autoStartOnAppLaunch || branch.cloudInit || !branch.snapshots.isEmpty());
 }
 
+// Its guest writes to its data disks meanwhile: they are copied at one instant, or not at all.
+TEST(Snapshots, ARunningMachineIsBranchedWhereDisksShareTheirBlocks) {
+    const Hibernated machine;
+    const bool canShare = Engine::cloneFileAPFS(machine.dataDisk(), machine.folder.filePath(QStringLiteral("probe")));
+    const auto claim = machine.claim(Use::running);
+    bool isBranched = true;
+    try {
+        Engine::branchMachineFromSnapshot(claim, machine.snapshot, machine.spec, {}, machine.root());
+    } catch (const Platform::Error& error) {
+        isBranched = false;
+        EXPECT_TRUE(error.text().startsWith(u"Stop or Hibernate the VM first")) << qPrintable(error.text());
+    }
+    EXPECT_EQ(isBranched, canShare);
+}
+
 VMSnapshot snapshot(char name, std::optional<char> parent = {}, int second = 0) {
     const auto id = [](char c) { return QUuid(uint(c), 0, 0, 0, 0, 0, 0, 0, 0, 0, 0); };
     VMSnapshot made{.id = id(name), .name = QString(QLatin1Char(name))};
