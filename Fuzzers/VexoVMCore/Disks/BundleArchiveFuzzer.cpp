@@ -63,7 +63,8 @@ void Fuzzer::feed(const QByteArray& input) {
     const QTemporaryDir root;
     try {
         const VMMachineSpec machine =
-            VMBundleArchive::read([&](char* bytes, qsizetype size) { return archive.read(bytes, size); }, root.path());
+            VMBundleArchive::read([&](char* bytes, qsizetype size) { return archive.read(bytes, size); }, root.path())
+                .machine;
         demand(QFileInfo(machine.bundlePath).path() == root.path(), "the machine lies with the others");
         try {
             Json::read<VMMachineSpec>(Json::write(machine));

@@ -1,5 +1,6 @@
 #include "Fuzzers/Support/Packed.h"
 #include "VexoVMCore/Disks/Gzip.h"
+#include "VexoVMCore/Disks/VMBundleArchive.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 #include <dlfcn.h>
