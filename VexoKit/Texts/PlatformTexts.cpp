@@ -53,6 +53,7 @@ const QHash<QByteArray, QString>& turkishTexts() {
          "Oraya, misafirlerin değiştirebildiği bir klasörden çıkan bir bağlantı götürüyor. Yerin kendisini seçin ya da "
          "bağlantıyı kaldırın."},
         {"This isn't a file.", "Bu bir dosya değil."},
+        {"All files", "Tüm dosyalar"},
         {"Another program uses this disk: %1", "Bu diski başka bir program kullanıyor: %1"},
         {"The guest's firmware doesn't start.", "Misafirin bellenimi başlamıyor."},
         {"The virtual machine has ended.", "Sanal makine sona erdi."},

@@ -23,10 +23,11 @@ void ScreenSizeAgreement::setRoom(QSize room) {
 void ScreenSizeAgreement::begin(bool guestBoots) {
     m_hasBegun = true;
     m_mayBeRestored = !guestBoots;
-    if (m_mayBeRestored)
+    m_isBooting = guestBoots && m_isWanted;
+    if (m_isBooting)
+        roomHasSettled();
+    else if (!guestBoots)
         askSoon();
-    else if (m_isWanted)
-        m_ask(m_room); // the guest starts with it
 }
 
 void ScreenSizeAgreement::askSoon() {
@@ -34,7 +35,11 @@ void ScreenSizeAgreement::askSoon() {
 }
 
 void ScreenSizeAgreement::roomHasSettled() {
-    if (!m_isWanted) return;                          // any more
+    if (!m_isWanted) return; // any more
+    if (m_isBooting) {
+        m_asked.append(m_room);
+        return m_ask(m_room);
+    }
     if (m_shown.isEmpty()) return m_settling.start(); // its first picture is still to come
     const bool grows = m_room.width() > m_shown.width() || m_room.height() > m_shown.height();
     // A text console that was made smaller comes back from saved memory in its first size, but draws only the part that
@@ -49,6 +54,12 @@ void ScreenSizeAgreement::roomHasSettled() {
 
 void ScreenSizeAgreement::setShown(QSize shown) {
     m_shown = shown;
+    if (m_isBooting) {
+        if (!m_asked.contains(shown)) return;
+        m_isBooting = false;
+        m_asked.clear();
+        return askSoon(); // it may have begun with what was asked first
+    }
     if (m_asked.isEmpty() || shown == m_before) return;
     const bool answers = m_asked.contains(shown);
     if (answers && shown != m_asked.last()) return; // the rest follows

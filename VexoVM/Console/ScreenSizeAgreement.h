@@ -28,5 +28,5 @@ private:
     QTimer m_settling, m_patience;
     QSize m_room, m_shown, m_before;
     QList<QSize> m_asked; // what the guest hasn't answered yet
-    bool m_isWanted = false, m_hasBegun = false, m_guestFollows = false, m_mayBeRestored = false;
+    bool m_isWanted = false, m_hasBegun = false, m_guestFollows = false, m_mayBeRestored = false, m_isBooting = false;
 };

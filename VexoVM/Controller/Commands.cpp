@@ -233,7 +233,7 @@ namespace {
 enum class OpenedFile { none, plugin, vault, archive, blueprint, image };
 }
 
-static OpenedFile kindOf(const QString& path) {
+static OpenedFile kindOf(const QString& path) { // blocks
     static const QStringList images{"iso", "img", "dmg", "ipsw", "qcow2", "vhdx", "vmdk", "vdi", "raw"};
     const QString name = QFileInfo(path).fileName().toLower();
     const auto ends = [&](const char* ending) { return name.endsWith(QLatin1StringView(ending)); };
@@ -241,15 +241,15 @@ static OpenedFile kindOf(const QString& path) {
     if (ends(".vexovm.enc")) return OpenedFile::vault;
     if (ends(".tar.gz") || ends(".tgz")) return OpenedFile::archive;
     if (ends(".yaml") || ends(".yml")) return OpenedFile::blueprint;
-    return images.contains(QFileInfo(name).suffix()) ? OpenedFile::image : OpenedFile::none;
+    const bool isImage = images.contains(QFileInfo(name).suffix()) ||
+                         DiskAndAPFSSnapshotEngine::imageKind(path) != DiskAndAPFSSnapshotEngine::ImageKind::none;
+    return isImage ? OpenedFile::image : OpenedFile::none;
 }
-
-bool VMStudioViewModel::canOpen(const QString& path) { return kindOf(path) != OpenedFile::none; }
 
 // A web page may have sent it: nothing is made of it unasked.
 Operation VMStudioViewModel::Private::importByLink(QString path, std::stop_token left) {
     co_await requireFile(path);
-    const OpenedFile kind = kindOf(path);
+    const OpenedFile kind = co_await Platform::inBackground(kindOf, path);
     const bool opensWizard = kind == OpenedFile::image || kind == OpenedFile::none; // where a person decides
     if (!opensWizard || *studio.isCreationSheetPresented) {                         // with choices of theirs in it
         const QString destination = co_await Platform::inBackground(destinationOf, path);
@@ -261,19 +261,25 @@ Operation VMStudioViewModel::Private::importByLink(QString path, std::stop_token
 
 Operation VMStudioViewModel::openFile(QString path, Asker by, bool cameByLink) {
     co_await requireFile(path);
-    switch (kindOf(path)) {
+    switch (co_await Platform::inBackground(kindOf, path)) {
     case OpenedFile::plugin: co_return co_await plugins().importExternalPluginPanel(path, by);
     case OpenedFile::vault: co_return co_await disks().importEncryptedVaultArchive(path, cameByLink, by);
     case OpenedFile::archive: co_return co_await disks().importPortableArchive(path, cameByLink);
     case OpenedFile::blueprint: co_return co_await stackManager().importBlueprintYAML(path, cameByLink);
-    case OpenedFile::image:
-    case OpenedFile::none: break; // a link says that it is an image, whatever its name
+    case OpenedFile::none:
+        if (cameByLink) break; // which says that it is an image
+        throw Platform::Error(vexoText("VexoVM can't open {0}", "VexoVM şunu açamaz: {0}", {path}));
+    case OpenedFile::image: break;
     }
     presentCreationWizard({}, path);
     co_return {};
 }
 
+Operation VMStudioViewModel::Private::openIfKnown(QString path) {
+    if (co_await Platform::inBackground(kindOf, path) == OpenedFile::none) co_return {};
+    co_return co_await studio.openFile(path);
+}
+
 void VMStudioViewModel::openFiles(const QStringList& paths) {
-    for (const QString& path : paths)
-        if (canOpen(path)) request(openFile(path));
+    for (const QString& path : paths) request(m->openIfKnown(path));
 }

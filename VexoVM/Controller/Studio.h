@@ -44,6 +44,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<Asker> confirmLink(Link link, QString question, QString subject, QString action);
     bool isAskingAboutLink = false;
     Operation importByLink(QString path, std::stop_token left);
+    Operation openIfKnown(QString path);
 
     Operation told(Operation operation, VMNews about);
     Platform::PublishedMap<QString, int> questions; // which stands, by what it is about

@@ -256,9 +256,9 @@ public:
     // `left` tells that whoever follows the link has given up waiting for it.
     Operation handleURLCommand(VMURLCommand command, std::stop_token left = {});
     Operation handleSuiteCommand(VexoSuiteCommandEnvelope command);
-    static bool canOpen(const QString& path); // by its kind: archives, images, plug-ins, blueprints
-    void openFiles(const QStringList& paths); // a request for each that it can open
+    // Archives, vaults, images, plug-ins and blueprints, by their names or what they hold. It throws for others.
     Operation openFile(QString path, Asker by = Asker::person, bool cameByLink = false);
+    void openFiles(const QStringList& paths); // a request for each, which passes over others
 
     // Quitting. The first ends every machine and then does what the second does: that alone, when no machine is active.
     // While somebody attends, a guest that takes long to shut down is waited for, and they are asked about it.

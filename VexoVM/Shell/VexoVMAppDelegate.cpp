@@ -193,8 +193,6 @@ QCoro::Task<> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUuid id) 
 Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_token left) {
     const QString shown = address.toDisplayString(QUrl::PreferLocalFile);
     if (address.isLocalFile()) {
-        if (!VMStudioViewModel::canOpen(address.toLocalFile()))
-            throw Declined(vexoText("VexoVM can't open {0}", "VexoVM şunu açamaz: {0}", {shown}));
         openStudio();
         const QString path = address.toLocalFile();
         try {

@@ -67,7 +67,10 @@ QCoro::Task<> VMCreationWizard::lookInto(QString image) {
     if (*form.guestOS == VMGuestOS::macOS) co_return;
     m_search = {image, BootLoaderSearch::running};
     const BootLoaders found = co_await Platform::inBackground(BootLoaders::of, image, host().qemuImgPath);
+    using DiskAndAPFSSnapshotEngine::ImageKind;
+    const bool isDisk = co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::imageKind, image) == ImageKind::disk;
     if (*form.isoPath != image) co_return;
+    if (isDisk) form.importAsBootDisk = true;
     form.imageStartsBy(found, host());
     m_search = {image, found == BootLoaders() ? BootLoaderSearch::inVain : BootLoaderSearch::over};
     if (*m_isSubmitted) submitCreation();
@@ -96,9 +99,12 @@ QCoro::Task<> VMCreationWizard::pickInstallerImage() {
 }
 
 std::optional<QString> VMCreationWizard::droppedImage(const QMimeData& data) {
+    const auto mayBeImage = [](const QUrl& url) { // other programs' disks have no suffix, or end in a version
+        const QString suffix = QFileInfo(url.path()).suffix().toLower();
+        return suffix.isEmpty() || suffix[0].isDigit() || imageExtensions.contains(suffix);
+    };
     for (const QUrl& url : data.urls())
-        if (url.isLocalFile() && imageExtensions.contains(QFileInfo(url.path()).suffix().toLower()))
-            return url.toLocalFile();
+        if (url.isLocalFile() && mayBeImage(url)) return url.toLocalFile();
     return {};
 }
 

@@ -106,6 +106,9 @@ VMBundleArchive::Imported importBundleArchive(const QString& archive, const QStr
 // Disk images of other products.
 bool isExternalVirtualDiskFormat(const QString& path);
 bool requiresQemuImgConversion(const QString& path);
+// By what it holds, where its name tells nothing: other programs keep their disks without a suffix. Blocks.
+enum class ImageKind { none, disc, disk };
+ImageKind imageKind(const QString& path);
 void convertExternalDiskToRaw(const VMMachineClaim& claim, const QString& source, const QString& destination,
                               const std::optional<QString>& qemuImgPath, const VMDiskWork& work = {});
 // Returns the size of the disk in GB, for the machine's record.

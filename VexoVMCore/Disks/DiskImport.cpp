@@ -4,6 +4,7 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
+#include "VexoVMCore/Disks/Foreign/ImageFile.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include <QFileInfo>
@@ -25,6 +26,21 @@ bool requiresQemuImgConversion(const QString& path) {
 
 bool isExternalVirtualDiskFormat(const QString& path) {
     return requiresQemuImgConversion(path) || QFileInfo(path).suffix().toLower() == QStringLiteral("raw");
+}
+
+ImageKind imageKind(const QString& path) try {
+    static const QStringList installers{QStringLiteral("iso"), QStringLiteral("img"), QStringLiteral("dmg"),
+                                        QStringLiteral("ipsw")};
+    if (isExternalVirtualDiskFormat(path)) return ImageKind::disk;
+    const GuestGround::Found image(path);
+    if (!QFileInfo(image.path()).isFile()) return ImageKind::none;
+    if (ForeignImage::formatOf(image.path())) return ImageKind::disk;
+    const ImageFile file(image.path());
+    if (installers.contains(QFileInfo(path).suffix().toLower()) || file.bytes(32769, 5) == "CD001")
+        return ImageKind::disc;
+    return file.bytes(510, 2) == "\x55\xaa" ? ImageKind::disk : ImageKind::none; // it begins with a boot sector
+} catch (const Platform::Error&) { // whoever opens it hears why it can't be read
+    return ImageKind::none;
 }
 
 static GuestGround::Found findImage(const QString& path) {

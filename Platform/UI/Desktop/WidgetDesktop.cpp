@@ -320,8 +320,9 @@ QCoro::Task<QStringList> WidgetDesktop::chooseFiles(OpenPanel panel) {
     dialog->setFileMode(onlyFolders      ? QFileDialog::Directory
                         : panel.multiple ? QFileDialog::ExistingFiles
                                          : QFileDialog::ExistingFile);
-    if (!panel.extensions.isEmpty() && !onlyFolders)
-        dialog->setNameFilter(QStringLiteral("(%1)").arg(patterns(panel.extensions).join(u' ')));
+    if (!panel.extensions.isEmpty() && !onlyFolders) // a name may lack its ending
+        dialog->setNameFilters({QStringLiteral("(%1)").arg(patterns(panel.extensions).join(u' ')),
+                                translated("All files") + QStringLiteral(" (*)")});
     if (!panel.prompt.isEmpty()) dialog->setLabelText(QFileDialog::Accept, panel.prompt);
     QFuture<QStringList> chosen = show(dialog);
     co_return co_await chosen;

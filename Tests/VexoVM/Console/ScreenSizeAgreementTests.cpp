@@ -45,8 +45,12 @@ TEST(ScreenSizeAgreement, asksEachGuestForWhatItCanShow) {
          {start, {1400, 800}, large, small}},
         {"falls back on a standard size", {shown(1280, 740), grow, shown(1024, 768), shrink}, {start, large, start}},
         {"boots meanwhile", {shown(1280, 740), grow, silence, shown(1600, 900), shrink}, {start, large}},
-        {"goes dark", {shown(400, 300), grow, silence}, {start, large, {400, 300}}},
-        {"has shown nothing yet", {grow}, {start}},
+        {"goes dark", {shown(1280, 740), shown(400, 300), grow, silence}, {start, large, {400, 300}}},
+        {"has shown nothing yet", {grow}, {start, large}},
+        {"is still in its firmware when the desktop maximises the window",
+         {shown(640, 480), grow, shown(800, 600), shown(1600, 900), shrink},
+         {start, large}},
+        {"boots as its window moves to a smaller screen", {shown(640, 480), shrink, shown(800, 600)}, {start, small}},
     };
     for (const auto& [guest, steps, asked] : cases) EXPECT_EQ(askedFor(true, true, steps), asked) << guest;
 

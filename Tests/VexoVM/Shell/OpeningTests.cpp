@@ -11,7 +11,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
         const char *error = "", *answer = error; // in the window, and at the terminal
     } cases[] = {
         {"file:///tmp/Debian%2012.QCOW2", true, "/tmp/Debian 12.QCOW2: No such file or directory"},
-        {"file:///tmp/notes.txt", false, "", "VexoVM can't open /tmp/notes.txt"},
+        {"file:///dev/null", true, "VexoVM can't open /dev/null"},
         {"file:///tmp/plugin.json", true, "/tmp/plugin.json: No such file or directory"},
         {"file:///tmp/stack.YML", true, "/tmp/stack.YML: No such file or directory"},
         {"vexovm://open", true},
@@ -34,8 +34,8 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
 
 TEST(Opening, AnImageKeepsItsNameAndSeveralFilesAreAllOpened) {
     TestApplication application;
-    const QString image = application.folder.filePath("Debian 12.QCOW2");
-    Platform::Files::replace(image, "a disk");
+    const QString image = application.folder.filePath("debian13"); // as other programs name their disks
+    Platform::Files::replace(image, "QFI\xfb");
     await(application.app->openFromOtherStart({QUrl::fromLocalFile(image).toString(), "vexovm://host"}));
     EXPECT_TRUE(*application.model().isCreationSheetPresented);
     EXPECT_EQ(*application.model().pendingISOPathForCreation, image);
