@@ -143,10 +143,11 @@ void MachineArguments::network(const NetworkCard& card, const Surroundings& surr
                         : card.bridge.isEmpty() ? u"user,"_s + surroundings.sharedNetwork
                                                 : u"bridge,br="_s + card.bridge;
     back("-netdev", way + u",id="_s + networkName);
-    device(u"%1,id=card,netdev=%2,romfile=,addr=%3,mac=%4"_s
-               .arg(card.isVirtIO ? u"virtio-net-pci"_s : u"e1000e"_s, networkName)
-               .arg(m_isPC ? Slot::networkOfPC : Slot::network)
-               .arg(card.guestsMACAddress()));
+    const int slot = m_isPC ? Slot::networkOfPC : Slot::network;
+    if (card.isBehindBridge) device(u"pcie-root-port,id=card-port,chassis=200,addr=%1"_s.arg(slot));
+    device(u"%1,id=card,netdev=%2,romfile=,mac=%3,%4"_s.arg(
+        card.isVirtIO ? u"virtio-net-pci"_s : u"e1000e"_s, networkName, card.guestsMACAddress(),
+        card.isBehindBridge ? u"bus=card-port"_s : u"addr=%1"_s.arg(slot)));
 }
 
 QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& name) {

@@ -53,6 +53,7 @@ struct NetworkCard {
     QString macAddress;            // of a single card, else it gets a common one
     QString bridge;                // one of HostBridges::available(); empty: the shared network of GuestNetwork
     bool isVirtIO = true;          // else one that every PC guest knows
+    bool isBehindBridge = false;   // alone there, as others place theirs: a guest that comes from them knows it by that
     QString formerMACAddress = {}; // which a guest whose memory was saved under it keeps until it is off
     QUuid machine = {};            // whose it is: GuestNetwork knows it by that, whatever address the guest takes
     bool isUnplugged = false;      // there is nothing behind it

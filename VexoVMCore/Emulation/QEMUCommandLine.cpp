@@ -108,7 +108,12 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     if (const auto card = MachineNetwork::card(machine)) {
         const QString sharedNetwork = options.sharedNetwork.isEmpty() ? QString() : u',' + options.sharedNetwork;
         add({QStringLiteral("-netdev"), QStringLiteral("user,id=") + networkName + sharedNetwork});
-        device(QStringLiteral("e1000,netdev=%1,mac=%2").arg(networkName, card->usedMACAddress()));
+        QString place;
+        if (card->isBehindBridge) {
+            device(QStringLiteral("pci-bridge,id=card-port,chassis_nr=1,shpc=off")); // which would take the first slot
+            place = QStringLiteral(",bus=card-port,addr=0");
+        }
+        device(QStringLiteral("e1000,netdev=%1,mac=%2").arg(networkName, card->usedMACAddress()) + place);
     } else {
         add({QStringLiteral("-nic"), QStringLiteral("none")});
     }

@@ -73,7 +73,8 @@ struct VMMachineSpec {
     QString sshUsername = QStringLiteral("ubuntu");
     QDateTime createdAt;
     std::optional<QDateTime> lastBootedAt;
-    bool cameByLink = false; // and nobody has agreed to start it yet
+    bool hasCardBehindBridge = false; // an imported system knows its network card by that place
+    bool cameByLink = false;          // and nobody has agreed to start it yet
     QString notes;
     bool operator==(const VMMachineSpec&) const = default;
 
@@ -140,6 +141,7 @@ struct VMMachineSpec {
         f.field("enableSerialConsole", &M::enableSerialConsole);
         f.field("storageBus", &M::storageBus);
         f.field("diskIOProfile", &M::diskIOProfile);
+        f.field("hasCardBehindBridge", &M::hasCardBehindBridge);
     }
     QJsonObject hardware() const;
     void setHardware(const QJsonObject& hardware); // throws Json::Error

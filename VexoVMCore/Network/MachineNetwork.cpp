@@ -12,7 +12,10 @@ GuestArchitecture guestArchitecture(const VMMachineSpec& machine) {
 
 std::optional<NetworkCard> card(const VMMachineSpec& machine) {
     if (machine.networkMode == VMNetworkMode::isolated) return {};
-    NetworkCard card{.macAddress = machine.macAddress, .isVirtIO = !machine.lacksVirtIO(), .machine = machine.id};
+    NetworkCard card{.macAddress = machine.macAddress,
+                     .isVirtIO = !machine.lacksVirtIO(),
+                     .isBehindBridge = machine.hasCardBehindBridge,
+                     .machine = machine.id};
     const bool bridges = machine.networkMode == VMNetworkMode::bridged && !machine.hasLegacyBIOS();
     if (const QStringList available = bridges ? HostBridges::available() : QStringList(); !available.isEmpty()) {
         const QString wanted = machine.bridgedInterfaceID.value_or(QString());

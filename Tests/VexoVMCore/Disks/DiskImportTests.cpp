@@ -50,6 +50,26 @@ TEST(DiskImport, TakesEveryFormatWhateverItsName) {
     }
 }
 
+TEST(DiskImport, ContentTellsWhereANameDoesNot) {
+    using enum Engine::ImageKind;
+    const Importing machine;
+    machine.qemu(QStringLiteral("convert -O qcow2 source.raw debian13"));
+    machine.qemu(QStringLiteral("convert -O qcow2 source.raw installer.iso"));
+    const QByteArray start(510, '\0');
+    machine.write(machine.file(QStringLiteral("server")), 0, start + "\x55\xaa");
+    machine.write(machine.file(QStringLiteral("stick.img")), 0, start + "\x55\xaa"); // perhaps an installer's
+    machine.write(machine.file(QStringLiteral("disc")), 32769, "CD001");
+    machine.write(machine.file(QStringLiteral("notes.txt")), 0, "nothing");
+    for (const auto& [name, kind] : {std::pair{"debian13", disk},
+                                     {"installer.iso", disk},
+                                     {"server", disk},
+                                     {"stick.img", disc},
+                                     {"disc", disc},
+                                     {"notes.txt", none},
+                                     {"nowhere", none}})
+        EXPECT_EQ(Engine::imageKind(machine.file(QString::fromLatin1(name))), kind) << name;
+}
+
 TEST(DiskImport, NeverShrinksAndRefusesWhatItCannotDo) {
     const Importing machine;
     machine.qemu(QStringLiteral("create -q -f qcow2 x.qcow2 1M"));

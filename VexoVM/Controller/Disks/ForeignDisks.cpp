@@ -32,6 +32,7 @@ ImportedDisk importedDisk(VMMachineSpec machine, qint64 sizeGB) {
 void takeAsPrimary(VMMachineSpec& machine, const ImportedDisk& disk, const std::optional<QString>& discBefore) {
     setDiskSize(machine, disk.sizeGB);
     disk.loaders.suit(machine);
+    machine.hasCardBehindBridge = true;
     if (machine.isoInstallerPath == discBefore) machine.isoInstallerPath = std::nullopt; // else it was attached since
 }
 

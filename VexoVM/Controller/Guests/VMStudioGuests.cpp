@@ -59,6 +59,7 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     });
     on(studio.events.polled, [this] {
         if (guestDropBridge.isListening()) exchangeWithAgents();
+        tellOfMissingNetwork();
     });
     // What waits for a guest may be large, and nobody can fetch it once the machine or the studio is gone.
     on(studio.events.machineRemoved, [this](const VMMachineSpec& machine) {
@@ -136,4 +137,33 @@ bool VMStudioGuests::sharesClipboard(const QUuid& id) const {
     if (!machine || !machine->enableClipboardSync) return false;
     const bool hasOwnWindow = !studio.abilities(*machine).consoleWindow && !studio.status(id).isHeadless;
     return hasOwnWindow || lastConsoleWithKeyboard == id;
+}
+
+// Neither SSH nor a forward would answer, and nobody would know why.
+void VMStudioGuests::tellOfMissingNetwork() {
+    constexpr int patience = 5 * 60; // an emulated guest takes up to two minutes
+    for (const VMMachineSpec& machine : *studio.machines) {
+        const QUuid id = machine.id;
+        const VMRuntimeStatus status = studio.status(id);
+        if (status.state != VMRunState::running || status.guestIPAddress || !status.startedAt ||
+            status.startedAt->secsTo(QDateTime::currentDateTime()) < patience ||
+            m_withoutNetwork.value(id) == status.startedAt || machine.networkMode == VMNetworkMode::isolated ||
+            !machine.isoInstallerPath.value_or(QString()).isEmpty())
+            continue;
+        m_withoutNetwork[id] = *status.startedAt;
+        studio.warn(VMNews{
+            .text =
+                vexoText("'{0}' has no network address yet. If its system was installed elsewhere, it may look for a "
+                         "card of another name: `ip link` in the guest shows this one's, and /etc/network/interfaces "
+                         "or /etc/netplan the one that it looks for.",
+                         "'{0}' henüz ağ adresi almadı. Sistemi başka yerde kurulduysa başka adlı bir ağ kartı arıyor "
+                         "olabilir: misafirde `ip link` buradakinin, /etc/network/interfaces veya /etc/netplan ise "
+                         "arananın adını gösterir.",
+                         {machine.name}),
+            .machine = id,
+            .holds = [this, id] {
+                const VMRuntimeStatus now = studio.status(id);
+                return now.isLive() && !now.guestIPAddress;
+            }});
+    }
 }

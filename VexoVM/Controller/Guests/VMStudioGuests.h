@@ -72,6 +72,8 @@ private:
     using Endpoint = Platform::GuestNetwork::Endpoint;
     using Agent = VMWindowsGuestToolsISOBuilder::Agent;
 
+    void tellOfMissingNetwork();
+
     // Endpoints.cpp: where to connect to for a guest's port.
     QCoro::Task<std::optional<Endpoint>> byAddress(QUuid id, quint16 guestPort);
     std::optional<Endpoint> byForward(const VMMachineSpec& machine, quint16 guestPort) const;
@@ -118,4 +120,5 @@ private:
     QHash<QString, QString> m_awaitedItems; // dropped ones whose sender waits for them; why the guest can't take them
     QFuture<void> m_lastSSHSync;
     QStringList m_refusedBySSHConfig;
+    QHash<QUuid, QDateTime> m_withoutNetwork; // by the starts that were told of
 };
