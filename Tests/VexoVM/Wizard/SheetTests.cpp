@@ -237,7 +237,8 @@ TEST_F(CreationSheet, LooksIntoAnImageWhoseNameTellsNoProcessor) {
 // On a slow drive that takes its time.
 TEST_F(CreationSheet, ForgetsThePressThatWaitedForAnImageWhenThatIsCleared) {
     const QString slow = studio.folder.filePath("slow-qemu-img"), image = studio.folder.filePath("mine.qcow2");
-    Platform::Files::replace(slow, "#!/bin/sh\nsleep 3\nexit 1\n");
+    Platform::Files::replace(slow, "#!/bin/sh\nwhile [ ! -e \"$0.ends\" ]; do sleep 0.1; done\nexit 1\n");
+    const auto ends = qScopeGuard([&] { Platform::Files::replace(slow + ".ends", ""); });
     QFile::setPermissions(slow, QFile::ReadOwner | QFile::ExeOwner);
     ASSERT_TRUE(runCommand("qemu-img", {"create", "-q", "-f", "qcow2", image, "1M"}).ok);
     studio->hostCapabilities.change([&](HostVirtualizationCapabilities& host) { host.qemuImgPath = slow; });
