@@ -111,6 +111,7 @@ TEST(Quitting, FinishesACopyWhenThatIsWanted) {
     TestApplication application({"web"});
     Platform::spawn(
         application.model().announced(application.model().cloneMachine((*application.model().machines)[0].id)));
+    ASSERT_TRUE(eventually([&] { return !application.model().work().inProgress().isEmpty(); }));
     application.desktop.buttons = {"Cancel", "Finish, Then Quit"};
     application.quit();
     EXPECT_FALSE(application.app->hasQuit());
