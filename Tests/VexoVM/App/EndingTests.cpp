@@ -19,6 +19,10 @@ struct Ending : testing::Test {
         state.machines = {machine.spec};
         VMStore().save(state);
     }
+    void TearDown() override {
+        program->signal(SIGKILL); // it could still write over the next inventory
+        EXPECT_TRUE(eventually([&] { return !program->isRunning(); }));
+    }
     virtual bool isUp() { // else the next start would be the studio
         QFile lock(VMStore::defaultDirectory() + "/lock");
         return lock.open(QFile::ReadOnly) && lock.readAll().contains(QByteArray::number(program->pid()));
