@@ -1,9 +1,11 @@
 #include "Platform/Network/Http.h"
 #include <QCoreApplication>
+#include <QDir>
 #include <QHostAddress>
 #include <QNetworkAccessManager>
 #include <QNetworkProxy>
 #include <QThread>
+#include <sys/socket.h>
 
 namespace Platform::Http {
 namespace {
@@ -37,6 +39,16 @@ QNetworkAccessManager& network() {
     return *manager;
 }
 
+// As the program ends, Qt waits for an answer that is still to come.
+void closeConnections() {
+    for (const QString& number : QDir(QStringLiteral("/proc/self/fd")).entryList(QDir::AllEntries | QDir::System)) {
+        int domain = 0;
+        socklen_t size = sizeof domain;
+        const bool isSocket = ::getsockopt(number.toInt(), SOL_SOCKET, SO_DOMAIN, &domain, &size) == 0;
+        if (isSocket && (domain == AF_INET || domain == AF_INET6)) ::shutdown(number.toInt(), SHUT_RDWR);
+    }
+}
+
 // The desktop's proxy. A script on some server may have to say which, and a laptop that is out of that server's reach
 // waits for it without an end: then the request goes without one.
 QCoro::Task<> findProxy(QUrl url) {
@@ -56,10 +68,9 @@ QCoro::Task<> findProxy(QUrl url) {
     try {
         if (late == 0) proxies = co_await withTimeout(answer(inBackground(ask)), std::chrono::seconds(5));
     } catch (const TimedOut&) {
-        static const auto endsAnyway = [](int status, void*) {
-            if (late > 0) ::_exit(status);
-        };
-        static const int isReady = ::on_exit(endsAnyway, nullptr);
+        static const int isReady = std::atexit([] {
+            if (late > 0) closeConnections();
+        });
         Q_UNUSED(isReady)
         ++late;
         if (isSettled->exchange(true)) --late;
