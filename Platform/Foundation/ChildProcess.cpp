@@ -1,4 +1,5 @@
 #include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/Descriptor.h"
 #include <QFile>
 #include <QProcessEnvironment>
@@ -148,7 +149,7 @@ struct ChildProcess::State {
         if (size <= 0) return source.descriptor.close();
         bytes.truncate(size);
         const std::lock_guard lock(delivering);
-        if (!abandoned) source.handler(bytes);
+        if (!abandoned) survives([&] { source.handler(bytes); });
     }
 
     int patience() {

@@ -6,7 +6,9 @@
 #include <QTemporaryDir>
 #include <fcntl.h>
 #include <filesystem>
+#include <mutex>
 #include <sys/file.h>
+#include <sys/stat.h>
 
 namespace Platform::Files {
 
@@ -25,10 +27,11 @@ QString resources() {
 
 namespace {
 
-Descriptor lockedFolder(const QString& path) {
-    Descriptor folder(::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    return ::flock(folder.get(), LOCK_EX | LOCK_NB) == 0 ? std::move(folder) : Descriptor();
+Descriptor openFolder(const QString& path) {
+    return Descriptor(::open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
 }
+
+bool lock(const Descriptor& folder) { return ::flock(folder.get(), LOCK_EX | LOCK_NB) == 0; }
 
 // Written once the folder is locked. A folder without it is somebody else's, whatever its name.
 QString temporaryMark(const QString& folder) { return folder + QStringLiteral("/.temporary-folder-of-vexovm"); }
@@ -38,21 +41,52 @@ void removeAbandonedFolders(const QString& pattern) {
     const QDir place(QDir::tempPath(), pattern, QDir::NoSort, QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot);
     for (const QFileInfo& folder : place.entryInfoList())
         if (folder.ownerId() == ::getuid() && QFileInfo::exists(temporaryMark(folder.filePath())) &&
-            lockedFolder(folder.filePath()))
+            lock(openFolder(folder.filePath())))
             QDir(folder.filePath()).removeRecursively();
 }
+
+// Whoever is short of room empties /tmp, and there may have been none at first.
+class TemporaryFolder {
+public:
+    ~TemporaryFolder() { leave(); }
+    QString path() {
+        const std::lock_guard guard(m_lock);
+        if (!isThere()) make();
+        return m_folder->path();
+    }
+
+private:
+    bool isThere() const {
+        struct stat own {
+        }, found{};
+        return m_folder && ::fstat(m_opened.get(), &own) == 0 &&
+               ::lstat(QFile::encodeName(m_folder->path()).constData(), &found) == 0 && own.st_ino == found.st_ino &&
+               own.st_dev == found.st_dev;
+    }
+    void leave() { // what has its name by now may be somebody else's
+        if (m_folder) m_folder->setAutoRemove(isThere());
+        m_folder.reset();
+    }
+    void make() {
+        leave();
+        auto folder = std::make_unique<QTemporaryDir>(QDir::tempPath() + QStringLiteral("/vexovm-XXXXXX"));
+        if (!folder->isValid()) throw Error(QDir::tempPath(), systemError(folder->errorString()));
+        removeAbandonedFolders(QStringLiteral("vexovm-??????"));
+        m_opened = openFolder(folder->path());
+        if (!m_opened) throw Error(folder->path(), systemError());
+        if (lock(m_opened)) QFile(temporaryMark(folder->path())).open(QIODevice::WriteOnly);
+        m_folder = std::move(folder);
+    }
+
+    std::mutex m_lock;
+    std::unique_ptr<QTemporaryDir> m_folder;
+    Descriptor m_opened;
+};
 
 } // namespace
 
 QString temporary() {
-    static const QTemporaryDir folder(QDir::tempPath() + QStringLiteral("/vexovm-XXXXXX"));
-    if (!folder.isValid()) throw Error(QDir::tempPath(), systemError(folder.errorString()));
-    static const Descriptor inUse = [] {
-        removeAbandonedFolders(QStringLiteral("vexovm-??????"));
-        Descriptor lock = lockedFolder(folder.path());
-        if (lock) QFile(temporaryMark(folder.path())).open(QIODevice::WriteOnly);
-        return lock;
-    }();
+    static TemporaryFolder folder;
     return folder.path();
 }
 

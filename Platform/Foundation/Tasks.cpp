@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/Foundation/Callbacks.h"
 #include <QAbstractEventDispatcher>
 #include <QTimer>
 #include <future>
@@ -83,7 +84,9 @@ SerialQueue::SerialQueue(const QString& name) {
 
 SerialQueue::~SerialQueue() { m_pool.waitForDone(); }
 
-void SerialQueue::async(std::function<void()> work) { m_pool.start(std::move(work)); }
+void SerialQueue::async(std::function<void()> work) {
+    m_pool.start([work = std::move(work)] { survives(work); });
+}
 
 void SerialQueue::sync(const std::function<void()>& work) {
     // Not by waiting for a QFuture: that would run the work on the waiting thread, beside what the queue is doing.

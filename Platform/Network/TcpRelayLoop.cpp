@@ -1,4 +1,5 @@
 #include "Platform/Network/TcpRelayLoop.h"
+#include "Platform/Foundation/Callbacks.h"
 #include <algorithm>
 #include <atomic>
 #include <csignal>
@@ -90,7 +91,7 @@ void TcpRelayLoop::run() {
         bool posted = false;
         for (int i = 0; i < count; ++i) {
             if (auto* watcher = static_cast<Watcher*>(events[size_t(i)].data.ptr))
-                watcher->ready(events[size_t(i)].events);
+                survives([&] { watcher->ready(events[size_t(i)].events); });
             else
                 posted = true;
         }
@@ -102,12 +103,12 @@ void TcpRelayLoop::run() {
                 const std::lock_guard lock(m_lock);
                 work.swap(m_posted);
             }
-            for (const auto& piece : work) piece();
+            for (const auto& piece : work) survives(piece);
         }
         const auto now = Clock::now();
         while (!m_timers.empty() && m_timers.begin()->first <= now) {
             const auto timer = m_timers.extract(m_timers.begin());
-            timer.mapped()();
+            survives(timer.mapped());
         }
         m_retired.clear();
     }

@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Network/GuestOrigin.h"
@@ -50,7 +51,15 @@ std::optional<QUuid> machineAt(const QHostAddress& peer) {
     return {};
 }
 
-QString leasesFile() { return Files::temporary() + u"/guest-leases"_s; }
+static QString placeOfLeases() { return Files::temporary() + u"/guest-leases"_s; }
+static std::atomic<bool> mustWriteLeasesAgain = false;
+
+QString leasesFile() {
+    if (mustWriteLeasesAgain.exchange(false)) Member::writeLeases();
+    QString file;
+    survives([&] { file = placeOfLeases(); }); // addresses come to light without it too
+    return file;
+}
 
 static QString nextOrigin() {
     static in_addr_t last = 0;
@@ -110,15 +119,14 @@ void Member::writeLeases() {
         if (!member->m_address.isEmpty())
             text += u"{\n\tip_address=%1\n\thw_address=1,%2\n\tlease=0x%3\n}\n"_s.arg(member->m_address,
                                                                                       member->m_macAddress, expiry);
-    const QString file = leasesFile();            // made before the queue, its folder outlives it
-    static SerialQueue writer(u"guest leases"_s); // in order, and off the main thread
-    writer.async([file, text] {
-        try {
-            Files::replace(file, text.toUtf8());
-        } catch (const Error& error) {
-            qWarning("Guests' addresses could not be written: %s", error.what());
-        }
+    const bool hasPlace = survives([&] {
+        const QString file = placeOfLeases();         // made before the queue, its folder outlives it
+        static SerialQueue writer(u"guest leases"_s); // in order, and off the main thread
+        writer.async([file, text] {
+            if (!survives([&] { Files::replace(file, text.toUtf8()); })) mustWriteLeasesAgain = true;
+        });
     });
+    if (!hasPlace) mustWriteLeasesAgain = true;
 }
 
 QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {

@@ -12,6 +12,7 @@
 namespace Platform::GuestNetwork {
 
 // Addresses that running guests have taken, on bridges too: a block each with `ip_address`, `hw_address` and `lease`.
+// Nothing where there is no room for temporary files; each call tries again.
 QString leasesFile();
 
 // This host as the guest behind such a card finds it; nothing on a bridge where the host has no address. Any thread.
@@ -59,6 +60,7 @@ public:
 private:
     friend QCoro::Task<Endpoint> reach(QUuid, QString, quint16);
     friend std::optional<QUuid> machineAt(const QHostAddress& peer);
+    friend QString leasesFile();
     static void writeLeases();
     QString freeAddress(const QString& preferred) const;
 

@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/SharedFolderDevice.h"
+#include "Platform/Foundation/Callbacks.h"
 #include <atomic>
 #include <linux/virtio_config.h>
 #include <mutex>
@@ -308,7 +309,7 @@ void serveSharedFolders(int socket, std::shared_ptr<SharedFileSystem> files) {
         ::setrlimit(RLIMIT_NOFILE, &limit);
     });
     std::thread([server = std::make_unique<Server>(socket, files), files] {
-        server->run();
+        survives([&] { server->run(); });
         files->close();
     }).detach();
 }

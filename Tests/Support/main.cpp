@@ -1,3 +1,4 @@
+#include "Platform/Foundation/Callbacks.h"
 #include "Tests/Support/OwnHome.h"
 #include <gtest/gtest.h>
 
@@ -10,7 +11,9 @@ using Application = QCoreApplication;
 int main(int argc, char** argv) {
     const QTemporaryDir home;
     moveHomeTo(home);
-    Application application(argc, argv);
+    Platform::Guarded<Application> application(argc, argv);
+    const auto failures = Platform::callbackHasFailed.subscribe(
+        [](const QString& problem) { ADD_FAILURE() << "In a callback: " << qPrintable(problem); });
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
 }

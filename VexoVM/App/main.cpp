@@ -7,6 +7,7 @@
 #include "Platform/Desktop/SessionBus.h"
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Desktop/TextSize.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Starter.h"
 #include "Platform/Foundation/Tasks.h"
@@ -77,9 +78,9 @@ static QString formerInstanceFolder() {
 
 // A desktop's session manager may also end a program by this event alone, as Xfce's "Quit Program" does. Qt would close
 // the windows and leave, and take all guests along.
-class Application : public QApplication {
+class Application : public Platform::Guarded<QApplication> {
 public:
-    using QApplication::QApplication;
+    using Guarded::Guarded;
     std::function<void()> onQuit;
 
 private:

@@ -56,6 +56,18 @@ TEST(Files, TemporaryFoldersOfTheDeadAreRemoved) {
     qunsetenv("TMPDIR");
 }
 
+// Who is short of room empties /tmp.
+TEST(Files, ThereIsATemporaryFolderAgainAfterItsPlaceWasEmptied) {
+    const QString before = Files::temporary();
+    ASSERT_TRUE(QDir(before).removeRecursively());
+    const QTemporaryDir others;
+    ASSERT_TRUE(QFile::link(others.path(), before)) << "by now its name may be somebody else's";
+    EXPECT_NE(Files::temporary(), before);
+    EXPECT_NO_THROW(Files::replace(Files::temporary() + QStringLiteral("/file"), "text"));
+    EXPECT_TRUE(QFileInfo::exists(others.path()));
+    QFile::remove(before);
+}
+
 TEST(Files, ReplacementsKeepTheirPermissionsAndNamesStayInTheirFolder) {
     const QTemporaryDir folder;
     const QString path = folder.filePath(QStringLiteral("secret")), other = folder.filePath(QStringLiteral("new"));
