@@ -40,11 +40,13 @@ int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
     int removed = 0;
     for (const VMMachineSpec& machine : machines) {
         QDir sessions(burnerSessionsFolder(machine));
-        if (!hasAnswered(machine) || !sessions.exists()) continue;
+        const SavedMemory memory(machine);
+        if (!hasAnswered(machine) || (!sessions.exists() && !memory.isAside())) continue;
         try {
             // Whoever starts the machine meanwhile waits a moment, and what runs already has its own workspace here.
             const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
-            SavedMemory(machine).bringBack();
+            memory.bringBack();
+            memory.remove(); // the disks have changed since
             for (const QFileInfo& entry :
                  sessions.entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
                 removed += entry.isDir() && !entry.isSymLink() ? QDir(entry.filePath()).removeRecursively()

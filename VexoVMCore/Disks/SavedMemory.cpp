@@ -2,7 +2,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVMCore/Disks/BurnerSessions.h"
 #include <QCryptographicHash>
 #include <QDir>
 #include <sys/stat.h>
@@ -30,6 +29,9 @@ static QByteArray runOfTheHost() {
     return id.open(QFile::ReadOnly) ? id.readAll() : QByteArray();
 }
 
+// In the machine's own folder, where it needs no room: on a full drive a guest that goes on is what makes some.
+static const QString asidePrefix = QStringLiteral("memory-");
+
 // Its name says which disks it fits.
 QString SavedMemory::aside() const {
     static const QByteArray thisProcess = QUuid::createUuid().toByteArray();
@@ -41,7 +43,7 @@ QString SavedMemory::aside() const {
     for (const QString& disk : std::as_const(disks)) hash.addData(fingerprint(disk).toLatin1() + '\n');
     // Only whoever knows that the guest hasn't gone on can tell that nothing was written there.
     if (m_machine.writesToNetworkDisks()) hash.addData(thisProcess);
-    return burnerSessionsFolder(m_machine) + QStringLiteral("/memory-") + QString::fromLatin1(hash.result().toHex());
+    return m_machine.bundlePath + u'/' + asidePrefix + QString::fromLatin1(hash.result().toHex());
 }
 
 void SavedMemory::mustNotExist() const {
@@ -55,22 +57,23 @@ void SavedMemory::mustNotExist() const {
 
 void SavedMemory::putAside() const {
     if (!m_machine.hasHibernatedState()) return;
-    Platform::Files::makeFolder(burnerSessionsFolder(m_machine));
     Platform::Files::moveOver(m_machine.savedStatePath(), aside());
-    Platform::syncFolder(m_machine.bundlePath);
 }
 
 void SavedMemory::bringBack() const {
     const QString memory = aside();
     if (QFileInfo::exists(memory) && !m_machine.hasHibernatedState())
         Platform::Files::moveOver(memory, m_machine.savedStatePath());
-    QDir().rmdir(burnerSessionsFolder(m_machine)); // only when it is empty
 }
 
+QStringList SavedMemory::allAside() const {
+    return QDir(m_machine.bundlePath).entryList({asidePrefix + u'*'}, QDir::Files);
+}
+
+bool SavedMemory::isAside() const { return !allAside().isEmpty(); }
+
 void SavedMemory::remove() const {
-    QDir folder(burnerSessionsFolder(m_machine));
-    if (!folder.exists()) return;
-    for (const QString& name : folder.entryList({QStringLiteral("memory-*")}, QDir::Files)) folder.remove(name);
-    Platform::syncFolder(folder.path()); // after a power cut it might be back, over disks whose times are not
-    folder.rmdir(folder.path());
+    if (!isAside()) return;
+    for (const QString& name : allAside()) QFile::remove(m_machine.bundlePath + u'/' + name);
+    Platform::syncFolder(m_machine.bundlePath); // after a power cut it might be back, over disks whose times are not
 }

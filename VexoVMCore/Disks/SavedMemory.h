@@ -11,7 +11,8 @@ class SavedMemory {
 public:
     explicit SavedMemory(const VMMachineSpec& machine) : m_machine(machine) {}
 
-    void putAside() const;  // if there is one
+    void putAside() const; // if there is one; needs no room
+    bool isAside() const;
     void bringBack() const; // unless a disk has changed
     void remove() const;
     // For whoever changes the disks, with the machine's claim: one may have come since the person was asked.
@@ -24,5 +25,6 @@ public:
 
 private:
     QString aside() const;
+    QStringList allAside() const;
     VMMachineSpec m_machine;
 };

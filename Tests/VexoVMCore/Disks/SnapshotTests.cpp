@@ -2,6 +2,7 @@
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
+#include <sys/mount.h>
 
 namespace {
 
@@ -159,6 +160,22 @@ TEST(SavedMemory, ThatIsAsideWhenTheProgramIsKilledIsLostOnlyWithItsDisk) {
         EXPECT_EQ(machine.spec.hasHibernatedState(), !isDiskReplaced);
         EXPECT_FALSE(QFileInfo::exists(machine.spec.bundlePath + QStringLiteral("/BurnerSessions")));
     }
+}
+
+// A guest that goes on frees the gigabytes that its memory takes there.
+TEST(SavedMemory, IsPutAsideOnAFullDrive) {
+    const QTemporaryDir drive;
+    const QByteArray place = QFile::encodeName(drive.path());
+    if (::mount("full", place.constData(), "tmpfs", 0, "nr_inodes=4") != 0) GTEST_SKIP() << "only root can mount one";
+    VMMachineSpec machine;
+    machine.bundlePath = drive.filePath(QStringLiteral("web.vexovm"));
+    ASSERT_TRUE(QDir().mkpath(machine.bundlePath));
+    for (const QString& file : {machine.diskImagePath(), machine.savedStatePath()})
+        EXPECT_TRUE(QFile(file).open(QFile::WriteOnly)) << qPrintable(file);
+    EXPECT_FALSE(QDir().mkdir(drive.filePath(QStringLiteral("more")))) << "it is full";
+    EXPECT_NO_THROW(SavedMemory(machine).putAside());
+    EXPECT_FALSE(machine.hasHibernatedState());
+    ::umount(place.constData());
 }
 
 TEST(Snapshots, ABranchIsAMachineOfItsOwn) {
