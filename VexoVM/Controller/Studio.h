@@ -64,7 +64,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void hostWasSampled(quint64 memoryUsed, qint64 storageFree);
     void addSparklineSample();
     QCoro::Task<> guardMemory();
-    QCoro::Task<> reclaimMemory();
+    QCoro::Task<> reclaimMemory(bool isUrgent);
     QCoro::Task<> pauseLargestGuest();
     QCoro::Task<> resume(QUuid id); // look afterwards whether it still runs
     QCoro::Task<> refreshAddresses();

@@ -16,7 +16,8 @@ HostMemoryGuard::Step HostMemoryGuard::next(const Platform::HostMemory& memory) 
         m_leftAtPause = memory.left();
         return Step::pause;
     }
-    return memory.used() >= memory.total / 100 * 88 ? Step::reclaim : Step::none;
+    if (memory.used() < memory.total / 100 * 88) return Step::none;
+    return memory.left() < 2 * reserve ? Step::reclaimMore : Step::reclaim;
 }
 
 std::chrono::milliseconds HostMemoryGuard::untilNextLook(const Platform::HostMemory& memory) {

@@ -8,8 +8,9 @@ class HostMemoryGuard {
 public:
     enum class Step {
         none,
-        reclaim, // guests give back what they can do without
-        pause    // the largest guest, which takes no more then
+        reclaim,     // guests give back what they can do without
+        reclaimMore, // before one of them has to be paused
+        pause        // the largest guest, which takes no more then
     };
     Step next(const Platform::HostMemory& memory);
     bool isShort(const Platform::HostMemory& memory) const; // a guest that runs on would be paused at once

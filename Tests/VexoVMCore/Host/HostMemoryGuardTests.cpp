@@ -14,11 +14,12 @@ TEST(HostMemoryGuard, ActsBeforeTheKernelDoes) {
     const std::pair<Platform::HostMemory, Step> looks[] = {
         {memory(1000), Step::none},
         {memory(400), Step::reclaim},
-        {memory(300), Step::reclaim}, // still
+        {memory(310), Step::reclaim}, // still
+        {memory(290), Step::reclaimMore},
         {memory(140), Step::pause},
-        {memory(139), Step::reclaim}, // it was the one that grew
-        {memory(100), Step::pause},   // it wasn't
-        {memory(90), Step::reclaim},
+        {memory(139), Step::reclaimMore}, // it was the one that grew
+        {memory(100), Step::pause},       // it wasn't
+        {memory(90), Step::reclaimMore},
         {memory(70), Step::pause},
         {memory(70), Step::pause}, // it was resumed, and nothing is free yet
         {memory(350), Step::reclaim},

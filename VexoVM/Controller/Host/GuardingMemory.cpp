@@ -10,24 +10,27 @@ QCoro::Task<> VMStudioViewModel::Private::guardMemory() {
         const HostMemoryGuard::Step step = memoryGuard.next(memory);
         // A guest that is slow to answer keeps nobody from looking after the others.
         if (step == HostMemoryGuard::Step::pause) Platform::spawn(pauseLargestGuest());
-        if (step == HostMemoryGuard::Step::reclaim) Platform::spawn(reclaimMemory());
+        if (step == HostMemoryGuard::Step::reclaim) Platform::spawn(reclaimMemory(false));
+        if (step == HostMemoryGuard::Step::reclaimMore) Platform::spawn(reclaimMemory(true));
         co_await QCoro::sleepFor(HostMemoryGuard::untilNextLook(memory));
     }
 }
 
-// A quarter more with every step, for as long as the pressure lasts, but never more than half of a guest's memory.
-QCoro::Task<> VMStudioViewModel::Private::reclaimMemory() {
-    const bool isAtWork = sinceReclaim.isValid() && !sinceReclaim.hasExpired(3'000); // a guest needs a moment for it
-    if (!studio.settings->autoReclaimRAMUnderPressure || isAtWork) co_return;
+// A quarter of a guest's memory, at most once a minute. Half of it only where guests would soon have to be paused.
+QCoro::Task<> VMStudioViewModel::Private::reclaimMemory(bool isUrgent) {
+    const qint64 rest = isUrgent ? 3'000 : 60'000; // a guest needs a moment for it
+    if (!studio.settings->autoReclaimRAMUnderPressure || (sinceReclaim.isValid() && !sinceReclaim.hasExpired(rest)))
+        co_return;
+    const QElapsedTimer before = sinceReclaim;
     sinceReclaim.start();
-    int count = co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(0.75);
-    if (count == 0) count = co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(0.5);
-    if (count == 0) co_return;
-    if (sinceReclaimWasTold.isValid() && !sinceReclaimWasTold.hasExpired(60'000)) co_return;
-    sinceReclaimWasTold.start();
-    studio.tell(vexoText(
-        "Memory Pressure Guard (≥88%): Auto-reclaimed 25% idle RAM from {0} VM(s) back to the host.",
-        "Bellek Baskısı Koruması (≥%88): {0} VM'den boşta duran RAM'in %25'i ana makineye iade edildi.", {count}));
+    const int count = co_await studio.runtimeController.reclaimIdleRAMUnderHostPressure(isUrgent ? 0.5 : 0.75);
+    if (count == 0)
+        sinceReclaim = before;
+    else
+        studio.tell(
+            vexoText("Memory Pressure Guard (≥88%): Auto-reclaimed {1}% idle RAM from {0} VM(s) back to the host.",
+                     "Bellek Baskısı Koruması (≥%88): {0} VM'den boşta duran RAM'in %{1}'i ana makineye iade edildi.",
+                     {count, isUrgent ? 50 : 25}));
 }
 
 QCoro::Task<> VMStudioViewModel::Private::pauseLargestGuest() {

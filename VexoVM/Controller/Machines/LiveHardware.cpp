@@ -30,6 +30,7 @@ Operation VMStudioViewModel::applyLiveDisplayResolution(QUuid id, VMDisplayPrese
 
 Operation VMStudioViewModel::applyLiveMemoryBalloon(QUuid id, qint64 targetMB) {
     const QString applied = QString::number(co_await engine(id).setLiveMemoryBalloon(id, targetMB));
+    m->sinceReclaim.start(); // which would undo it at once
     const QString name = requireMachine(id).name;
     co_return {vexoText("Live RAM Balloon updated for '{0}': {1} MB target.",
                         "'{0}' canlı RAM Balloon hedefi güncellendi: {1} MB.", {name, applied})};
