@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Folded.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
 std::optional<VMMachineSpec> VMStudioViewModel::machine(const QUuid& id) const {
     for (const auto& machine : *machines)
@@ -31,7 +32,7 @@ int VMStudioViewModel::runningCount() const { return runStates.runningCount(); }
 
 qint64 VMStudioViewModel::allocatedRunningRAMGB() const {
     qint64 sum = 0;
-    for (const auto& machine : activeRunningMachines()) sum += machine.memoryGB;
+    for (const auto& machine : activeRunningMachines()) sum += VMHostFit::memoryGB(machine, *hostCapabilities);
     return sum;
 }
 

@@ -10,10 +10,16 @@ qint64 VMHostFit::maxCPUCount(const VMMachineSpec& machine, const HostVirtualiza
     return machine.hasLegacyBIOS() ? qMin(host.maxAllowedCPUCount, mostLegacyProcessors) : host.maxAllowedCPUCount;
 }
 
+// The host can't do without the rest. A guest whose cache fills more than is left is paused for it.
+qint64 VMHostFit::mostMemoryGB(const HostVirtualizationCapabilities& host) { return qMax(host.hostMemoryGB() - 2, 2); }
+
+qint64 VMHostFit::memoryGB(const VMMachineSpec& machine, const HostVirtualizationCapabilities& host) {
+    if (host.hostPhysicalMemoryBytes == 0) return machine.memoryGB; // not known yet
+    return qMin(machine.memoryGB, qMax(mostMemoryGB(host), host.recommendedMaxMemoryGB()));
+}
+
 qint64 VMHostFit::memoryHere(const VMMachineSpec& machine) {
-    // The guest's cache would fill more than that with time, and the kernel would end the guest for it.
-    const HostVirtualizationCapabilities host{.hostPhysicalMemoryBytes = Platform::HostMemory::installed()};
-    return qMin(machine.memoryGB, host.recommendedMaxMemoryGB()) << 30;
+    return memoryGB(machine, {.hostPhysicalMemoryBytes = Platform::HostMemory::installed()}) << 30;
 }
 
 bool VMHostFit::canNest(VMArchitecture architecture, const HostVirtualizationCapabilities& host) {

@@ -2,6 +2,7 @@
 #include "VexoVM/Wizard/Form/VMResourceLimits.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <gtest/gtest.h>
 
@@ -57,7 +58,12 @@ TEST_F(CreationForm, QuickPicksStayWithinTheHost) {
     EXPECT_EQ(VMResourceLimits::cpuQuickOptions(hostOf(16, 0, 8), oldPC), (QList<qint64>{2, 4, 6, 8}));
     EXPECT_EQ(VMResourceLimits::ramQuickOptions(host), (QList<qint64>{2, 4, 6, 8, 12}));
     EXPECT_EQ(VMResourceLimits::ramQuickOptions(hostOf(2, 0, 1)), QList<qint64>{2});
-    EXPECT_EQ(VMResourceLimits::mostMemoryGB(hostOf(2, 0, 3)), 2);
+    // A machine gets whatever can be chosen.
+    for (const auto& [memory, most] : {std::pair{3, 2}, {4, 3}, {16, 14}, {64, 62}}) {
+        const HostVirtualizationCapabilities host = hostOf(2, 0, memory);
+        EXPECT_GE(most, VMHostFit::mostMemoryGB(host)) << memory;
+        EXPECT_EQ(VMHostFit::memoryGB({.memoryGB = 1000}, host), most) << memory;
+    }
 }
 
 TEST_F(CreationForm, ATemplateIsCutToTheHostButForItsDisk) {

@@ -21,14 +21,15 @@ static View processorRow(const InspectedMachine& shown) {
 }
 
 static View memoryRow(const InspectedMachine& shown) {
-    const qint64 most = shown.studio.hostCapabilities->recommendedMaxMemoryGB();
+    const qint64 most = shown.studio.hostCapabilities->recommendedMaxMemoryGB(),
+                 here = VMHostFit::memoryGB(shown.machine, *shown.studio.hostCapabilities);
     const auto excess = [&] {
-        return Text(vexoText("It starts with at most {0} GB here.", "Burada en fazla {0} GB ile başlar.", {most}))
+        return Text(vexoText("It starts with at most {0} GB here.", "Burada en fazla {0} GB ile başlar.", {here}))
             .font(11)
             .foreground(warning);
     };
     return Group({VexoStepperRow("RAM", shown.field(&VMMachineSpec::memoryGB), {1, most}, " GB").accessible({}, "GB"),
-                  when(shown.machine.memoryGB > most, excess)})
+                  when(shown.machine.memoryGB > here, excess)})
         .disabled(shown.isLocked(&VMMachineSpec::memoryGB));
 }
 

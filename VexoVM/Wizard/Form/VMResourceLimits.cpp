@@ -14,10 +14,6 @@ QList<qint64> VMResourceLimits::cpuQuickOptions(const HostVirtualizationCapabili
     return {counts.begin(), counts.end()};
 }
 
-qint64 VMResourceLimits::mostMemoryGB(const HostVirtualizationCapabilities& host) {
-    return qMax(host.hostMemoryGB() - 2, 2);
-}
-
 QList<qint64> VMResourceLimits::ramQuickOptions(const HostVirtualizationCapabilities& host) {
     QList<qint64> sizes{2, 4, 6, 8, 12, 16, 24};
     sizes.removeIf([&](qint64 size) { return size > host.recommendedMaxMemoryGB(); });

@@ -8,7 +8,6 @@ namespace VMResourceLimits {
 
 qint64 pCoreLimit(const HostVirtualizationCapabilities& host); // more processors than this slow a guest down
 QList<qint64> cpuQuickOptions(const HostVirtualizationCapabilities& host, const VMMachineSpec& machine);
-qint64 mostMemoryGB(const HostVirtualizationCapabilities& host);
 QList<qint64> ramQuickOptions(const HostVirtualizationCapabilities& host);
 
 } // namespace VMResourceLimits

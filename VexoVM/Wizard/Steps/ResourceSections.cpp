@@ -101,7 +101,7 @@ View ramResourceCard(VMCreationWizard& wizard) {
              .symbol = "memorychip.fill",
              .color = color,
              .amount = {size, [&wizard](qint64 value) { wizard.form.chooseMemoryGB(value); }},
-             .span = {1, double(VMResourceLimits::mostMemoryGB(host)), 1},
+             .span = {1, double(VMHostFit::mostMemoryGB(host)), 1},
              .quickPicks = VMResourceLimits::ramQuickOptions(host),
              .amountText = gigabytesText(size),
              .unit = "GB",
