@@ -71,14 +71,38 @@ QCoro::Task<> VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QStri
                           (complaint.isEmpty() ? result.standardOutput.trimmed().section(u'\n', -1) : complaint));
 }
 
+// Its hardware clock went on, but a guest reads that only as it boots.
+static QString clockCommand(VMGuestOS guestOS) {
+    switch (guestOS) {
+    case VMGuestOS::linux: return "sudo -n date -s \"@$(cat /sys/class/rtc/rtc0/since_epoch)\"";
+    case VMGuestOS::windows:
+        return QStringLiteral("powershell -NoProfile -Command "
+                              "\"Set-Date ([DateTimeOffset]::FromUnixTimeSeconds(%1).LocalDateTime)\"")
+            .arg(QDateTime::currentSecsSinceEpoch());
+    default: return {};
+    }
+}
+
 QCoro::Task<> VMStudioGuests::correctClock(QUuid id) {
-    const auto machine = studio.machine(id);
-    if (!machine || machine->guestOS != VMGuestOS::linux) co_return;
-    const auto correct = [](VMStudioGuests& guests, QUuid id) -> QCoro::Task<> {
-        if (co_await guests.answersWithin(id, std::chrono::seconds(10))) // its network takes a moment to come back
-            co_await guests.runUnlogged(id, {"sudo -n date -s \"@$(cat /sys/class/rtc/rtc0/since_epoch)\""});
+    constexpr qint64 tolerated = 30; // what one-time codes allow
+    const QDateTime since = m_stoodStillSince.take(id);
+    const bool isLate = !since.isValid() || since.secsTo(QDateTime::currentDateTimeUtc()) > tolerated;
+    const auto correct = [](VMStudioGuests& guests, QUuid id) -> QCoro::Task<bool> {
+        if (clockCommand(guests.studio.requireMachine(id).guestOS).isEmpty()) co_return false;
+        if (!co_await guests.answersWithin(id, std::chrono::seconds(10))) co_return false; // its network takes a moment
+        co_return (co_await guests.runUnlogged(id, {clockCommand(guests.studio.requireMachine(id).guestOS)}))
+            .succeeded();
     };
-    co_await Platform::Failure::of(correct(*this, id));
+    bool isCorrect = false;
+    co_await Platform::Failure::of(correct(*this, id), &isCorrect);
+    const auto machine = studio.machine(id);
+    if (isCorrect || !isLate || !machine || studio.status(id).state != VMRunState::running) co_return;
+    studio.note(vexoText("The clock of '{0}' may be late by the time for which it stood still. VexoVM can't log in to "
+                         "set it: do that in the guest.",
+                         "'{0}' saati, durduğu süre kadar geri kalmış olabilir. VexoVM oturum açıp ayarlayamıyor: "
+                         "saati misafirde ayarlayın.",
+                         {machine->name}),
+                id);
 }
 
 Operation VMStudioGuests::runGuestSSHCommand(QUuid id, QString command) {

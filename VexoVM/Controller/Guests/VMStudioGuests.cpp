@@ -47,8 +47,10 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
             Platform::spawn(growPartitionOnceReachable(id));
     });
     on(studio.events.statusChanged, [this](const QUuid& id, const VMRuntimeStatus& before) {
-        if (before.state == VMRunState::paused && this->studio.status(id).state == VMRunState::running)
-            Platform::spawn(correctClock(id));
+        const VMRunState now = this->studio.status(id).state;
+        if (now == VMRunState::paused && before.state != now)
+            m_stoodStillSince.insert(id, QDateTime::currentDateTimeUtc());
+        if (now == VMRunState::running && before.state == VMRunState::paused) Platform::spawn(correctClock(id));
     });
     on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) {
         guestDropBridge.forgetAgent(id);

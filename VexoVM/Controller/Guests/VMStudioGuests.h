@@ -46,7 +46,7 @@ public:
     // The host gets back what the guest has deleted, if the guest is quick about it. It never fails.
     QCoro::Task<> trimBeforeShutdown(QUuid id);
 
-    // Sets a guest's clock, which has stood still with it, where there is a way in. It never fails.
+    // Sets a guest's clock, which has stood still with it, or tells the person to. It never fails.
     QCoro::Task<> correctClock(QUuid id);
 
     // Files and the agent. The outcome of a transfer says where the files are; they may be deleted once it is there.
@@ -118,6 +118,7 @@ private:
     QSet<QUuid> m_growingVMIDs, m_receivingVMIDs;
     QSet<QUuid> m_foreignAgents;            // machines of which the person has been told
     QHash<QString, QString> m_awaitedItems; // dropped ones whose sender waits for them; why the guest can't take them
+    QHash<QUuid, QDateTime> m_stoodStillSince; // of paused machines
     QFuture<void> m_lastSSHSync;
     QStringList m_refusedBySSHConfig;
     QHash<QUuid, QDateTime> m_withoutNetwork; // by the starts that were told of
