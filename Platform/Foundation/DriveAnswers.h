@@ -5,8 +5,11 @@
 namespace Platform {
 
 // Whoever reads a drive in the network may wait for minutes, or for ever, where the other side has gone. False when the
-// folder's drive says nothing for so long, which this blocks for. One that isn't there answers: that it isn't.
-bool driveAnswers(const QString& folder, std::chrono::seconds patience = std::chrono::seconds(3));
+// path's drive says nothing for so long, which this blocks for. One that isn't there answers: that it isn't.
+bool driveAnswers(const QString& path, std::chrono::seconds patience = std::chrono::seconds(3));
 inline constexpr std::chrono::seconds untilDisksSpin{15}; // for what can't be done without it
+
+// Whether something that a person chose is there. What a silent drive holds isn't, once disks would spin.
+bool isThere(const QString& path);
 
 } // namespace Platform

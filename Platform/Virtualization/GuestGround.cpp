@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/GuestGround.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include <QFileInfo>
 #include <algorithm>
@@ -95,12 +96,25 @@ Descriptor find(const QString& path, Place& place) {
         const std::lock_guard guard(lock);
         return known;
     }();
-    std::set<Identity> ground;
-    for (const QString& folder : folders) try {
-            ground.insert(identityOf(find(folder, ground, place)));
-        } catch (const Files::Error&) { // it is away, or no guest's after all
+    for (;;) {
+        for (const QString& folder : folders) driveAnswers(folder, std::chrono::seconds(0)); // all at once
+        std::set<Identity> ground;
+        QStringList silent; // on drives that have nothing to do with this path, as a rule
+        for (const QString& folder : folders) try {
+                if (driveAnswers(folder))
+                    ground.insert(identityOf(find(folder, ground, place)));
+                else
+                    silent << folder;
+            } catch (const Files::Error&) { // it is away, or no guest's after all
+            }
+        if (!driveAnswers(path, untilDisksSpin)) {
+            place = Place::inGuestsFolder; // perhaps
+            throw Files::Error(path, systemError(ETIMEDOUT));
         }
-    return find(path, ground, place);
+        Descriptor found = find(path, ground, place);
+        const auto isBack = [](const QString& folder) { return driveAnswers(folder, std::chrono::seconds(1)); };
+        if (std::ranges::none_of(silent, isBack)) return found;
+    }
 }
 
 } // namespace

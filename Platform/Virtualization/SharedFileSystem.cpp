@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Error.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include <QFile>
@@ -165,6 +166,8 @@ void SharedFileSystem::lead(Folder& folder, Descriptor root) {
 }
 
 void SharedFileSystem::lookAgain(Folder& folder) {
+    // The guest would wait for a silent drive, and for all its other folders too.
+    if (!folder.root && !driveAnswers(folder.path, std::chrono::seconds(1))) return;
     struct stat now {};
     const QByteArray inside = QFile::encodeName(folder.path) + "/."; // which has a drive mounted that comes when needed
     const bool isThere = ::stat(inside.constData(), &now) == 0;

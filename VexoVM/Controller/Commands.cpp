@@ -1,4 +1,5 @@
 // Links, files and the suite's commands, which become operations here.
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
@@ -61,13 +62,13 @@ QCoro::Task<Asker> VMStudioViewModel::Private::confirmLink(Link link, QString qu
 
 // Nobody is asked about a file that isn't there.
 static QCoro::Task<> requireFile(QString path) {
-    if (!co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
+    if (!co_await Platform::inBackground([path] { return Platform::isThere(path); }))
         throw Platform::Files::Error(path, Platform::systemError(ENOENT));
 }
 
 // A link may lead elsewhere than its name says.
 static QString destinationOf(const QString& path) {
-    return QFileInfo::exists(path) ? Platform::GuestGround::Found(path).realPath() : path;
+    return Platform::isThere(path) ? Platform::GuestGround::Found(path).realPath() : path;
 }
 
 Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_token left) {

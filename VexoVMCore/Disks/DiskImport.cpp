@@ -1,5 +1,6 @@
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
@@ -44,7 +45,7 @@ ImageKind imageKind(const QString& path) try {
 }
 
 static GuestGround::Found findImage(const QString& path) {
-    if (!QFileInfo::exists(path)) throw VMDiskError::sourceDiskMissing(path);
+    if (!Platform::isThere(path)) throw VMDiskError::sourceDiskMissing(path);
     GuestGround::Found image(path);
     const QFileInfo file(image.path());
     if (!file.isFile()) throw VMDiskError::sourceDiskMissing(path);

@@ -56,7 +56,7 @@ void follow(VMMachineSpec& machine, const QString& bundlePath) {
 static bool isOfAnotherHome(const QString& path, const QString& usual) {
     const QString home = Platform::Files::home(), inHome = usual.mid(home.size());
     if (path == usual || !path.endsWith(inHome)) return false;
-    return QFileInfo(path.chopped(inHome.size())).path() == QFileInfo(home).path() && !isFolder(path);
+    return QFileInfo(path.chopped(inHome.size())).path() == QFileInfo(home).path() && answers(path) && !isFolder(path);
 }
 
 void settle(VexoVMSettings& settings) {

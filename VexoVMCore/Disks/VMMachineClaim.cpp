@@ -1,4 +1,6 @@
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QHash>
@@ -68,7 +70,14 @@ struct VMMachineClaim::Holder {
     }
 };
 
+// So whoever holds a claim may look at the machine's files.
+static void mustAnswer(const QString& bundlePath) {
+    if (!Platform::driveAnswers(bundlePath, Platform::untilDisksSpin))
+        throw Platform::Files::Error(bundlePath, Platform::systemError(ETIMEDOUT));
+}
+
 VMMachineClaim VMMachineClaim::take(const QString& bundlePath, Use use) {
+    mustAnswer(bundlePath);
     const std::lock_guard lock(claims().mutex);
     VMMachineClaim claim;
     claim.m_holder = Holder::add(QDir::cleanPath(bundlePath), use);
@@ -76,6 +85,7 @@ VMMachineClaim VMMachineClaim::take(const QString& bundlePath, Use use) {
 }
 
 VMMachineClaim VMMachineClaim::takeFromCompaction(const QString& bundlePath, Use use) {
+    mustAnswer(bundlePath);
     const QString path = QDir::cleanPath(bundlePath);
     std::unique_lock lock(claims().mutex);
     claims().freed.wait(lock, [&] {

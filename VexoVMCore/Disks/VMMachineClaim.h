@@ -10,10 +10,10 @@ class VMMachineClaim {
 public:
     enum class Use { running, compacting, importing, growing, cloning, exporting, snapshot, deleting };
 
-    // Throws VMMachineBusy at once if the machine is taken.
+    // Throws VMMachineBusy if the machine is taken, and Files::Error if its drive doesn't answer, which this waits for.
     static VMMachineClaim take(const QString& bundlePath, Use use);
     // Takes a machine for something that a person waits for. A compaction gives way at its next chunk, which this waits
-    // for: call it by Platform::inBackground().
+    // for too.
     static VMMachineClaim takeFromCompaction(const QString& bundlePath, Use use);
     static VMMachineClaim takeForStart(const QString& bundlePath) {
         return takeFromCompaction(bundlePath, Use::running);

@@ -23,8 +23,8 @@ struct LaunchPlan {
 
 // The first that exists and fits: such a machine takes only one.
 void shareFolder(LaunchPlan& plan, VMMachineSpec& machine, const QString& storageRoot, const std::stop_token& stop) {
-    for (const SharedFolder& folder :
-         VZConfigurationBuilder::buildSharedDirectoryMap(std::exchange(machine.sharedFolders, {}))) {
+    using namespace VZConfigurationBuilder;
+    for (const SharedFolder& folder : foldersThere(buildSharedDirectoryMap(std::exchange(machine.sharedFolders, {})))) {
         try {
             plan.sharedFolder = folderForGuest(folder.path, storageRoot, stop);
             machine.sharedFolders = {{.hostPath = plan.sharedFolder->path()}};

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
@@ -90,7 +91,7 @@ static std::optional<WritableShare> writableShare(const VMMachineSpec& spec) {
     if (spec.seesFolderAsDisk()) return {};
     const QList<VMSharedFolder>& folders = spec.sharedFolders;
     for (qsizetype i = 0; i < folders.size(); ++i)
-        if (!folders[i].readOnly && QFileInfo(folders[i].hostPath).isDir())
+        if (!folders[i].readOnly && Platform::isThere(folders[i].hostPath) && QFileInfo(folders[i].hostPath).isDir())
             return WritableShare{folders[i].hostPath, namesInGuest(folders)[i]};
     return {};
 }

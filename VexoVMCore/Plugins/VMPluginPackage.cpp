@@ -1,4 +1,5 @@
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -69,8 +70,9 @@ int addPluginFiles(const QString& package, const QString& installed) {
 }
 
 VMPluginManifest readPluginPackage(const QString& path) {
-    const QString place = QFileInfo(path).isDir() ? path + "/plugin.json" : path;
-    if (!QFileInfo(place).isFile())
+    const bool isThere = Platform::isThere(path);
+    const QString place = isThere && QFileInfo(path).isDir() ? path + "/plugin.json" : path;
+    if (!isThere || !QFileInfo(place).isFile())
         throw Platform::Files::Error(path, vexoText("No plugin.json was found.", "plugin.json bulunamadı."));
     const auto file = Platform::GuestGround::openFile(place);
     const QByteArray bytes = file->peek(2) == "PK" ? manifestInZip(place) : file->read(largestManifest + 1);

@@ -47,10 +47,9 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder>
         if (const QString problem = whyFoldersAreMissing(); !problem.isEmpty()) throw VirtualMachineError(problem);
         co_return shown;
     }
-    const auto shared = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, folders);
+    const auto shared = VZConfigurationBuilder::buildSharedDirectoryMap(folders);
     if (change == m_folderChange) co_await m_machine->setSharedFolders(shared); // in whatever order the disks answer
-    co_await inBackground(VZConfigurationBuilder::mustLieWhereChosen, shared);  // that one is left out, but no other
-    co_return int(shared.size());
+    co_return co_await inBackground(VZConfigurationBuilder::mustLieWhereChosen, shared); // that one only is left out
 }
 
 QCoro::Task<int> VMRuntimeController::ActiveSession::showFolderAsDisk() {
@@ -68,7 +67,8 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::showFolderAsDisk() {
         co_await takeFolderDiskOut();
         m_outcome.refusedFolders.clear();
         const QString storageRoot = QFileInfo(specSnapshot.bundlePath).path();
-        const auto folders = co_await inBackground(VZConfigurationBuilder::buildSharedDirectoryMap, m_folders);
+        const auto folders = co_await inBackground(VZConfigurationBuilder::foldersThere,
+                                                   VZConfigurationBuilder::buildSharedDirectoryMap(m_folders));
         for (const SharedFolder& folder : folders) {
             if (m_folderDisk || change != m_folderChange) break;
             std::shared_ptr<QTemporaryDir> copy;

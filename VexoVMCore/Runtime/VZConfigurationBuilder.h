@@ -26,10 +26,11 @@ std::optional<Platform::LinuxKernel> linuxKernel(const VMMachineSpec& machine, b
 // Those with a usable address. What a burner run writes to them goes into its workspace, and away with that.
 QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine, const QString& burnerWorkspace = {});
 
-// The folders that exist, by the name under which the guest sees them. Waits for the disk.
+// By the name under which the guest sees them. A drive may come later.
 QList<Platform::SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders);
-// Throws when a guest has put a link in the place of one. Waits for the disk.
-void mustLieWhereChosen(const QList<Platform::SharedFolder>& folders);
+QList<Platform::SharedFolder> foldersThere(QList<Platform::SharedFolder> folders); // waits for the disk
+// Throws when a guest has put a link in the place of one. Returns how many are there. Waits for the disk.
+int mustLieWhereChosen(const QList<Platform::SharedFolder>& folders);
 
 struct ScanoutSize {
     qint64 width = 0, height = 0;

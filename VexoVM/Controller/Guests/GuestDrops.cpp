@@ -1,4 +1,5 @@
 // Files on their way into a guest, by the best way that it offers.
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
@@ -18,7 +19,7 @@ Operation VMStudioGuests::sendFilesPanel(QUuid id) {
 // Every way counts what it was given as sent.
 static void requireDroppedFiles(const QStringList& paths) {
     for (const QString& path : paths)
-        if (!QFileInfo::exists(path)) throw Platform::Files::Error(path, Platform::systemError(ENOENT));
+        if (!Platform::isThere(path)) throw Platform::Files::Error(path, Platform::systemError(ENOENT));
 }
 
 static QString sendingText(const VMMachineSpec& machine) {

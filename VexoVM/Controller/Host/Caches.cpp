@@ -33,7 +33,7 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
         facts.allocatedBytes[machine.id] = bytes;
         if (machine.hasHibernatedState()) facts.hibernated += machine.id;
         if (const QString disc = machine.isoInstallerPath.value_or(QString());
-            !disc.isEmpty() && !QFileInfo::exists(disc))
+            !disc.isEmpty() && Platform::driveAnswers(disc) && !QFileInfo::exists(disc))
             facts.missingInstaller += machine.id;
         if (machine.guestOS != VMGuestOS::macOS && VZConfigurationBuilder::isSecureBootEnabled(machine))
             facts.secureBoot += machine.id;

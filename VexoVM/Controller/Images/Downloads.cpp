@@ -28,7 +28,7 @@ Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     const QString file = source.fileName();
     if (!source.isValid() || file.isEmpty()) co_return co_await openURLInSuiteDownloadManager(item.officialDownloadURL);
     const QString folder = studio.settings->imagesCacheDirectory, path = Platform::Files::child(folder, file);
-    if (co_await Platform::inBackground([path] { return QFileInfo::exists(path); }))
+    if (co_await Platform::inBackground([path] { return Platform::isThere(path); }))
         throw Declined(vexoText("{0} is there already. Delete it from {1} to download it anew.",
                                 "{0} zaten var. Yeniden indirmek için {1} içinden silin.", {file, folder}));
     const QUuid id = downloader.startDownload(item.name, source, path).id;
@@ -77,7 +77,7 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
 }
 
 QCoro::Task<> VMStudioImages::fetchImage(QString title, QString url, QString path, std::function<bool()> isWanted) {
-    if (co_await Platform::inBackground([path] { return QFileInfo::exists(path); })) co_return;
+    if (co_await Platform::inBackground([path] { return Platform::isThere(path); })) co_return;
     const QUuid id = downloader.startDownload(title, QUrl(url), path).id;
     Platform::Wakeup news;
     const Platform::Observation watched([&] {

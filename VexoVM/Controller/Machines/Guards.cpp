@@ -109,7 +109,7 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by
                                            "'{0}' başlatılamıyor: {1} klasörünün sürücüsü yanıt vermiyor.",
                                            {machine.name, folder}));
         // A full disk has no free bytes either; only a missing folder has no figure.
-        if (!QFileInfo::exists(folder)) return {};
+        if (!Platform::isThere(folder)) return {};
         return HostVirtualizationProbe::sampleLiveTelemetry(folder).storageFreeBytes;
     };
     const std::optional<qint64> free = co_await Platform::inBackground(look, requireMachine(id));

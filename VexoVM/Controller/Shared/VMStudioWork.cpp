@@ -75,7 +75,7 @@ QCoro::Task<QString> VMStudioWork::chooseFile(Platform::OpenPanel panel) {
 QCoro::Task<QString> VMStudioWork::chooseTarget(Platform::SavePanel panel, QUuid machine) {
     const std::optional<QString> target = co_await m_studio.desktop.chooseTarget(panel);
     if (!target) throw Declined();
-    const auto isTaken = [path = *target] { return QFileInfo::exists(path); };
+    const auto isTaken = [path = *target] { return Platform::isThere(path); };
     if (const QString file = QFileInfo(*target).fileName(); co_await Platform::inBackground(isTaken))
         co_await m_studio.confirmLoss(vexoText("Replace '{0}'?", "'{0}' değiştirilsin mi?", {file}),
                                       vexoText("What it holds now is erased. This can't be undone.",
@@ -170,7 +170,7 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     m_studio.events.machineAdded.post(machine);
     const QString wanted = QDir::cleanPath(m_studio.settings->vmStorageRootPath),
                   folder = QFileInfo(machine.bundlePath).path();
-    const auto isThere = [wanted] { return Platform::driveAnswers(wanted) && QFileInfo::exists(wanted); };
+    const auto isThere = [wanted] { return Platform::isThere(wanted); };
     if (folder != wanted && (co_await storageRoot() != wanted || !co_await Platform::inBackground(isThere)))
         m_studio.warn(vexoText("The storage folder {0} can't be reached: '{1}' lies in {2}",
                                "{0} depolama klasörüne ulaşılamıyor: '{1}' şurada: {2}",

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Security/Hash.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
@@ -98,7 +99,7 @@ static QList<VMDroppedItemRecord> stageItems(const QStringList& paths, const QSt
         for (const VMDroppedItemRecord& item : items) QFile::remove(item.stagedPath);
     });
     for (const QString& path : paths) {
-        if (!QFileInfo::exists(path)) continue;
+        if (!Platform::isThere(path)) continue;
         const bool isFolder = QFileInfo(path).isDir();
         const QString id = QUuid::createUuid().toString(QUuid::WithoutBraces);
         const QString name = sanitizeFilename(path), ending = isFolder ? u".zip"_s : QString();

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
@@ -79,7 +80,7 @@ void buildInstantDropUSBISO(const QStringList& paths, const Agent& agent, const 
     QStringList taken{toolsFolder};
     const DroppedFiles::Workplace workplace;
     for (const QString& path : paths) {
-        if (!QFileInfo::exists(path)) continue;
+        if (!Platform::isThere(path)) continue;
         QString name = DroppedFiles::sanitizeFilename(path);
         if (taken.contains(name, Qt::CaseInsensitive))
             name = DroppedFiles::fitted(QUuid::createUuid().toString(QUuid::Id128).left(4).toUpper() + u'-' + name);
