@@ -1,4 +1,5 @@
 #include "Platform/Desktop/HostPower.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Suite/VexoSuiteCommandBus.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
@@ -90,6 +91,8 @@ void VMStudioViewModel::Private::listenToHost() {
     suiteCommands = VexoSuiteCommandBus::shared().startListening(
         VexoSuiteApp::vexoVM,
         [this](const VexoSuiteCommandEnvelope& command) { studio.request(studio.handleSuiteCommand(command)); });
+    failures =
+        Platform::callbackHasFailed.subscribeOnMainThread([this](const QString& problem) { studio.warn(problem); });
     hostSleep = Platform::HostPower::observe(Platform::HostPower::Event::sleep,
                                              vexoText("Pausing virtual machines", "Sanal makineler duraklatılıyor"),
                                              [this] { return hostWillSleep(); });
@@ -114,22 +117,4 @@ QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
     };
     co_await Platform::inBackground(sweep);
     studio.refreshDiskAndHibernationCache();
-}
-
-// One after another, so that they don't all fight for the host at once. Nobody may be there: none waits for an answer.
-QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
-    QList<QUuid> marked;
-    for (const auto& machine : *studio.machines)
-        if (machine.autoStartOnAppLaunch) marked.append(machine.id);
-    if (marked.isEmpty()) co_return;
-
-    const auto pause = std::chrono::seconds(1);
-    co_await QCoro::sleepFor(pause);
-    for (const QUuid& id : marked) {
-        if (isQuitting()) co_return;
-        const auto machine = studio.machine(id);
-        if (!machine || facts(studio.status(id).state).isActive) continue;
-        co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id);
-        co_await QCoro::sleepFor(pause);
-    }
 }

@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Foundation/MountWatch.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/VMStudioViewModel.h"
@@ -26,8 +27,15 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void listenToHost();
     QCoro::Task<> hostWillSleep();
     QCoro::Task<> sweepLeftovers();
+    Platform::Subscription suiteCommands, hostSleep, failures;
+
+    // Drives that come and go.
+    Platform::MountWatch drives{[this] {
+        if (isADiskAway) studio.refreshDiskAndHibernationCache();
+    }};
     QCoro::Task<> startMarkedMachines();
-    Platform::Subscription suiteCommands, hostSleep;
+    QCoro::Task<> startWithItsDrive(QUuid id);
+    static bool hasDisk(const VMMachineSpec& machine);
 
     // What the engines report.
     void machineReported(const QUuid& id, const VMRuntimeStatus& status);
@@ -54,7 +62,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QTimer pollTimer;
     HostMemoryGuard memoryGuard;
     bool isGuardingMemory = false;
-    QElapsedTimer sinceReclaim, sinceReclaimWasTold;
+    QElapsedTimer sinceReclaim; // or since a person has set a guest's memory
     bool isShowingHost() const; // somebody looks at the host's figures
     std::optional<Platform::Observation> hostIsLookedAt, guestsMayWrite;
     void pollAtOnce();
@@ -93,7 +101,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void warnOfMemory(const VMMachineSpec& machine);
     // An ordinary screen would show such a machine's texts at half their size.
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }
-    void warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start);
+    QCoro::Task<> warnOfLosses(VMMachineSpec machine, VMStartOutcome start);
     Operation boot(QUuid id, StartOptions options);
     QCoro::Task<VMStartOutcome> launch(VMMachineSpec machine, StartOptions options, bool isHeadless);
 

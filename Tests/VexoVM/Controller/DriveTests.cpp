@@ -1,6 +1,8 @@
 // Drives that are away, silent, read-only or full.
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/SilentDrive.h"
+#include "Tests/Support/SmallDrive.h"
+#include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -131,6 +133,60 @@ TEST(Drives, OneThatNeverAnswersHoldsUpOnlyItsOwnMachines) {
         << qPrintable(studio.error());
     EXPECT_TRUE(eventually([&] { return studio->allocatedDiskBytes(studio.id(0)) > 0; }))
         << "the other one is measured";
+}
+
+static void useTinyGuest(VMMachineSpec& machine) {
+    const TinyGuest& guest = TinyGuest::arm64();
+    machine.bootMode = VMBootMode::directLinuxKernel;
+    machine.linuxKernelPath = guest.kernel;
+    machine.linuxInitrdPath = guest.initialRAMDisk;
+    machine.linuxKernelCmdline = guest.commandLine;
+    machine.memoryGB = machine.cpuCount = 1;
+}
+
+TEST(Drives, ASharedFolderThatNeverAnswersHoldsUpNoOtherMachine) {
+    std::optional<SilentDrive> drive(std::in_place);
+    if (!*drive) GTEST_SKIP() << "only root can mount one";
+    TestStudio studio({"here", "there"}, [&](VMStore::PersistedState& state) {
+        useTinyGuest(state.machines[0]);
+        state.machines[1].sharedFolders = {{.hostPath = drive->path()}}; // which doesn't even run
+    });
+    EXPECT_TRUE(studio.request(studio->startMachine(studio.id(), {.headless = true}))) << qPrintable(studio.error());
+    drive.reset(); // whoever still waits for it can end
+    await(studio->forceStop(studio.id()));
+}
+
+// Many keep their installers on one in the network.
+TEST(Drives, ADiscThatNeverAnswersCostsOnlyTheDisc) {
+    std::optional<SilentDrive> drive(std::in_place);
+    if (!*drive) GTEST_SKIP() << "only root can mount one";
+    TestStudio studio({"hibernated", "other"}, [&](VMStore::PersistedState& state) {
+        Platform::Files::replace(state.machines[0].savedStatePath(), "memory");
+        useTinyGuest(state.machines[1]);
+        state.machines[1].isoInstallerPath = drive->path() + "/debian.iso";
+    });
+    EXPECT_TRUE(eventually([&] { return studio->status(studio.id()).state == VMRunState::hibernated; }, 20));
+    EXPECT_TRUE(studio.request(studio->startMachine(studio.id(1), {.headless = true}))) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.error().contains("debian.iso")) << qPrintable(studio.error());
+    drive.reset();
+    await(studio->forceStop(studio.id(1)));
+}
+
+// As drives on USB do after a login.
+TEST(Drives, AMarkedMachineStartsOnceItsDriveIsThere) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        useTinyGuest(state.machines[0]);
+        state.machines[0].autoStartOnAppLaunch = state.machines[0].headlessByDefault = true;
+        ASSERT_TRUE(QDir().rename(state.machines[0].bundlePath, state.machines[0].bundlePath + "-away"));
+    });
+    ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); })) << "what doesn't start is told";
+    const VMMachineSpec web = studio.machine();
+    ASSERT_TRUE(QDir().rename(web.bundlePath + "-away", web.bundlePath));
+    const SmallDrive comes(1);
+    if (!comes) GTEST_SKIP() << "only root can mount one";
+    EXPECT_TRUE(eventually([&] { return studio->status(web.id).state == VMRunState::running; }, 30))
+        << qPrintable(studio.error());
+    await(studio->forceStop(web.id));
 }
 
 TEST(Drives, DeletingSaysWhatItDidNotErase) {

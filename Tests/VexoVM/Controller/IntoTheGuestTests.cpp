@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
@@ -158,6 +159,39 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     await(studio->runtimeController.start(studio.machine(), {.headless = true}));
     EXPECT_EQ(output("ls /mnt/VexoShare"), "") << "else this shows nothing";
     EXPECT_TRUE(output(mount).endsWith(" doc"));
+    studio.request(studio->forceStop(id));
+}
+
+TEST(IntoTheGuest, AFolderIsSharedOnceItsDriveIsBackAndTheClockIsRightAfterAPause) {
+    SmallDrive stick(1);
+    if (!stick) GTEST_SKIP() << "only root can mount one";
+    stick.pull();
+    const QString photos = stick.path() + "/Photos";
+    TestStudio studio({"web"}, [&](auto& state) {
+        SshGuest::amd64().installLight(state.machines[0]);
+        state.machines[0].headlessByDefault = true;
+        state.machines[0].sharedFolders = {{.id = QUuid::createUuid(), .hostPath = photos}};
+    });
+    const QUuid id = studio.id();
+    const auto output = [&](const QString& line) {
+        return await(studio->guests().runInGuest(id, {.text = line, .patience = 300s}), 400s).standardOutput.trimmed();
+    };
+    ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.error().contains(photos)) << "the person knows what is missing: " << qPrintable(studio.error());
+    output("sudo modprobe virtiofs; sudo mkdir -p /mnt");
+    stick.plugIn(); // which nobody can notice before the next turn of the event loop
+    Files::makeFolder(photos);
+    Files::replace(photos + "/beach.jpg", "sand");
+    // The device comes with the first folder.
+    const QString mountAndList = "mountpoint -q /mnt || sudo mount -t virtiofs VexoShare /mnt; ls /mnt/Photos";
+    EXPECT_TRUE(eventually([&] { return output(mountAndList) == "beach.jpg"; }, 60));
+
+    output("sudo date -s @1000000000");
+    await(studio->guests().correctClock(id));
+    EXPECT_LT(qAbs(QDateTime::currentSecsSinceEpoch() - output("date +%s").toLongLong()), 10);
+    studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = "stranger"; });
+    await(studio->guests().correctClock(id));
+    EXPECT_TRUE(studio.status().contains("clock of 'web'")) << qPrintable(studio.status());
     studio.request(studio->forceStop(id));
 }
 

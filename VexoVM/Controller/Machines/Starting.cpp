@@ -1,5 +1,6 @@
 // What lies between "Start" and a running machine.
 #include "Platform/Desktop/Display.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/SharedMounts.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
@@ -195,12 +196,25 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
                 machine.id);
 }
 
-void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& name, const VMStartOutcome& start) {
+static QStringList missingFolders(const QList<VMSharedFolder>& folders) {
+    QStringList missing;
+    for (const VMSharedFolder& folder : folders)
+        if (!Platform::isThere(folder.hostPath)) missing << folder.hostPath;
+    return missing;
+}
+
+QCoro::Task<> VMStudioViewModel::Private::warnOfLosses(VMMachineSpec machine, VMStartOutcome start) {
+    const QUuid id = machine.id;
+    const QString name = machine.name,
+                  folders = (co_await Platform::inBackground(missingFolders, machine.sharedFolders)).join(", ");
     QStringList losses;
     if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("Started '{0}' without these disks, which can't be reached: {1}",
                            "'{0}' erişilemeyen şu diskler olmadan başlatıldı: {1}", {name, disks});
+    if (!folders.isEmpty())
+        losses << vexoText("Started '{0}' without these shared folders, which can't be reached: {1}",
+                           "'{0}' erişilemeyen şu paylaşılan klasörler olmadan başlatıldı: {1}", {name, folders});
     if (start.acceleration == Platform::Acceleration::denied)
         losses << vexoText(
             "'{0}' runs many times slower than it could, because you may not use KVM. Run `sudo usermod -aG kvm "
@@ -221,7 +235,7 @@ void VMStudioViewModel::Private::warnOfLosses(const QUuid& id, const QString& na
                            "'{0}' KVM olmadan hazırda bekletildiği için yavaş devam ediyor. Kapatıp başlattığınızda "
                            "yeniden hızlı olur.",
                            {name});
-    if (losses.isEmpty()) return;
+    if (losses.isEmpty()) co_return;
     studio.runStates.tell(id, losses.join(u'\n')); // its console has just covered the studio
     studio.warn(losses.join(u'\n'), id);
 }
@@ -271,7 +285,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     } else if (!isHeadless && studio.onOpenConsoleWindow) {
         studio.onOpenConsoleWindow(id);
     }
-    warnOfLosses(id, name, start);
+    co_await warnOfLosses(machine, start);
     studio.publishTelemetry();
     co_return outcome;
 }
