@@ -177,6 +177,9 @@ void Stream::check() const {
     const auto error = m_reply->error();
     const bool answered = m_head.status >= 400 && error >= QNetworkReply::ContentAccessDenied;
     if (error == QNetworkReply::NoError || answered) return;
+    const QString reason = m_reply->errorString();
+    if (error >= QNetworkReply::ProxyConnectionRefusedError && error <= QNetworkReply::UnknownProxyError)
+        throw refusalByProxy(reason);
     const QString server = nameOf(m_reply->url()), today = QDate::currentDate().toString(Qt::ISODate);
     const QString problem =
         m_isOutOfDate ? translated("The certificate of the server %1 isn't valid on %2. If that isn't today, set "
@@ -185,7 +188,12 @@ void Stream::check() const {
         : error == QNetworkReply::SslHandshakeFailedError
             ? translated("No safe connection to the server %1 can be made.").arg(server)
             : translated("The server %1 can't be reached.").arg(server);
-    throw Error(m_isOutOfDate ? Error::Kind::outOfDate : Error::Kind::unreachable, problem, m_reply->errorString());
+    throw Error(m_isOutOfDate ? Error::Kind::outOfDate : Error::Kind::unreachable, problem, reason);
+}
+
+Error Stream::refusalByProxy(const QString& reason) const {
+    return {Error::Kind::refusedByProxy,
+            translated("The proxy lets nobody through to the server %1.").arg(nameOf(m_reply->url())), reason};
 }
 
 QCoro::Task<> Stream::change() {
@@ -201,6 +209,7 @@ QCoro::Task<> Stream::receiveHead() {
         check();
         co_await change();
     }
+    if (m_head.status == 407) throw refusalByProxy(QStringLiteral("HTTP 407")); // no server says that
     m_head.url = m_reply->url();
     for (const auto& [name, value] : m_reply->rawHeaderPairs()) m_head.headers.insert(name.toLower(), value);
 }

@@ -36,6 +36,7 @@ public:
     enum class Kind {
         unreachable,
         outOfDate, // a certificate, unless this computer's clock is wrong
+        refusedByProxy,
         timedOut,
         cancelled,
         tooLarge,
@@ -78,6 +79,7 @@ private:
     QCoro::Task<> change();
     void fail(Error::Kind kind, const QString& text);
     void check() const;
+    Error refusalByProxy(const QString& reason) const;
 
     const qint64 m_maximumSize;
     qint64 m_received = 0;

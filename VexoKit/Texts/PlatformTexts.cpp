@@ -37,6 +37,7 @@ const QHash<QByteArray, QString>& turkishTexts() {
          "%1 sunucusunun sertifikası %2 tarihinde geçerli değil. Bugünün tarihi bu değilse bilgisayarın saatini "
          "ayarlayın."},
         {"The server %1 can't be reached.", "%1 sunucusuna ulaşılamıyor."},
+        {"The proxy lets nobody through to the server %1.", "Vekil sunucu %1 sunucusuna geçit vermiyor."},
         {"The server %1 ended the transfer early.", "%1 sunucusu aktarımı erken bitirdi."},
         {"The server %1 sends more than is expected.", "%1 sunucusu beklenenden fazlasını gönderiyor."},
         {"The server %1 redirects without end.", "%1 sunucusu sonsuz yönlendirme yapıyor."},

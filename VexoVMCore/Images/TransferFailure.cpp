@@ -23,6 +23,14 @@ QString explained(const Platform::Http::Error& error, const QString& host) {
     case Kind::unreachable:
         return vexoText("The connection to {0} failed. Check your network and try again: {1}",
                         "{0} bağlantısı kurulamadı. Ağınızı denetleyip yeniden deneyin: {1}", {host, error.text()});
+    case Kind::refusedByProxy:
+        return vexoText(
+            "Your network's proxy doesn't let VexoVM through to {0}: {1}. If it wants a login, start VexoVM "
+            "with that in `https_proxy` and `http_proxy`: http://NAME:PASSWORD@PROXY:PORT",
+            "Ağınızın vekil sunucusu VexoVM'in {0} adresine bağlanmasına izin vermiyor: {1}. Oturum "
+            "istiyorsa VexoVM'i başlatırken `https_proxy` ve `http_proxy` değişkenlerine yazın: "
+            "http://AD:PAROLA@VEKİL:PORT",
+            {host, error.detail()});
     case Kind::timedOut:
         return vexoText("{0} doesn't answer. Check your network and try again.",
                         "{0} yanıt vermiyor. Ağınızı denetleyip yeniden deneyin.", {host});

@@ -140,6 +140,24 @@ TEST(Http, AnAutomaticProxyThatIsSilentHoldsUpNothingElse) {
     EXPECT_LT(longestStandstill, 3000);
 }
 
+// A company's proxy that wants a login: neither the network nor the server is at fault.
+TEST(Http, NamesAProxyThatRefusesAndLogsInWhereItIsToldHow) {
+    Server proxy([](const QByteArray& request) {
+        return request.contains("Proxy-Authorization: Basic YWRhOnNlY3JldA==") // ada:secret
+                   ? answer("200 OK", "here")
+                   : answer("407 Proxy Authentication Required", "", "Proxy-Authenticate: Basic realm=\"Company\"\r\n");
+    });
+    const QByteArray address = "127.0.0.1:" + QByteArray::number(proxy.url("/").port());
+    const auto restored = qScopeGuard([] {
+        for (const char* name : {"http_proxy", "https_proxy"}) qunsetenv(name);
+    });
+    for (const char* name : {"http_proxy", "https_proxy"}) qputenv(name, "http://" + address);
+    for (const char* mirror : {"http://mirror.example/", "https://mirror.example/"})
+        EXPECT_EQ(failure([&] { send({.url = QUrl(mirror)}); }), Http::Error::Kind::refusedByProxy) << mirror;
+    qputenv("http_proxy", "http://ada:secret@" + address);
+    EXPECT_EQ(send({.url = QUrl("http://mirror.example/")}).body, "here");
+}
+
 // A computer whose battery has run out begins in another year.
 TEST(Http, SaysThatTheClockMayBeWrong) {
     const QSslCertificate authority(R"(-----BEGIN CERTIFICATE-----
