@@ -49,6 +49,8 @@ Line fileCommands(const Login& login) {
             unattended(login) + QStringList{"-b", "-", "-P", QString::number(login.port), "--", login.address()}};
 }
 
+Line probe(const Login& login) { return {ssh, QStringList{"-v"} + unattended(login) + destination(login) << "exit 0"}; }
+
 QStringList forwarding(const Login& login) { return unattended(login) + destination(login); }
 
 QString shell(const QString& alias) { return u"ssh "_s + alias; }

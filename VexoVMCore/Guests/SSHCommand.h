@@ -20,6 +20,7 @@ struct Line {
 Line run(const Login& login, const QString& command);
 Line copy(const Login& login, const QStringList& items, const QString& folder);
 Line fileCommands(const Login& login); // from its standard input
+Line probe(const Login& login);        // says on stderr how the login goes
 // What follows the forwardings in a line of ssh's that is there for these alone.
 QStringList forwarding(const Login& login);
 

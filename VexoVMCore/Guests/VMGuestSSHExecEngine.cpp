@@ -2,6 +2,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
+#include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
@@ -45,10 +46,27 @@ static QString keptText(const VexoProcessResult& result) {
            u'\n' + result.stdoutString();
 }
 
-// ssh doesn't say that the password, which it was told never to ask for, is of no use here.
+static VexoProcessResult runLine(const SSHCommand::Line& line, const VexoProcessRunner::Options& options = {}) {
+    return VexoProcessRunner::run(line.program, line.arguments, options);
+}
+
+// Which the guest would let in, if only it could be opened: no agent holds it, and ssh was told never to ask.
+static QString lockedKey(const SSHCommand::Login& login) {
+    static const QRegularExpression accepted(uR"(Server accepts key: (\S+))"_s);
+    return accepted.match(runLine(SSHCommand::probe(login)).stderrString()).captured(1);
+}
+
+// ssh doesn't say that the password, which it was told never to ask for, is of no use here. This asks the guest again.
 static QString explainedError(const VexoProcessResult& result, const SSHCommand::Login& login) {
     const QString said = result.stderrString();
     if (result.exitCode != noConnection || !said.contains(login.address() + u": Permission denied ("_s)) return said;
+    if (const QString key = lockedKey(login); !key.isEmpty()) {
+        const QString command = u"ssh-add "_s + shellQuoted(key);
+        return said + vexoText("The guest knows your key, which has a passphrase. Run `{0}` where VexoVM was started.",
+                               "Misafir anahtarınızı tanıyor, ancak anahtarın parolası var. VexoVM'in başlatıldığı "
+                               "yerde `{0}` çalıştırın.",
+                               {command});
+    }
     if (said.contains(u": Permission denied (publickey)"_s)) // as cloud images do
         return said + vexoText("The guest lets in only keys that it knows, and yours isn't one. 'Build & Attach "
                                "Cloud-Init ISO' gives it yours at its next start.",
@@ -69,15 +87,15 @@ QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpo
                                          .cancellation = options.cancellation,
                                          .interruption = options.interruption,
                                          .onOutput = options.onOutput};
-    const auto result = co_await Platform::inBackground([=] {
-        const SSHCommand::Line line = SSHCommand::run(login, command);
-        return VexoProcessRunner::run(line.program, line.arguments, run);
+    const auto [result, complaint] = co_await Platform::inBackground([=] {
+        const VexoProcessResult result = runLine(SSHCommand::run(login, command), run);
+        return std::pair(result, explainedError(result, login));
     });
     co_return VMGuestExecResult{.id = QUuid::createUuid(),
                                 .command = command,
                                 .exitCode = result.exitCode,
                                 .standardOutput = keptText(result),
-                                .standardError = explainedError(result, login),
+                                .standardError = complaint,
                                 .durationSeconds = double(timer.elapsed()) / 1000,
                                 .executedAt = QDateTime::currentDateTimeUtc(),
                                 .wasStopped = options.interruption.stop_requested() && result.exitCode != 0};
@@ -133,8 +151,7 @@ static QCoro::Task<int> copyWithSCP(QStringList paths, SSHCommand::Login login, 
         const DroppedFiles::Workplace workplace;
         const QStringList items = gathered(paths, workplace, taken);
         const int leftOut = workplace.removeLinksOut();
-        const SSHCommand::Line line = SSHCommand::copy(login, items, folder);
-        const auto result = VexoProcessRunner::run(line.program, line.arguments);
+        const auto result = runLine(SSHCommand::copy(login, items, folder));
         requireTransferred(result.exitCode, result.stderrString());
         return leftOut;
     });
@@ -145,10 +162,7 @@ static QCoro::Task<QStringList> namesInGuestFolder(SSHCommand::Login login, QStr
     const VexoProcessRunner::Options run{.environment = {{"LC_ALL", "C.UTF-8"}}, // else it spells out foreign letters
                                          .input = u"@-mkdir %1\n@cd %1\n@ls -1a\n"_s.arg(folder).toUtf8(),
                                          .keptStdout = 16 << 20};
-    const auto result = co_await Platform::inBackground([=] {
-        const SSHCommand::Line line = SSHCommand::fileCommands(login);
-        return VexoProcessRunner::run(line.program, line.arguments, run);
-    });
+    const auto result = co_await Platform::inBackground([=] { return runLine(SSHCommand::fileCommands(login), run); });
     requireTransferred(result.exitCode, result.stderrString());
     if (result.stdoutWasCut)
         throw VMGuestExecError::transferFailed(
