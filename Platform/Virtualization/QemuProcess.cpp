@@ -97,8 +97,9 @@ QCoro::Task<> QemuProcess::connect(QString socket) {
 
 void QemuProcess::hear(const QString& event, const QJsonObject& data) {
     // Or its drive fails, or was pulled: for the guest that is the same.
-    if (event == "BLOCK_IO_ERROR"_L1 && data["action"_L1] == "stop"_L1) m_isHaltedByDrive = true;
-    if (event == "RESUME"_L1) m_isHaltedByDrive = false;
+    if (event == "BLOCK_IO_ERROR"_L1 && data["action"_L1] == "stop"_L1)
+        m_driveError = systemError(data["reason"_L1].toString());
+    if (event == "RESUME"_L1) m_driveError.reset();
     if (const auto callback = onReset; callback && event == "RESET"_L1) callback();
     if (event != "STOP"_L1 && event != "RESUME"_L1) return;
     if (const auto callback = onPause) callback(event == "STOP"_L1);
@@ -227,7 +228,7 @@ QCoro::Task<QStringList> QemuProcess::addRemoteDisks(QList<MachineDisk> disks, s
         } catch (const VirtualMachineError& error) {
             if (!isRunning()) throw;
             qWarning("A disk in the network is left out: %s", error.what());
-            leftOut << disks[i].source;
+            leftOut << disks[i].source + u" (%1)"_s.arg(error.text());
         }
     }
     co_return leftOut;

@@ -40,7 +40,7 @@ public:
     QCoro::Task<> pass(QString name, int descriptor);
     QCoro::Task<QString> version(); // "7.2.22": the running one's, which an update may have replaced
 
-    // Plugs disks in the network into the buses named, and returns those that didn't answer: they are left out.
+    // Plugs disks in the network into the buses named, and returns those that are left out, with the reason.
     QCoro::Task<QStringList> addRemoteDisks(QList<MachineDisk> disks, std::function<QString(qsizetype disk)> bus);
 
     // Fills `target`, a file of the same size, with one of the guest's disks as it is at one instant. The guest goes on
@@ -50,7 +50,7 @@ public:
 
     // Also when nobody asked for it: a window of QEMU's can pause the guest, and a full disk does.
     std::function<void(bool paused)> onPause;
-    bool isHaltedByDrive() const { return m_isHaltedByDrive; }
+    const std::optional<QString>& driveError() const { return m_driveError; } // which has halted the guest
     std::function<void()> onReset; // the guest begins anew in the same process
 
 protected:
@@ -70,7 +70,8 @@ private:
     std::unique_ptr<MonitorConnection> m_monitor;
     std::unique_ptr<NetworkLink> m_network;
     quint64 m_killedBefore = 0; // by a host that was out of memory
-    bool m_isStopped = false, m_isHaltedByDrive = false, m_isCopying = false, m_isCopyCancelled = false;
+    std::optional<QString> m_driveError;
+    bool m_isStopped = false, m_isCopying = false, m_isCopyCancelled = false;
 };
 
 } // namespace Platform

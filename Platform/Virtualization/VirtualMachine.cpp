@@ -37,7 +37,7 @@ VirtualMachine::Process VirtualMachine::running() const {
     return m_process;
 }
 
-bool VirtualMachine::isHaltedByDrive() const { return m_process && m_process->isHaltedByDrive(); }
+std::optional<QString> VirtualMachine::driveError() const { return m_process ? m_process->driveError() : std::nullopt; }
 
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::start() {
     return boot(State::starting, [this] { return bootAfresh(); });
@@ -160,7 +160,7 @@ QCoro::Task<> VirtualMachine::resume() {
     const Process process = running();
     co_await change(State::paused, State::resuming, State::running, u"cont"_s);
     // A disk that is still full halts it again, maybe before QEMU's answer was read.
-    if (m_state == State::running && process->isHaltedByDrive()) setState(State::paused);
+    if (m_state == State::running && process->driveError()) setState(State::paused);
     co_await plugWhatRuns();
     if (process->network()) spawn(process->network()->reconnect());
 }

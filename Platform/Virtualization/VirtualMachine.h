@@ -28,11 +28,11 @@ public:
     bool canPause() const { return m_state == State::running; }
     bool canResume() const { return m_state == State::paused; }
     bool hasJustBooted() const { return !m_earlyBoot.hasExpired(); } // afresh: it has yet to choose its display's size
-    bool isHaltedByDrive() const;                                 // which is why it is paused
+    std::optional<QString> driveError() const;                       // which is why it is paused
 
     // What a guest that has come up lacks.
     struct Losses {
-        QStringList disks;         // in the network that didn't answer, and saved images that are no longer there
+        QStringList disks;         // in the network, with the reason, and saved images that are no longer there
         bool sharedMounts = false; // it had shared folders mounted when it was saved
         bool acceleration = false; // it was saved without, and goes on like that
     };

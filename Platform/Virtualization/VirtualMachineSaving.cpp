@@ -20,7 +20,7 @@ QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName) {
     const auto turn = co_await m_turns.next(); // what is half plugged in can't be unplugged for it
     const Failure failure = co_await Failure::of(write(process, file, draftName));
     if (failure) co_await Failure::of(undoSaving(process, before == State::paused));
-    if (m_state == State::saving) setState(failure && !process->isHaltedByDrive() ? before : State::paused);
+    if (m_state == State::saving) setState(failure && !process->driveError() ? before : State::paused);
     if (failure) throw VirtualMachineError(failure.text());
 }
 

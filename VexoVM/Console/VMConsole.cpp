@@ -2,23 +2,34 @@
 #include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
+std::optional<QString> VMConsoleSessionState::whyItStandsStill() const {
+    return status().state == VMRunState::paused ? status().lastErrorMessage : std::nullopt;
+}
+
 std::optional<QString> VMConsoleSessionState::inputRefusal() const {
     if (status().state != VMRunState::paused && status().state != VMRunState::savingState) return {};
-    return vexoText("The VM is paused and takes no input.", "VM duraklatıldı ve giriş almıyor.");
+    return whyItStandsStill().value_or(
+        vexoText("The VM is paused and takes no input.", "VM duraklatıldı ve giriş almıyor."));
 }
 
 VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     : actions(actions)
     , session(machine, actions)
     , bridge(actions.desktop) {
-    m_problem = std::make_unique<Platform::Observation>([this, told = std::optional<QString>()]() mutable {
-        const auto problem = session.status().lastErrorMessage; // why the guest stands still, or what it has lost
-        if (std::exchange(told, problem) != problem && problem) tellError(*problem);
+    // What goes wrong with this machine is told here too, once.
+    m_problem = std::make_unique<Platform::Observation>([this, told = quint64(0)]() mutable {
+        const auto isOurs = [this](const VMNews& news) {
+            return news.kind == VMNews::problem && news.machine == session.vmID;
+        };
+        const QList<VMNews>& news = this->actions.news.all();
+        const auto latest = std::find_if(news.rbegin(), news.rend(), isOurs);
+        if (latest != news.rend() && std::exchange(told, latest->id) != latest->id) tellError(latest->text);
     });
     m_noticeEnds.setSingleShot(true);
-    m_noticeEnds.callOnTimeout([this] { ui.notice = std::nullopt; });
+    m_noticeEnds.callOnTimeout([this] { showWhatHolds(); });
     m_truth = std::make_unique<Platform::Observation>([this] {
-        if (const auto notice = *ui.notice; notice && notice->holds && !notice->holds()) ui.notice = std::nullopt;
+        const auto notice = *ui.notice;
+        if (notice ? notice->holds && !notice->holds() : session.whyItStandsStill().has_value()) showWhatHolds();
     });
     if (session.status().isBurnerSession) note(burnerMeaning());
     m_clipboard =
@@ -29,6 +40,12 @@ void VMConsole::show(const Notice& notice) {
     ui.notice = notice;
     constexpr int shortText = 80;
     m_noticeEnds.start(notice.isError() || notice.text.size() > shortText ? 8000 : 4000); // longer to read, and to hear
+}
+
+void VMConsole::showWhatHolds() {
+    const auto why = session.whyItStandsStill();
+    const auto holds = [this, why] { return session.whyItStandsStill() == why; };
+    ui.notice = why ? std::optional(Notice{*why, Notice::problem, holds}) : std::nullopt;
 }
 
 bool VMConsole::refusesInput() {
@@ -55,7 +72,7 @@ void VMConsole::runAndTell(Operation operation, const QString& meanwhile) {
 
 QCoro::Task<> VMConsole::follow(Operation operation, std::optional<QString> done) {
     try {
-        const Outcome outcome = co_await actions.requested(std::move(operation));
+        const Outcome outcome = co_await actions.requested(std::move(operation), session.vmID);
         if (const QString text = done.value_or(outcome.text); !text.isEmpty())
             show({text, outcome.goesOn ? Notice::neutral : Notice::success, outcome.holds});
     } catch (const Declined& declined) {

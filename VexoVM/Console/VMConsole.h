@@ -18,6 +18,7 @@ public:
     const QUuid vmID;
     Platform::Published<VMMachineSpec> spec; // the last one, should the machine be deleted meanwhile
     VMRuntimeStatus status() const { return m_viewModel.runStates.reported(vmID); }
+    std::optional<QString> whyItStandsStill() const; // by itself: because of its drive, or of the host's memory
     // Why the guest wouldn't get keys and clicks now.
     std::optional<QString> inputRefusal() const;
     bool isGuestToolsConnected() const { return m_viewModel.guests().connectedGuestToolsVMIDs.contains(vmID); }
@@ -58,7 +59,7 @@ struct VMConsole : Platform::TaskOwner {
     VMConsoleUIState ui;
     VZDisplayBridge bridge;
 
-    // Short news, which go by themselves after a few seconds.
+    // Short news, which go by themselves after a few seconds. Why the guest stands still is shown until it goes on.
     void tell(const QString& text) { show({text, Notice::success}); }
     void note(const QString& text) { show({text, Notice::neutral}); } // neither a success nor a problem
     void tellError(const QString& text) { show({text, Notice::problem}); }
@@ -74,6 +75,7 @@ struct VMConsole : Platform::TaskOwner {
 private:
     using Notice = VMConsoleUIState::Notice;
     void show(const Notice& notice);
+    void showWhatHolds();
     QCoro::Task<> follow(Operation operation, std::optional<QString> done);
     QTimer m_noticeEnds;
     std::unique_ptr<Platform::Observation> m_clipboard, m_problem, m_truth;

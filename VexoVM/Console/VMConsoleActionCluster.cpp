@@ -9,6 +9,7 @@
 #include "VexoVM/Console/VMConsoleTor.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "VexoVM/Look/VMVisualStyle.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 #include <QWindow>
@@ -83,7 +84,7 @@ MenuItems displayMenu(VMConsole& console) {
 }
 
 MenuItems balloonMenu(VMConsole& console) {
-    const qint64 total = console.session.spec->memoryGB * 1024;
+    const qint64 total = VMHostFit::memoryHere(*console.session.spec) >> 20;
     const qint64 most = total * 3 / 4, half = std::max<qint64>(total / 2, 512);
     const auto item = [&console](const QString& title, qint64 target, const QString& done) {
         return MenuItem{.title = title, .action = [&console, target, done] {

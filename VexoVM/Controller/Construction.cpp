@@ -64,7 +64,7 @@ VMStudioViewModel::~VMStudioViewModel() {
 void VMStudioViewModel::Private::listenToStore() {
     studio.store.onSaveFailed = [this](const QString& problem) {
         studio.logger.error("Failed to persist VexoVM state: " + problem, "store");
-        studio.warn(inventoryIsUnsaved());
+        studio.warn({.text = inventoryIsUnsaved(), .holds = [this] { return *studio.store.isUnsaved; }});
     };
     studio.store.onDamagedFileKept = [this](const QString& path) {
         studio.warn(vexoText("The inventory that wasn't read is kept at {0}.",

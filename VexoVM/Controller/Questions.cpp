@@ -5,12 +5,9 @@ bool VMStudioViewModel::canBeAsked(Asker by) const {
     return by == Asker::person && desktop.isSeen() && (!*isEnding || *m->isQuittingAttended);
 }
 
-QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert question, QuestionAbout about,
-                                                          std::source_location place) {
+QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert question, QuestionAbout about) {
     if (!canBeAsked(about.by)) throw Refused(question.message, about);
-    const QString subject = about.machine.isNull()
-                                ? QString::fromLatin1(place.file_name()) + u':' + QString::number(place.line())
-                                : about.machine.toString();
+    const QString subject = about.machine.isNull() ? question.message + question.information : about.machine.toString();
     const int turn = ++m->questionsAsked;
     m->questions.set(subject, turn);
     question.stands = [this, alive = lifetime(), turn, subject, about, wasEnding = *isEnding] {
@@ -19,18 +16,18 @@ QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert questi
                (!about.isBeforeStart || runStates.isStartAsked(about.machine)) && (!about.holds || about.holds());
     };
     if (!question.stands()) throw Declined();
-    const Platform::AlertAnswer answer = co_await desktop.ask(question);
+    const Platform::AlertAnswer answer = co_await work().attended(desktop.ask(question));
     if (!question.stands()) throw Declined(); // it may have been answered in the same instant
     co_return answer;
 }
 
-QCoro::Task<> VMStudioViewModel::confirmLoss(QString question, QString consequence, QString action, QuestionAbout about,
-                                             std::source_location place) {
+QCoro::Task<> VMStudioViewModel::confirmLoss(QString question, QString consequence, QString action,
+                                             QuestionAbout about) {
     Platform::Alert alert{.message = question,
                           .information = consequence,
                           .style = Platform::Alert::Style::warning,
                           .buttons = {{.title = action, .destructive = true},
                                       {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = true}}};
-    const Platform::AlertAnswer answer = co_await ask(alert, about, place);
+    const Platform::AlertAnswer answer = co_await ask(alert, about);
     if (answer.button != 0) throw Declined();
 }

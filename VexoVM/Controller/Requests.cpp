@@ -1,4 +1,5 @@
 // The edge: where a request enters, and where people learn what became of it.
+#include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Studio.h"
 #include <QCoroTimer>
 
@@ -8,30 +9,36 @@ static constexpr qint64 atOnce = 3000;
 Operation VMStudioViewModel::Private::told(Operation operation, VMNews about) {
     QElapsedTimer sinceRequest;
     sinceRequest.start();
+    const qint64 attended = work.attendedTime();
+    const auto tell = [&](VMNews::Kind kind, const QString& text) {
+        about.kind = kind;
+        about.text = text;
+        about.isAnswerAtOnce &= sinceRequest.elapsed() - (work.attendedTime() - attended) < atOnce;
+        if (text.isEmpty()) return;
+        if (about.isAnswerAtOnce) studio.news.closeIf(&VMNews::isAnswerAtOnce); // "Locked", and then "Unlocked"
+        if (kind == VMNews::problem) return studio.warn(about);
+        studio.news.add(about);
+        if (kind == VMNews::remark) studio.logger.info(text, "studio");
+    };
     try {
         const Outcome outcome = co_await operation;
-        about.kind = outcome.goesOn ? VMNews::remark : VMNews::success;
-        about.text = outcome.text;
         about.holds = outcome.holds;
-        about.isAnswerAtOnce = false;
-        if (!about.text.isEmpty()) studio.news.add(about);
+        tell(outcome.goesOn ? VMNews::remark : VMNews::success, outcome.text);
         co_return outcome;
     } catch (const Declined& declined) {
-        studio.note(declined.text(), about.machine);
+        tell(VMNews::remark, declined.text());
         throw;
     } catch (const VMDiskWorkStopped&) {
-        studio.note(vexoText("The operation was cancelled.", "İşlem iptal edildi."), about.machine);
+        tell(VMNews::remark, vexoText("The operation was cancelled.", "İşlem iptal edildi."));
         throw;
     } catch (const std::exception& error) {
-        about.text = Platform::errorText(error);
-        if (const auto* refused = dynamic_cast<const Refused*>(&error)) {
+        if (const auto* refused = dynamic_cast<const Refused*>(&error); refused && !refused->about.machine.isNull()) {
             about.machine = refused->about.machine;
-            about.holds = refused->about.holds;
+            about.holds = refused->about.holds ? refused->about.holds : whileInTheWay(studio, about.machine);
         }
-        about.isAnswerAtOnce &= !sinceRequest.hasExpired(atOnce);
-        if (const QString detail = Platform::errorDetail(error); !detail.isEmpty())
-            studio.logger.warn(about.text + u' ' + detail, "studio");
-        studio.warn(about);
+        const QString detail = Platform::errorDetail(error);
+        if (!detail.isEmpty()) studio.logger.warn(Platform::errorText(error) + u' ' + detail, "studio");
+        tell(VMNews::problem, Platform::errorText(error));
         throw;
     }
 }
@@ -42,9 +49,9 @@ QCoro::Task<> VMStudioViewModel::requestAndWait(Operation operation) {
     co_await Platform::Failure::of(requested(std::move(operation)));
 }
 
-Operation VMStudioViewModel::requested(Operation operation) {
-    news.closeIf(&VMNews::isAnswerAtOnce);
-    return m->told(std::move(operation), {.isAnswerAtOnce = true});
+Operation VMStudioViewModel::requested(Operation operation, QUuid machine) {
+    news.closeIf([](const VMNews& news) { return news.isAnswerAtOnce && news.kind == VMNews::problem; });
+    return m->told(std::move(operation), {.machine = machine, .isAnswerAtOnce = true});
 }
 
 Operation VMStudioViewModel::reported(Operation operation, QUuid machine) {
@@ -71,13 +78,20 @@ void VMStudioViewModel::warn(const QString& problem, const QUuid& machine) {
 
 void VMStudioViewModel::warn(VMNews problem) {
     problem.kind = VMNews::problem;
+    const bool isNew = news.isNew(problem);
     news.add(problem);
+    if (!isNew) return;
     logger.warn(problem.text, "studio");
-    if (isStudioWindowInFront && !isStudioWindowInFront()) Platform::spawn(m->notifyIfUnseen(problem.text));
+    if (isStudioWindowInFront && !m->isInSight(problem)) Platform::spawn(m->notifyIfUnseen(problem));
+}
+
+// A console shows what goes wrong with its machine.
+bool VMStudioViewModel::Private::isInSight(const VMNews& problem) const {
+    return studio.isStudioWindowInFront() || (studio.isConsoleInFront && studio.isConsoleInFront(problem.machine));
 }
 
 // Right after a question was answered, no window is in front for a moment.
-QCoro::Task<> VMStudioViewModel::Private::notifyIfUnseen(QString problem) {
+QCoro::Task<> VMStudioViewModel::Private::notifyIfUnseen(VMNews problem) {
     if (!isQuitting()) co_await QCoro::sleepFor(std::chrono::milliseconds(500));
-    if (!studio.isStudioWindowInFront()) studio.desktop.notify("VexoVM", problem);
+    if (!isInSight(problem)) studio.desktop.notify("VexoVM", problem.text);
 }

@@ -79,7 +79,8 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void publishPortForwards();
     QCoro::Task<> probeHost();
 
-    QCoro::Task<> notifyIfUnseen(QString problem);
+    bool isInSight(const VMNews& problem) const;
+    QCoro::Task<> notifyIfUnseen(VMNews problem);
 
     // Caches of what lies on the disk.
     int diskCacheRequests = 0;
@@ -101,7 +102,8 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void warnOfMemory(const VMMachineSpec& machine);
     // An ordinary screen would show such a machine's texts at half their size.
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }
-    QCoro::Task<> warnOfLosses(VMMachineSpec machine, VMStartOutcome start);
+    // What a machine has started without.
+    QCoro::Task<QString> losses(VMMachineSpec machine, VMStartOutcome start);
     Operation boot(QUuid id, StartOptions options);
     QCoro::Task<VMStartOutcome> launch(VMMachineSpec machine, StartOptions options, bool isHeadless);
 

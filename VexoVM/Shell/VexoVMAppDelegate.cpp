@@ -8,6 +8,7 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVM/Shell/ApplicationMenus.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include <QApplication>
 #include <QStorageInfo>
 #include <linux/input-event-codes.h>
@@ -77,6 +78,9 @@ void VexoVMAppDelegate::installHooks() {
     };
     m_viewModel.onUpdateConsoleTitle = [this](const VMMachineSpec& machine) { m_consoles.updateWindowTitle(machine); };
     m_viewModel.isStudioWindowInFront = [this] { return m_studio.isInFront(); };
+    m_viewModel.isConsoleInFront = [](const QUuid& id) {
+        return VMConsoleWindowController::machineOfWindowInUse() == id;
+    };
     m_viewModel.phones().onCaptureDisplayFrame =
         std::bind_front(&VMConsoleWindowController::captureDisplayFrame, &m_consoles);
     m_viewModel.phones().onSendDisplayInput =
@@ -180,14 +184,15 @@ static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address,
                    : vexoText("There is no machine '{0}'.", "'{0}' adında bir makine yok.", {name});
 }
 
-// A script's next line counts on what this one has asked for.
-QCoro::Task<> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUuid id) {
+// A script's next line counts on what this one has asked for. Returns what it can't count on.
+QCoro::Task<QString> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUuid id) {
     using enum VMURLCommand::Action;
     if (action == stop) co_await m_viewModel.hasShutDown(id);
-    if (action != start && action != startHeadless && action != launchBurner) co_return;
+    if (action != start && action != startHeadless && action != launchBurner) co_return QString();
     co_await m_viewModel.guests().hasAlias(id);
     if (const auto machine = m_viewModel.machine(id); machine && !facts(m_viewModel.status(id).state).isActive)
         throw Platform::Error(vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {machine->name}));
+    co_return m_viewModel.whatPortsLack(id);
 }
 
 Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_token left) {
@@ -214,8 +219,12 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
     }
     const auto machine = m_viewModel.findMachine(command->nameOrID);
     try {
-        Outcome outcome = co_await m_viewModel.reported(m_viewModel.handleURLCommand(*command, left));
-        if (machine) co_await settled(command->action, machine->id);
+        const QUuid id = machine ? machine->id : QUuid();
+        Outcome outcome = co_await m_viewModel.reported(m_viewModel.handleURLCommand(*command, left), id);
+        QStringList texts{outcome.text, outcome.lacks};
+        if (machine) texts << co_await settled(command->action, id);
+        texts.removeAll(QString());
+        outcome.text = texts.join(u'\n');
         const bool onlyShows = command->requiresStudioWindow() && command->action != VMURLCommand::Action::launchBurner;
         if (onlyShows && outcome.text.isEmpty() && !m_desktop.isSeen()) throw Declined(isUnseen());
         if (outcome.text.isEmpty()) outcome.text = vexoText("Done.", "Tamam.");
@@ -236,7 +245,7 @@ static QString missingRoom(const QList<VMMachineSpec>& machines) {
         const QStorageInfo drive(machine.bundlePath);
         if (!drive.isValid()) continue;
         auto& [needed, free] = drives[drive.rootPath()];
-        needed += qint64(machine.memoryBytes());
+        needed += VMHostFit::memoryHere(machine);
         free = drive.bytesAvailable();
     }
     for (const auto& [needed, free] : std::as_const(drives)) {

@@ -1,7 +1,7 @@
 #include "VexoVM/Snapshots/VMSnapshotTreeView.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Look/VexoLook.h"
-#include "VexoVM/Controller/Shared/WhileAtRest.h"
+#include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"

@@ -114,6 +114,18 @@ static View onCard(const View& line) {
         .shadow({.color = faded(Qt::black, 0.35), .radius = 12, .y = 6});
 }
 
+// A long one is opened by a click.
+static View newsText(const VMNews& news) {
+    return Component([news](Published<bool>& isOpen) {
+        return Text(news.text)
+            .font(12.5, QFont::Medium)
+            .foreground(Qt::white)
+            .lineLimit(isOpen.get() ? 0 : 3)
+            .accessible({}, {}, QAccessible::Notification)
+            .onPress([&isOpen] { isOpen = !isOpen.get(); });
+    });
+}
+
 static View newsLine(VMStudioViewModel& viewModel, const VMNews& news) {
     const auto percent = [&] {
         return Text(vexoText("{0}%", "%{0}", {*news.percent})).font(12.5, QFont::Medium).monospaced().fixedSize();
@@ -125,30 +137,29 @@ static View newsLine(VMStudioViewModel& viewModel, const VMNews& news) {
             .foreground(faded(Qt::white, 0.75));
     };
     return onCard(
-        Row(10, {symbolOf(news.kind),
-                 Text(news.text)
-                     .font(12.5, QFont::Medium)
-                     .foreground(Qt::white)
-                     .lineLimit(3)
-                     .accessible({}, {}, QAccessible::Notification),
-                 when(news.percent.has_value(), percent),
+        Row(10, {symbolOf(news.kind), newsText(news), when(news.percent.has_value(), percent),
                  when(news.action.has_value(), [&] { return VexoButton(news.action->title, {}, news.action->run); }),
                  when(news.kind != VMNews::work, close)})); // its end takes that away
 }
 
 // The newest stand lowest, and older ones come back when those are gone.
 static View news(VMStudioViewModel& viewModel) {
-    return Component([&viewModel] {
-        const QList<VMNews> shown = viewModel.news.latest();
-        const qsizetype others = viewModel.news.all().size() - shown.size();
+    constexpr qsizetype fitsAnyWindow = 8;
+    return Component([&viewModel](Published<bool>& showsAll) {
+        const QList<VMNews>& all = viewModel.news.all();
+        const QList<VMNews> latest = viewModel.news.latest();
+        const qsizetype others = all.size() - latest.size();
+        const bool isLong = others > 0 && showsAll.get();
         const auto count = [&] {
-            return onCard(Text(vexoText("and {0} more", "ve {0} tane daha", {others}))
+            return onCard(Text(isLong ? vexoText("Close", "Kapat")
+                                      : vexoText("and {0} more", "ve {0} tane daha", {others}))
                               .font(11, QFont::Medium)
-                              .foreground(textSecondary));
+                              .foreground(textSecondary))
+                .onPress([&showsAll] { showsAll = !showsAll.get(); });
         };
-        return Column(6,
-                      {when(others > 0, count),
-                       Group(each(shown, &VMNews::id, [&](const VMNews& news) { return newsLine(viewModel, news); }))})
+        const View lines = Column(
+            6, each(isLong ? all : latest, &VMNews::id, [&](const VMNews& news) { return newsLine(viewModel, news); }));
+        return Column(6, {when(others > 0, count), isLong && all.size() > fitsAnyWindow ? Scroll(lines) : lines})
             .padding(16)
             .fillBoth(Bottom);
     });

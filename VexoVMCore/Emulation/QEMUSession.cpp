@@ -145,7 +145,7 @@ void QEMUSession::setPaused(bool paused) {
     if (std::exchange(m_isPaused, paused) == paused || !isUp()) return;
     if (paused) {
         m_isShuttingDown = false; // for as long as it stands still
-        reportPause(u"QEMU x86_64 Paused (QMP)"_s, m_process.isHaltedByDrive());
+        reportPause(u"QEMU x86_64 Paused (QMP)"_s, m_process.driveError());
     } else if (!m_isShuttingDown) {
         report(u"QEMU x86_64 Running (PID %1)"_s.arg(m_process.pid()));
     }

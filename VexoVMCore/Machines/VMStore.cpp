@@ -158,17 +158,23 @@ bool VMStore::writePending() {
     if (!state) return true;
     try {
         save(*state);
+        wasTried(true);
         return true;
     } catch (const std::exception& error) {
-        // The disk may have room again by the next time, which is at the latest on quitting.
-        onMainThread([this, alive = m_lifetime.token()] {
-            if (alive) m_retryTimer.start();
-        });
+        wasTried(false);
         const std::lock_guard lock(m_pendingLock);
         if (!std::exchange(m_isPendingReported, true)) report(&VMStore::onSaveFailed, errorText(error));
         if (!m_pending) m_pending = std::move(state);
         return false;
     }
+}
+
+void VMStore::wasTried(bool isWritten) {
+    onMainThread([this, alive = m_lifetime.token(), isWritten] {
+        if (!alive) return;
+        isUnsaved = !isWritten;
+        if (!isWritten) m_retryTimer.start(); // the disk may have room again by then, and at the latest on quitting
+    });
 }
 
 void VMStore::report(std::function<void(const QString&)> VMStore::*listener, const QString& text) {

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/Published.h"
 #include "Platform/Foundation/Tasks.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Machines/VMStackSpec.h"
@@ -56,6 +57,7 @@ public:
     // Called on the main thread.
     std::function<void(const QString& path)> onDamagedFileKept; // where the inventory that wasn't read is now
     std::function<void(const QString& problem)> onSaveFailed;
+    Platform::Published<bool> isUnsaved; // the last state couldn't be written, and is being tried again
 
     // The user's keys for AI providers, in the desktop's keyring. It may ask the user for its password and wait: not on
     // the main thread. Saving throws VexoKeychainError; a blank key is deleted.
@@ -69,6 +71,7 @@ private:
     bool isFileUnread() const;
     void keepDamagedFile();
     bool writePending(); // false when it can't be written
+    void wasTried(bool isWritten);
     void report(std::function<void(const QString&)> VMStore::*listener, const QString& text);
 
     const QString m_path;

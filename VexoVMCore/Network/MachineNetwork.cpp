@@ -24,6 +24,12 @@ std::optional<NetworkCard> card(const VMMachineSpec& machine) {
     return card;
 }
 
+bool lacksBridge(const VMMachineSpec& machine, const std::optional<NetworkCard>& card) {
+    if (machine.networkMode != VMNetworkMode::bridged || !card) return false;
+    const QString wanted = machine.bridgedInterfaceID.value_or(QString()); // or any, where it names none
+    return card->bridge.isEmpty() || (!wanted.isEmpty() && card->bridge != wanted);
+}
+
 std::optional<QString> hostAddress(const VMMachineSpec& machine) {
     const auto used = card(machine);
     return used ? GuestNetwork::hostAddress(guestArchitecture(machine), *used) : std::nullopt;

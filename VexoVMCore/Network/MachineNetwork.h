@@ -12,6 +12,9 @@ Platform::GuestArchitecture guestArchitecture(const VMMachineSpec& machine);
 // Nothing for an isolated machine. One that can't have a bridge is in the shared network.
 std::optional<Platform::NetworkCard> card(const VMMachineSpec& machine);
 
+// Whether its card leads elsewhere than the record says.
+bool lacksBridge(const VMMachineSpec& machine, const std::optional<Platform::NetworkCard>& card);
+
 // The host's address as this guest sees it; nothing when the guest can't reach the host.
 std::optional<QString> hostAddress(const VMMachineSpec& machine);
 

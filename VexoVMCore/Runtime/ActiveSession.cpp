@@ -4,6 +4,7 @@
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QCoroTimer>
@@ -49,6 +50,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     const bool isPC = specSnapshot.architecture == VMArchitecture::x86_64QEMU;
     co_await prepare(specSnapshot.enableSerialConsole || (isPC && options.headless));
     co_await makeMachine();
+    m_outcome.lacksBridge = MachineNetwork::lacksBridge(specSnapshot, m_machine->configuration().network);
     m_outcome.missingDisks = co_await inBackground(
         [machine = specSnapshot]() mutable { return VZConfigurationBuilder::dropAbsentDisks(machine); });
     mustGoOn();
@@ -158,7 +160,7 @@ void VMRuntimeController::ActiveSession::machineChanged() {
     if (!isUp() || m_hibernation) return;
     if (m_machine->state() != State::paused && m_machine->state() != State::running) return;
     m_isShuttingDown = false;
-    if (m_machine->state() == State::paused) return reportPause(u"Paused"_s, m_machine->isHaltedByDrive());
+    if (m_machine->state() == State::paused) return reportPause(u"Paused"_s, m_machine->driveError());
     report(u"Running"_s);
 }
 

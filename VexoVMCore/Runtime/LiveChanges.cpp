@@ -44,7 +44,8 @@ QCoro::Task<int> VMRuntimeController::ActiveSession::share(QList<VMSharedFolder>
     if (co_await Failure::of(started())) co_return 0; // whoever started it hears why
     if (specSnapshot.seesFolderAsDisk()) {
         const int shown = co_await showFolderAsDisk();
-        if (const QString problem = whyFoldersAreMissing(); !problem.isEmpty()) throw VirtualMachineError(problem);
+        if (const QString problem = m_outcome.whyFoldersAreMissing(specSnapshot.name); !problem.isEmpty())
+            throw VirtualMachineError(problem);
         co_return shown;
     }
     const auto shared = VZConfigurationBuilder::buildSharedDirectoryMap(folders);

@@ -30,7 +30,6 @@ QCoro::Task<> VMSession::live() {
     if (!failure) {
         m_isUp = true;
         report(runningMessage());
-        reportMissingFolders();
         if (m_address && listener.address) listener.address(*m_address); // a restored guest has it already
         co_await guestIsUp();
         m_started.addResult(m_outcome);
@@ -201,41 +200,43 @@ void VMSession::report(const VMRuntimeStatus& status) const {
     if (listener.status) listener.status(status);
 }
 
-void VMSession::reportPause(const QString& message, bool isHaltedByDrive) const {
-    if (!isHaltedByDrive && !hostLacksMemory) return report(message);
+void VMSession::reportPause(const QString& message, const std::optional<QString>& driveError) const {
+    if (!driveError && !hostLacksMemory) return report(message);
     const QString& name = specSnapshot.name;
     VMRuntimeStatus halted = status(
-        isHaltedByDrive ? vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor")
-                        : vexoText("Paused: the host is out of memory", "Duraklatıldı: ana makinenin belleği doldu"));
+        driveError ? vexoText("Paused: its drive takes nothing more", "Duraklatıldı: sürücüsüne artık yazılamıyor")
+                   : vexoText("Paused: the host is out of memory", "Duraklatıldı: ana makinenin belleği doldu"));
     halted.lastErrorMessage =
-        isHaltedByDrive ? vexoText("'{0}' was paused because its drive takes nothing more: it is full, fails or is "
-                                   "gone. Resume '{1}' once that is mended; nothing is lost until then.",
-                                   "'{0}' sürücüsüne artık yazılamadığı için duraklatıldı: dolu, arızalı ya da "
-                                   "çıkarılmış. Düzelince devam ettirin; o zamana dek hiçbir şey kaybolmaz.",
-                                   {name, name})
-                        : vexoText("'{0}' was paused because the host is almost out of memory. Close other programs or "
-                                   "machines, then resume it.",
-                                   "'{0}' ana makinenin belleği neredeyse dolduğu için duraklatıldı. Başka programları "
-                                   "veya makineleri kapatıp devam ettirin.",
-                                   {name});
+        driveError ? vexoText("'{0}' was paused because its drive takes nothing more: it is full, fails or is "
+                              "gone. Resume '{1}' once that is mended; nothing is lost until then.",
+                              "'{0}' sürücüsüne artık yazılamadığı için duraklatıldı: dolu, arızalı ya da "
+                              "çıkarılmış. Düzelince devam ettirin; o zamana dek hiçbir şey kaybolmaz.",
+                              {name, name})
+                   : vexoText("'{0}' was paused because the host is almost out of memory. Close other programs or "
+                              "machines, then resume it.",
+                              "'{0}' ana makinenin belleği neredeyse dolduğu için duraklatıldı. Başka programları "
+                              "veya makineleri kapatıp devam ettirin.",
+                              {name});
     // What its process has open leads to the drive that was there, and to no other.
-    if (isHaltedByDrive)
+    if (driveError)
         *halted.lastErrorMessage +=
-            u' ' + vexoText("If the drive was unplugged: plug it in again, force the machine off and start it.",
-                            "Sürücü çıkarıldıysa: yeniden takın, makineyi zorla kapatıp başlatın.");
+            u' ' +
+            vexoText("If the drive was unplugged: plug it in again, force the machine off and start it.",
+                     "Sürücü çıkarıldıysa: yeniden takın, makineyi zorla kapatıp başlatın.") +
+            u" (%1)"_s.arg(*driveError);
     report(halted);
 }
 
-QString VMSession::whyFoldersAreMissing() const {
-    const QString reasons = m_outcome.refusedFolders.join(u'\n');
+QString VMStartOutcome::whyFoldersAreMissing(const QString& machine) const {
+    const QString reasons = refusedFolders.join(u'\n');
     if (reasons.isEmpty()) return {};
     return vexoText("'{0}' doesn't see a shared folder: {1}", "'{0}' paylaşılan bir klasörü görmüyor: {1}",
-                    {specSnapshot.name, reasons});
+                    {machine, reasons});
 }
 
 void VMSession::reportMissingFolders() const {
     VMRuntimeStatus now = status(runningMessage());
-    now.lastErrorMessage = whyFoldersAreMissing();
+    now.lastErrorMessage = m_outcome.whyFoldersAreMissing(specSnapshot.name);
     if (m_isUp && !now.lastErrorMessage->isEmpty()) report(now);
 }
 

@@ -72,8 +72,7 @@ protected:
     virtual VMRuntimeStatus status(const QString& message) const;
     void report(const VMRuntimeStatus& status) const;
     void report(const QString& message) const { report(status(message)); }
-    void reportPause(const QString& message, bool isHaltedByDrive) const;
-    QString whyFoldersAreMissing() const; // that are shared with the guest; empty when it sees them
+    void reportPause(const QString& message, const std::optional<QString>& driveError) const;
     void reportMissingFolders() const;
     void reportReset() const;
     void guestUses(const QString& address);

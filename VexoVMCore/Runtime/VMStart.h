@@ -40,5 +40,7 @@ struct VMStartOutcome {
     bool hasResumed = false;     // from its saved memory
     bool mustMountSharesAgain = false;
     QStringList missingDisks;
-    QStringList refusedFolders; // why the guest doesn't see them, for each
+    bool lacksBridge = false;                                   // it was to have one, and got another or none
+    QStringList refusedFolders;                                 // why the guest doesn't see them, for each
+    QString whyFoldersAreMissing(const QString& machine) const; // empty when it sees them all
 };

@@ -1,6 +1,7 @@
 #include "Tests/Platform/UI/Screen.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Console/VMConsole.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QAbstractButton>
@@ -129,6 +130,27 @@ TEST_F(Consoles, neverHibernateWhatIsThrownAway) {
     ASSERT_EQ(studio.desktop.alerts.size(), 1);
     EXPECT_EQ(studio.desktop.alerts[0].message, u"Close Burner Sandbox 'Web'?"_s);
     EXPECT_EQ(windows().size(), 1);
+}
+
+// Somebody comes back from lunch to a screen that stands still.
+TEST_F(Consoles, sayWhyTheirGuestStandsStillForAsLongAsItDoes) {
+    studio->isStudioWindowInFront = [] { return false; };
+    studio->isConsoleInFront = [this](const QUuid& id) { return id == studio.id(); };
+    VMConsole console(studio.machine(), *studio.studio);
+    const QString why = u"'Web' was paused because its drive takes nothing more."_s;
+    studio->runtimeController.onStatusChange(studio.id(), {.state = VMRunState::paused, .lastErrorMessage = why});
+    const auto shown = [&] { return console.ui.notice->value_or(VMConsoleUIState::Notice()).text; };
+    ASSERT_TRUE(eventually([&] { return shown() == why; }));
+    EXPECT_FALSE(eventually([&] { return shown().isEmpty(); }, 10));
+    studio->runtimeController.onStatusChange(studio.id(), {.state = VMRunState::paused}); // it resized its display
+    EXPECT_TRUE(console.refusesInput());
+    EXPECT_EQ(shown(), why);
+    console.run(VMMachineAction::hibernate); // which fails, and is answered here
+    EXPECT_TRUE(eventually([&] { return shown() != why; }));
+    EXPECT_FALSE(eventually([&] { return !studio.desktop.notifications.isEmpty(); }, 2))
+        << qPrintable(studio.desktop.notifications.join(u'\n'));
+    studio.report(VMRunState::running);
+    EXPECT_TRUE(eventually([&] { return shown().isEmpty(); }, 10));
 }
 
 // The second click of a double click would press the button that moved below the pointer.

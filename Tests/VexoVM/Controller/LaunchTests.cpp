@@ -166,6 +166,20 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
     EXPECT_EQ(studio.machine().name, "web");
 }
 
+// Each has its own password, though the question stands at one place in the program.
+TEST(Commands, TwoVaultsOpenedTogetherAskForBothPasswords) {
+    TestStudio studio;
+    const QString first = studio.folder.filePath("a.vexovm.enc"), second = studio.folder.filePath("b.vexovm.enc");
+    for (const QString& file : {first, second}) Platform::Files::replace(file, "secret");
+    studio.desktop.whileAsking = [&] {
+        studio.desktop.whileAsking = {};
+        studio->request(studio->openFile(second));
+        EXPECT_TRUE(eventually([&] { return studio.desktop.alerts.size() == 2; }));
+        EXPECT_TRUE(studio.desktop.alerts[0].stands());
+    };
+    studio.request(studio->openFile(first));
+}
+
 TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {
     TestStudio studio({"web"});
     const QString archive = studio.folder.filePath("web.tar.gz");

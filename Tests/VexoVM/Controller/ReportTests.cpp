@@ -36,7 +36,6 @@ TEST(Reports, AStartThatIsGivenUpLeavesNoStateBehind) {
     TestStudio studio({"web"});
     studio->runStates.startAsked(studio.id());
     studio->runtimeController.onGuestAddress(studio.id(), "192.168.64.5");
-    studio->runStates.tell(studio.id(), "A disk is missing.");
     EXPECT_TRUE(studio->isStarting(studio.id()));
     studio->runStates.startEnded(studio.id());
     EXPECT_EQ(studio->status(studio.id()).state, VMRunState::stopped);
@@ -136,6 +135,101 @@ TEST(Reports, NewsEndWithWhatTheyAreAbout) {
     EXPECT_TRUE(eventually([&] { return studio.error() == "'web' is slow."; })) << qPrintable(studio.error());
     studio.request(studio->deleteMachine(studio.id()));
     EXPECT_EQ(studio.error(), "");
+}
+
+// Each of them would stand over every page, and be one of many to close by hand.
+TEST(Reports, WhatIsNoLongerTrueGoesByItself) {
+    TestStudio studio({"web", "db"});
+    const auto isGone = [&] { return eventually([&] { return studio.error().isEmpty(); }, 5); };
+    const auto report = [&](VMRuntimeStatus status) { studio->runtimeController.onStatusChange(studio.id(), status); };
+    studio.report(VMRunState::running);
+    await(Platform::Failure::of(studio->reported(studio->snapshots().createSnapshot(studio.id(), "A", ""))));
+    EXPECT_TRUE(studio.error().startsWith("Stop or Hibernate")) << qPrintable(studio.error());
+    report({.state = VMRunState::stopped});
+    EXPECT_TRUE(isGone()) << qPrintable(studio.error());
+
+    report({.state = VMRunState::running, .lastErrorMessage = "'web' was asked to shut down and still runs."});
+    report({.state = VMRunState::running, .consoleStatusMessage = "Running"});
+    EXPECT_FALSE(eventually([&] { return studio.error().isEmpty(); }, 1)) << "it still does";
+    report({.state = VMRunState::stopped});
+    EXPECT_TRUE(isGone()) << qPrintable(studio.error());
+
+    VMDownloadJob job{.id = QUuid::createUuid(), .destinationPath = "/images/debian.iso"};
+    job.errorMessage = "The server can't be reached.";
+    studio->images().downloader.onJobUpdated(job);
+    studio->warn(*job.errorMessage, studio.id()); // the new machine that waits for it tells it too
+    EXPECT_EQ(studio->news.all().size(), 1);
+    job.errorMessage.reset(); // resumed
+    studio->images().downloader.onJobUpdated(job);
+    EXPECT_TRUE(isGone()) << qPrintable(studio.error());
+
+    const QString inventory = studio.folder.filePath("App/vm-inventory.json");
+    ASSERT_TRUE(QFile::remove(inventory) && QDir().mkpath(inventory + "/in the way"));
+    studio.request(studio->renameMachine(studio.id(), "shop"));
+    ASSERT_TRUE(eventually([&] { return studio.error().contains("can't be saved"); }));
+    ASSERT_TRUE(QDir(inventory).removeRecursively());
+    EXPECT_TRUE(await(studio->store.written()));
+    EXPECT_TRUE(isGone()) << qPrintable(studio.error());
+}
+
+// Who has read a question for a while has read the refusal too, and sits there.
+TEST(Reports, ARefusalGoesWithTheNextClickHoweverLongItsQuestionWasRead) {
+    TestStudio studio({"web"});
+    studio.report(VMRunState::running);
+    studio.desktop.whileAsking = [] { eventually([] { return false; }, 4); };
+    studio.request(studio->disks().compactPrimaryDisk(studio.id()));
+    EXPECT_NE(studio.error(), "");
+    studio.request(studio->setTravelMode(true));
+    EXPECT_EQ(studio.error(), "");
+    studio.request(studio->setTravelMode(false));
+    EXPECT_TRUE(studio.status().startsWith("Travel Mode OFF"));
+    EXPECT_EQ(studio->news.all().size(), 1) << "ON is no longer true";
+}
+
+// A program in a guest can send thousands a minute, and an honest one 300 photos.
+TEST(Reports, AGuestGetsOneLineAndOneNotification) {
+    TestStudio studio({"web", "db"});
+    studio->isStudioWindowInFront = [] { return false; };
+    auto& bridge = studio->guests().guestDropBridge;
+    studio->warn("'db' is slow.", studio.id(1));
+    for (int i = 0; i < 300; ++i) {
+        const QString file = QString("IMG_%1.jpg").arg(i);
+        bridge.onFileReceivedFromGuest(studio.id(), "/home/ada/Downloads/VexoVM-From-web/" + file);
+        bridge.onUploadFailed(studio.id(), file, {});
+    }
+    ASSERT_EQ(studio->news.all().size(), 3);
+    EXPECT_EQ(studio.status(), "Received 300 files from 'web' → /home/ada/Downloads/VexoVM-From-web/");
+    EXPECT_TRUE(studio.error().startsWith("'IMG_299.jpg (+299)' stays")) << qPrintable(studio.error());
+    EXPECT_FALSE(eventually([&] { return studio.desktop.notifications.size() > 3; }, 1));
+    EXPECT_EQ(studio.desktop.notifications.size(), 3);
+}
+
+TEST(Reports, TheListHasAnEndAndKeepsProblemsInSight) {
+    TestStudio studio;
+    studio->warn("'web' was paused because its drive takes nothing more.");
+    const VMStudioWork::Progress a(studio->work(), "Exporting 'a'…", {}), b(studio->work(), "Exporting 'b'…", {}),
+        c(studio->work(), "Exporting 'c'…", {});
+    const auto isShown = [&] {
+        return std::ranges::any_of(studio->news.latest(),
+                                   [](const VMNews& news) { return news.text.contains("paused"); });
+    };
+    EXPECT_TRUE(isShown());
+    for (int i = 0; i < 200; ++i) studio->warn("Problem " + QString::number(i));
+    EXPECT_LE(studio->news.all().size(), 60);
+    EXPECT_EQ(studio->work().inProgress().size(), 3);
+}
+
+TEST(Reports, WhoIsNamedWhenSomeOfManyFail) {
+    TestStudio studio({"web", "db"});
+    for (int i : {0, 1}) studio.report(VMRunState::running, i);
+    studio.request(studio->hibernateAllRunningMachines());
+    EXPECT_TRUE(studio.error().contains("web") && studio.error().contains("db")) << qPrintable(studio.error());
+    for (int i : {0, 1}) {
+        studio.report(VMRunState::stopped, i);
+        ASSERT_TRUE(QFile::remove(studio.machine(i).diskImagePath()));
+    }
+    EXPECT_FALSE(studio.request(studio->disks().compactAllStoppedMachines())) << "none was compacted";
+    EXPECT_TRUE(studio.error().contains("web: ") && studio.error().contains("db: ")) << qPrintable(studio.error());
 }
 
 TEST(Reports, AProblemIsANotificationOnlyWhereNobodyLooks) {

@@ -1,4 +1,6 @@
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -69,6 +71,48 @@ TEST(Opening, WhoSaysYesIsNotAsked) {
     EXPECT_FALSE(application.model().machines->first().cameByLink);
     EXPECT_EQ(application.model().machines->last().name, "db");
     EXPECT_TRUE(application.desktop.alerts.isEmpty());
+}
+
+// A script goes on with what isn't there: data, a port that leads to another program, a name that ssh doesn't know.
+TEST(Opening, AScriptHearsWhatItsMachineLacks) {
+    const NetworkDisk disk;
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::LocalHost));
+    const QString folder = QDir::homePath() + "/.ssh", port = QString::number(other.serverPort());
+    QDir(folder).removeRecursively();
+    TestApplication application({"tiny"}, [&](auto& state) {
+        VMMachineSpec& machine = state.machines[0];
+        const TinyGuest& guest = TinyGuest::arm64();
+        machine.memoryGB = machine.cpuCount = 1;
+        machine.bootMode = VMBootMode::directLinuxKernel;
+        machine.linuxKernelPath = guest.kernel;
+        machine.linuxInitrdPath = guest.initialRAMDisk;
+        machine.linuxKernelCmdline = guest.commandLine;
+        machine.networkMode = VMNetworkMode::bridged;
+        machine.bridgedInterfaceID = "br-nowhere";
+        machine.portForwards = {{.id = QUuid::createUuid(), .hostPort = other.serverPort(), .guestPort = 22}};
+        machine.sharedFolders = {{.id = QUuid::createUuid(), .hostPath = "/media/ada/USB/Photos"}};
+        machine.nbdDisks = {{.id = QUuid::createUuid(), .name = "Data", .nbdURL = disk.url + "-misspelt"}};
+    });
+    const auto start = [&](QString& text) {
+        return await(
+            Platform::Failure::of(application.app->openFromOtherStart({"vexovm://start/tiny?headless=1"}), &text));
+    };
+    QString text;
+    const auto failure = start(text);
+    EXPECT_FALSE(failure) << qPrintable(failure.text());
+    for (const QString& lack :
+         {QString("bridge"), QString("Photos"), QString("-misspelt (Requested export not available"), port})
+        EXPECT_TRUE(text.contains(lack)) << qPrintable(lack + " isn't in: " + text);
+    EXPECT_TRUE(application.error().contains(port))
+        << "nor does the window say it: " << qPrintable(application.error());
+
+    QDir(folder).removeRecursively();
+    ASSERT_TRUE(QDir().mkpath(folder) && QFile::link("/proc/version", folder + "/config"));
+    const auto unnamed = start(text);
+    EXPECT_TRUE(unnamed.text().startsWith("`ssh NAME.vexovm`")) << qPrintable(unnamed.text());
+    QDir(folder).removeRecursively();
+    await(application.model().forceStop((*application.model().machines)[0].id));
 }
 
 static QCoro::Task<> open(VexoVMAppDelegate& app, QString link, std::optional<Platform::Failure>& answer) {

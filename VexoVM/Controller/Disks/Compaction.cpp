@@ -53,6 +53,7 @@ Operation VMStudioDisks::compactAllStoppedMachines() {
     const auto busy = studio.work().beBusy();
     int count = 0;
     qint64 reclaimed = 0;
+    QStringList problems;
     for (const QUuid& id : candidates) {
         const auto machine = studio.machine(id);
         if (!machine || !isAtRest(id)) continue; // things have changed meanwhile
@@ -63,10 +64,12 @@ Operation VMStudioDisks::compactAllStoppedMachines() {
             reclaimed += result.reclaimedBytes();
             if (!result.endedEarly) ++count;
         } catch (const std::exception& error) { // the others go on
-            studio.warn(machine->name + ": " + Platform::errorText(error), id);
+            problems << machine->name + ": " + Platform::errorText(error);
         }
     }
     disksChanged();
+    if (count == 0 && !problems.isEmpty()) throw Platform::Error(problems.join(u'\n'));
+    for (const QString& problem : problems) studio.warn(problem);
     const QString total = VexoByteFormatter::format(reclaimed), number = QString::number(count);
     co_return {vexoText("Compacted {0} VM disk(s) — reclaimed {1} back to the host's SSD!",
                         "{0} VM diski sıkıştırıldı — ana makinenin SSD'sine {1} alan geri kazanıldı!",

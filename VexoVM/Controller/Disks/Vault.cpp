@@ -83,7 +83,11 @@ Operation VMStudioDisks::pickAndImportEncryptedVaultArchive() {
 Operation VMStudioDisks::importEncryptedVaultArchive(QString path, bool byLink, Asker by) {
     const QString file = QFileInfo(path).fileName();
     const QString password = co_await promptVaultPassword(
-        studio, {.by = by}, false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
+        studio,
+        {.by = by,
+         .refusal = vexoText("'{0}' has a password — open it on the computer, where you can type that.",
+                             "'{0}' parolalı — parolayı yazabileceğiniz bilgisayarda açın.", {file})},
+        false, vexoText("Decrypt VM Vault (.vexovm.enc)", "Şifreli VM Kasasını Aç (.vexovm.enc)"),
         vexoText("Enter the AES-256-GCM password for '{0}'.", "'{0}' için AES-256-GCM şifresini girin.", {file}));
     const auto decrypt = [=](const QString& root, const VMDiskWork& work) {
         return VMSecurityVaultEngine::importEncryptedBundle(path, root, password, work);

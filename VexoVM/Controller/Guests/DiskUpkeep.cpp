@@ -38,6 +38,11 @@ QCoro::Task<> VMStudioGuests::growPartitionOnceReachable(QUuid id) {
             co_await runInGuest(id, {DiskAndAPFSSnapshotEngine::renderGuestGrowPartitionCommand(system)});
         if (result.exitCode == VMGuestSSHExecEngine::noConnection) co_return;
         studio.updateMachine(id, [](VMMachineSpec& machine) { machine.pendingAutoGrowPartition = false; });
+        if (!result.succeeded())
+            studio.warn(vexoText("The disk of '{0}' has grown, its partition hasn't: {1}",
+                                 "'{0}' diski büyüdü, ancak bölümü büyümedi: {1}",
+                                 {studio.requireMachine(id).name, reasonOf(result)}),
+                        id);
     } catch (const std::exception&) {
         // There is no way to run commands.
     }

@@ -65,10 +65,14 @@ QCoro::Task<> VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QStri
     const auto progress = studio.work().showProgress(meanwhile, id);
     const VMGuestExecResult result = co_await runInGuest(id, command);
     if (result.succeeded()) co_return;
-    const QString complaint = result.standardError.trimmed();
     throw Platform::Error(vexoText("The command in the guest failed with code {0}: ",
                                    "Misafirdeki komut {0} koduyla başarısız oldu: ", {result.exitCode}) +
-                          (complaint.isEmpty() ? result.standardOutput.trimmed().section(u'\n', -1) : complaint));
+                          reasonOf(result));
+}
+
+QString VMStudioGuests::reasonOf(const VMGuestExecResult& result) {
+    const QString complaint = result.standardError.trimmed();
+    return complaint.isEmpty() ? result.standardOutput.trimmed().section(u'\n', -1) : complaint.section(u'\n', -3);
 }
 
 // Its hardware clock went on, but a guest reads that only as it boots.

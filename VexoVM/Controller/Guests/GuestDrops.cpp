@@ -11,8 +11,8 @@
 
 Operation VMStudioGuests::sendFilesPanel(QUuid id) {
     const QString name = studio.requireMachine(id).name;
-    const QStringList paths = co_await studio.desktop.chooseFiles(
-        {.prompt = vexoText("Send to {0}", "{0} İçine Gönder", {name}), .folders = true, .multiple = true});
+    const QStringList paths = co_await studio.work().attended(studio.desktop.chooseFiles(
+        {.prompt = vexoText("Send to {0}", "{0} İçine Gönder", {name}), .folders = true, .multiple = true}));
     co_return co_await transferDroppedFilesToGuest(id, paths);
 }
 
@@ -53,7 +53,7 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     if (!studio.status(id).isLive() || !MachineNetwork::hostAddress(machine)) throw Platform::Error(reason);
     const auto items = co_await guestDropBridge.enqueueFiles(paths, id, agentFor(machine).vmName);
     Platform::spawn(waitForGuest(machine, items));
-    co_return {waitingText(machine, items.size()) + u' ' + reason};
+    throw Declined(waitingText(machine, items.size()) + u' ' + reason); // nobody has it yet
 }
 
 Operation VMStudioGuests::dropWithoutAgent(VMMachineSpec machine, QStringList paths) {
@@ -111,7 +111,7 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
                             "{0} öğe VexoTools ile doğrudan '{1}' Masaüstüne gönderildi!", {items.size(), name})};
     }
     Platform::spawn(waitForGuest(machine, items));
-    co_return {waitingText(machine, countWaiting(machine.id, items))};
+    throw Declined(waitingText(machine, countWaiting(machine.id, items)));
 }
 
 Operation VMStudioGuests::dropOnDisc(VMMachineSpec machine, QStringList paths) {

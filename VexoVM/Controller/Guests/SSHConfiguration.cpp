@@ -35,14 +35,17 @@ void VMStudioGuests::followMachinesInSSHConfig() {
     });
 }
 
+// Who counts on the name hears why it can't be written, and doesn't wait for one that won't come.
 QCoro::Task<> VMStudioGuests::hasAlias(QUuid id) {
-    const auto isOver = [this, id] {
+    const auto getsAlias = [this, id] {
         const auto machine = studio.machine(id);
-        return !machine || !facts(studio.status(id).state).isActive || !studio.settings->autoSyncSSHConfig ||
-               !MachineNetwork::card(*machine) || machine->isoInstallerPath ||
-               m_refusedBySSHConfig.contains(machine->name) || syncedSSHAliases->contains(sshAlias(id));
+        return machine && facts(studio.status(id).state).isActive && studio.settings->autoSyncSSHConfig &&
+               MachineNetwork::card(*machine) && !machine->isoInstallerPath;
     };
-    co_await happensWithin(std::chrono::minutes(3), isOver); // it may have no system
+    const auto hasAddress = [this, id] { return studio.status(id).guestIPAddress.has_value(); };
+    co_await happensWithin(std::chrono::minutes(3),
+                           [&] { return hasAddress() || !getsAlias(); }); // it may have no system
+    if (hasAddress() && getsAlias()) co_await writeSSHConfig();
 }
 
 static QString leftOutOfSSHConfig(const QStringList& machines) {
@@ -55,7 +58,7 @@ void VMStudioGuests::syncSSHConfigIfWanted() {
     const auto sync = [](VMStudioGuests& guests) -> QCoro::Task<> {
         const QStringList known = guests.m_refusedBySSHConfig;
         if (const auto failure = co_await Platform::Failure::of(guests.writeSSHConfig()))
-            guests.studio.logger.error(failure.text(), "general");
+            guests.studio.warn({.text = failure.text(), .holds = [&guests] { return *guests.m_isSSHConfigOutdated; }});
         else if (const QStringList refused = guests.m_refusedBySSHConfig; !refused.isEmpty() && refused != known)
             guests.studio.warn(leftOutOfSSHConfig(refused));
     };
@@ -76,10 +79,17 @@ QCoro::Task<> VMStudioGuests::writeSSHConfig() {
         } catch (const Platform::Error&) {
             // It is stopping just now.
         }
-    const auto summary = co_await Platform::inBackground(VMSSHConfigSyncEngine::syncToDisk, machines, endpoints,
-                                                         VMSSHConfigSyncEngine::defaultSSHConfigURL());
-    syncedSSHAliases = summary.hostAliases;
-    m_refusedBySSHConfig = summary.refusedMachines;
+    m_isSSHConfigOutdated = true;
+    try {
+        const auto summary = co_await Platform::inBackground(VMSSHConfigSyncEngine::syncToDisk, machines, endpoints,
+                                                             VMSSHConfigSyncEngine::defaultSSHConfigURL());
+        m_isSSHConfigOutdated = false;
+        syncedSSHAliases = summary.hostAliases;
+        m_refusedBySSHConfig = summary.refusedMachines;
+    } catch (const Platform::Error& error) {
+        throw Platform::Error(vexoText("`ssh NAME.vexovm` doesn't find your machines: {0}",
+                                       "`ssh AD.vexovm` makinelerinizi bulamıyor: {0}", {error.text()}));
+    }
 }
 
 Operation VMStudioGuests::syncSSHConfig() {

@@ -1,6 +1,7 @@
 #include "VexoVM/Controller/Guests/SharedMounts.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
@@ -21,6 +22,8 @@ QCoro::Task<> mountSharesAgain(VMStudioViewModel& studio, QUuid id) {
     if (!failure || !facts(studio.status(id).state).isActive) co_return;
     studio.logger.info("Shared folders aren't mounted again: " + failure.text(), "vm");
     const QString name = studio.requireMachine(id).name;
-    studio.warn(vexoText("'{0}' has resumed. Its shared folders must be mounted again inside the guest.",
-                         "'{0}' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.", {name}));
+    studio.warn({.text = vexoText("'{0}' has resumed. Its shared folders must be mounted again inside the guest.",
+                                  "'{0}' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.", {name}),
+                 .machine = id,
+                 .holds = whileUp(studio, id)});
 }

@@ -88,16 +88,21 @@ void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
                 id);
 }
 
+// A program in there may offer thousands: they are one line.
 void VMStudioGuests::tellWhatStays(const QUuid& id, const QString& file, const QString& reason) {
     const auto machine = studio.machine(id);
-    const QString name = machine ? machine->name : "VM";
-    studio.warn(reason.isEmpty()
-                    ? vexoText("'{0}' stays in '{1}': VexoTools carries up to {2} MB. Use a shared folder or SFTP.",
-                               "'{0}' '{1}' içinde kalıyor: VexoTools en çok {2} MB taşır. Paylaşılan klasör ya da "
-                               "SFTP kullanın.",
-                               {file, name, VMGuestDropBridgeServer::largestUpload >> 20})
-                    : vexoText("'{0}' stays in '{1}': {2}", "'{0}' '{1}' içinde kalıyor: {2}", {file, name, reason}),
-                id);
+    const QString name = machine ? machine->name : "VM", topic = "uploads";
+    const int others = studio.news.timesTold(id, topic);
+    const QString files = others ? file + " (+" + QString::number(others) + u')' : file;
+    studio.warn(
+        {.text = reason.isEmpty()
+                     ? vexoText("'{0}' stays in '{1}': VexoTools carries up to {2} MB. Use a shared folder or SFTP.",
+                                "'{0}' '{1}' içinde kalıyor: VexoTools en çok {2} MB taşır. Paylaşılan klasör ya da "
+                                "SFTP kullanın.",
+                                {files, name, VMGuestDropBridgeServer::largestUpload >> 20})
+                     : vexoText("'{0}' stays in '{1}': {2}", "'{0}' '{1}' içinde kalıyor: {2}", {files, name, reason}),
+         .machine = id,
+         .topic = topic});
 }
 
 void VMStudioGuests::itemRefused(const QUuid& id, const VMDroppedItemRecord& item, const QString& reason) {
@@ -125,12 +130,20 @@ void VMStudioGuests::fileReceived(const QUuid& id, const QString& path) {
     lastReceivedFileByVM.set(id, path);
     const auto machine = studio.machine(id);
     const QString name = machine ? machine->name : "VM";
-    const QString file = QFileInfo(path).fileName(), folder = pathFromHome(QFileInfo(path).path());
-    studio.tell(
-        vexoText("Received '{0}' from '{1}' → {2}/", "'{1}' makinesinden '{0}' alındı → {2}/", {file, name, folder}),
-        id);
-    studio.desktop.notify("VexoVM · " + name,
-                          vexoText("Received '{0}' into {1}/", "'{0}' alındı: {1}/", {file, folder}));
+    const QString file = QFileInfo(path).fileName(), folder = pathFromHome(QFileInfo(path).path()), topic = "received";
+    const int others = studio.news.timesTold(id, topic); // since somebody last looked
+    const VMNews received{.kind = VMNews::success,
+                          .text = others ? vexoText("Received {0} files from '{1}' → {2}/",
+                                                    "'{1}' makinesinden {0} dosya alındı → {2}/",
+                                                    {others + 1, name, folder})
+                                         : vexoText("Received '{0}' from '{1}' → {2}/",
+                                                    "'{1}' makinesinden '{0}' alındı → {2}/", {file, name, folder}),
+                          .machine = id,
+                          .topic = topic};
+    if (studio.news.isNew(received))
+        studio.desktop.notify("VexoVM · " + name,
+                              vexoText("Received '{0}' into {1}/", "'{0}' alındı: {1}/", {file, folder}));
+    studio.news.add(received);
 }
 
 // A guest that nobody looks at reads no text that is meant for another.

@@ -60,7 +60,7 @@ public:
     QCoro::Task<bool> answersWithin(QUuid id, std::chrono::seconds patience, std::stop_token stop = {}); // over SSH
     QCoro::Task<Platform::GuestNetwork::Endpoint> reachSSH(QUuid id);
     QString sshAlias(const QUuid& id) const;
-    QCoro::Task<> hasAlias(QUuid id); // `ssh NAME.vexovm` finds it; or it is clear that it won't
+    QCoro::Task<> hasAlias(QUuid id); // `ssh NAME.vexovm` finds it, where it is to; throws when that can't be had
     Operation syncSSHConfig();
     Operation openSSHInSuiteTerminal(QUuid id);
     Operation openSFTPInSuiteFileTransfer(QUuid id);
@@ -83,6 +83,9 @@ private:
     // GuestCommands.cpp
     QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command);
     std::chrono::seconds patienceFor(const QUuid& id) const; // with a guest that may still be booting
+
+    // The last that it has said: before that, tools tell of other things. The Guest SSH log has all of it.
+    static QString reasonOf(const VMGuestExecResult& result);
 
     // DiskUpkeep.cpp
     QCoro::Task<> growPartitionOnceReachable(QUuid id);
@@ -120,6 +123,7 @@ private:
     QHash<QString, QString> m_awaitedItems; // dropped ones whose sender waits for them; why the guest can't take them
     QHash<QUuid, QDateTime> m_stoodStillSince; // of paused machines
     QFuture<void> m_lastSSHSync;
+    Platform::Published<bool> m_isSSHConfigOutdated; // or being written
     QStringList m_refusedBySSHConfig;
     QHash<QUuid, QDateTime> m_withoutNetwork; // by the starts that were told of
 };

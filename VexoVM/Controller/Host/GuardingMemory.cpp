@@ -1,4 +1,5 @@
 // What is done before the host runs out of memory, for as long as a guest runs.
+#include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Studio.h"
 #include <QCoroTimer>
 
@@ -44,10 +45,9 @@ QCoro::Task<> VMStudioViewModel::Private::pauseLargestGuest() {
 
 // Paused for want of memory, it takes a little more each time that it runs on, and in the end the kernel ends it.
 QCoro::Task<> VMStudioViewModel::Private::resume(QUuid id) {
-    const auto isPaused = [this, id] { return studio.status(id).state == VMRunState::paused; };
     const auto why = studio.status(id).lastErrorMessage;
     if (why && memoryGuard.isShort(Platform::HostMemory::sample()))
-        throw Refused(*why, {.machine = id, .holds = isPaused});
+        throw Refused(*why, {.machine = id, .holds = whileItsStateLasts(studio, id)});
     co_await studio.engine(id).resume(id);
     if (why) co_await QCoro::sleepFor(std::chrono::milliseconds(500)); // a drive that is still full halts it again
 }

@@ -92,7 +92,29 @@ void VMStudioViewModel::Private::publishPortForwards() {
         const auto rules = studio.runtimeController.portForwardEngine.liveMetrics(id);
         metrics.insert(id, QHash<QUuid, PortForwardLiveMetric>(rules.constKeyValueBegin(), rules.constKeyValueEnd()));
     }
+    const auto before = studio.portForwardMetrics.all();
     studio.portForwardMetrics.setAll(metrics);
+    for (const QUuid& id : metrics.keys())
+        for (const PortForwardLiveMetric& now : metrics.value(id))
+            if (now.lastError && !before.value(id).value(now.ruleID).lastError) {
+                studio.warn({.text = studio.whatPortsLack(id), .machine = id, .topic = "ports", .holds = [this, id] {
+                                 return !studio.whatPortsLack(id).isEmpty();
+                             }});
+                break;
+            }
+}
+
+// Whoever uses such a port reaches another program, or another machine.
+QString VMStudioViewModel::whatPortsLack(const QUuid& id) const {
+    const auto metrics = portForwardMetrics.value(id);
+    QStringList problems;
+    for (const VMPortForwardRule& rule : machine(id).value_or(VMMachineSpec()).portForwards)
+        if (const auto problem = metrics.value(rule.id).lastError)
+            problems << QString::number(rule.hostPort) + " (" + *problem + u')';
+    if (problems.isEmpty()) return {};
+    return vexoText("These ports of this computer don't lead to '{0}': {1}",
+                    "Bu bilgisayarın şu portları '{0}' makinesine götürmüyor: {1}",
+                    {requireMachine(id).name, problems.join(", ")});
 }
 
 Operation VMStudioViewModel::setTravelMode(bool on, bool automatic) {

@@ -72,7 +72,11 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
         refreshCachedImages();
         studio.tell(vexoText("Downloaded {0} cleanly!", "{0} sorunsuz indirildi!", {name}));
     } else if (job.errorMessage) {
-        studio.warn(*job.errorMessage);
+        const auto hasFailed = [this, id = job.id] {
+            const auto job = std::ranges::find(*downloadJobs, id, &VMDownloadJob::id);
+            return job != downloadJobs->end() && job->errorMessage;
+        };
+        studio.warn({.text = *job.errorMessage, .holds = hasFailed});
     }
 }
 

@@ -49,7 +49,7 @@ Operation VMStudioViewModel::createMachine(VMMachineSpec wanted, CreationOptions
     });
     // It exists all the same: asking again would make a second one.
     if (unsaved) {
-        warn(unsaved.text(), machine.id);
+        warn(unsaved.text());
         co_return {.created = machine.id};
     }
     co_return {vexoText("Created '{0}' ({1} GB sparse disk).", "'{0}' oluşturuldu ({1} GB seyrek disk).",

@@ -3,6 +3,7 @@
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Machines/MemoryLoss.h"
+#include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/HostStorageHealth.h"
@@ -130,9 +131,11 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by
                                           "İşletim Sistemi Kurulumu İçin Ana Makinede SSD Alanı Az ({0} boş)", {left});
     // Who can't be asked couldn't overrule a refusal either, and QEMU pauses a guest whose disk finds no room.
     if (!canBeAsked(by)) {
-        warn(vexoText("'{0}' starts with only {1} free on its drive. It pauses when that is used up.",
-                      "'{0}' sürücüsünde yalnızca {1} boş alanla başlıyor. Alan bitince duraklar.", {name, left}),
-             id);
+        warn({.text =
+                  vexoText("'{0}' starts with only {1} free on its drive. It pauses when that is used up.",
+                           "'{0}' sürücüsünde yalnızca {1} boş alanla başlıyor. Alan bitince duraklar.", {name, left}),
+              .machine = id,
+              .holds = whileUp(*this, id)});
         co_return;
     }
     alert.information = vexoText(

@@ -1,4 +1,5 @@
 // What the engines report, and what follows from it.
+#include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Studio.h"
 
 void VMStudioViewModel::Private::listenToEngines() {
@@ -28,10 +29,15 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, const VMRuntim
     if (const QString problem = status.lastErrorMessage.value_or(QString()); !problem.isEmpty() && !hasFailedToStart) {
         const bool hasDied = !isActive && facts(before.state).isActive;
         const QString name = studio.machine(id).value_or(VMMachineSpec()).name;
-        studio.warn(hasDied ? vexoText("'{0}' stopped unexpectedly: ", "'{0}' beklenmedik biçimde durdu: ", {name}) +
-                                  problem
-                            : problem,
-                    id);
+        // Why it stands still ends with that. What it said before it ended stays.
+        VMNews news{.text = problem, .machine = id};
+        if (status.state == VMRunState::paused)
+            news.holds = whileItsStateLasts(studio, id);
+        else if (isActive)
+            news.holds = whileUp(studio, id);
+        else if (hasDied)
+            news.text.prepend(vexoText("'{0}' stopped unexpectedly: ", "'{0}' beklenmedik biçimde durdu: ", {name}));
+        studio.warn(news);
     }
     logTurn(studio.logger, studio.machine(id).value_or(VMMachineSpec()).name, before.state, status.state);
     studio.events.statusChanged.post(id, before);

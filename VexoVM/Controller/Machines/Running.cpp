@@ -55,7 +55,7 @@ Operation VMStudioViewModel::openConsole(QUuid id) {
 Operation VMStudioViewModel::hibernateMachine(QUuid id) {
     const QString name = requireMachine(id).name;
     requireStartIsOver(*this, id);
-    if (!facts(status(id).state).isActive) throw Platform::Error(isNotRunning(name));
+    if (!facts(status(id).state).isActive) throw Refused(isNotRunning(name), {.machine = id});
     co_await engine(id).hibernate(id);
     co_return {vexoText("'{0}' hibernated (RAM saved to disk for a quick resume).",
                         "'{0}' hazırda beklemeye alındı (RAM diske kaydedildi).", {name})};
@@ -151,7 +151,7 @@ Operation VMStudioViewModel::hibernateAllRunningMachines() {
         try {
             tell((co_await hibernateMachine(machine.id)).text, machine.id);
         } catch (const std::exception& error) { // the others go on
-            problems.append(Platform::errorText(error));
+            problems.append(machine.name + ": " + Platform::errorText(error));
         }
     }
     if (!problems.isEmpty()) throw Platform::Error(problems.join(u'\n'));

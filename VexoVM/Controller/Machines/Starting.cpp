@@ -203,18 +203,23 @@ static QStringList missingFolders(const QList<VMSharedFolder>& folders) {
     return missing;
 }
 
-QCoro::Task<> VMStudioViewModel::Private::warnOfLosses(VMMachineSpec machine, VMStartOutcome start) {
-    const QUuid id = machine.id;
+QCoro::Task<QString> VMStudioViewModel::Private::losses(VMMachineSpec machine, VMStartOutcome start) {
     const QString name = machine.name,
-                  folders = (co_await Platform::inBackground(missingFolders, machine.sharedFolders)).join(", ");
+                  absent = (co_await Platform::inBackground(missingFolders, machine.sharedFolders)).join(", ");
     QStringList losses;
-    if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
+    if (const QString folders = start.whyFoldersAreMissing(name); !folders.isEmpty()) losses << folders;
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("Started '{0}' without these disks, which can't be reached: {1}",
                            "'{0}' erişilemeyen şu diskler olmadan başlatıldı: {1}", {name, disks});
-    if (!folders.isEmpty())
+    if (!absent.isEmpty())
         losses << vexoText("Started '{0}' without these shared folders, which can't be reached: {1}",
-                           "'{0}' erişilemeyen şu paylaşılan klasörler olmadan başlatıldı: {1}", {name, folders});
+                           "'{0}' erişilemeyen şu paylaşılan klasörler olmadan başlatıldı: {1}", {name, absent});
+    if (start.lacksBridge)
+        losses << vexoText("Started '{0}' without its bridge, which isn't there: others in the network can't reach it "
+                           "as usual. Bring the bridge up and start it again.",
+                           "'{0}', köprüsü bulunamadığı için onsuz başlatıldı: ağdakiler ona her zamanki gibi "
+                           "ulaşamaz. Köprüyü etkinleştirip yeniden başlatın.",
+                           {name});
     if (start.acceleration == Platform::Acceleration::denied)
         losses << vexoText(
             "'{0}' runs many times slower than it could, because you may not use KVM. Run `sudo usermod -aG kvm "
@@ -235,9 +240,7 @@ QCoro::Task<> VMStudioViewModel::Private::warnOfLosses(VMMachineSpec machine, VM
                            "'{0}' KVM olmadan hazırda bekletildiği için yavaş devam ediyor. Kapatıp başlattığınızda "
                            "yeniden hızlı olur.",
                            {name});
-    if (losses.isEmpty()) co_return;
-    studio.runStates.tell(id, losses.join(u'\n')); // its console has just covered the studio
-    studio.warn(losses.join(u'\n'), id);
+    co_return losses.join(u'\n');
 }
 
 QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, StartOptions options,
@@ -285,7 +288,9 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     } else if (!isHeadless && studio.onOpenConsoleWindow) {
         studio.onOpenConsoleWindow(id);
     }
-    co_await warnOfLosses(machine, start);
+    if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
+    outcome.lacks = co_await losses(machine, start);
+    if (!outcome.lacks.isEmpty()) studio.warn(outcome.lacks, id);
     studio.publishTelemetry();
     co_return outcome;
 }

@@ -2,8 +2,8 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Machines/MemoryLoss.h"
+#include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Shared/OpenFolder.h"
-#include "VexoVM/Controller/Shared/WhileAtRest.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 

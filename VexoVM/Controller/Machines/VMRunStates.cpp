@@ -23,6 +23,8 @@ VMRuntimeStatus VMRunStates::engineReported(const QUuid& id, VMRuntimeStatus sta
     // Found out here, not by the engines.
     if (facts(status.state).isActive && status.state != VMRunState::starting && !status.guestIPAddress)
         status.guestIPAddress = before.guestIPAddress;
+    if (status.state == VMRunState::paused && before.state == VMRunState::paused && !status.lastErrorMessage)
+        status.lastErrorMessage = before.lastErrorMessage; // it still stands still, and for that reason
     m_reports.set(id, status);
     if (status.isBurnerSession || before.isBurnerSession) return before; // runs on a copy: the memory stays
     if (status.state == VMRunState::hibernated) filesSay(id, true);
@@ -33,12 +35,6 @@ VMRuntimeStatus VMRunStates::engineReported(const QUuid& id, VMRuntimeStatus sta
 void VMRunStates::guestHasAddress(const QUuid& id, const QString& address) {
     VMRuntimeStatus status = reported(id); // not of(): a start that is given up would leave its state
     status.guestIPAddress = address;
-    m_reports.set(id, status);
-}
-
-void VMRunStates::tell(const QUuid& id, const QString& problem) {
-    VMRuntimeStatus status = reported(id);
-    status.lastErrorMessage = problem;
     m_reports.set(id, status);
 }
 

@@ -16,7 +16,6 @@ public:
     // Returns what it had reported before.
     VMRuntimeStatus engineReported(const QUuid& id, VMRuntimeStatus status);
     void guestHasAddress(const QUuid& id, const QString& address);
-    void tell(const QUuid& id, const QString& problem); // stands in its console until the engine's next report
     void filesSay(const QUuid& id, bool hasMemory);
     void filesSay(const QSet<QUuid>& withMemory);       // of all machines
     void filesChanged(const QUuid& id, bool hasMemory); // while it was at rest, which ends a failure too

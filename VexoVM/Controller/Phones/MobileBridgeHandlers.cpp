@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Mobile/MobileWire.h"
 
@@ -43,14 +44,15 @@ Answer accepted(Studio& studio, Operation operation, QString message) {
     return within(std::chrono::milliseconds(750), carriedOut(studio, std::move(operation), message), message);
 }
 
-Operation takeSnapshot(Studio& studio, VMMachineSpec machine, QString name) {
-    const Outcome taken = co_await studio.snapshots().createSnapshot(machine.id, name, "Created via VexoVM Mobile");
-    const bool isClone =
-        std::ranges::any_of(studio.requireMachine(machine.id).snapshots, [&](const VMSnapshot& snapshot) {
-            return snapshot.id == taken.created && snapshot.usedAPFSClone;
-        });
-    co_return {QString(isClone ? "Created zero-copy snapshot '" : "Created snapshot '") + name + "' for '" +
-               machine.name + "'."};
+Answer takeSnapshot(Studio& studio, VMMachineSpec machine, QString name) {
+    const MobileActionResponse answer =
+        co_await carriedOut(studio, studio.snapshots().createSnapshot(machine.id, name, "Created via VexoVM Mobile"));
+    if (!answer.ok) co_return answer;
+    const QList<VMSnapshot> snapshots = studio.requireMachine(machine.id).snapshots;
+    const auto taken = std::ranges::find(snapshots, name, &VMSnapshot::name);
+    const bool isClone = taken != snapshots.end() && taken->usedAPFSClone;
+    co_return done(QString(isClone ? "Created zero-copy snapshot '" : "Created snapshot '") + name + "' for '" +
+                   machine.name + "'.");
 }
 
 Answer answered(MobileActionResponse response) { co_return response; }
@@ -82,11 +84,11 @@ Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) 
     case snapshot: {
         QString point = request.snapshotName.value_or(QString()).trimmed();
         if (point.isEmpty()) point = "Mobile Snapshot " + QTime::currentTime().toString("HH:mm:ss");
-        return within(std::chrono::seconds(3), carriedOut(studio, takeSnapshot(studio, *machine, point)),
+        return within(std::chrono::seconds(3), takeSnapshot(studio, *machine, point),
                       "Creating snapshot '" + point + "' for " + name + "…");
     }
     case reclaimRAM: {
-        const qint64 target = std::max<qint64>(machine->memoryGB * 512, 512);
+        const qint64 target = std::max<qint64>(VMHostFit::memoryHere(*machine) >> 21, 512);
         return carriedOut(studio, studio.applyLiveMemoryBalloon(id, target),
                           "Reclaimed 50% RAM balloon (" + QString::number(target) + " MB target) on " + name + ".");
     }
@@ -112,9 +114,18 @@ Answer runExec(Studio& studio, QUuid id, const QString& command) {
                     "Dispatched SSH command to '" + machine->name + "'.");
 }
 
+// A phone asks for no more: its file is on the host, where the guest can fetch it.
+Operation sentOrQueued(Studio& studio, QUuid id, QString file) {
+    try {
+        co_return co_await studio.guests().transferDroppedFilesToGuest(id, {file});
+    } catch (const Declined& waits) {
+        co_return {.text = waits.text(), .goesOn = true};
+    }
+}
+
 Answer dropFile(Studio& studio, QUuid id, const QString& stagedFile) {
     if (!studio.machine(id)) return answered(refused("Target VM not found."));
-    return carriedOut(studio, studio.guests().transferDroppedFilesToGuest(id, {stagedFile}));
+    return carriedOut(studio, sentOrQueued(studio, id, stagedFile));
 }
 
 // Of some machines no way of starting brings the display into the studio.

@@ -21,7 +21,9 @@ VMStudioPlugins::VMStudioPlugins(VMStudioViewModel& studio) : VMStudioCapability
             const QString problem = pluginRuntimeStatuses.value(id).problem;
             const QList<QUuid>& machines = plugin->state.attachedVMIDs;
             if (!problem.isEmpty() && (machines.isEmpty() || std::ranges::any_of(machines, isUp)))
-                this->studio.warn(plugin->manifest.name + ": " + problem);
+                this->studio.warn({.text = plugin->manifest.name + ": " + problem, .holds = [this, id, problem] {
+                                       return pluginRuntimeStatuses.value(id).problem == problem;
+                                   }});
         });
         refreshIfShown();
     };

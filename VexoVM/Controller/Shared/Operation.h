@@ -10,6 +10,7 @@ struct Outcome {
     QUuid created = {};               // the machine or other record that it made, if any
     bool goesOn = false;              // it has only begun, as in "Downloading…"
     std::function<bool()> holds = {}; // given: the text is taken back when this is no longer so
+    QString lacks = {};               // what is amiss with it, for a script: the news tell that apart
 };
 
 // It was not carried out, and nothing is wrong: the person cancelled, or there was nothing to do it to. The text, if

@@ -49,31 +49,33 @@ QCoro::Task<> VMStudioWork::finished() {
 }
 
 VMStudioWork::Progress::Progress(VMStudioWork& work, const QString& text, const QUuid& machine)
-    : m_quits(work.quitting(), [stop = m_stop]() mutable { stop.request_stop(); }) {
-    if (!text.isEmpty()) m_line = {work.m_studio.news, {.kind = VMNews::work, .text = text, .machine = machine}};
+    : m_news(work.m_studio.news)
+    , m_hasStudio(work.lifetime())
+    , m_quits(work.quitting(), [stop = m_stop]() mutable { stop.request_stop(); }) {
+    if (!text.isEmpty()) m_line = m_news.add({.kind = VMNews::work, .text = text, .machine = machine});
 }
 
 VMDiskWork VMStudioWork::Progress::diskWork() const {
     const auto cancel = [stop = m_stop]() mutable { stop.request_stop(); };
-    m_line.change([&](VMNews& news) { news.action = {vexoText("Cancel", "Vazgeç"), cancel}; });
+    m_news.change(m_line, [&](VMNews& news) { news.action = {vexoText("Cancel", "Vazgeç"), cancel}; });
     VMDiskWork work{.stop = m_stop.get_token()};
     work.progress = [this, isShown = m_lifetime.token()](qint64 done, qint64 total) {
         if (done >= total) return; // what was done will be said
         Platform::onMainThread([this, isShown, percent = int(done * 100 / total)] {
-            if (isShown) m_line.change([percent](VMNews& news) { news.percent = percent; });
+            if (isShown && m_hasStudio) m_news.change(m_line, [percent](VMNews& news) { news.percent = percent; });
         });
     };
     return work;
 }
 
 QCoro::Task<QString> VMStudioWork::chooseFile(Platform::OpenPanel panel) {
-    const QStringList chosen = co_await m_studio.desktop.chooseFiles(panel);
+    const QStringList chosen = co_await attended(m_studio.desktop.chooseFiles(panel));
     if (chosen.isEmpty()) throw Declined();
     co_return chosen.first();
 }
 
 QCoro::Task<QString> VMStudioWork::chooseTarget(Platform::SavePanel panel, QUuid machine) {
-    const std::optional<QString> target = co_await m_studio.desktop.chooseTarget(panel);
+    const std::optional<QString> target = co_await attended(m_studio.desktop.chooseTarget(panel));
     if (!target) throw Declined();
     const auto isTaken = [path = *target] { return Platform::isThere(path); };
     if (const QString file = QFileInfo(*target).fileName(); co_await Platform::inBackground(isTaken))

@@ -4,6 +4,7 @@
 #include "VexoVMCore/Disks/VMDiskWork.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QElapsedTimer>
 #include <variant>
 
 // What operations on machines' files share, so that a kill at any moment leaves neither files without a record nor a
@@ -41,10 +42,15 @@ public:
     public:
         Progress(VMStudioWork& work, const QString& text, const QUuid& machine);
         Progress(const Progress&) = delete;
+        ~Progress() {
+            if (m_hasStudio) m_news.close(m_line);
+        }
         VMDiskWork diskWork() const; // stops when the studio quits, or somebody cancels it: from now on they can
 
     private:
-        VMStudioNews::Line m_line;
+        VMStudioNews& m_news;
+        const Platform::Lifetime::Token m_hasStudio;
+        quint64 m_line = 0;
         Platform::Lifetime m_lifetime;
         std::stop_source m_stop;
         const std::stop_callback<std::function<void()>> m_quits;
@@ -80,6 +86,16 @@ public:
             finished.result = co_await Platform::inBackground(std::move(run));
         co_return finished;
     }
+
+    // A question or a panel, which somebody sits before: what fails right after it is read right away.
+    template<class T> QCoro::Task<T> attended(QCoro::Task<T> question) {
+        QElapsedTimer time;
+        time.start();
+        T answer = co_await question;
+        m_attendedTime += time.elapsed();
+        co_return answer;
+    }
+    qint64 attendedTime() const { return m_attendedTime; } // so far, in milliseconds
 
     // One file or folder. Declines when the person dismisses the panel.
     QCoro::Task<QString> chooseFile(Platform::OpenPanel panel);
@@ -118,6 +134,7 @@ private:
     VMStudioViewModel& m_studio;
     std::stop_source m_quitting;
     int m_busyCount = 0;
+    qint64 m_attendedTime = 0;
     QStringList m_beingRead, m_discardedMeanwhile;
     QStringList m_losses; // what quitting has cost
     std::optional<Platform::Observation> m_closing;

@@ -48,10 +48,15 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
             continue;
         }
         // Who counts on them must know. A machine that was put to rest meanwhile needs none.
+        const auto latest = [this, id = machine.id] {
+            return guardedSnapshots(studio.machine(id).value_or(VMMachineSpec())).value(0).id;
+        };
         if (studio.status(machine.id).isLive())
-            studio.warn(vexoText("SmartGuard snapshot failed for '{0}': {1}",
-                                 "'{0}' için SmartGuard snapshot'ı alınamadı: {1}", {machine.name, failure.text()}),
-                        machine.id);
+            studio.warn(
+                {.text = vexoText("SmartGuard snapshot failed for '{0}': {1}",
+                                  "'{0}' için SmartGuard snapshot'ı alınamadı: {1}", {machine.name, failure.text()}),
+                 .machine = machine.id,
+                 .holds = [latest, before = latest()] { return latest() == before; }});
         else
             studio.logger.info("SmartGuard snapshot failed for '" + machine.name + "': " + failure.text(), "snapshot");
     }

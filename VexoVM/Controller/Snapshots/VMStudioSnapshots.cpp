@@ -14,8 +14,9 @@ Operation VMStudioSnapshots::createSnapshot(QUuid id, QString name, QString note
     const VMMachineSpec machine = studio.requireMachine(id);
     const bool isPartOfStart = origin == VMSnapshotOrigin::preBoot;
     if (facts(studio.status(id).state).isActive && !isPartOfStart)
-        throw Platform::Error(vexoText("Stop or Hibernate the VM before taking a consistent snapshot.",
-                                       "Tutarlı snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."));
+        throw Refused(vexoText("Stop or Hibernate the VM before taking a consistent snapshot.",
+                               "Tutarlı snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."),
+                      {.machine = id});
     studio.requireSetUp(id);
     const auto copy = [=](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {
         if (origin == VMSnapshotOrigin::preBoot) work.reserve = AutomaticSnapshots::reserve;

@@ -68,9 +68,11 @@ QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::funct
 static Operation nothingToDo() { co_return {}; }
 
 static Operation bringUp(VMStudioViewModel& studio, QUuid id, VMStudioViewModel::StartOptions options, bool isShown) {
-    const VMRunStateFacts& now = facts(studio.status(id).state);
-    // One that is on its way down won't be up afterwards.
-    if (now.isActive && !now.staysUp) throw Declined(vexoText(now.labelEN, now.labelTR));
+    const VMRunState state = studio.status(id).state;
+    const VMRunStateFacts& now = facts(state);
+    // One that is on its way down won't be up afterwards. What somebody has frozen stays so, but doesn't run either.
+    if (state == VMRunState::paused || (now.isActive && !now.staysUp))
+        throw Declined(vexoText(now.labelEN, now.labelTR));
     if (!now.isActive) co_await (isShown ? studio.startAndShow(id, options) : studio.startMachine(id, options));
     co_return {};
 }

@@ -99,7 +99,7 @@ Operation VMStudioTor::presentTorManualOrConsoleGuide(VMMachineSpec machine, Ask
     alert.buttons = {{.title = vexoText("OK (Command Copied)", "Tamam (Komut Kopyalandı)"), .cancels = true}};
     if (studio.status(machine.id).state == VMRunState::running)
         alert.buttons.append({.title = vexoText("Send Script File to VM", "Betik Dosyasını VM'e Gönder")});
-    if ((co_await studio.ask(alert, {.machine = machine.id, .by = by})).button == 1)
+    if ((co_await studio.ask(alert, {.machine = machine.id, .by = by, .refusal = copied.text})).button == 1)
         co_return co_await dropTorScriptsToVM(machine.id);
     throw Declined(copied.text); // it isn't routed
 }

@@ -39,15 +39,18 @@ void VMStudioTor::gatewayReported(const VMTorGatewayStatus& status) {
 
 // Routed guests are cut off without it. One that doesn't last, time after time, isn't started for ever.
 void VMStudioTor::gatewayEnded(const QString& why) {
+    const auto holds = [this] { return !torGatewayStatus->isBootstrapped; };
     m_quickEnds = m_gatewayHasLasted.hasExpired() ? 0 : m_quickEnds + 1;
     if (m_routings.all().isEmpty() || m_quickEnds > 3) {
         m_nextStart.setRemainingTime(std::chrono::minutes(5));
-        return studio.warn(vexoText("VexoVM Tor Gateway has ended: ", "VexoVM Tor Ağ Geçidi sona erdi: ") + why);
+        return studio.warn(
+            {.text = vexoText("VexoVM Tor Gateway has ended: ", "VexoVM Tor Ağ Geçidi sona erdi: ") + why,
+             .holds = holds});
     }
     studio.warn({.text = vexoText("VexoVM Tor Gateway has ended and is being started again: ",
                                   "VexoVM Tor Ağ Geçidi sona erdi, yeniden başlatılıyor: ") +
                          why,
-                 .holds = [this] { return !torGatewayStatus->isBootstrapped; }});
+                 .holds = holds});
     m_gatewayHasLasted.setRemainingTime(std::chrono::seconds(30));
     Platform::spawn(studio.announced(startTorGateway(torGatewayStatus->exitCountry, Asker::launch)));
 }

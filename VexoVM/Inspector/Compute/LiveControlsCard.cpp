@@ -1,4 +1,5 @@
 #include "VexoVM/Inspector/Compute/LiveControlsCard.h"
+#include "VexoVMCore/Machines/VMHostFit.h"
 
 using namespace UI;
 
@@ -14,7 +15,7 @@ static View liveDisplayMenu(const InspectedMachine& shown) {
 }
 
 View liveRuntimeHotControlsCard(const InspectedMachine& shown) {
-    const qint64 totalMB = shown.machine.memoryGB * 1024;
+    const qint64 totalMB = VMHostFit::memoryHere(shown.machine) >> 20;
     const auto share = [&](int percent) {
         return shown.request(&VMStudioViewModel::applyLiveMemoryBalloon, totalMB * percent / 100);
     };
