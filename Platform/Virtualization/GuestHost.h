@@ -22,6 +22,7 @@ struct GuestHost {
     bool canNest = false; // machines within machines
     HostProcessor processor;
     QVersionNumber qemu;                                 // null where it isn't installed
+    std::optional<qint64> memoryLeft;                    // bytes, for who is about to take some
     static GuestHost of(GuestArchitecture architecture); // starts QEMU to ask it, so not on the main thread
 };
 

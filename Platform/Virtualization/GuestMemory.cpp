@@ -1,13 +1,16 @@
 #include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Foundation/Error.h"
 #include "Platform/Foundation/Tasks.h"
+#include <atomic>
 #include <cstring>
 #include <fcntl.h>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <sched.h>
 #include <sys/mman.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -49,9 +52,10 @@ void read(Place from, qint64 size, char* bytes) {
     }
 }
 
+constexpr char zeros[blockSize]{};
+
 // Writes the blocks that differ from what the target holds: nothing, or an earlier copy.
 void copyChunk(Place from, Place to, qint64 size, bool isUpdate) {
-    static constexpr char zeros[blockSize]{};
     static thread_local const auto bytes = std::make_unique_for_overwrite<char[]>(chunkSize),
                                    earlier = std::make_unique_for_overwrite<char[]>(chunkSize);
     read(from, size, bytes.get());
@@ -74,32 +78,24 @@ void copyChunk(Place from, Place to, qint64 size, bool isUpdate) {
     ::sync_file_range(to.file, to.start, size, SYNC_FILE_RANGE_WRITE);
 }
 
-void copy(Place from, Place to, qint64 size, GuestMemory::Saved& saved, const std::stop_token& stop) {
-    const GuestMemory::Saved earlier = saved;
-    GuestMemory::Saved all = chunks(from, size);
-    all.insert(earlier.begin(), earlier.end()); // the guest may have given some back
-    const std::vector<qint64> starts(all.begin(), all.end());
+// On several threads, until one fails or somebody stops them.
+void forEach(const std::set<qint64>& chunks, const std::stop_token& stop, const std::function<void(qint64)>& work) {
+    const std::vector<qint64> starts(chunks.begin(), chunks.end());
+    std::atomic<size_t> next = 0;
     std::mutex lock;
-    size_t next = 0;
     std::exception_ptr failure;
-    const auto work = [&] {
-        for (std::unique_lock locked(lock); next < starts.size() && !failure && !stop.stop_requested();) {
-            const qint64 start = starts[next++];
-            locked.unlock();
-            std::exception_ptr problem;
-            try {
-                copyChunk({from.file, from.start + start}, {to.file, to.start + start}, qMin(chunkSize, size - start),
-                          earlier.contains(start));
-            } catch (...) {
-                problem = std::current_exception();
-            }
-            locked.lock();
-            problem ? void(failure = problem) : void(saved.insert(start));
+    const auto run = [&] {
+        try {
+            for (size_t i; !stop.stop_requested() && (i = next++) < starts.size();) work(starts[i]);
+        } catch (...) {
+            next = starts.size();
+            const std::lock_guard locked(lock);
+            failure = std::current_exception();
         }
     };
     {
         std::vector<std::jthread> threads;
-        for (int i = 0; i < 4; ++i) threads.emplace_back(work);
+        for (int i = 0; i < 4; ++i) threads.emplace_back(run);
     }
     if (failure) std::rethrow_exception(failure);
 }
@@ -160,13 +156,40 @@ GuestMemory::~GuestMemory() {
     blockingPool().start([memory = m_memory.release()] { ::close(memory); });
 }
 
-void GuestMemory::save(int file, qint64 position, Saved& saved, std::stop_token stop) const {
-    copy({m_memory.get(), 0}, {file, position}, m_size, saved, stop);
+qint64 GuestMemory::allocated() const {
+    struct stat info {};
+    return ::fstat(m_memory.get(), &info) == 0 ? info.st_blocks * 512 : m_size;
 }
 
-void GuestMemory::load(int file, qint64 position) const {
-    Saved none;
-    copy({file, position}, {m_memory.get(), 0}, m_size, none, {});
+qint64 GuestMemory::withoutZeros() const {
+    std::atomic<qint64> sum = 0;
+    forEach(chunks({m_memory.get(), 0}, m_size), {}, [&](qint64 start) {
+        static thread_local const auto bytes = std::make_unique_for_overwrite<char[]>(chunkSize);
+        const qint64 size = qMin(chunkSize, m_size - start);
+        read({m_memory.get(), start}, size, bytes.get());
+        for (qint64 at = 0; at < size; at += blockSize)
+            if (std::memcmp(bytes.get() + at, zeros, size_t(qMin(blockSize, size - at))) != 0) sum += blockSize;
+    });
+    return sum;
+}
+
+void GuestMemory::save(int file, qint64 position, Saved& saved, std::stop_token stop) const {
+    const Saved earlier = saved;
+    Saved all = chunks({m_memory.get(), 0}, m_size);
+    all.insert(earlier.begin(), earlier.end()); // the guest may have given some back
+    std::mutex lock;
+    forEach(all, stop, [&](qint64 start) {
+        copyChunk({m_memory.get(), start}, {file, position + start}, qMin(chunkSize, m_size - start),
+                  earlier.contains(start));
+        const std::lock_guard locked(lock);
+        saved.insert(start);
+    });
+}
+
+void GuestMemory::load(int file, qint64 position, std::stop_token stop) const {
+    forEach(chunks({file, position}, m_size), stop, [&](qint64 start) {
+        copyChunk({file, position + start}, {m_memory.get(), start}, qMin(chunkSize, m_size - start), false);
+    });
 }
 
 } // namespace Platform

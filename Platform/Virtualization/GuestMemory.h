@@ -15,14 +15,16 @@ public:
 
     int descriptor() const { return m_memory.get(); }
     qint64 size() const { return m_size; }
+    qint64 allocated() const;    // at most as much is saved
+    qint64 withoutZeros() const; // that much would be; reads all of it
 
     // Parts of a file that hold the memory, maybe as it was a moment ago.
     using Saved = std::set<qint64>;
 
-    // To and from a place in a file, on several threads. These wait for the disk. What was saved before is only
-    // brought up to date, so that most can be done while the guest still runs.
+    // To and from a place in a file, on several threads. These wait for the disk, unless they are stopped, which leaves
+    // a part. What was saved before is only brought up to date, so that most can be done while the guest still runs.
     void save(int file, qint64 position, Saved& saved, std::stop_token stop = {}) const;
-    void load(int file, qint64 position) const;
+    void load(int file, qint64 position, std::stop_token stop = {}) const;
 
 private:
     Descriptor m_memory;

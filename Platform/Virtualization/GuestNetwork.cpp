@@ -91,6 +91,7 @@ QString Member::freeAddress(const QString& preferred) const {
 }
 
 QString Member::networkOptions() const {
+    if (!m_forward) return {}; // on a bridge others hand out the addresses
     const Subnet network = subnet(m_architecture);
     // A guest may have given itself an address that the network can't hand out.
     const uint number = m_offered.sliced(network.prefix.size()).toUInt();

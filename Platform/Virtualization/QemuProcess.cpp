@@ -169,6 +169,16 @@ QCoro::Task<> QemuProcess::pass(QString name, int descriptor) {
     }
 }
 
+QCoro::Task<> QemuProcess::wake() {
+    const QJsonValue status = co_await command(u"query-status"_s);
+    if (status["status"_L1] == "suspended"_L1) co_await command(u"system_wakeup"_s);
+}
+
+QCoro::Task<> QemuProcess::pressPowerButton() {
+    co_await wake();
+    co_await command(u"system_powerdown"_s);
+}
+
 // The host's certificate authorities, in the form in which QEMU reads them.
 static QJsonObject authorities() {
     const QString folder = Files::temporary() + u"/authorities"_s;

@@ -40,7 +40,12 @@ public:
     QCoro::Task<> pass(QString name, int descriptor);
     QCoro::Task<QString> version(); // "7.2.22": the running one's, which an update may have replaced
 
-    // Plugs disks in the network into the buses named, and returns those that are left out, with the reason.
+    // A guest that sleeps hears neither its power button nor anything else, and one that is saved like that never
+    // wakes.
+    QCoro::Task<> wake();
+    QCoro::Task<> pressPowerButton();
+
+    // Plugs disks in the network into the buses named, and returns those that didn't answer: they are left out.
     QCoro::Task<QStringList> addRemoteDisks(QList<MachineDisk> disks, std::function<QString(qsizetype disk)> bus);
 
     // Fills `target`, a file of the same size, with one of the guest's disks as it is at one instant. The guest goes on

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Virtualization/GuestHost.h"
 #include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
@@ -17,6 +18,7 @@ struct SavedState {
     QList<qint64> diskSizes; // bytes; 0 for one in the network
     QString guestAddress;
     bool hadSharesMounted = false;
+    qint64 size = 0; // bytes: what the guest holds takes as much of the host's memory as it does in the file
 
     // What may change in a machine's configuration behind its guest's back. Older files don't say.
     struct Disk {
@@ -66,7 +68,8 @@ struct SavedState {
     // anything is given away for it.
     struct Obstacle {
         QString text;
-        bool mayPass = false; // trying again may help
+        bool mayPass = false;      // trying again may help
+        bool exhaustsHost = false; // it could go on, at the cost of other programs
         QStringList changedDisks = {};
     };
     struct Machine {          // that it is to come back to
@@ -83,13 +86,16 @@ struct SavedState {
     // knows. So the file also says when its disks were written last, which is certain only once QEMU has closed them.
     static void addDiskTimes(const QString& path, const MachineConfiguration& configuration);
     // Fills the guest's memory; the descriptor then stands at the devices.
-    static void load(int file, const GuestMemory& memory);
+    static void load(int file, const GuestMemory& memory, std::stop_token stop);
+
+    // For a file that is to hold the memory. Throws NoRoom.
+    static PromisedRoom promiseRoom(const QString& path, const GuestMemory& memory);
 
     // Writes a state that appears in its place when it is complete.
     class Writer {
     public:
         Writer(const QString& path, const QString& draftName, const SavedState& state,
-               std::shared_ptr<const GuestMemory> memory);
+               std::shared_ptr<const GuestMemory> memory, PromisedRoom room);
         int devices() const { return m_file.descriptor(); } // write them here
         // Writes what it can of the memory while the guest still runs, so that less is left for the end.
         void writeAhead(std::stop_token stop);
@@ -100,6 +106,7 @@ struct SavedState {
         QString m_path;
         std::shared_ptr<const GuestMemory> m_memory;
         GuestMemory::Saved m_saved;
+        PromisedRoom m_room;
         NewFile m_file; // for its owner only: the memory holds the guest's secrets
     };
 

@@ -45,7 +45,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::start() {
 
 QCoro::Task<VirtualMachine::Losses> VirtualMachine::boot(State during, std::function<QCoro::Task<Losses>()> way) {
     if (m_state != State::stopped) throw VirtualMachineError(translated("The virtual machine is running already."));
-    m_stopAsked = false;
+    m_stop = {};
     setState(during);
     std::exception_ptr failure;
     try {
@@ -106,7 +106,8 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
         return SavedState::describe(configuration);
     }));
     const Images images = co_await inBackground(findImages, configuration);
-    if (m_stopAsked) throw VirtualMachineError(translated("The virtual machine was stopped while it started."));
+    if (m_stop.stop_requested())
+        throw VirtualMachineError(translated("The virtual machine was stopped while it started."));
 
     const Process process =
         std::make_shared<MachineProcess>(images.configuration, saved ? saved->guestAddress : QString());
@@ -141,7 +142,7 @@ QCoro::Task<> VirtualMachine::watch(Process process) {
     if (m_process != process) co_return; // stop() was faster, and the machine may have started again
     m_process.reset();
     setState(State::stopped);
-    if (const auto callback = onStop; callback && !m_stopAsked)
+    if (const auto callback = onStop; callback && !m_stop.stop_requested())
         callback(exit.ok() ? std::nullopt : std::optional(process->errorText()));
 }
 
@@ -167,7 +168,7 @@ QCoro::Task<> VirtualMachine::resume() {
 
 QCoro::Task<> VirtualMachine::requestStop() {
     const Process process = running();
-    co_await process->command(u"system_powerdown"_s);
+    co_await process->pressPowerButton();
 }
 
 QCoro::Task<> VirtualMachine::answer() {
@@ -176,7 +177,7 @@ QCoro::Task<> VirtualMachine::answer() {
 }
 
 QCoro::Task<> VirtualMachine::stop() {
-    m_stopAsked = true;
+    m_stop.request_stop();
     // One that is just starting has no process yet, and gives up before it gets one.
     while (!m_process && m_state != State::stopped) co_await QCoro::sleepFor(5ms);
     const Process process = m_process;

@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
@@ -6,6 +7,7 @@
 #include <QMap>
 #include <functional>
 #include <memory>
+#include <stop_token>
 
 namespace Platform {
 
@@ -28,7 +30,7 @@ public:
     bool canPause() const { return m_state == State::running; }
     bool canResume() const { return m_state == State::paused; }
     bool hasJustBooted() const { return !m_earlyBoot.hasExpired(); } // afresh: it has yet to choose its display's size
-    std::optional<QString> driveError() const;                       // which is why it is paused
+    bool isHaltedByDrive() const;                                    // which is why it is paused
 
     // What a guest that has come up lacks.
     struct Losses {
@@ -40,18 +42,22 @@ public:
     QCoro::Task<> pause();
     QCoro::Task<> resume();
 
+    qint64 memoryTaken() const; // of the host's, in bytes
+    // For the running guest's memory in that file. Throws NoRoom.
+    QCoro::Task<PromisedRoom> promiseRoom(QString file);
     // Writes the paused or running guest's memory to a file, which appears only when it is complete. The machine is
     // paused afterwards, to be stopped; after a failure it goes on as before. What QEMU can't save is unplugged for it
     // and comes back with the guest: images, the clipboard's port, and the shared folders, which the guest has to mount
     // again. Until it is whole the file has no name or, where the file system needs one, `draftName` with random
     // characters for its XXXXXX.
-    QCoro::Task<> saveState(QString file, QString draftName = QStringLiteral(".XXXXXX.part"));
+    QCoro::Task<> saveState(QString file, QString draftName = QStringLiteral(".XXXXXX.part"), PromisedRoom room = {});
     QCoro::Task<> completeState(QString file); // once it has stopped: else nobody would notice another disk
     bool hasSharedFilesOpen() const;           // saving would cut them off
     // Brings a stopped machine back, paused, with the display and the read-only images that it had. Fails when other
     // hardware, its disks or its identity differ from the saved ones, and when a disk can't be reached; it is then
-    // stopped, and may try again or start afresh. Without its kernel's file it ends when the guest reboots.
-    QCoro::Task<Losses> restoreState(QString file);
+    // stopped, and may try again or start afresh. Without its kernel's file it ends when the guest reboots. It takes
+    // more memory than this computer has left only when it may.
+    QCoro::Task<Losses> restoreState(QString file, bool mayExhaustHost = false);
 
     QCoro::Task<> requestStop(); // presses the power button
     QCoro::Task<> stop();        // pulls the plug; disks keep what the guest has written
@@ -86,18 +92,18 @@ private:
     QCoro::Task<> plugWhatRuns();
     QCoro::Task<Losses> boot(State during, std::function<QCoro::Task<Losses>()> way);
     QCoro::Task<Losses> bootAfresh();
-    QCoro::Task<Losses> bootSaved(QString file);
+    QCoro::Task<Losses> bootSaved(QString file, bool mayExhaustHost);
     QCoro::Task<Losses> launch(MachineConfiguration configuration, std::optional<SavedState> saved);
     QCoro::Task<> watch(Process process);
     QCoro::Task<> change(State from, State during, State to, QString command);
-    QCoro::Task<> write(Process process, QString file, QString draftName);
+    QCoro::Task<> write(Process process, QString file, QString draftName, PromisedRoom room);
     QCoro::Task<> undoSaving(Process process, bool wasPaused);
     QCoro::Task<> unplugUnsavable(Process process);
     QCoro::Task<> plugMissing(Process process);
 
     MachineConfiguration m_configuration;
     State m_state = State::stopped;
-    bool m_stopAsked = false;
+    std::stop_source m_stop;
     QDeadlineTimer m_earlyBoot;
     Process m_process;                         // from launch until it has ended
     std::unique_ptr<SavedState> m_description; // of what it was launched with

@@ -15,4 +15,10 @@ public:
     using VirtualMachineError::VirtualMachineError;
 };
 
+// This computer has less memory left than the guest holds. To make room, the kernel would end other programs.
+class HostLacksMemory : public VirtualMachineError {
+public:
+    using VirtualMachineError::VirtualMachineError;
+};
+
 } // namespace Platform

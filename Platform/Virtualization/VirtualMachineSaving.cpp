@@ -1,4 +1,5 @@
 // How a machine's memory goes to a file, and comes back.
+#include "Platform/Foundation/HostMemory.h"
 #include "Platform/Virtualization/MachineProcess.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
@@ -11,14 +12,21 @@ using namespace Qt::StringLiterals;
 
 bool VirtualMachine::hasSharedFilesOpen() const { return m_hasShare && m_files->hasOpenFiles(); }
 
-QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName) {
+qint64 VirtualMachine::memoryTaken() const { return m_process ? m_process->memory()->allocated() : 0; }
+
+QCoro::Task<PromisedRoom> VirtualMachine::promiseRoom(QString file) {
+    const Process process = running();
+    co_return co_await inBackground([file, process] { return SavedState::promiseRoom(file, *process->memory()); });
+}
+
+QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName, PromisedRoom room) {
     const State before = m_state;
     if (before != State::running && before != State::paused)
         throw VirtualMachineError(translated("The virtual machine can't be saved now."));
     const Process process = m_process;
     setState(State::saving);
     const auto turn = co_await m_turns.next(); // what is half plugged in can't be unplugged for it
-    const Failure failure = co_await Failure::of(write(process, file, draftName));
+    const Failure failure = co_await Failure::of(write(process, file, draftName, std::move(room)));
     if (failure) co_await Failure::of(undoSaving(process, before == State::paused));
     if (m_state == State::saving) setState(failure && !process->driveError() ? before : State::paused);
     if (failure) throw VirtualMachineError(failure.text());
@@ -28,16 +36,20 @@ static void syncDisks(const MachineConfiguration& configuration) {
     for (const QString& disk : SavedState::ownDisks(configuration)) syncFile(disk);
 }
 
-QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName) {
+QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName, PromisedRoom room) {
+    co_await process->wake();
     co_await process->cancelDiskCopy();
     SavedState saved = *m_description;
     saved.qemu = co_await process->version();
     saved.hadSharesMounted = m_hasShare && m_files->isMounted();
     if (process->network()) saved.guestAddress = process->network()->guestsOwnAddress();
-    const auto writer = co_await inBackground([file, draftName, saved, memory = process->memory()]() mutable {
-        if (saved.isAccelerated()) saved.processor = HostProcessor::current();
-        return std::make_shared<SavedState::Writer>(file, draftName, saved, memory);
-    });
+    if (saved.isAccelerated()) saved.processor = co_await inBackground(HostProcessor::current);
+    const auto writer = co_await inBackground(
+        [](QString file, QString draftName, SavedState saved, std::shared_ptr<const GuestMemory> memory,
+           PromisedRoom room) {
+            return std::make_shared<SavedState::Writer>(file, draftName, saved, memory, std::move(room));
+        },
+        file, draftName, saved, process->memory(), std::move(room));
     {
         // A guest that is to let go of its shared folders has to run for it, and takes its time.
         std::stop_source ahead;
@@ -59,7 +71,7 @@ QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draft
     });
     // That took a while. If its plug was pulled, the next guest may be writing to the disks by now.
     const auto turn = co_await m_commits.next();
-    if (m_process != process || m_stopAsked)
+    if (m_process != process || m_stop.stop_requested())
         throw VirtualMachineError(translated("The virtual machine is not running."));
     co_await inBackground([writer] { writer->commit(); });
 }
@@ -104,16 +116,20 @@ QCoro::Task<> VirtualMachine::plugMissing(Process process) {
     }
 }
 
-QCoro::Task<VirtualMachine::Losses> VirtualMachine::restoreState(QString file) {
-    return boot(State::restoring, [this, file] { return bootSaved(file); });
+QCoro::Task<VirtualMachine::Losses> VirtualMachine::restoreState(QString file, bool mayExhaustHost) {
+    return boot(State::restoring, [=, this] { return bootSaved(file, mayExhaustHost); });
 }
 
-QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
+QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path, bool mayExhaustHost) {
     const auto file = std::make_shared<Descriptor>();
-    const SavedState saved = co_await inBackground([path, file, machine = SavedState::Machine::of(m_configuration)] {
+    const SavedState saved = co_await inBackground([=, machine = SavedState::Machine::of(m_configuration)] {
         const SavedState saved = SavedState::read(path, *file);
-        const auto obstacle = saved.obstacle(GuestHost::of(saved.architecture()), machine);
+        GuestHost host = GuestHost::of(saved.architecture());
+        if (const HostMemory memory = HostMemory::sample(); memory.total > 0 && !mayExhaustHost)
+            host.memoryLeft = qint64(memory.left());
+        const auto obstacle = saved.obstacle(host, machine);
         if (!obstacle) return saved;
+        if (obstacle->exhaustsHost) throw HostLacksMemory(obstacle->text);
         if (obstacle->mayPass) throw VirtualMachineError(obstacle->text);
         throw MemoryDoesNotFit(obstacle->text);
     });
@@ -134,11 +150,15 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path) {
     }
 
     const Process process = m_process;
-    co_await inBackground([file, memory = process->memory()] { SavedState::load(file->get(), *memory); });
+    co_await inBackground([file, memory = process->memory(), stop = m_stop.get_token()] {
+        SavedState::load(file->get(), *memory, stop);
+    });
+    if (m_stop.stop_requested())
+        throw VirtualMachineError(translated("The virtual machine was stopped while it started."));
     if (const Failure failure = co_await Failure::of(process->restoreDevices(file->get()))) {
         if (!losses.disks.isEmpty())
             throw VirtualMachineError(translated("These disks can't be reached: %1").arg(losses.disks.join(u", "_s)));
-        if (m_stopAsked || process->wasKilled()) failure.rethrow();
+        if (m_stop.stop_requested() || process->wasKilled()) failure.rethrow();
         throw MemoryDoesNotFit(failure.text());
     }
     if (lacksKernel) co_await process->command(u"set-action"_s, {{"reboot", "shutdown"}});

@@ -62,6 +62,10 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"The virtual machine's memory is being saved.", "Sanal makinenin belleği kaydediliyor."},
         {"These disks can't be reached: %1", "Şu disklere ulaşılamıyor: %1"},
         {"no saved memory", "kayıtlı bellek yok"},
+        {"It holds %1 GB of memory, and this computer has only %2 GB left. Close other programs or machines and try "
+         "again.",
+         "%1 GB bellek kullanıyor, bu bilgisayarda ise yalnızca %2 GB boş. Başka programları veya makineleri kapatıp "
+         "yeniden deneyin."},
         {"no UEFI variables", "UEFI değişkenleri yok"},
         {"the UEFI variables don't fit", "UEFI değişkenleri sığmıyor"},
         {"The guest doesn't let go of a device.", "Misafir bir aygıtı bırakmıyor."},

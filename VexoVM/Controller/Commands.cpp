@@ -152,19 +152,14 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         select();
         lead(VMStudioSection::machines);
     };
-    // A script wants a machine up or off, whoever was quicker.
-    const VMRuntimeStatus now = status(id);
     const QString name = machine->name;
     switch (command.action) {
     case start: co_return co_await selectAndStart({});
-    case startHeadless:
-        if (now.state == VMRunState::running && !now.isBurnerSession)
-            co_return {vexoText("'{0}' is already running.", "'{0}' zaten çalışıyor.", {name})};
-        co_return co_await selectAndStart({.headless = true});
+    case startHeadless: co_return co_await selectAndStart({.headless = true});
     case launchBurner: co_return co_await selectAndStart({.burner = true});
-    case hibernate: select(); co_return co_await hibernateMachine(id);
-    case stop:
-        if (!facts(now.state).isActive) co_return {vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {name})};
+    case hibernate: select(); co_return co_await hibernateMachine(id, by);
+    case stop: // a script wants it off, whoever was quicker
+        if (!facts(status(id).state).isActive) co_return {isNotRunning(name)};
         co_return co_await gracefulShutdown(id);
     case createSnapshot:
         co_return co_await snapshots().createSnapshot(id, command.label.value_or("Quick Snapshot"), {});

@@ -10,6 +10,9 @@ QCoro::Task<Platform::AlertAnswer> VMStudioViewModel::ask(Platform::Alert questi
     const QString subject = about.machine.isNull() ? question.message + question.information : about.machine.toString();
     const int turn = ++m->questionsAsked;
     m->questions.set(subject, turn);
+    const auto answered = atExit([&] {
+        if (m->questions.value(subject) == turn) m->questions.remove(subject);
+    });
     question.stands = [this, alive = lifetime(), turn, subject, about, wasEnding = *isEnding] {
         return alive && m->questions.value(subject) == turn && *isEnding == wasEnding &&
                (about.machine.isNull() || machine(about.machine)) &&

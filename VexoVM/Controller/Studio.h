@@ -94,7 +94,13 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<std::optional<MovedBundles::Found>> findMoved(QUuid id);
     void follow(const VMMachineSpec& machine, const QString& bundlePath);
 
-    // Starting.
+    // Starting: what it means for a machine in one state or another, and then its way up.
+    Operation startFromRest(QUuid id, StartOptions options);
+    Operation joinStart(QUuid id, StartOptions options);
+    Operation resumeAndShow(QUuid id, StartOptions options);
+    Operation showStarted(QUuid id, StartOptions options);
+    Operation regretShutdown(QUuid id, StartOptions options);
+    bool canShow(const QUuid& id, const StartOptions& options) const;
     QCoro::Task<> setUpBeforeStart(QUuid id, Asker by);
     QCoro::Task<> prepareDisk(QUuid id);
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
@@ -120,4 +126,5 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     std::shared_ptr<Capabilities> capabilities; // they end first
 };
 
+QString isNotRunning(const QString& name);
 Platform::Alert forceOffQuestion(); // "Keep Waiting" or, second, "Force Off"; without its message

@@ -165,13 +165,15 @@ public:
         bool burner = false;
         std::optional<bool> headless = {}; // absent: as the machine's record says
         Asker by = Asker::person;
-        bool givesUpMemory = false; // boots afresh, also when it is hibernated
+        bool givesUpMemory = false;  // boots afresh, also when it is hibernated
+        bool mayExhaustHost = false; // resumes, though other programs may have to end for its memory
+        bool isInStack = false;      // one that is up already is neither shown nor told of
     };
     Operation startMachine(QUuid id, StartOptions options);
     Operation startMachine(QUuid id) { return startMachine(id, StartOptions()); }
     Operation startAndShow(QUuid id, StartOptions options); // for a person's own click: brings a headless one into view
     Operation openConsole(QUuid id);
-    Operation hibernateMachine(QUuid id);
+    Operation hibernateMachine(QUuid id, Asker by = Asker::person);
     Operation togglePause(QUuid id);
     Operation forceStop(QUuid id);
     Operation offerToForceOff(QUuid id, Asker by = Asker::person); // a guest that ignores its power button

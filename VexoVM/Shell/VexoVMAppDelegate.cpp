@@ -1,7 +1,6 @@
 #include "VexoVM/Shell/VexoVMAppDelegate.h"
 #include "Platform/Desktop/SingleInstance.h"
 #include "Platform/Foundation/Terminal.h"
-#include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Phones/VMStudioPhones.h"
@@ -10,7 +9,6 @@
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
 #include <QApplication>
-#include <QStorageInfo>
 #include <linux/input-event-codes.h>
 #include <unistd.h>
 
@@ -238,33 +236,19 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
     }
 }
 
-// What the memory of these machines lacks on their drives; none when all of it fits.
-static QString missingRoom(const QList<VMMachineSpec>& machines) {
-    QMap<QString, std::pair<qint64, qint64>> drives; // what is needed and what is free, by the drive's root
-    for (const auto& machine : machines) {
-        const QStorageInfo drive(machine.bundlePath);
-        if (!drive.isValid()) continue;
-        auto& [needed, free] = drives[drive.rootPath()];
-        needed += VMHostFit::memoryHere(machine);
-        free = drive.bytesAvailable();
-    }
-    for (const auto& [needed, free] : std::as_const(drives)) {
-        const QString memory = VexoByteFormatter::format(needed), room = VexoByteFormatter::format(free);
-        if (needed > free)
-            return vexoText("They have {0} of memory, and only {1} are free on their drive: what doesn't fit is lost.",
-                            "Bellekleri toplam {0}, sürücülerinde ise yalnızca {1} boş: sığmayan bellek kaybolur.",
-                            {memory, room});
-    }
-    return {};
-}
-
 bool VexoVMAppDelegate::canHibernate(const VMMachineSpec& machine) {
     return m_viewModel.action(VMMachineAction::hibernate, machine.id).isAvailable();
 }
 
-QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate(QList<VMMachineSpec> running) {
-    running.removeIf([this](const VMMachineSpec& machine) { return !canHibernate(machine); });
-    co_return co_await Platform::inBackground(missingRoom, running);
+QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate() {
+    QStringList losses;
+    for (const auto reasons = co_await m_viewModel.runtimeController.whyNotHibernated();
+         const auto& [id, reason] : reasons.asKeyValueRange())
+        if (const auto machine = m_viewModel.machine(id))
+            losses << vexoText("'{0}' can't be hibernated now, and is shut down instead. {1}",
+                               "'{0}' şu anda hazırda bekletilemiyor, onun yerine kapatılır. {1}",
+                               {machine->name, reason});
+    co_return losses.join(u'\n');
 }
 
 // A request that can't wait overtakes the question.
@@ -350,7 +334,7 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
                        : VMAppQuitBehavior::ask;
     if (behavior == VMAppQuitBehavior::powerOffAndQuit) co_return false;
     if (running.isEmpty()) co_return true;
-    const QString whyNot = co_await whyNotHibernate(running);
+    const QString whyNot = co_await whyNotHibernate();
     if (behavior != VMAppQuitBehavior::ask && whyNot.isEmpty()) co_return true;
     co_return co_await askWhetherToHibernate(running, whyNot);
 }

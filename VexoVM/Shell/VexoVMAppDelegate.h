@@ -43,7 +43,7 @@ private:
     QCoro::Task<> workIsFinished();                  // throws when somebody has decided otherwise meanwhile
     QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running, QString whyNot);
     bool canHibernate(const VMMachineSpec& machine);
-    QCoro::Task<QString> whyNotHibernate(QList<VMMachineSpec> running); // empty when nothing speaks against it
+    QCoro::Task<QString> whyNotHibernate(); // empty when nothing speaks against it
 
     enum class Phase { running, asking, finishingWork, ending, finished };
     Platform::Published<Phase> m_phase{Phase::running};

@@ -13,7 +13,7 @@ template<class T = void> static QCoro::Task<T> refuse(QString reason) {
     co_await std::suspend_never(); // a task, so that whoever awaits it gets the refusal
 }
 
-QCoro::Task<> QEMUEmulationEngine::hibernate(QUuid) {
+QCoro::Task<> QEMUEmulationEngine::hibernate(QUuid, bool) {
     return refuse(vexoText("VMs with a legacy BIOS can't be hibernated.", "Eski BIOS'lu VM'ler hazırda bekletilemez."));
 }
 

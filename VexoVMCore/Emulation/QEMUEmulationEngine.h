@@ -9,7 +9,7 @@ public:
     explicit QEMUEmulationEngine(PortForwardProxyEngine& forwards) : VMEngine(forwards) {}
 
     VMAbilities abilities() const override { return {}; }
-    QCoro::Task<> hibernate(QUuid vmID) override;
+    QCoro::Task<> hibernate(QUuid vmID, bool mayCutFilesOff = false) override;
     QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind) override;
     QCoro::Task<> detachHotPlugISO(QUuid vmID) override;
     QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) override;

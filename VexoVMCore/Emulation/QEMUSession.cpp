@@ -134,7 +134,7 @@ QCoro::Task<> QEMUSession::resume() {
 QCoro::Task<> QEMUSession::pressPowerButton() {
     m_isShuttingDown = true;
     report(u"Sending ACPI graceful shutdown via QMP…"_s);
-    if (co_await Failure::of(resume()) || co_await Failure::of(m_process.command(u"system_powerdown"_s)))
+    if (co_await Failure::of(resume()) || co_await Failure::of(m_process.pressPowerButton()))
         m_process.stop();
 }
 

@@ -137,7 +137,6 @@ struct VMMachineSpec {
         f.required("memoryGB", &M::memoryGB);
         f.field("networkMode", &M::networkMode);
         f.field("enableAudio", &M::enableAudio);
-        f.field("enableNestedVirtualization", &M::enableNestedVirtualization);
         f.field("enableSerialConsole", &M::enableSerialConsole);
         f.field("storageBus", &M::storageBus);
         f.field("diskIOProfile", &M::diskIOProfile);
@@ -164,6 +163,7 @@ struct VMMachineSpec {
         f.field("bridgedInterfaceID", &M::bridgedInterfaceID);
         f.field("macAddress", &M::macAddress, [](const M&) { return generateLocalMACAddress(); });
         f.field("enableClipboardSync", &M::enableClipboardSync);
+        f.field("enableNestedVirtualization", &M::enableNestedVirtualization);
         f.field("enableRosettaForLinux", &M::enableRosettaForLinux);
         f.field("enableRosettaCaching", &M::enableRosettaCaching);
         f.field("enableUSBController", &M::enableUSBController);

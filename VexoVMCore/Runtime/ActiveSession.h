@@ -18,6 +18,9 @@ public:
         return m_machine->copyDisk(specSnapshot.diskImagePath(), target);
     }
     QCoro::Task<> hibernate(); // or waits for the one under way
+    bool canBeSaved() const;
+    QCoro::Task<> promiseRoom(); // for its memory; throws when there is none
+    void giveRoomBack() { m_room.reset(); }
 
     // What changes while it runs: LiveChanges.cpp.
     QCoro::Task<> attachImage(QString path, Disc kind);
@@ -59,7 +62,9 @@ private:
     Platform::Wakeup m_changed;       // the virtual machine's state
     std::optional<QString> m_failure; // why it ended by itself
     bool m_restores = false, m_hasBooted = false, m_isHibernated = false;
+    bool m_isMemoryAway = false;                // from its file, and the guest not up yet
     std::optional<QFuture<void>> m_hibernation; // while one is under way, and once it has succeeded
+    std::optional<Platform::PromisedRoom> m_room;
 
     struct HotPlugged {
         QString image, path; // as the virtual machine names it, and of the file

@@ -85,6 +85,7 @@ bool VMEngine::isForcedOff(const QUuid& vmID) const {
 QCoro::Task<QMap<QUuid, VMTerminationLoss>> VMEngine::stopAllForTermination(bool hibernateFirst,
                                                                             std::function<bool()> isWaitedFor) {
     const VMTermination how{hibernateFirst, shutdownGrace, isWaitedFor};
+    if (hibernateFirst) co_await promiseRoom();
     std::map<QUuid, QCoro::Task<VMTerminationLoss>> ends;
     for (const Session& session : m_sessions.values())
         ends.emplace(session->specSnapshot.id, session->endForTermination(how));

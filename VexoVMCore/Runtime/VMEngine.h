@@ -73,7 +73,8 @@ public:
     QCoro::Task<QHash<QUuid, QString>> refreshGuestIPAddresses(QList<VMMachineSpec> machines);
 
     // By its abilities. These throw for a machine that doesn't run.
-    virtual QCoro::Task<> hibernate(QUuid vmID) = 0;
+    // Throws VMSharedFilesOpen while its guest has any, unless they may be cut off.
+    virtual QCoro::Task<> hibernate(QUuid vmID, bool mayCutFilesOff = false) = 0;
     enum class Disc { chosen, ours }; // one that a person chose takes the place of the one they chose before
     virtual QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind = Disc::chosen) = 0;
     virtual QCoro::Task<> detachHotPlugISO(QUuid vmID) = 0;                            // the latest
@@ -86,6 +87,7 @@ protected:
     using Session = std::shared_ptr<VMSession>;
 
     explicit VMEngine(PortForwardProxyEngine& forwards) : m_forwards(forwards) {}
+    virtual QCoro::Task<> promiseRoom() { co_return; } // before all are hibernated at once
     virtual Session makeSession(const VMMachineSpec& machine, StartOptions options) = 0;
     Session session(const QUuid& vmID) const { return m_sessions.value(vmID); }
 

@@ -40,18 +40,18 @@ std::shared_ptr<VirtualMachine> VMRuntimeController::virtualMachine(const QUuid&
     return session ? session->virtualMachine() : nullptr;
 }
 
-QCoro::Task<> VMRuntimeController::hibernate(QUuid vmID) {
+QCoro::Task<> VMRuntimeController::hibernate(QUuid vmID, bool mayCutFilesOff) {
     const auto session = running(vmID);
     if (session->options.burner)
         throw VZConfigError::invalidConfiguration(vexoText("Burner sandboxes are disposable and cannot be hibernated.",
                                                            "Tek kullanımlık makineler hazırda bekletilemez."));
     const QString& name = session->specSnapshot.name;
-    if (session->virtualMachine()->hasSharedFilesOpen())
-        throw VirtualMachineError(vexoText("'{0}' has files open in its shared folders, which hibernating would cut "
-                                           "off. Close them in the guest and try again.",
-                                           "'{0}' paylaşılan klasörlerinde açık dosyalar tutuyor; hazırda bekletmek "
-                                           "onları keser. Misafirde kapatıp yeniden deneyin.",
-                                           {name}));
+    if (!mayCutFilesOff && session->virtualMachine()->hasSharedFilesOpen())
+        throw VMSharedFilesOpen(vexoText("'{0}' has files open in its shared folders, which hibernating would cut "
+                                         "off. Close them in the guest and try again.",
+                                         "'{0}' paylaşılan klasörlerinde açık dosyalar tutuyor; hazırda bekletmek "
+                                         "onları keser. Misafirde kapatıp yeniden deneyin.",
+                                         {name}));
     co_await session->hibernate();
 }
 
@@ -96,4 +96,25 @@ QCoro::Task<> VMRuntimeController::pauseAllRunningForHostSleep() {
     std::vector<QCoro::Task<Failure>> pauses; // all at once: the host doesn't wait
     for (const QUuid& id : activeVMIDs()) pauses.push_back(Failure::of(pause(id)));
     for (auto& pause : pauses) co_await pause;
+}
+
+QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::promiseRoomToAll() {
+    std::vector<std::shared_ptr<ActiveSession>> sessions;
+    for (const QUuid& id : activeVMIDs())
+        if (const auto session = active(id); session->canBeSaved()) sessions.push_back(session);
+    // The smallest first, so that as many as possible fit.
+    std::ranges::sort(sessions, {}, [](const auto& session) { return session->virtualMachine()->memoryTaken(); });
+    QMap<QUuid, QString> reasons;
+    for (const auto& session : sessions)
+        if (const Failure failure = co_await Failure::of(session->promiseRoom()))
+            reasons.insert(session->specSnapshot.id, failure.text());
+    co_return reasons;
+}
+
+QCoro::Task<> VMRuntimeController::promiseRoom() { co_await promiseRoomToAll(); }
+
+QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::whyNotHibernated() {
+    const QMap<QUuid, QString> reasons = co_await promiseRoomToAll();
+    for (const QUuid& id : activeVMIDs()) active(id)->giveRoomBack();
+    co_return reasons;
 }

@@ -14,7 +14,7 @@ public:
     std::shared_ptr<Platform::VirtualMachine> virtualMachine(const QUuid& vmID) const;
 
     VMAbilities abilities() const override;
-    QCoro::Task<> hibernate(QUuid vmID) override; // refuses while the guest has shared files open
+    QCoro::Task<> hibernate(QUuid vmID, bool mayCutFilesOff = false) override;
     QCoro::Task<> attachHotPlugISO(QUuid vmID, QString path, Disc kind = Disc::chosen) override;
     QCoro::Task<> detachHotPlugISO(QUuid vmID) override;
     QCoro::Task<qint64> setLiveMemoryBalloon(QUuid vmID, qint64 targetMB) override;
@@ -23,10 +23,15 @@ public:
 
     QCoro::Task<int> reclaimIdleRAMUnderHostPressure(double targetFraction); // the number of machines reached
     QCoro::Task<> pauseAllRunningForHostSleep();
+    // Those whose memory there is no room for, were all to be hibernated now, and the reason. Quitting goes by the
+    // same.
+    QCoro::Task<QMap<QUuid, QString>> whyNotHibernated();
 
 private:
     class ActiveSession;
     Session makeSession(const VMMachineSpec& machine, StartOptions options) override;
+    QCoro::Task<> promiseRoom() override;
+    QCoro::Task<QMap<QUuid, QString>> promiseRoomToAll(); // returns why some get none
     std::shared_ptr<ActiveSession> active(const QUuid& vmID) const;
     std::shared_ptr<ActiveSession> running(const QUuid& vmID) const; // throws for one that doesn't yet, or no more
 };

@@ -135,6 +135,9 @@ QCoro::Task<VMTerminationLoss> VMSession::endForTermination(VMTermination how) {
         if (how.hibernateFirst && m_isShuttingDown) co_await pressUntilItEnds({.grace = how.grace});
         loss.whyNotHibernated = (co_await Failure::of(keepMemory(how.hibernateFirst))).text();
         co_await pressUntilItEnds(how);
+        // It is still at it, and nobody waits any longer: it ends its shutdown after the next start.
+        if (!how.hibernateFirst && m_isUp && !isStopAsked() && !co_await isSilentFor(betweenPresses))
+            co_await Failure::of(keepMemory(true));
         // The full disk that had no room for its memory may keep it from shutting down too.
         loss.wasForcedOff = m_isUp || m_hasHungWhileUp;
     }
@@ -166,20 +169,23 @@ static void waitForDrives(const VMMachineSpec& machine) {
     }
 }
 
+QCoro::Task<bool> VMSession::isSilentFor(std::chrono::milliseconds patience) {
+    const auto ask = [](std::shared_ptr<VMSession> self) -> QCoro::Task<> { co_await self->answer(); };
+    try {
+        co_await withTimeout(ask(shared_from_this()), patience);
+    } catch (const TimedOut&) {
+        co_return true;
+    } catch (const Error&) { // it has no process yet, or no more
+    }
+    co_return false;
+}
+
 // Its commands would never end, and neither would the application. That goes for a memory on its way back too. But QEMU
 // also says nothing while it waits for a drive: only who is still silent after that has hung.
 QCoro::Task<> VMSession::endIfHung(std::chrono::milliseconds patience) {
     const auto self = shared_from_this();
-    const auto ask = [](std::shared_ptr<VMSession> self) -> QCoro::Task<> { co_await self->answer(); };
     for (int silences = 0; !m_ended.future().isFinished(); co_await QCoro::sleepFor(1s)) {
-        bool isSilent = false;
-        try {
-            co_await withTimeout(ask(self), patience);
-        } catch (const TimedOut&) {
-            isSilent = true;
-        } catch (const Error&) { // it has no process yet, or no more
-        }
-        silences = isSilent ? silences + 1 : 0;
+        silences = co_await isSilentFor(patience) ? silences + 1 : 0;
         if (silences == 1) co_await inBackground(waitForDrives, specSnapshot);
         if (silences < 2) continue;
         m_hasHungWhileUp = m_isUp;

@@ -85,6 +85,7 @@ private:
     QCoro::Task<> endsWithin(std::chrono::milliseconds limit);
     QCoro::Task<> insistOnShutdown(std::chrono::milliseconds peace);
     QCoro::Task<> pressUntilItEnds(VMTermination how);
+    QCoro::Task<bool> isSilentFor(std::chrono::milliseconds patience); // its process
     QCoro::Task<> endIfHung(std::chrono::milliseconds patience);
 
     std::optional<VMMachineClaim> m_claim;

@@ -8,7 +8,8 @@
 struct VMStartOptions {
     bool burner = false; // on a copy that is thrown away afterwards
     bool headless = false;
-    bool restoreHibernationIfPresent = true;                          // else a saved memory is given up
+    bool restoreHibernationIfPresent = true; // else a saved memory is given up
+    bool mayExhaustHost = false;             // takes more memory than is left, for which other programs may have to end
     std::function<void(qint64 done, qint64 total)> copyProgress = {}; // of a burner's disks; on the working thread
 };
 
@@ -26,11 +27,21 @@ struct VMTerminationLoss {
     explicit operator bool() const { return wasForcedOff || !whyNotHibernated.isEmpty(); }
 };
 
+// Hibernating a guest would cut them off.
+struct VMSharedFilesOpen : Platform::Error {
+    using Error::Error;
+};
+
 // A guest can't go on from its saved memory. That is kept: whoever started it may try again where the reason may pass,
-// or give it up.
+// or give it up. Where only the host's memory is short, it can be resumed all the same.
 struct VMMemoryNotRestored : Platform::Error {
-    VMMemoryNotRestored(const QString& text, bool mayPass) : Error(text), mayPass(mayPass) {}
-    const bool mayPass;
+    enum class Because { unfit, passing, hostLacksMemory };
+    VMMemoryNotRestored(const QString& text, const QString& why, Because reason)
+        : Error(text + u' ' + why)
+        , why(why)
+        , reason(reason) {}
+    const QString why;
+    const Because reason;
 };
 
 // What a person should know of a guest that has come up.

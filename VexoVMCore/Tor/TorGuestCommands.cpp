@@ -57,6 +57,8 @@ QString renderCheckCommand(VMGuestOS system) {
 
 bool isRoutedByRules(VMGuestOS system) { return system != VMGuestOS::windows && system != VMGuestOS::macOS; }
 
+QString renderIsEnabledCommand() { return "test -e " + enabledMark; }
+
 QString renderWatchCommand() {
     const Values values{{"enabled", enabledMark},
                         {"listRules", listRules},

@@ -22,6 +22,8 @@ QString renderCheckCommand(VMGuestOS system);
 // By packet rules, which a restart drops. The other systems get proxy settings, which last.
 bool isRoutedByRules(VMGuestOS system);
 
+QString renderIsEnabledCommand(); // succeeds where they stand
+
 // Runs for as long as those rules stay as it found them.
 QString renderWatchCommand();
 inline const QString heartbeat = QStringLiteral("rules-stand"); // what it prints every few seconds

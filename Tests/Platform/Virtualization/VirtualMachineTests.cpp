@@ -1,8 +1,10 @@
 #include "Platform/Foundation/Enum.h"
 #include "Platform/Network/HttpServer.h"
+#include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Platform/Virtualization/GuestConsole.h"
@@ -144,6 +146,8 @@ TEST(GuestNetwork, aBridgedGuestCannotTakeThisHostsAddress) {
         member.setAddress(own.toString());
         EXPECT_EQ(member.address(), QString()) << qPrintable(own.toString());
     }
+    const GuestNetwork::Member resumed(GuestArchitecture::aarch64, {.bridge = u"br0"_s}, u"10.7.0.5"_s, {});
+    EXPECT_EQ(resumed.networkOptions(), QString()) << "it has no part in the shared network";
 }
 
 TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
@@ -363,6 +367,44 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
         EXPECT_EQ(obstacle ? obstacle->mayPass ? later : never : goesOn, test.answer)
             << qPrintable(test.hardware.last() + u' ' + test.writer + u" on "_s + test.here.qemu.toString());
     }
+}
+
+// To make room for it, the kernel would end the person's other programs.
+TEST(SavedMachine, asksBeforeItTakesMoreMemoryThanIsLeft) {
+    SavedState state;
+    state.size = qint64(12) << 30;
+    const auto obstacle = [&](std::optional<qint64> left) {
+        return state.obstacle({.qemu = {7, 2, 22}, .memoryLeft = left}, {});
+    };
+    EXPECT_FALSE(obstacle({}));
+    EXPECT_FALSE(obstacle(state.size));
+    ASSERT_TRUE(obstacle(qint64(8) << 30));
+    EXPECT_TRUE(obstacle(qint64(8) << 30)->exhaustsHost);
+}
+
+// A guest may have switched Secure Boot off since, and the host may have got KVM, or learnt to nest.
+TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
+    QTemporaryDir folder;
+    for (const auto architecture : {GuestArchitecture::aarch64, GuestArchitecture::x86_64})
+        for (const bool secureBoot : {false, architecture == GuestArchitecture::x86_64})
+            for (const auto acceleration : {Acceleration::none, Acceleration::available})
+                for (const bool nests : {false, true}) {
+                    MachineConfiguration before{.architecture = architecture};
+                    before.firmwareVariables = folder.filePath(u"variables"_s);
+                    before.memory = 1 << 30;
+                    before.secureBoot = secureBoot;
+                    before.acceleration = acceleration;
+                    before.nestedVirtualization = nests;
+                    QFile::remove(before.firmwareVariables);
+                    Firmware::makeVariables(before.firmwareVariables, architecture);
+                    SavedState saved;
+                    saved.hardware = MachineArguments(before, {}).hardware();
+                    MachineConfiguration now = before;
+                    now.secureBoot = false;
+                    now.acceleration = Acceleration::available;
+                    now.nestedVirtualization = !nests;
+                    EXPECT_EQ(MachineArguments(saved.asSaved(now), {}).hardware(), saved.hardware);
+                }
 }
 
 TEST(SavedMachine, bringsNoAddressThatAGuestCannotHave) {

@@ -159,7 +159,13 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     await(studio->runtimeController.start(studio.machine(), {.headless = true}));
     EXPECT_EQ(output("ls /mnt/VexoShare"), "") << "else this shows nothing";
     EXPECT_TRUE(output(mount).endsWith(" doc"));
-    studio.request(studio->forceStop(id));
+
+    output("sh -c 'exec 3</mnt/VexoShare/doc/bash/copyright; sleep 1000 >/dev/null 2>&1 </dev/null &'");
+    EXPECT_FALSE(studio.request(studio->hibernateMachine(id, Asker::phone)));
+    EXPECT_TRUE(studio.error().contains("Close them in the guest")) << qPrintable(studio.error());
+    studio.desktop.buttons = {"Hibernate Anyway"};
+    EXPECT_TRUE(studio.request(studio->hibernateMachine(id))) << qPrintable(studio.error());
+    EXPECT_EQ(studio->status(id).state, VMRunState::hibernated);
 }
 
 TEST(IntoTheGuest, AFolderIsSharedOnceItsDriveIsBackAndTheClockIsRightAfterAPause) {

@@ -149,6 +149,15 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     pressStart();
     EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());
     EXPECT_FALSE(studio.machine().hasHibernatedState());
+
+    // On a server nobody sits there, and the machine would stay down for ever.
+    studio.request(studio->forceStop(id));
+    write(studio.machine().savedStatePath(), "no memory");
+    EXPECT_FALSE(studio.request(studio->startMachine(id, {.by = Asker::launch})));
+    EXPECT_TRUE(studio.error().contains("`VexoVM --yes vexovm://start/tiny`")) << qPrintable(studio.error());
+    const auto started = studio.request(studio->startMachine(id, {.by = Asker::confirmedLink}));
+    EXPECT_TRUE(started && started->text.startsWith("'tiny' booted afresh, without its saved memory: "))
+        << qPrintable(studio.error());
 }
 
 TEST(Lifecycle, BeforeAStartTheDiskGrowsAndASnapshotIsTaken) {
@@ -195,6 +204,12 @@ TEST(Lifecycle, MachinesMultiplyAndGo) {
     EXPECT_EQ(start(studio.machine().diskImagePath(), 8), "bootable");
     EXPECT_FALSE(studio.machine().isoInstallerPath);
     EXPECT_FALSE(*studio->isBusy);
+
+    write(studio.machine(1).savedStatePath(), "what was open");
+    studio.request(studio->cloneMachine(studio.id(1)));
+    EXPECT_TRUE(studio.status().endsWith("what was only in the memory of 'web' isn't in it."));
+    QFile::remove(studio.machine(2).savedStatePath());
+    studio.request(studio->deleteMachine(studio.id()));
 
     studio.request(studio->cloneMachine(studio.id(1)));
     await(studio->hostIsKnown());
@@ -243,6 +258,55 @@ TEST(Lifecycle, WhatIsMadeShowsItselfOnlyToWhoStillLooksAtTheSame) {
     });
     await(std::move(clone));
     EXPECT_EQ(*studio->selectedMachineID, another.created);
+}
+
+// What somebody tries out "in the copy" mustn't happen to the machine, nor be thrown away when it was meant to stay.
+TEST(Lifecycle, AStartIsDoneWhereTheMachineIsUpAndNotWhereOnlyACopyIs) {
+    using enum VMRunState;
+    const QString runs = "'web' is already running.", isReal = "'web' itself is running, not a burner copy.",
+                  isCopy = "Only a burner copy of 'web' is running.";
+    const struct {
+        VMRunState state;
+        bool isBurner, wantsBurner;
+        Asker by;
+        bool succeeds;
+        QString says;
+    } cases[] = {
+        {running, false, false, Asker::link, true, runs},
+        {running, false, false, Asker::person, false, runs},
+        {running, true, true, Asker::phone, true, runs},
+        {running, false, true, Asker::link, false, isReal},
+        {paused, false, true, Asker::phone, false, isReal},
+        {starting, false, true, Asker::link, false, isReal},
+        {running, true, false, Asker::link, false, isCopy},
+        {paused, true, false, Asker::launch, false, isCopy},
+        {savingState, false, false, Asker::link, false, "'web': Saving RAM State…"},
+        {stopping, false, false, Asker::link, false, "'web' is still shutting down"},
+    };
+    for (const auto& test : cases) {
+        TestStudio studio({"web"});
+        studio->runtimeController.onStatusChange(studio.id(), {.state = test.state, .isBurnerSession = test.isBurner});
+        QString text;
+        try {
+            text = await(studio->startMachine(studio.id(), {.burner = test.wantsBurner, .by = test.by})).text;
+            EXPECT_TRUE(test.succeeds);
+        } catch (const Platform::Error& error) {
+            text = error.text();
+            EXPECT_FALSE(test.succeeds);
+        }
+        EXPECT_EQ(text, test.says);
+    }
+}
+
+TEST(Lifecycle, WhoCannotBeAskedHearsHowAStartEndsThatIsUnderWay) {
+    for (const VMRunState end : {VMRunState::running, VMRunState::error}) {
+        TestStudio studio({"web"});
+        studio.report(VMRunState::starting);
+        auto start = Platform::Failure::of(studio->startMachine(studio.id(), {.by = Asker::link}));
+        EXPECT_FALSE(eventually([&] { return start.isReady(); }, 1));
+        studio->runtimeController.onStatusChange(studio.id(), {.state = end, .lastErrorMessage = "No such disk"});
+        EXPECT_EQ(await(std::move(start)).text(), end == VMRunState::running ? "" : "No such disk");
+    }
 }
 
 TEST(Lifecycle, AStartThatIsForcedOffWhileItIsPreparedGoesNoFurther) {

@@ -1,3 +1,5 @@
+#include "Tests/Support/SmallDrive.h"
+#include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -64,18 +66,28 @@ TEST(Quitting, DoesWhatWasAnswered) {
     }
 }
 
-// The kernel's own file system has no room at all.
-TEST(Quitting, SaysBeforehandThatAMemoryFindsNoRoom) {
+TEST(Quitting, SaysBeforehandWhoseMemoryFindsNoRoom) {
+    const SmallDrive drive(40);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
     for (const auto behavior : {VMAppQuitBehavior::ask, VMAppQuitBehavior::hibernateAndQuit}) {
+        ASSERT_TRUE(eventually([&] { return !VMMachineClaim::holder(drive.path()); })); // by the first one's guest
         TestApplication application({"web"}, [&](auto& state) {
-            state.machines[0].bundlePath = "/proc/sys";
+            VMMachineSpec& machine = state.machines[0];
+            machine.bundlePath = drive.path();
+            machine.bootMode = VMBootMode::directLinuxKernel;
+            machine.linuxKernelPath = TinyGuest::arm64().kernel;
             state.settings.appQuitBehavior = behavior;
+            QFile disk(machine.diskImagePath());
+            ASSERT_TRUE(disk.open(QFile::WriteOnly) && disk.resize(1 << 20));
         });
-        application.report(running);
+        VMStudioViewModel& model = application.model();
+        const VMMachineSpec web = model.machines->first();
+        Platform::spawn(model.runtimeController.start(web, {.headless = true}));
+        ASSERT_TRUE(eventually([&] { return model.status(web.id).state == running; }, 60));
         application.quit();
-        ASSERT_EQ(application.desktop.alerts.size(), 1);
+        ASSERT_TRUE(eventually([&] { return !application.desktop.alerts.isEmpty(); }));
         const Platform::Alert& alert = application.desktop.alerts[0];
-        EXPECT_TRUE(alert.information.contains("what doesn't fit is lost")) << qPrintable(alert.information);
+        EXPECT_TRUE(alert.information.contains("'web' can't be hibernated now")) << qPrintable(alert.information);
         for (const auto& button : alert.buttons) EXPECT_EQ(button.isDefault, button.title == "Cancel");
         EXPECT_FALSE(application.app->hasQuit());
     }

@@ -4,6 +4,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMDiskWork.h"
@@ -19,9 +20,16 @@
 #include <thread>
 
 // A drive that takes its time with a guest's memory.
-static std::atomic<bool> isDriveSlow, isMemoryWaiting;
+static std::atomic<bool> isDriveSlow, isMemoryWaiting, isMemoryRead;
 
 // In place of the C library's.
+extern "C" ssize_t pread(int descriptor, void* bytes, size_t size, off_t at) {
+    if (isDriveSlow && size == 4 << 20) {
+        isMemoryRead = true;
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    }
+    return ::syscall(SYS_pread64, descriptor, bytes, size, at);
+}
 extern "C" int fsync(int descriptor) {
     struct stat file {};
     while (isDriveSlow && ::fstat(descriptor, &file) == 0 && file.st_size > 1 << 30) {
@@ -207,7 +215,7 @@ TEST_P(EitherArchitecture, goesOnOnceItsDiskIsBackAndWithoutItsKernel) {
             await(controller.start(machine.spec, {}));
         } catch (const VMMemoryNotRestored& error) {
             EXPECT_TRUE(machine.spec.hasHibernatedState());
-            EXPECT_EQ(error.mayPass, mayPass);
+            EXPECT_EQ(error.reason == VMMemoryNotRestored::Because::passing, mayPass);
             return error.text().section(u"kept. "_s, 1);
         }
         return u"it resumed"_s;
@@ -357,6 +365,76 @@ TEST(IsolatedMachine, goesOnFromAMemoryThatKnowsANetworkAndReachesNobody) {
             await(runtime.controller.hibernate(runtime.id));
         }
     }
+}
+
+// The computer is switched on, the machine starts with it, and the person switches off again. Whatever takes long then
+// is killed, and a memory that is only half written would be lost.
+TEST(Quitting, leavesAMemoryThatIsStillBeingReadWhereItIs) {
+    const Machine machine;
+    Runtime runtime(machine);
+    auto& controller = runtime.controller;
+    await(controller.start(machine.spec, {}));
+    await(controller.hibernate(runtime.id));
+    const auto file = [&] {
+        struct stat info {};
+        return ::stat(machine.spec.savedStatePath().toUtf8().constData(), &info) == 0 ? info.st_ino : 0;
+    };
+    const ino_t before = file();
+    isDriveSlow = true;
+    auto start = Platform::Failure::of(controller.start(machine.spec, {}));
+    ASSERT_TRUE(eventually([] { return isMemoryRead.load(); }));
+    EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty());
+    isDriveSlow = false;
+    EXPECT_TRUE(await(std::move(start)));
+    EXPECT_EQ(file(), before) << "it was written anew";
+}
+
+// As many as fit are saved, and the others know it beforehand. Nothing fills the drive, on which other machines run.
+TEST(Quitting, savesWhatThereIsRoomFor) {
+    const SmallDrive drive(4000);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    Machine machines[2];
+    VMRuntimeController controller;
+    controller.shutdownGrace = 500ms;
+    for (Machine& machine : machines) {
+        const QString folder = drive.path() + u'/' + machine.spec.id.toString();
+        ASSERT_TRUE(QDir().mkpath(folder) && QFile::copy(machine.spec.diskImagePath(), folder + u"/disk.img"_s));
+        machine.spec.bundlePath = folder;
+        await(controller.start(machine.spec, {}));
+    }
+    const QUuid larger = machines[0].spec.id, smaller = machines[1].spec.id;
+    for (const Machine& machine : machines)
+        ASSERT_TRUE(eventually([&] { return controller.serialOutput(machine.spec.id).contains(u"Ready at"_s); }, 120));
+    controller.sendSerialLine(larger, u"dd if=/dev/urandom of=/fill bs=1M count=100; echo fil''led"_s);
+    ASSERT_TRUE(eventually([&] { return controller.serialOutput(larger).contains(u"filled"_s); }, 120));
+    const auto taken = [&](const QUuid& id) { return controller.virtualMachine(id)->memoryTaken(); };
+    const auto leave = [&](qint64 bytes) {
+        const QByteArray size = "size=" + QByteArray::number(bytes + (16 << 20)); // the disks are there too
+        return ::mount("small", drive.path().toUtf8().constData(), "tmpfs", MS_REMOUNT, size.constData()) == 0;
+    };
+
+    ASSERT_TRUE(leave(taken(smaller) / 2));
+    EXPECT_THROW(await(controller.hibernate(smaller)), Platform::VirtualMachineError);
+    EXPECT_EQ(await(controller.whyNotHibernated()).size(), 2);
+    ASSERT_TRUE(leave(taken(smaller) + taken(larger)));
+    EXPECT_EQ(await(controller.whyNotHibernated()).keys(), QList{larger});
+    EXPECT_EQ(await(controller.stopAllForTermination(true)).keys(), QList{larger});
+    EXPECT_TRUE(machines[1].spec.hasHibernatedState());
+}
+
+// QEMU would save it as awake, and no key would ever wake it.
+TEST(SleepingGuest, wakesToBeSaved) {
+    const Machine machine(VMArchitecture::x86_64QEMU);
+    Runtime runtime(machine);
+    await(runtime.controller.start(machine.spec, {}));
+    ASSERT_TRUE(runtime.shows(u"Ready at"_s));
+    runtime.run(u"echo 7 >/proc/sys/kernel/printk; echo N >/sys/module/printk/parameters/console_suspend"_s);
+    runtime.controller.sendSerialLine(runtime.id, u"echo mem >/sys/power/state"_s);
+    ASSERT_TRUE(runtime.shows(u"sleep state S3"_s));
+    eventually([] { return false; }, 3);
+    await(runtime.controller.hibernate(runtime.id));
+    ASSERT_TRUE(await(runtime.controller.start(machine.spec, {})).hasResumed);
+    EXPECT_EQ(runtime.run(u"echo aw''ake"_s), u"awake"_s);
 }
 
 // None of these guests gets far: it's about what is left when something goes wrong.
@@ -556,6 +634,16 @@ TEST(DeafGuest, isNeitherGivenUpNorCutOff) {
     EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty());
     EXPECT_TRUE(machine.spec.hasHibernatedState());
     EXPECT_EQ(runtime.states(), (QList{State::stopping, State::savingState, State::hibernated}));
+}
+
+// It installs updates, and the computer is switched off: its plug isn't pulled while its memory can be saved.
+TEST(DeafGuest, goesOnShuttingDownAfterTheNextStart) {
+    const Machine machine;
+    Runtime runtime(machine);
+    await(runtime.controller.start(machine.spec, {}));
+    runtime.controller.shutdownGrace = 500ms;
+    EXPECT_TRUE(await(runtime.controller.stopAllForTermination(false)).isEmpty());
+    EXPECT_TRUE(machine.spec.hasHibernatedState());
 }
 
 TEST(HungProcess, doesNotKeepTheApplicationFromEnding) {

@@ -56,7 +56,7 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
     share({{.hostPath = folder.filePath("Letters")}});
     EXPECT_EQ(guest.run(machine.id, mount).output, "Letters");
     guest.run(machine.id, "sudo sh -c 'exec 3>/mnt/Letters/open; sleep 1000 >/dev/null 2>&1 </dev/null &'");
-    EXPECT_THROW(await(controller.hibernate(machine.id)), Platform::VirtualMachineError);
+    EXPECT_THROW(await(controller.hibernate(machine.id)), VMSharedFilesOpen);
 
     EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty()); // the memory is worth more
     EXPECT_TRUE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);

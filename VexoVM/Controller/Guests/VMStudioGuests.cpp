@@ -46,6 +46,7 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
         if (machine && machine->pendingAutoGrowPartition && !this->studio.status(id).isBurnerSession)
             Platform::spawn(growPartitionOnceReachable(id));
     });
+    on(studio.events.guestHasResumed, [this](const QUuid& id) { Platform::spawn(correctClock(id)); });
     on(studio.events.statusChanged, [this](const QUuid& id, const VMRuntimeStatus& before) {
         const VMRunState now = this->studio.status(id).state;
         if (now == VMRunState::paused && before.state != now)

@@ -36,6 +36,7 @@ public:
 
     // Commands. Each result goes to guestExecLogs; they throw when there is no way into the guest.
     QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command); // whatever its exit code
+    QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command); // what nobody has asked for
     // Throws unless it succeeds. The text says meanwhile what it does.
     QCoro::Task<> runToSuccess(QUuid id, GuestCommand command, QString meanwhile);
     Operation runGuestSSHCommand(QUuid id, QString command); // what a person typed: the log tells how it went
@@ -45,9 +46,6 @@ public:
     Operation trimGuestDiskNow(QUuid id);
     // The host gets back what the guest has deleted, if the guest is quick about it. It never fails.
     QCoro::Task<> trimBeforeShutdown(QUuid id);
-
-    // Sets a guest's clock, which has stood still with it, or tells the person to. It never fails.
-    QCoro::Task<> correctClock(QUuid id);
 
     // Files and the agent. The outcome of a transfer says where the files are; they may be deleted once it is there.
     Operation transferDroppedFilesToGuest(QUuid id, QStringList paths);
@@ -81,7 +79,7 @@ private:
     QCoro::Task<Endpoint> requireSSHEndpoint(QUuid id);
 
     // GuestCommands.cpp
-    QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command);
+    QCoro::Task<> correctClock(QUuid id); // which has stood still with the guest; never fails
     std::chrono::seconds patienceFor(const QUuid& id) const; // with a guest that may still be booting
 
     // The last that it has said: before that, tools tell of other things. The Guest SSH log has all of it.

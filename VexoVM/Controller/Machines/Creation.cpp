@@ -156,18 +156,29 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
     // The first boot takes over the accounts of a seed, which stays with the original.
     const VMMachineSpec original = requireMachine(id);
     const bool awaitsSeed = original.cloudInitSeedISOPath && !original.lastBootedAt;
-    const QString root = co_await work().storageRoot();
+    const QString meanwhile = vexoText("Cloning '{0}'…", "'{0}' klonlanıyor…", {name});
+    QString root;
+    {
+        const auto progress = work().showProgress(meanwhile, id); // who quits is asked about it from the first moment
+        root = co_await work().storageRoot();
+    }
     const auto copy = [name, root](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
-        return VMManagerService::cloneMachine(claim, machine, name + " Clone", root, work);
+        return std::pair(VMManagerService::cloneMachine(claim, machine, name + " Clone", root, work),
+                         machine.hasHibernatedState());
     };
-    const auto clone =
-        co_await work().workOnFiles(id, Use::cloning, copy, vexoText("Cloning '{0}'…", "'{0}' klonlanıyor…", {name}));
-    co_await work().addMachine(clone.result.machine);
-    const VMMachineSpec made = requireMachine(clone.result.machine.id);
+    const auto copied = co_await work().workOnFiles(id, Use::cloning, copy, meanwhile);
+    const auto [clone, leavesMemory] = copied.result;
+    co_await work().addMachine(clone.machine);
+    const VMMachineSpec made = requireMachine(clone.machine.id);
     asked.leadTo(made.id);
-    co_return {(clone.result.sharesBlocks
-                    ? vexoText("Instant clone '{0}' ready.", "Anlık klon '{0}' hazır.", {made.name})
-                    : vexoText("Clone '{0}' ready.", "Klon '{0}' hazır.", {made.name})) +
+    co_return {(clone.sharesBlocks ? vexoText("Instant clone '{0}' ready.", "Anlık klon '{0}' hazır.", {made.name})
+                                   : vexoText("Clone '{0}' ready.", "Klon '{0}' hazır.", {made.name})) +
+                   (leavesMemory ? u' ' + vexoText("It boots as after a power cut: what was only in the memory of "
+                                                   "'{0}' isn't in it.",
+                                                   "Elektrik kesilmiş gibi başlar: yalnızca '{0}' belleğinde olanlar "
+                                                   "onda yok.",
+                                                   {name})
+                                 : QString()) +
                    (awaitsSeed ? loginRemark(made) : QString()),
                made.id};
 }

@@ -3,9 +3,7 @@
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 
-static QString isNotRunning(const QString& name) {
-    return vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {name});
-}
+QString isNotRunning(const QString& name) { return vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {name}); }
 
 static void requireLive(const VMStudioViewModel& studio, const QUuid& id) {
     const QString name = studio.requireMachine(id).name;
@@ -52,13 +50,32 @@ Operation VMStudioViewModel::openConsole(QUuid id) {
     co_return {};
 }
 
-Operation VMStudioViewModel::hibernateMachine(QUuid id) {
+Operation VMStudioViewModel::hibernateMachine(QUuid id, Asker by) {
     const QString name = requireMachine(id).name;
     requireStartIsOver(*this, id);
-    if (!facts(status(id).state).isActive) throw Refused(isNotRunning(name), {.machine = id});
-    co_await engine(id).hibernate(id);
-    co_return {vexoText("'{0}' hibernated (RAM saved to disk for a quick resume).",
-                        "'{0}' hazırda beklemeye alındı (RAM diske kaydedildi).", {name})};
+    if (!facts(status(id).state).isActive) throw Platform::Error(isNotRunning(name));
+    QString text = vexoText("'{0}' hibernated (RAM saved to disk for a quick resume).",
+                            "'{0}' hazırda beklemeye alındı (RAM diske kaydedildi).", {name});
+    QString refusal;
+    try {
+        co_await engine(id).hibernate(id);
+        co_return {text};
+    } catch (const VMSharedFilesOpen& error) {
+        refusal = error.text();
+    }
+    if (by != Asker::confirmedLink)
+        co_await confirmLoss(
+            vexoText("'{0}' has files open in its shared folders",
+                     "'{0}' paylaşılan klasörlerinde açık dosyalar tutuyor", {name}),
+            vexoText("Hibernating cuts them off: what a program there hasn't written yet is lost.",
+                     "Hazırda bekletmek onları keser: bir programın henüz yazmadığı kaybolur."),
+            vexoText("Hibernate Anyway", "Yine de Hazırda Beklet"),
+            {.machine = id, .by = by, .refusal = refusal, .holds = [this, id] { return status(id).isLive(); }});
+    co_await engine(id).hibernate(id, true);
+    if (by == Asker::confirmedLink)
+        text += u' ' + vexoText("The files that it had open in its shared folders were cut off.",
+                                "Paylaşılan klasörlerinde açık tuttuğu dosyalar kesildi.");
+    co_return {text};
 }
 
 Operation VMStudioViewModel::togglePause(QUuid id) {

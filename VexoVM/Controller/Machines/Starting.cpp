@@ -31,72 +31,125 @@ private:
 };
 } // namespace
 
+// What "start" means for a machine, whatever it does now.
 Operation VMStudioViewModel::startMachine(QUuid id, StartOptions options) {
     const QString name = requireMachine(id).name;
     if (m->isQuitting())
         throw Declined(vexoText("VexoVM is quitting: nothing starts any more.",
                                 "VexoVM kapanıyor: artık hiçbir şey başlatılmaz."));
-    VMRunState state = status(id).state;
     // One that was forced off is about to be off: whoever starts it now wants it up after that.
-    const bool mustEndFirst = engine(id).isForcedOff(id);
-    if (mustEndFirst) state = runStates.isStartAsked(id) ? VMRunState::starting : VMRunState::stopped;
-    if (facts(state).isActive) {
-        if (state == VMRunState::savingState) // it is about to be off
-            throw Platform::Error("'" + name + "': " + vexoText(facts(state).labelEN, facts(state).labelTR));
-        if (state == VMRunState::paused) {
-            co_await m->resume(id);
-            // Its drive is still full, or somebody is forcing it off.
-            if (const VMRuntimeStatus now = status(id); now.state == VMRunState::paused)
-                throw Platform::Error(now.lastErrorMessage.value_or(
-                    "'" + name + "': " + vexoText(facts(state).labelEN, facts(state).labelTR)));
-        }
-        // Also the way back to a guest that doesn't shut down though it was asked to.
-        if (!options.burner && !options.headless.value_or(false) && onOpenConsoleWindow &&
-            runtimeController.virtualMachine(id)) {
-            const Outcome shown = co_await openConsole(id);
-            if (state != VMRunState::stopping) co_return shown;
-            // A script that restarts it must hear that it won't be up.
-            throw Declined(vexoText("'{0}' is still shutting down", "'{0}' hâlâ kapanıyor", {name}));
-        }
-        if (state == VMRunState::paused) co_return {};
-        if (state == VMRunState::starting) {
-            desktop.activate(); // its question may stand behind other windows
-            throw Refused(vexoText("'{0}' is already starting.", "'{0}' zaten başlatılıyor.", {name}),
-                          {.machine = id, .holds = [this, id] { return runStates.isStartAsked(id); }});
-        }
-        if (state != VMRunState::stopping)
-            throw Platform::Error(vexoText("'{0}' is already running.", "'{0}' zaten çalışıyor.", {name}));
-        co_await offerToForceOff(id, options.by);
-        throw Declined();
+    const VMRuntimeStatus now = engine(id).isForcedOff(id) ? runStates.withoutEngine(id) : status(id);
+    if (facts(now.state).staysUp && now.isBurnerSession != options.burner)
+        throw Platform::Error(
+            options.burner ? vexoText("'{0}' itself is running, not a burner copy.",
+                                      "'{0}' makinesinin kendisi çalışıyor, tek kullanımlık kopyası değil.", {name})
+                           : vexoText("Only a burner copy of '{0}' is running.",
+                                      "'{0}' makinesinin yalnızca tek kullanımlık kopyası çalışıyor.", {name}));
+    switch (now.state) {
+    case VMRunState::stopped:
+    case VMRunState::hibernated:
+    case VMRunState::error: co_return co_await m->startFromRest(id, options);
+    case VMRunState::starting:
+    case VMRunState::installing: co_return co_await m->joinStart(id, options);
+    case VMRunState::running: co_return co_await m->showStarted(id, options);
+    case VMRunState::paused: co_return co_await m->resumeAndShow(id, options);
+    case VMRunState::savingState: // it is about to be off
+        throw Platform::Error("'" + name + "': " + vexoText(facts(now.state).labelEN, facts(now.state).labelTR));
+    case VMRunState::stopping: co_return co_await m->regretShutdown(id, options);
     }
-    if (isUnfinished(id)) co_await m->setUpBeforeStart(id, options.by);
-    news.closeIf([id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
-    runStates.startAsked(id);
-    const ForcedOff isForcedOff(runStates, id);
+    Q_UNREACHABLE();
+}
+
+bool VMStudioViewModel::Private::canShow(const QUuid& id, const StartOptions& options) const {
+    return !options.isInStack && !options.headless.value_or(false) && studio.onOpenConsoleWindow &&
+           studio.runtimeController.virtualMachine(id);
+}
+
+Operation VMStudioViewModel::Private::showStarted(QUuid id, StartOptions options) {
+    if (canShow(id, options)) co_return co_await studio.openConsole(id);
+    if (options.isInStack) co_return {};
+    const QString text =
+        vexoText("'{0}' is already running.", "'{0}' zaten çalışıyor.", {studio.requireMachine(id).name});
+    if (studio.canBeAsked(options.by)) throw Platform::Error(text);
+    co_return {text}; // a script wants it up, whoever was quicker
+}
+
+// Who sits there sees how far it is. Everybody else hears how it ends.
+Operation VMStudioViewModel::Private::joinStart(QUuid id, StartOptions options) {
+    if (canShow(id, options)) co_return co_await studio.openConsole(id);
+    const QString name = studio.requireMachine(id).name;
+    Platform::Wakeup news;
+    const auto isAskedAbout = [this, id] { return questions.contains(id.toString()); };
+    const Platform::Observation watched([&] {
+        (void)studio.status(id);
+        (void)isAskedAbout();
+        news.wake();
+    });
+    const bool waits = options.isInStack || !studio.canBeAsked(options.by);
+    while (waits && studio.isStarting(id) && !isAskedAbout()) co_await news;
+    if (studio.isStarting(id)) {
+        if (!waits) studio.desktop.activate(); // its question may stand behind other windows
+        throw Refused(vexoText("'{0}' is already starting.", "'{0}' zaten başlatılıyor.", {name}),
+                      {.machine = id, .holds = [this, id] { return studio.isStarting(id); }});
+    }
+    const VMRuntimeStatus now = studio.status(id);
+    if (!now.isLive()) throw Platform::Error(now.lastErrorMessage.value_or(isNotRunning(name)));
+    co_return co_await showStarted(id, options);
+}
+
+Operation VMStudioViewModel::Private::resumeAndShow(QUuid id, StartOptions options) {
+    co_await resume(id);
+    // Its drive is still full, or somebody is forcing it off.
+    if (const VMRuntimeStatus now = studio.status(id); now.state == VMRunState::paused)
+        throw Platform::Error(
+            now.lastErrorMessage.value_or("'" + studio.requireMachine(id).name +
+                                          "': " + vexoText(facts(now.state).labelEN, facts(now.state).labelTR)));
+    if (canShow(id, options)) co_return co_await studio.openConsole(id);
+    co_return {};
+}
+
+// A script that restarts it must hear that it won't be up.
+Operation VMStudioViewModel::Private::regretShutdown(QUuid id, StartOptions options) {
+    const bool isShown = canShow(id, options); // also the way back to a guest that stays up
+    if (isShown) co_await studio.openConsole(id);
+    if (!isShown && !options.isInStack) co_await studio.offerToForceOff(id, options.by);
+    if (!isShown && !options.isInStack) throw Declined();
+    throw Declined(vexoText("'{0}' is still shutting down", "'{0}' hâlâ kapanıyor", {studio.requireMachine(id).name}));
+}
+
+Operation VMStudioViewModel::Private::startFromRest(QUuid id, StartOptions options) {
+    const QString name = studio.requireMachine(id).name;
+    const bool mustEndFirst = studio.engine(id).isForcedOff(id);
+    if (studio.isUnfinished(id)) co_await setUpBeforeStart(id, options.by);
+    studio.news.closeIf(
+        [id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
+    studio.runStates.startAsked(id, options.burner);
+    const ForcedOff isForcedOff(studio.runStates, id);
     const auto started = atExit([&] {
-        if (!isForcedOff) runStates.startEnded(id);
+        if (!isForcedOff) studio.runStates.startEnded(id);
     });
 
-    if (mustEndFirst) co_await engine(id).forceStop(id);
-    co_await m->followBeforeStart(id, options.by);
-    co_await confirmFirstStart(id, options.by);
-    co_await authorizeLockedVMIfNeeded(
-        id, vexoText("Boot locked VM '{0}'", "Kilitli '{0}' makinesi için: Başlat", {requireMachine(id).name}),
+    if (mustEndFirst) co_await studio.engine(id).forceStop(id);
+    co_await followBeforeStart(id, options.by);
+    co_await studio.confirmFirstStart(id, options.by);
+    co_await studio.authorizeLockedVMIfNeeded(
+        id, vexoText("Boot locked VM '{0}'", "Kilitli '{0}' makinesi için: Başlat", {studio.requireMachine(id).name}),
         options.by, true);
-    co_await confirmHostStorageBeforeBoot(id, options.by);
-    co_await disks().renewForeignFirmware(id, options.givesUpMemory);
-    if (!options.burner) co_await m->prepareDisk(id);
-    co_await hostIsKnown();
+    co_await studio.confirmHostStorageBeforeBoot(id, options.by);
+    co_await studio.disks().renewForeignFirmware(id, options.givesUpMemory);
+    if (!options.burner) co_await prepareDisk(id);
+    co_await studio.hostIsKnown();
     if (isForcedOff) throw Declined();
     try {
-        co_return co_await m->boot(id, options);
+        co_return co_await boot(id, options);
     } catch (const std::exception& error) {
         if (isForcedOff) throw Declined(); // whoever did that has no failure to hear of
-        logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)), "vm");
+        studio.logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)), "vm");
         const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
-        if (!canBeAsked(options.by) || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled) throw;
+        if (!studio.canBeAsked(options.by) || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled)
+            throw;
     }
-    throw co_await presentMissingQEMUAlert(*this, false, name, requireMachine(id).architecture);
+    throw co_await presentMissingQEMUAlert(studio, false, name, studio.requireMachine(id).architecture);
 }
 
 QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, Asker by) {
@@ -257,7 +310,24 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
     co_return co_await engine.start(machine, {.burner = options.burner,
                                               .headless = isHeadless,
                                               .restoreHibernationIfPresent = !options.givesUpMemory,
+                                              .mayExhaustHost = options.mayExhaustHost,
                                               .copyProgress = copying.progress});
+}
+
+// Where nobody sits there to give up a memory that can never come back, a yes beforehand does so. Rethrows what else
+// has kept the machine from starting.
+static QString whyMemoryIsLost(const Platform::Failure& failure, const VMMachineSpec& machine, Asker by) {
+    try {
+        failure.rethrow();
+    } catch (const VMMemoryNotRestored& error) {
+        if (error.reason != VMMemoryNotRestored::Because::unfit || by == Asker::person) throw;
+        if (by == Asker::confirmedLink) return error.why;
+        const QString name = QString::fromLatin1(QUrl::toPercentEncoding(machine.name));
+        throw Platform::Error(error.text() + u'\n' +
+                              vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that memory.",
+                                       "`VexoVM --yes vexovm://start/{0}` onu bu bellek olmadan baştan başlatır.",
+                                       {name}));
+    }
 }
 
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
@@ -270,9 +340,15 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine, options.by);
 
-    const VMStartOutcome start = co_await launch(machine, options, isHeadless);
+    VMStartOutcome start;
+    QString lostMemory;
+    if (const auto failure = co_await Platform::Failure::of(launch(machine, options, isHeadless), &start)) {
+        lostMemory = whyMemoryIsLost(failure, machine, options.by);
+        options.givesUpMemory = true;
+        start = co_await launch(machine, options, isHeadless);
+    }
 
-    if (start.hasResumed) Platform::spawn(studio.guests().correctClock(id));
+    if (start.hasResumed) studio.events.guestHasResumed.post(id);
     if (start.mustMountSharesAgain) Platform::spawn(mountSharesAgain(studio, id));
     if (!options.burner)
         studio.updateMachine(id, [](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
@@ -288,9 +364,10 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     } else if (!isHeadless && studio.onOpenConsoleWindow) {
         studio.onOpenConsoleWindow(id);
     }
-    if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
-    outcome.lacks = co_await losses(machine, start);
-    if (!outcome.lacks.isEmpty()) studio.warn(outcome.lacks, id);
+    warnOfLosses(id, name, start);
+    if (!lostMemory.isEmpty())
+        outcome.text = vexoText("'{0}' booted afresh, without its saved memory: {1}",
+                                "'{0}' kayıtlı belleği olmadan baştan başlatıldı: {1}", {name, lostMemory});
     studio.publishTelemetry();
     co_return outcome;
 }

@@ -8,10 +8,15 @@ VMRuntimeStatus VMRunStates::of(const QUuid& id) const {
         status.state = hasSavedMemory(id) ? VMRunState::hibernated : VMRunState::stopped;
     // A start that failed has left the memory as it was, and other hardware would spoil it.
     if (status.state == VMRunState::error && hasSavedMemory(id)) status.state = VMRunState::hibernated;
-    if (!facts(status.state).isActive && isStartAsked(id)) status = {.state = VMRunState::starting};
+    if (!facts(status.state).isActive && isStartAsked(id)) status = withoutEngine(id);
     if (status.state == VMRunState::hibernated && !status.consoleStatusMessage)
         status.consoleStatusMessage = "Hibernated RAM state ready";
     return status;
+}
+
+VMRuntimeStatus VMRunStates::withoutEngine(const QUuid& id) const {
+    if (!isStartAsked(id)) return {};
+    return {.state = VMRunState::starting, .isBurnerSession = m_asked.value(id)};
 }
 
 int VMRunStates::runningCount() const {

@@ -20,12 +20,14 @@ public:
     void filesSay(const QSet<QUuid>& withMemory);       // of all machines
     void filesChanged(const QUuid& id, bool hasMemory); // while it was at rest, which ends a failure too
     // From the request until its engine has started it. Whoever forces it off meanwhile ends that.
-    void startAsked(const QUuid& id) { m_asked.insert(id); }
+    void startAsked(const QUuid& id, bool burner = false) { m_asked.set(id, burner); }
     void startEnded(const QUuid& id) { m_asked.remove(id); }
     bool isStartAsked(const QUuid& id) const { return m_asked.contains(id); }
+    VMRuntimeStatus withoutEngine(const QUuid& id) const; // whatever its engine reports: starting, or off
     void forget(const QUuid& id) { m_reports.remove(id); }
 
 private:
     Platform::PublishedMap<QUuid, VMRuntimeStatus> m_reports;
-    Platform::PublishedSet<QUuid> m_withMemory, m_asked;
+    Platform::PublishedSet<QUuid> m_withMemory;
+    Platform::PublishedMap<QUuid, bool> m_asked; // whether it is to be a burner run
 };

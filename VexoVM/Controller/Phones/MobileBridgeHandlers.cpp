@@ -69,12 +69,14 @@ Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) 
     switch (request.action) {
     case start:
         if (studio.action(VMMachineAction::openConsole, id).isAvailable()) // and a paused one goes on
-            return carriedOut(studio, boot(false, false), "Opened the display of " + name + " on the host.");
+            return carriedOut(studio, boot(studio.status(id).isBurnerSession, false),
+                              "Opened the display of " + name + " on the host.");
         return accepted(studio, boot(false, false), "Booting " + name + " on the host…");
     case startHeadless: return accepted(studio, boot(false, true), "Booting " + name + " in Headless Serial Mode…");
     case burner: return accepted(studio, boot(true, true), "Launching disposable Burner clone of " + name + "…");
     case hibernate:
-        return accepted(studio, run(VMMachineAction::hibernate), "Hibernating " + name + " (saving RAM state)…");
+        return accepted(studio, studio.hibernateMachine(id, Asker::phone),
+                        "Hibernating " + name + " (saving RAM state)…");
     case stop:
         return carriedOut(studio, run(VMMachineAction::shutDown), "Sent graceful ACPI shutdown to " + name + ".");
     case forceStop:

@@ -22,6 +22,7 @@ struct VMStudioEvents {
     Event<VMMachineSpec, Asker> machineWillStart; // past every question, right before its engine gets it
     Event<QUuid, VMRuntimeStatus /*before*/> statusChanged;
     Event<QUuid, QString /*address*/> guestHasAddress;
+    Event<QUuid> guestHasResumed; // from a saved memory
     Event<QUuid> guestWasReset; // it boots again while its machine runs on
     Event<QUuid, VMRuntimeStatus /*before*/> machineCameToRest;
 };

@@ -67,20 +67,12 @@ QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::funct
 
 static Operation nothingToDo() { co_return {}; }
 
-static Operation bringUp(VMStudioViewModel& studio, QUuid id, VMStudioViewModel::StartOptions options, bool isShown) {
-    const VMRunState state = studio.status(id).state;
-    const VMRunStateFacts& now = facts(state);
-    // One that is on its way down won't be up afterwards. What somebody has frozen stays so, but doesn't run either.
-    if (state == VMRunState::paused || (now.isActive && !now.staysUp))
-        throw Declined(vexoText(now.labelEN, now.labelTR));
-    if (!now.isActive) co_await (isShown ? studio.startAndShow(id, options) : studio.startMachine(id, options));
-    co_return {};
-}
-
 Operation VMStudioStacks::startStack(QUuid id, VMStudioViewModel::StartOptions options) {
     const VMStackSpec stack = requireStack(id);
+    options.isInStack = true;
     const auto start = [this, options, first = machines(stack).value(0).id](QUuid member) {
-        return bringUp(studio, member, options, member == first);
+        const bool isShown = member == first && !facts(studio.status(member).state).isActive;
+        return isShown ? studio.startAndShow(member, options) : studio.startMachine(member, options);
     };
     const QString count =
         co_await forEachMember(stack, start, std::chrono::seconds(stack.staggerSeconds), m_boots[id].get_token());

@@ -1,5 +1,4 @@
 // Following a guest that is to be behind Tor: through boots, resets and hibernation, and whatever befalls its rules.
-#include "Platform/Foundation/Preferences.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
@@ -8,20 +7,8 @@
 #include <QCoroTimer>
 #include <QTimer>
 
-// Its rules are in its saved memory, which outlasts the studio.
-static QString torHibernationKey(const QUuid& id) { return "hibernatedBehindTor." + id.toString(QUuid::WithoutBraces); }
-
-bool VMStudioTor::wasHibernatedBehindTor(const QUuid& id) {
-    return Platform::Preferences::get<bool>(torHibernationKey(id)).value_or(false);
-}
-
-void VMStudioTor::setHibernatedBehindTor(const QUuid& id, bool behindTor) {
-    const QString key = torHibernationKey(id);
-    behindTor ? Platform::Preferences::set(key, true) : Platform::Preferences::remove(key);
-}
-
 void VMStudioTor::guestWillBoot(const VMMachineSpec& machine, Asker by) {
-    if (!machine.autoRouteThroughTorOnBoot && !wasHibernatedBehindTor(machine.id)) return;
+    if (!machine.autoRouteThroughTorOnBoot) return;
     if (!guestGatewayIP(machine)) {
         if (machine.networkMode != VMNetworkMode::isolated)
             studio.warn(fail(machine.id, whyUnroutable(machine)).text(), machine.id);
@@ -36,7 +23,7 @@ void VMStudioTor::guestWillBoot(const VMMachineSpec& machine, Asker by) {
 void VMStudioTor::guestHasAddress(const QUuid& id) {
     if (!m_pendingAutoTorRouteVMIDs.remove(id)) return;
     const auto machine = studio.machine(id);
-    if (!machine || !(machine->autoRouteThroughTorOnBoot || wasHibernatedBehindTor(id))) return forget(id);
+    if (!machine || !machine->autoRouteThroughTorOnBoot) return forget(id);
     Platform::spawn(studio.announced(machine->guestOS == VMGuestOS::windows ? routeByScripts(*machine)
                                                                             : applyRouting(id, bootPatience)));
 }
@@ -63,14 +50,21 @@ void VMStudioTor::guestWasReset(const QUuid& id) {
     Platform::spawn(studio.announced(applyRouting(id, bootPatience)));
 }
 
-void VMStudioTor::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
-    if (!before.isBurnerSession) { // which leaves the saved memory alone
-        if (!studio.runStates.hasSavedMemory(id))
-            setHibernatedBehindTor(id, false);
-        else if (m_routings.contains(id))
-            setHibernatedBehindTor(id, true);
-    }
-    forget(id);
+// Its rules are in its memory, wherever that comes from: its last run, a snapshot, an archive or another machine.
+QCoro::Task<> VMStudioTor::followMemory(QUuid id) {
+    const auto machine = studio.machine(id);
+    if (!machine || !TorGuestCommands::isRoutedByRules(machine->guestOS) || m_routings.contains(id)) co_return;
+    const std::stop_token token = beginAnew(id);
+    const auto isEnabled = [](VMStudioTor& tor, QUuid id) -> QCoro::Task<bool> {
+        if (!co_await tor.studio.guests().answersWithin(id, std::chrono::seconds(30))) co_return false;
+        co_return (co_await tor.studio.guests().runUnlogged(id, {TorGuestCommands::renderIsEnabledCommand()}))
+            .succeeded();
+    };
+    bool hasRules = false;
+    co_await Platform::Failure::of(isEnabled(*this, id), &hasRules);
+    if (!hasRules || isObsolete(token)) co_return;
+    Platform::spawn(studio.announced(startTorGatewayForMachineIfNeeded(*machine, Asker::launch)));
+    co_await studio.announced(applyRouting(id, bootPatience));
 }
 
 void VMStudioTor::warnOfLostRules(const QUuid& id) {

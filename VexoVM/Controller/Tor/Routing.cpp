@@ -158,7 +158,6 @@ Operation VMStudioTor::disableTorRoutingOnVM(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const QString &name = machine.name, command = TorGuestCommands::renderDisableCommand(machine.guestOS);
     forget(id);
-    setHibernatedBehindTor(id, false);
     if (machine.guestOS == VMGuestOS::windows) throw Declined((co_await sendScripts(machine)).text);
     if (!isReachable(id)) {
         studio.desktop.setClipboardText(command);

@@ -11,10 +11,9 @@ VMStudioTor::VMStudioTor(VMStudioViewModel& studio) : VMStudioCapability(studio)
     m_gateway.onUnexpectedEnd = [this](const QString& why) { gatewayEnded(why); };
     on(studio.events.machineWillStart, [this](const VMMachineSpec& machine, Asker by) { guestWillBoot(machine, by); });
     on(studio.events.guestHasAddress, [this](const QUuid& id, const QString&) { guestHasAddress(id); });
+    on(studio.events.guestHasResumed, [this](const QUuid& id) { Platform::spawn(followMemory(id)); });
     on(studio.events.guestWasReset, [this](const QUuid& id) { guestWasReset(id); });
-    on(studio.events.machineCameToRest,
-       [this](const QUuid& id, const VMRuntimeStatus& before) { machineCameToRest(id, before); });
-    on(studio.events.machineRemoved, [](const VMMachineSpec& machine) { setHibernatedBehindTor(machine.id, false); });
+    on(studio.events.machineCameToRest, [this](const QUuid& id, const VMRuntimeStatus&) { forget(id); });
     on(studio.events.polled, [this] { startAgainForGuests(); });
     on(studio.events.quitting, [this] { m_gateway.stop(); });
 }

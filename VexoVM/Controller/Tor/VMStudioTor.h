@@ -87,13 +87,11 @@ private:
     void guestWillBoot(const VMMachineSpec& machine, Asker by);
     void guestHasAddress(const QUuid& id);
     void guestWasReset(const QUuid& id);
-    void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
+    QCoro::Task<> followMemory(QUuid id);
     Operation routeByScripts(VMMachineSpec machine);
     QCoro::Task<> watchRules(QUuid id, std::stop_token token);
     QCoro::Task<VMGuestExecResult> listenToWatch(QUuid id, std::stop_token token);
     void warnOfLostRules(const QUuid& id);
-    static bool wasHibernatedBehindTor(const QUuid& id);
-    static void setHibernatedBehindTor(const QUuid& id, bool behindTor);
 
     // ByHand.cpp
     TorGuestCommands::Route routeOf(const VMMachineSpec& machine) const; // throws for one that can't be routed
