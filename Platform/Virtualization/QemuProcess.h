@@ -45,7 +45,7 @@ public:
     QCoro::Task<> wake();
     QCoro::Task<> pressPowerButton();
 
-    // Plugs disks in the network into the buses named, and returns those that didn't answer: they are left out.
+    // Plugs disks in the network into the buses named, and returns those that are left out, with the reason.
     QCoro::Task<QStringList> addRemoteDisks(QList<MachineDisk> disks, std::function<QString(qsizetype disk)> bus);
 
     // Fills `target`, a file of the same size, with one of the guest's disks as it is at one instant. The guest goes on

@@ -30,7 +30,7 @@ public:
     bool canPause() const { return m_state == State::running; }
     bool canResume() const { return m_state == State::paused; }
     bool hasJustBooted() const { return !m_earlyBoot.hasExpired(); } // afresh: it has yet to choose its display's size
-    bool isHaltedByDrive() const;                                    // which is why it is paused
+    std::optional<QString> driveError() const;                       // which is why it is paused
 
     // What a guest that has come up lacks.
     struct Losses {

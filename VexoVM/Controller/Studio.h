@@ -108,8 +108,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void warnOfMemory(const VMMachineSpec& machine);
     // An ordinary screen would show such a machine's texts at half their size.
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }
-    // What a machine has started without.
-    QCoro::Task<QString> losses(VMMachineSpec machine, VMStartOutcome start);
+    QString losses(const QUuid& id, const VMStartOutcome& start) const; // what a machine has started without
     Operation boot(QUuid id, StartOptions options);
     QCoro::Task<VMStartOutcome> launch(VMMachineSpec machine, StartOptions options, bool isHeadless);
 

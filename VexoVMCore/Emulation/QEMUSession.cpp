@@ -24,6 +24,7 @@ struct LaunchPlan {
 // The first that exists and fits: such a machine takes only one.
 void shareFolder(LaunchPlan& plan, VMMachineSpec& machine, const QString& storageRoot, const std::stop_token& stop) {
     using namespace VZConfigurationBuilder;
+    plan.refusedFolders = absentFolders(machine.sharedFolders);
     for (const SharedFolder& folder : foldersThere(buildSharedDirectoryMap(std::exchange(machine.sharedFolders, {})))) {
         try {
             plan.sharedFolder = folderForGuest(folder.path, storageRoot, stop);

@@ -54,6 +54,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     co_await prepare(specSnapshot.enableSerialConsole || (isPC && options.headless));
     co_await makeMachine();
     m_outcome.lacksBridge = MachineNetwork::lacksBridge(specSnapshot, m_machine->configuration().network);
+    m_outcome.refusedFolders = co_await inBackground(VZConfigurationBuilder::absentFolders, specSnapshot.sharedFolders);
     m_outcome.missingDisks = co_await inBackground(
         [machine = specSnapshot]() mutable { return VZConfigurationBuilder::dropAbsentDisks(machine); });
     mustGoOn();

@@ -177,6 +177,13 @@ QList<SharedFolder> foldersThere(QList<SharedFolder> folders) {
     return folders;
 }
 
+QStringList absentFolders(const QList<VMSharedFolder>& folders) {
+    QStringList absent;
+    for (const VMSharedFolder& folder : folders) absent << folder.hostPath;
+    for (const SharedFolder& present : foldersThere(buildSharedDirectoryMap(folders))) absent.removeAll(present.path);
+    return absent;
+}
+
 int mustLieWhereChosen(const QList<SharedFolder>& folders) {
     const QList<SharedFolder> there = foldersThere(folders);
     for (const SharedFolder& folder : there) GuestGround::find(folder.path);

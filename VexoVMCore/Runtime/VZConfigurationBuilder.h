@@ -29,6 +29,7 @@ QList<Platform::MachineDisk> networkDisks(const VMMachineSpec& machine, const QS
 // By the name under which the guest sees them. A drive may come later.
 QList<Platform::SharedFolder> buildSharedDirectoryMap(const QList<VMSharedFolder>& folders);
 QList<Platform::SharedFolder> foldersThere(QList<Platform::SharedFolder> folders); // waits for the disk
+QStringList absentFolders(const QList<VMSharedFolder>& folders);                   // the others
 // Throws when a guest has put a link in the place of one. Returns how many are there. Waits for the disk.
 int mustLieWhereChosen(const QList<Platform::SharedFolder>& folders);
 

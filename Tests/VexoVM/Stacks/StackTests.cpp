@@ -74,6 +74,17 @@ TEST(Stacks, ThrowAwayCopiesAreNotCountedWhereTheMachineItselfRuns) {
     EXPECT_EQ(studio.error(), "Stack 'Lab': done for 0 of 1 VMs. db: 'db' itself is running, not a burner copy.");
 }
 
+// What somebody has frozen stays so. But who boots a stack counts on all of it.
+TEST(Stacks, AreNotCompleteWhileAMemberStandsStill) {
+    TestStudio studio({"db", "web"});
+    VMStudioStacks& stacks = studio->stackManager();
+    const QUuid stack = studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 0))->created;
+    studio.report(VMRunState::paused, 0);
+    studio.report(VMRunState::running, 1);
+    EXPECT_FALSE(studio.request(stacks.startStack(stack, {})));
+    EXPECT_TRUE(studio.error().contains("done for 1 of 2 VMs. db: Paused")) << qPrintable(studio.error());
+}
+
 TEST(Stacks, AMemberThatIsStillStartingIsNotPassedOverInSilence) {
     TestStudio studio({"db", "web"});
     VMStudioStacks& stacks = studio->stackManager();

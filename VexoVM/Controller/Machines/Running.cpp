@@ -53,7 +53,7 @@ Operation VMStudioViewModel::openConsole(QUuid id) {
 Operation VMStudioViewModel::hibernateMachine(QUuid id, Asker by) {
     const QString name = requireMachine(id).name;
     requireStartIsOver(*this, id);
-    if (!facts(status(id).state).isActive) throw Platform::Error(isNotRunning(name));
+    if (!facts(status(id).state).isActive) throw Refused(isNotRunning(name), {.machine = id});
     QString text = vexoText("'{0}' hibernated (RAM saved to disk for a quick resume).",
                             "'{0}' hazırda beklemeye alındı (RAM diske kaydedildi).", {name});
     QString refusal;

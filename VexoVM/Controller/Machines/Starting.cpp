@@ -98,6 +98,8 @@ Operation VMStudioViewModel::Private::joinStart(QUuid id, StartOptions options) 
 }
 
 Operation VMStudioViewModel::Private::resumeAndShow(QUuid id, StartOptions options) {
+    const VMRunStateFacts& paused = facts(VMRunState::paused);
+    if (options.isInStack) throw Declined(vexoText(paused.labelEN, paused.labelTR)); // what somebody froze stays so
     co_await resume(id);
     // Its drive is still full, or somebody is forcing it off.
     if (const VMRuntimeStatus now = studio.status(id); now.state == VMRunState::paused)
@@ -249,24 +251,13 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
                 machine.id);
 }
 
-static QStringList missingFolders(const QList<VMSharedFolder>& folders) {
-    QStringList missing;
-    for (const VMSharedFolder& folder : folders)
-        if (!Platform::isThere(folder.hostPath)) missing << folder.hostPath;
-    return missing;
-}
-
-QCoro::Task<QString> VMStudioViewModel::Private::losses(VMMachineSpec machine, VMStartOutcome start) {
-    const QString name = machine.name,
-                  absent = (co_await Platform::inBackground(missingFolders, machine.sharedFolders)).join(", ");
+QString VMStudioViewModel::Private::losses(const QUuid& id, const VMStartOutcome& start) const {
+    const QString name = studio.requireMachine(id).name;
     QStringList losses;
     if (const QString folders = start.whyFoldersAreMissing(name); !folders.isEmpty()) losses << folders;
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("Started '{0}' without these disks, which can't be reached: {1}",
                            "'{0}' erişilemeyen şu diskler olmadan başlatıldı: {1}", {name, disks});
-    if (!absent.isEmpty())
-        losses << vexoText("Started '{0}' without these shared folders, which can't be reached: {1}",
-                           "'{0}' erişilemeyen şu paylaşılan klasörler olmadan başlatıldı: {1}", {name, absent});
     if (start.lacksBridge)
         losses << vexoText("Started '{0}' without its bridge, which isn't there: others in the network can't reach it "
                            "as usual. Bring the bridge up and start it again.",
@@ -293,7 +284,7 @@ QCoro::Task<QString> VMStudioViewModel::Private::losses(VMMachineSpec machine, V
                            "'{0}' KVM olmadan hazırda bekletildiği için yavaş devam ediyor. Kapatıp başlattığınızda "
                            "yeniden hızlı olur.",
                            {name});
-    co_return losses.join(u'\n');
+    return losses.join(u'\n');
 }
 
 QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec machine, StartOptions options,
@@ -364,7 +355,9 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     } else if (!isHeadless && studio.onOpenConsoleWindow) {
         studio.onOpenConsoleWindow(id);
     }
-    warnOfLosses(id, name, start);
+    if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
+    outcome.lacks = losses(id, start);
+    if (!outcome.lacks.isEmpty()) studio.warn(outcome.lacks, id);
     if (!lostMemory.isEmpty())
         outcome.text = vexoText("'{0}' booted afresh, without its saved memory: {1}",
                                 "'{0}' kayıtlı belleği olmadan baştan başlatıldı: {1}", {name, lostMemory});
