@@ -5,14 +5,17 @@
 #include <QString>
 #include <functional>
 #include <memory>
+#include <set>
 
 namespace Platform {
 
-// A guest's screen, keyboard, pointer and clipboard, without a window: a widget draws it, a test looks at it. Used on
-// the main thread; get one from VirtualMachine::openDisplay().
+class ScreenConnection;
+
+// A guest's screen, keyboard and pointer, without a window: a widget draws it, a test looks at it. Used on the main
+// thread; get one from VirtualMachine::openDisplay().
 class GuestDisplay {
 public:
-    explicit GuestDisplay(int socket); // a connected one, which it takes over
+    explicit GuestDisplay(std::shared_ptr<ScreenConnection> connection);
     ~GuestDisplay();
     GuestDisplay(const GuestDisplay&) = delete;
     GuestDisplay& operator=(const GuestDisplay&) = delete;
@@ -24,22 +27,22 @@ public:
 
     std::function<void(const QRegion& damage)> onDamage;
     std::function<void(QSize)> onResize;
-    std::function<void(const QImage& shape, QPoint hotSpot)> onCursor; // the guest's pointer; null: hidden
-    std::function<void(const QString& text)> onClipboard;              // the guest copied a text
+    std::function<void(const QImage& shape, QPoint hotSpot)> onCursor; // the guest's pointer
     std::function<void()> onClose;                                     // the machine ended
 
     // Keys by their place on the keyboard, as <linux/input-event-codes.h> numbers them: KEY_A is the key right of
     // Caps Lock whatever is printed on it. (A Qt key event's nativeScanCode() is 8 higher.)
     void key(int code, bool pressed);
+    bool isBehindWithKeys() const; // further ones might be lost
     void pointer(QPoint position, Qt::MouseButtons buttons);
     void scroll(QPoint position, Qt::MouseButtons buttons, int steps); // up is positive
-    void setClipboard(const QString& text);                            // the guest may paste it
     void requestSize(QSize pixels);
 
-    struct Connection;
-
 private:
-    std::shared_ptr<Connection> m;
+    const std::shared_ptr<ScreenConnection> m_connection;
+    std::set<int> m_heldKeys;
+    Qt::MouseButtons m_heldButtons;
+    QPoint m_pointer;
 };
 
 } // namespace Platform

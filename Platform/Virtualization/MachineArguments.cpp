@@ -26,10 +26,7 @@ MachineArguments::MachineArguments(const MachineConfiguration& configuration, co
     : m_isPC(configuration.architecture == GuestArchitecture::x86_64)
     , m_hasKernel(configuration.kernel) {
     m_hardware << u"-nodefaults"_s << u"-no-user-config"_s;
-    back("-display", u"none"_s);
-    // For connections that are handed over. Unbound to the screen, it would keep Ctrl+Alt with a digit for itself; and
-    // we send keys without what is printed on them, which it would take for a keypad with NumLock off.
-    back("-vnc", configuration.display ? u"none,lock-key-sync=off,display=display"_s : u"none"_s);
+    back("-display", configuration.display ? u"dbus,p2p=yes"_s : u"none"_s); // see ScreenConnection
     processor(configuration, surroundings);
     boot(configuration);
     m_hardware << u"-uuid"_s << configuration.identifier.toString(QUuid::WithoutBraces);

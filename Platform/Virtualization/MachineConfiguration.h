@@ -106,7 +106,7 @@ struct MachineConfiguration {
     std::optional<SerialConsole> serialConsole;
     std::optional<QString> soundDriver; // for a sound card: HostSound::driver()
     bool hasLocalTime = false;          // the clock, as Windows wants it
-    bool clipboard = false;             // a port for the guest's clipboard agent, see GuestDisplay
+    bool clipboard = false;             // a port for the guest's clipboard agent
     bool socketDevice = false;          // where the host has one
 
     bool operator==(const MachineConfiguration&) const = default;

@@ -7,6 +7,7 @@
 #include <QDeadlineTimer>
 #include <QJsonArray>
 #include <QRandomGenerator>
+#include <QVersionNumber>
 #include <fcntl.h>
 #include <sys/ioctl.h>
 
@@ -139,18 +140,35 @@ QCoro::Task<> MachineProcess::unplugImage(QString name) {
     co_await insist(u"blockdev-del"_s, {{"node-name", name}});
 }
 
+QCoro::Task<std::shared_ptr<ScreenConnection>> MachineProcess::screen() {
+    const auto turn = co_await m_screenTurns.next();
+    if (!m_screen || m_screen->hasEnded()) {
+        // From its version 8 on QEMU never quite lets go of whoever has looked at its screen, and would go on drawing
+        // for each of them. Before, it does, and drew all the same for one who no longer looks.
+        const bool stays = QVersionNumber::fromString(co_await version()).majorVersion() >= 8;
+        SocketPair sockets;
+        const QString name = u"screen%1"_s.arg(sockets.theirs.get());
+        co_await pass(name, sockets.theirs.get());
+        co_await command(u"add_client"_s, {{"protocol", "@dbus-display"}, {"fdname", name}});
+        m_screen = ScreenConnection::open(sockets.ours.release(), stays);
+    }
+    co_return m_screen;
+}
+
 QCoro::Task<> MachineProcess::plugClipboard() {
-    const QJsonObject backend{{"type", "qemu-vdagent"}, {"data", QJsonObject{{"clipboard", true}, {"mouse", false}}}};
-    co_await command(u"chardev-add"_s, {{"id", "clipboard"}, {"backend", backend}});
+    SocketPair sockets;
+    co_await addSocket(u"clipboard"_s, sockets.theirs.get());
     co_await command(u"device_add"_s, {{"driver", "virtserialport"},
                                        {"id", "agent"},
                                        {"bus", "ports.0"},
                                        {"nr", 2},
                                        {"name", "com.redhat.spice.0"},
                                        {"chardev", "clipboard"}});
+    m_clipboard = std::make_unique<ClipboardPort>(sockets.ours.release());
 }
 
 QCoro::Task<> MachineProcess::unplugClipboard() {
+    m_clipboard.reset();
     co_await unplug(u"agent"_s);
     co_await insist(u"chardev-remove"_s, {{"id", "clipboard"}});
 }

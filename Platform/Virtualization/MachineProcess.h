@@ -1,6 +1,8 @@
 #pragma once
+#include "Platform/Virtualization/ClipboardPort.h"
 #include "Platform/Virtualization/GuestMemory.h"
 #include "Platform/Virtualization/QemuProcess.h"
+#include "Platform/Virtualization/ScreenConnection.h"
 #include "Platform/Virtualization/SharedFileSystem.h"
 #include <QLocalSocket>
 
@@ -25,8 +27,11 @@ public:
     QCoro::Task<> plugImage(QString name, MachineDisk disk);
     QCoro::Task<> unplugImage(QString name);
 
+    QCoro::Task<std::shared_ptr<ScreenConnection>> screen();
+
     QCoro::Task<> plugClipboard();
     QCoro::Task<> unplugClipboard();
+    ClipboardPort* clipboard() const { return m_clipboard.get(); } // null while it is unplugged
 
     QCoro::Task<> plugShare(std::shared_ptr<SharedFileSystem> files);
     QCoro::Task<> unplugShare(); // a running guest is asked first
@@ -49,6 +54,9 @@ private:
     const std::shared_ptr<const GuestMemory> m_memory;
     QStringList m_hardware;
     std::unique_ptr<QLocalSocket> m_bus;
+    std::unique_ptr<ClipboardPort> m_clipboard;
+    std::shared_ptr<ScreenConnection> m_screen;
+    Turns m_screenTurns;
 };
 
 } // namespace Platform

@@ -5,7 +5,6 @@
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/MachineProcess.h"
 #include "Platform/Virtualization/SavedState.h"
-#include "Platform/Virtualization/SocketPair.h"
 #include <QCoroTimer>
 
 namespace Platform {
@@ -249,11 +248,11 @@ QCoro::Task<> VirtualMachine::setSharedFolders(QList<SharedFolder> folders) {
 QCoro::Task<std::unique_ptr<GuestDisplay>> VirtualMachine::openDisplay() {
     const Process process = running();
     if (!m_configuration.display) throw VirtualMachineError(translated("The virtual machine has no display."));
-    SocketPair sockets;
-    const QString name = u"display%1"_s.arg(sockets.theirs.get());
-    co_await process->pass(name, sockets.theirs.get());
-    co_await process->command(u"add_client"_s, {{"protocol", "vnc"}, {"fdname", name}, {"skipauth", true}});
-    co_return std::make_unique<GuestDisplay>(sockets.ours.release());
+    co_return std::make_unique<GuestDisplay>(co_await process->screen());
+}
+
+void VirtualMachine::setClipboard(const QString& text) {
+    if (m_process && m_process->clipboard()) m_process->clipboard()->offer(text);
 }
 
 QCoro::Task<QSize> VirtualMachine::resizeDisplay(QSize pixels) {

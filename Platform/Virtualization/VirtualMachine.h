@@ -83,6 +83,9 @@ public:
     // A new view of the guest's screen; several may be open.
     QCoro::Task<std::unique_ptr<GuestDisplay>> openDisplay();
 
+    std::function<void(const QString& text)> onClipboard; // the guest copied a text
+    void setClipboard(const QString& text);               // the guest may paste it
+
 private:
     using Process = std::shared_ptr<MachineProcess>; // a task holds the one that it began with
 

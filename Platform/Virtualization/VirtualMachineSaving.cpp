@@ -106,6 +106,9 @@ QCoro::Task<> VirtualMachine::plugMissing(Process process) {
     }
     if (m_configuration.clipboard && !m_hasClipboard) {
         co_await process->plugClipboard();
+        process->clipboard()->onCopy = [this](const QString& text) {
+            if (onClipboard) onClipboard(text);
+        };
         m_hasClipboard = true;
     }
     for (const QString& name : m_images.keys()) {

@@ -96,6 +96,7 @@ void GuestTyping::start(Run run) {
 }
 
 void GuestTyping::moveNext() {
+    if (display && display->isBehindWithKeys()) return m_timer.start();
     while (!m_runs.empty() && (!display || m_runs.front().movements.empty())) {
         Run done = std::move(m_runs.front());
         m_runs.pop_front();

@@ -12,11 +12,18 @@
 using namespace Platform;
 
 VZDisplayBridge::VZDisplayBridge(Desktop& desktop) : m_desktop(desktop), m_clipboard(desktop) {}
-VZDisplayBridge::~VZDisplayBridge() { m_typing.stop(); }
+VZDisplayBridge::~VZDisplayBridge() {
+    m_typing.stop();
+    if (const auto machine = m_machine.lock()) machine->onClipboard = {};
+}
 
 QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
     m_wasOpenedAtBoot = machine->hasJustBooted();
     std::unique_ptr<GuestDisplay> display = co_await machine->openDisplay();
+    m_machine = machine;
+    machine->onClipboard = [this](const QString& text) {
+        if (sharesClipboard) m_clipboard.putFromGuest(text);
+    };
     show(std::move(display));
 }
 
@@ -32,17 +39,15 @@ void VZDisplayBridge::show(std::unique_ptr<GuestDisplay> display) {
     m_display->onCursor = [this](const QImage& shape, QPoint hotSpot) {
         if (onCursor) onCursor(shape, hotSpot);
     };
-    m_display->onClipboard = [this](const QString& text) {
-        if (sharesClipboard) m_clipboard.putFromGuest(text);
-    };
     // The last picture stays in sight.
     m_display->onClose = [this] { m_typing.stop(); };
     if (onOpen) onOpen();
 }
 
 void VZDisplayBridge::offerClipboard() {
-    if (!m_display || !sharesClipboard) return;
-    if (const auto text = m_clipboard.takeNewText()) m_display->setClipboard(*text);
+    const auto machine = m_machine.lock();
+    if (!machine || !sharesClipboard) return;
+    if (const auto text = m_clipboard.takeNewText()) machine->setClipboard(*text);
 }
 
 void VZDisplayBridge::focusView() {

@@ -45,6 +45,7 @@ public:
 private:
     void focusView();
     Platform::Desktop& m_desktop;
+    std::weak_ptr<Platform::VirtualMachine> m_machine;
     std::unique_ptr<Platform::GuestDisplay> m_display;
     bool m_wasOpenedAtBoot = true;
     GuestTyping m_typing;

@@ -190,7 +190,6 @@ private:
             m_bridge.display()->pointer(place, event->buttons());
     }
     void showCursor(const QImage& shape, QPoint hotSpot) {
-        if (shape.isNull()) return setCursor(Qt::BlankCursor);
         const double factor = m_scale / devicePixelRatioF();
         const QSize size = (QSizeF(shape.size()) * factor).toSize().expandedTo({1, 1});
         setCursor(QCursor(QPixmap::fromImage(shape.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)),

@@ -193,10 +193,8 @@ TEST_F(RunningMachines, shareTheirClipboardBothWays) {
             escaped += '\\' + QByteArray::number(quint8(byte), 8);
         first->console.run("printf '" + escaped + "' >&3");
     };
-    const auto display = QCoro::waitFor(first->machine->openDisplay());
-    ASSERT_TRUE(waitUntil([&] { return !display->size().isEmpty(); }));
     QString copied;
-    display->onClipboard = [&](const QString& text) { copied = text; };
+    first->machine->onClipboard = [&](const QString& text) { copied = text; };
     first->console.run("exec 3<>/dev/$(basename $(dirname $(grep -l spice /sys/class/virtio-ports/*/name))); "
                        "(cat <&3 >/tmp/pasted &)");
     agentSays(abilities, {1, byDemand});
@@ -205,7 +203,7 @@ TEST_F(RunningMachines, shareTheirClipboardBothWays) {
     agentSays(data, {utf8}, "çay\nkahve");
     EXPECT_TRUE(waitUntil([&] { return copied == u"çay\nkahve"_s; })) << copied.toStdString();
 
-    display->setClipboard(u"from the host"_s);
+    first->machine->setClipboard(u"from the host"_s);
     EXPECT_TRUE(waitUntil([&] {
         agentSays(request, {utf8});
         return first->console.run("cat /tmp/pasted").contains("from the host");

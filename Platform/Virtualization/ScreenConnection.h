@@ -1,0 +1,80 @@
+#pragma once
+#include "Platform/Foundation/Descriptor.h"
+#include <QImage>
+#include <QRegion>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+struct sd_bus;
+struct sd_bus_message;
+
+namespace Platform {
+
+class GuestDisplay;
+
+// The connection to a QEMU with "-display dbus,p2p=yes", which has room for one: all views of its guest's screen share
+// it. It speaks D-Bus, without a bus. Keys and clicks go to QEMU, and over a second connection that we hand it, QEMU
+// tells what has changed. A thread of its own reads the pictures, however busy the main thread is.
+class ScreenConnection : public std::enable_shared_from_this<ScreenConnection> {
+public:
+    // Takes over a connected socket. It ends with its last view, unless it is to stay.
+    static std::shared_ptr<ScreenConnection> open(int socket, bool stays);
+    bool hasEnded() const;
+
+    // The main thread's.
+    void add(GuestDisplay& view);
+    void remove(GuestDisplay& view);
+
+    // Lends the current picture.
+    void draw(const std::function<void(const QImage&)>& painter) const;
+    void key(int number, bool pressed); // as QEMU numbers it
+    // QEMU is late, and keeps no more than sixteen movements for a guest.
+    bool isBehindWithKeys() const { return m_keysUnderway >= 8; }
+    // Calls a method of QEMU's console. D-Bus names the numbers' types.
+    void call(const char* interface, const char* method, const char* types, std::vector<int> numbers);
+
+private:
+    struct Pixels { // as QEMU describes them: nothing of it is certain
+        const void* bytes = nullptr;
+        size_t size = 0;
+        quint32 stride = 0, format = 0;
+    };
+
+    explicit ScreenConnection(bool stays);
+    void run(int qemuSocket, int screenSocket, int qemusEnd);
+    void hear(sd_bus_message* news);
+    void paint(const QRect& part, const Pixels& pixels, QSize whole = {}); // a new picture if its size is another
+    void paintShared(const QRect& part);
+    void greet(const GuestDisplay* view);
+    void order(std::function<void(sd_bus* qemu)> work);
+    void tell(std::function<void(GuestDisplay&)> news);
+    void forEachView(const std::function<void(GuestDisplay&)>& news) const;
+    void end();
+
+    const bool m_stays;
+    const Descriptor m_wake;
+    std::atomic<int> m_keysUnderway = 0; // which QEMU has yet to answer
+    std::vector<GuestDisplay*> m_views;  // the main thread's
+
+    mutable std::mutex m_lock; // guards the next ones
+    QImage m_picture;
+    QRegion m_damage;
+    bool m_isAnnounced = false, m_isSeen = false, m_hasEnded = false;
+    std::vector<std::function<void(sd_bus*)>> m_orders;
+    Descriptor m_sockets[2];
+
+    // The thread's.
+    QImage m_cursor;
+    QPoint m_hotSpot;
+    struct {
+        Descriptor file;
+        quint32 offset = 0, stride = 0, format = 0;
+        QSize size;
+    } m_shared; // where QEMU keeps the picture, if it shares that
+    std::vector<char> m_read;
+};
+
+} // namespace Platform

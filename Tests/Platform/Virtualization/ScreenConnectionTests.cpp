@@ -1,0 +1,91 @@
+#include "Platform/Virtualization/GuestDisplay.h"
+#include "Platform/Virtualization/ScreenConnection.h"
+#include "Tests/Support/Eventually.h"
+#include "Tests/Support/ScreenPeer.h"
+#include <gtest/gtest.h>
+#include <sys/mman.h>
+
+using namespace Platform;
+
+namespace {
+
+constexpr quint32 usual = 0x20020888, reversed = 0x20088888; // pixman's x8r8g8b8 and b8g8r8a8
+
+QByteArray pixels(qsizetype count, quint32 colour) {
+    return QByteArray(reinterpret_cast<const char*>(QList<quint32>(count, colour).constData()), 4 * count);
+}
+
+} // namespace
+
+// A guest can make QEMU say much, and one that broke out of it anything.
+TEST(ScreenConnection, showsOnlyWhatIsThere) {
+    ScreenPeer qemu;
+    GuestDisplay display(ScreenConnection::open(qemu.takeSocket(), true));
+    const auto shows = [&](QSize size, QRgb corner) {
+        return eventually([&] { return display.size() == size && display.copy().pixel(0, 0) == corner; }, 10);
+    };
+    qemu.tell("Scanout", "uuuuay", {8, 4, 40, usual}, pixels(40, 0x102030)); // with a margin
+    EXPECT_TRUE(shows({8, 4}, 0xff102030));
+
+    const quint32 most = 0x7fffffff;
+    const struct {
+        const char *method, *types;
+        std::vector<quint32> numbers;
+        qsizetype bytes = 32;
+    } lies[] = {
+        {"Scanout", "uuuuay", {8, 5, 32, usual}},
+        {"Scanout", "uuuuay", {0, 0, 0, usual}},
+        {"Scanout", "uuuuay", {0xffffffff, 2, 4, usual}},
+        {"Scanout", "uuuuay", {1, 2, 0xfffffffc, usual}},
+        {"Scanout", "uuuuay", {4, 4, 16, 0x10020565}},
+        {"Scanout", "uu", {4, 4}},
+        {"Update", "iiiiuuay", {0, 0, 8, 5, 32, usual}, 40},
+        {"Update", "iiiiuuay", {4, 0, 8, 2, 32, usual}},
+        {"Update", "iiiiuuay", {most, most, most, most, 4, usual}},
+        {"Update", "iiiiuuay", {quint32(-8), 0, 9, 1, 36, usual}},
+        {"UpdateMap", "iiii", {0, 0, 8, 4}},
+        {"CursorDefine", "iiiiay", {6, 6, 0, 0}},
+        {"CursorDefine", "iiiiay", {most, most, most, most}},
+    };
+    for (const auto& lie : lies) qemu.tell(lie.method, lie.types, lie.numbers, pixels(lie.bytes, 0xabcdef));
+    QPoint hotSpot;
+    display.onCursor = [&](const QImage&, QPoint place) { hotSpot = place; };
+    qemu.tell("CursorDefine", "iiiiay", {2, 2, 90, 1}, pixels(4, 0xffffffff));
+    qemu.tell("Update", "iiiiuuay", {7, 3, 1, 1, 4, reversed}, pixels(1, 0x332211ff));
+    EXPECT_TRUE(eventually([&] { return display.copy().pixel(7, 3) == 0xff112233 && hotSpot == QPoint(1, 1); }, 10));
+    EXPECT_EQ(display.copy().pixel(0, 0), 0xff102030);
+}
+
+// Newer QEMUs keep the picture in a file that they share.
+TEST(ScreenConnection, readsAPictureThatIsShared) {
+    ScreenPeer qemu;
+    const auto connection = ScreenConnection::open(qemu.takeSocket(), true);
+    auto first = std::make_unique<GuestDisplay>(connection);
+    const Descriptor file(::memfd_create("picture", MFD_CLOEXEC));
+    const auto draw = [&](quint32 colour) {
+        const QByteArray bytes = pixels(33, colour);
+        EXPECT_EQ(::pwrite(file.get(), bytes.constData(), size_t(bytes.size()), 0), bytes.size());
+    };
+    const auto shows = [](const GuestDisplay& display, QRgb colour) {
+        return eventually([&] { return display.size() == QSize(8, 4) && display.copy().pixel(7, 3) == colour; }, 10);
+    };
+    draw(1);
+    qemu.tell("ScanoutMap", "huuuuu", {quint32(file.get()), 4, 8, 4, 32, usual}, {}, true); // as QEMU waits for it
+    EXPECT_TRUE(shows(*first, 0xff000001));
+    draw(2);
+    qemu.tell("UpdateMap", "iiii", {7, 3, 1, 1});
+    EXPECT_TRUE(shows(*first, 0xff000002));
+    EXPECT_EQ(first->copy().pixel(6, 3), 0xff000001);
+
+    // What changes while nobody looks is there for the next one who does.
+    first.reset();
+    draw(3);
+    qemu.tell("UpdateMap", "iiii", {0, 0, 8, 4}, {}, true);
+    EXPECT_FALSE(connection->hasEnded());
+    const GuestDisplay second(connection);
+    EXPECT_TRUE(shows(second, 0xff000003));
+
+    EXPECT_EQ(::ftruncate(file.get(), 64), 0); // a broken guest's
+    qemu.tell("UpdateMap", "iiii", {0, 0, 8, 4}, {}, true);
+    EXPECT_TRUE(shows(second, 0xff000003));
+}
