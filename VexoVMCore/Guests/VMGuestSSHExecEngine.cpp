@@ -1,17 +1,21 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Tasks.h"
+#include "Platform/Virtualization/SocketPair.h"
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
+#include "VexoVMCore/Guests/FolderTar.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
 #include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QElapsedTimer>
 #include <QRegularExpression>
+#include <csignal>
 
 namespace VMGuestSSHExecEngine {
 
@@ -145,8 +149,7 @@ static void requireTransferred(qint32 exitCode, const QString& problem) {
 }
 
 // scp follows links, so those stay behind that lead out of what is sent. Returns how many.
-static QCoro::Task<int> copyWithSCP(QStringList paths, SSHCommand::Login login, QString folder,
-                                    QStringList taken = {}) {
+static QCoro::Task<int> copyWithSCP(QStringList paths, SSHCommand::Login login, QString folder, QStringList taken) {
     co_return co_await Platform::inBackground([=] {
         const DroppedFiles::Workplace workplace;
         const QStringList items = gathered(paths, workplace, taken);
@@ -175,8 +178,34 @@ struct Sent {
     int linksLeftOut = 0;
 };
 
-// scp replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places. A copy that
-// the studio's end has cut off is still there: one at a time is under way, so it can go.
+// One stream, which the guest unpacks: scp would wait for it several times a file.
+static QCoro::Task<int> copyAsStream(QStringList paths, SSHCommand::Login login, QString folder) {
+    co_return co_await Platform::inBackground([=] {
+        const DroppedFiles::Workplace workplace;
+        gathered(paths, workplace, {});
+        const int leftOut = workplace.removeLinksOut();
+        const SSHCommand::Line line = SSHCommand::run(login, u"tar -C %1 -xpf -"_s.arg(folder));
+        Platform::SocketPair sockets;
+        QByteArray complaint;
+        const auto keep = [&complaint](const QByteArray& text) { complaint = (complaint + text).right(1 << 15); };
+        const Platform::ChildProcess guest({.program = line.program,
+                                            .arguments = line.arguments,
+                                            .input = sockets.theirs.get(),
+                                            .error = {.handler = keep},
+                                            .signalWhenApplicationEnds = SIGTERM});
+        sockets.theirs.close();
+        try {
+            FolderTar::send(workplace.path({}), sockets.ours.get());
+        } catch (const FolderTar::ReceiverLeft&) { // its exit code and its complaint say more
+        }
+        sockets.ours.close();
+        requireTransferred(guest.exit().result().code, QString::fromUtf8(complaint));
+        return leftOut;
+    });
+}
+
+// Unpacking replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places. A
+// copy that the studio's end has cut off is still there: one at a time is under way, so it can go.
 static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, SSHCommand::Login login) {
     const QString hidden = u".vexodrop"_s, folder = u"~/"_s + hidden;
     const auto run = [&](const QString& command, const QByteArray& input = {}) {
@@ -185,8 +214,7 @@ static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, SSHCommand::Log
     const VMGuestExecResult made = co_await run(u"rm -rf %1; mkdir %1"_s.arg(folder));
     requireTransferred(made.exitCode, made.standardError);
     Sent sent;
-    if (const auto failure =
-            co_await Platform::Failure::of(copyWithSCP(paths, login, folder + u'/'), &sent.linksLeftOut)) {
+    if (const auto failure = co_await Platform::Failure::of(copyAsStream(paths, login, folder), &sent.linksLeftOut)) {
         co_await run(u"rm -rf "_s + folder);
         failure.rethrow();
     }

@@ -1,6 +1,7 @@
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
+#include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace {
@@ -88,6 +89,22 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     studio.request(studio->forceStop(tiny));
     EXPECT_TRUE(eventually([&] { return state() == VMRunState::stopped; }));
     EXPECT_FALSE(studio->portForwardMetrics.contains(tiny));
+}
+
+TEST(Guest, IsTrimmedWhileItIdlesAndOnlyOnceForWhatItWrote) {
+    const QDateTime up = QDateTime::fromSecsSinceEpoch(1'000'000);
+    const struct {
+        int trimmed, written, now; // minutes after it came up; 0: never
+        bool isDue;
+    } cases[] = {{0, 0, 5, false}, // a boot writes too
+                 {0, 3, 3, false}, // it is at work
+                 {0, 3, 4, true},  {4, 3, 40, false}, {4, 4, 40, false}, {4, 9, 12, false}, {4, 9, 40, true}};
+    for (const auto& [trimmed, written, now, isDue] : cases) {
+        const auto after = [&](int minutes) { return up.addSecs(minutes * 60); };
+        EXPECT_EQ(VMStudioGuests::isTrimDue(up, trimmed ? after(trimmed) : QDateTime(), after(written), after(now)),
+                  isDue)
+            << trimmed << ' ' << written << ' ' << now;
+    }
 }
 
 } // namespace

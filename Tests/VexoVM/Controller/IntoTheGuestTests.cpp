@@ -32,12 +32,16 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     };
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
 
-    // Dropped before the guest has even an address; without an agent: by scp, into a folder that isn't there yet.
+    // Dropped before the guest has even an address; without an agent: by ssh, into a folder that isn't there yet.
     const QString file = studio.folder.filePath("ığdır şiiri.txt"), folder = studio.folder.filePath("Ödevler");
     Files::replace(file, "dosya");
     Files::makeFolder(folder);
     Files::replace(folder + "/çözüm", "klasör");
     QFile::link("/etc/hostname", folder + "/out");
+    QFile script(folder + "/çözüm");
+    script.setPermissions(QFile::ReadOwner | QFile::ExeOwner | QFile::ReadGroup);
+    ASSERT_TRUE(script.open(QFile::ReadOnly) &&
+                script.setFileTime(QDateTime::fromSecsSinceEpoch(86400), QFile::FileModificationTime));
     EXPECT_THAT(qUtf8Printable(says(guests.transferDroppedFilesToGuest(id, {folder}))),
                 testing::AllOf(testing::StartsWith("SCP transferred 1 item(s)"),
                                testing::EndsWith("(without 1 link(s) that lead elsewhere)")));
@@ -63,6 +67,7 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = SshGuest::user; });
 
     EXPECT_EQ(output("cat Downloads/Ödevler/çözüm; mkdir Desktop"), "klasör");
+    EXPECT_EQ(output("cd Downloads/Ödevler; stat -c '%a %Y' çözüm; chmod u+w çözüm"), "540 86400");
     output("echo -n eski | tee Downloads/Ödevler/çözüm > 'Downloads/ığdır şiiri.txt'");
     output("mkdir .vexodrop; echo cut off > .vexodrop/old");
     EXPECT_TRUE(studio.request(guests.transferDroppedFilesToGuest(id, {file, folder, folder + "/çözüm", file})));

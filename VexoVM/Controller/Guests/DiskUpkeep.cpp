@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include <QFileInfo>
 
 Operation VMStudioGuests::growGuestRootPartition(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
@@ -72,17 +73,27 @@ Operation VMStudioGuests::trimGuestDiskNow(QUuid id) {
         {machine.name})};
 }
 
-QCoro::Task<> VMStudioGuests::trimBeforeShutdown(QUuid id) {
+bool VMStudioGuests::isTrimDue(const QDateTime& up, const QDateTime& trimmed, const QDateTime& written,
+                               const QDateTime& now) {
+    // What a boot or the trim itself has written is on the disk within a minute.
+    const bool hasNews = std::max(up, trimmed).addSecs(60) < written;
+    const bool isQuiet = written.addSecs(10) < now;
+    return hasNews && isQuiet && (!trimmed.isValid() || trimmed.addSecs(20 * 60) < now);
+}
+
+QCoro::Task<> VMStudioGuests::trimWhileIdle(QUuid id) {
     const auto machine = studio.machine(id);
     const VMRuntimeStatus status = studio.status(id);
     if (!machine || !machine->autoReclaimSSDOnShutdown || machine->guestOS != VMGuestOS::linux ||
-        status.state != VMRunState::running || status.isBurnerSession || !status.guestIPAddress)
+        status.state != VMRunState::running || status.isBurnerSession || !status.guestIPAddress || !status.startedAt ||
+        m_trimmingVMIDs.contains(id))
         co_return;
-    const auto progress = studio.work().showProgress(
-        vexoText("Running `fstrim` inside '{0}' to release deleted blocks before shutting down…",
-                 "'{0}' kapatılmadan önce silinen blokları serbest bırakmak için `fstrim` çalıştırılıyor…",
-                 {machine->name}),
-        id);
-    auto trim = runUnlogged(id, {DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine->guestOS)});
-    co_await Platform::Failure::of(Platform::withTimeout(std::move(trim), std::chrono::seconds(4)));
+    m_trimmingVMIDs.insert(id);
+    const auto finished = atExit([this, id] { m_trimmingVMIDs.remove(id); });
+    const auto lastWrite = [disk = machine->diskImagePath()] { return QFileInfo(disk).lastModified(); };
+    const QDateTime written = co_await Platform::inBackground(lastWrite);
+    if (!isTrimDue(*status.startedAt, m_trimmed.value(id), written, QDateTime::currentDateTimeUtc())) co_return;
+    co_await Platform::Failure::of(
+        runUnlogged(id, {DiskAndAPFSSnapshotEngine::renderGuestTrimCommand(machine->guestOS)}));
+    if (studio.status(id).startedAt == status.startedAt) m_trimmed.insert(id, QDateTime::currentDateTimeUtc());
 }

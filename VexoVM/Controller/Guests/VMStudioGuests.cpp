@@ -57,12 +57,15 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
         guestDropBridge.forgetAgent(id);
         connectedGuestToolsVMIDs.remove(id);
         m_foreignAgents.remove(id);
+        m_trimmed.remove(id);
         if (lastConsoleWithKeyboard == id) lastConsoleWithKeyboard.reset();
         if (this->studio.runningCount() == 0) guestDropBridge.stop();
     });
     on(studio.events.polled, [this] {
         if (guestDropBridge.isListening()) exchangeWithAgents();
         tellOfMissingNetwork();
+        for (const VMEngine* engine : this->studio.engines)
+            for (const QUuid& id : engine->activeVMIDs()) Platform::spawn(trimWhileIdle(id));
     });
     // What waits for a guest may be large, and nobody can fetch it once the machine or the studio is gone.
     on(studio.events.machineRemoved, [this](const VMMachineSpec& machine) {

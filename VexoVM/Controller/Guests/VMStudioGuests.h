@@ -44,8 +44,10 @@ public:
     // Grown and trimmed at once, or by hand with the command on the clipboard.
     Operation growGuestRootPartition(QUuid id);
     Operation trimGuestDiskNow(QUuid id);
-    // The host gets back what the guest has deleted, if the guest is quick about it. It never fails.
-    QCoro::Task<> trimBeforeShutdown(QUuid id);
+    // Whether the host may get back what a guest has deleted: something was written since it came up or was trimmed
+    // last, and its disk is quiet now. A shutdown doesn't wait for that.
+    static bool isTrimDue(const QDateTime& up, const QDateTime& trimmed, const QDateTime& written,
+                          const QDateTime& now);
 
     // Files and the agent. The outcome of a transfer says where the files are; they may be deleted once it is there.
     Operation transferDroppedFilesToGuest(QUuid id, QStringList paths);
@@ -87,6 +89,7 @@ private:
 
     // DiskUpkeep.cpp
     QCoro::Task<> growPartitionOnceReachable(QUuid id);
+    QCoro::Task<> trimWhileIdle(QUuid id);
 
     // GuestTools.cpp, GuestDrops.cpp
     Agent agentFor(const VMMachineSpec& machine); // throws unless the bridge listens
@@ -116,7 +119,8 @@ private:
     void exchangeWithAgents();
 
     GuestClipboard m_clipboard{studio.desktop};
-    QSet<QUuid> m_growingVMIDs, m_receivingVMIDs;
+    QSet<QUuid> m_growingVMIDs, m_trimmingVMIDs, m_receivingVMIDs;
+    QHash<QUuid, QDateTime> m_trimmed;      // in this run
     QSet<QUuid> m_foreignAgents;            // machines of which the person has been told
     QHash<QString, QString> m_awaitedItems; // dropped ones whose sender waits for them; why the guest can't take them
     QHash<QUuid, QDateTime> m_stoodStillSince; // of paused machines

@@ -113,7 +113,6 @@ Operation VMStudioViewModel::offerToForceOff(QUuid id, Asker by) {
 Operation VMStudioViewModel::gracefulShutdown(QUuid id) {
     requireStartIsOver(*this, id);
     if (!facts(status(id).state).isActive) requireLive(*this, id);
-    co_await guests().trimBeforeShutdown(id);
     co_await engine(id).requestGracefulShutdown(id);
     co_return {.goesOn = true};
 }
