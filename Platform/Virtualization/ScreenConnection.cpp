@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/ScreenConnection.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Virtualization/SocketPair.h"
@@ -71,7 +72,7 @@ std::shared_ptr<ScreenConnection> ScreenConnection::open(int socket, bool stays)
     self->m_sockets[0] = Descriptor(::fcntl(socket, F_DUPFD_CLOEXEC, 0));
     self->m_sockets[1] = Descriptor(::fcntl(screen.ours.get(), F_DUPFD_CLOEXEC, 0));
     std::thread([self, socket, ours = screen.ours.release(), theirs = screen.theirs.release()] {
-        self->run(socket, ours, theirs);
+        if (!survives([&] { self->run(socket, ours, theirs); })) self->end();
     }).detach();
     return self;
 }

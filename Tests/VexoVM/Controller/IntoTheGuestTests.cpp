@@ -198,11 +198,15 @@ TEST(IntoTheGuest, AFolderIsSharedOnceItsDriveIsBackAndTheClockIsRightAfterAPaus
     EXPECT_TRUE(eventually([&] { return output(mountAndList) == "beach.jpg"; }, 60));
 
     output("sudo date -s @1000000000");
-    await(studio->guests().correctClock(id));
-    EXPECT_LT(qAbs(QDateTime::currentSecsSinceEpoch() - output("date +%s").toLongLong()), 10);
+    const auto isRight = [&] {
+        return qAbs(QDateTime::currentSecsSinceEpoch() - output("date +%s").toLongLong()) < 10;
+    };
+    studio->events.guestHasResumed.post(id);
+    EXPECT_TRUE(eventually(isRight, 60));
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = "stranger"; });
-    await(studio->guests().correctClock(id));
-    EXPECT_TRUE(studio.status().contains("clock of 'web'")) << qPrintable(studio.status());
+    studio->events.guestHasResumed.post(id);
+    EXPECT_TRUE(eventually([&] { return studio.status().contains("clock of 'web'"); }, 60))
+        << qPrintable(studio.status());
     studio.request(studio->forceStop(id));
 }
 
@@ -266,7 +270,8 @@ TEST_F(HandOffs, WhatFindsNoWayInWaitsForTheGuestsBrowser) {
     Files::replace(file, "x");
     const auto drop = [&] { return studio.request(guests.transferDroppedFilesToGuest(id, {file})); };
     EXPECT_FALSE(drop()) << "nobody has it";
-    EXPECT_TRUE(studio.status().startsWith("1 item(s) wait for 'Dev Box' to fetch them")) << qPrintable(studio.status());
+    EXPECT_TRUE(studio.status().startsWith("1 item(s) wait for 'Dev Box' to fetch them"))
+        << qPrintable(studio.status());
     const auto waiting = guests.guestDropBridge.pendingItems(id);
     ASSERT_EQ(waiting.size(), 1);
     EXPECT_EQ(Files::read(waiting[0].stagedPath), "x");

@@ -81,7 +81,7 @@ private:
     QCoro::Task<Endpoint> requireSSHEndpoint(QUuid id);
 
     // GuestCommands.cpp
-    QCoro::Task<> correctClock(QUuid id); // which has stood still with the guest; never fails
+    QCoro::Task<> correctClock(QUuid id); // which stood still with the guest, or tells the person to; never fails
     std::chrono::seconds patienceFor(const QUuid& id) const; // with a guest that may still be booting
 
     // The last that it has said: before that, tools tell of other things. The Guest SSH log has all of it.
