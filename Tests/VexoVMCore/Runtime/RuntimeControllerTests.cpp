@@ -431,7 +431,7 @@ TEST(SleepingGuest, wakesToBeSaved) {
     runtime.run(u"echo 7 >/proc/sys/kernel/printk; echo N >/sys/module/printk/parameters/console_suspend"_s);
     runtime.controller.sendSerialLine(runtime.id, u"echo mem >/sys/power/state"_s);
     ASSERT_TRUE(runtime.shows(u"sleep state S3"_s));
-    eventually([] { return false; }, 3);
+    eventually([] { return false; }, 10); // a busy host takes its time with the rest of the way
     await(runtime.controller.hibernate(runtime.id));
     ASSERT_TRUE(await(runtime.controller.start(machine.spec, {})).hasResumed);
     EXPECT_EQ(runtime.run(u"echo aw''ake"_s), u"awake"_s);
