@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Enum.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/HostMemory.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
@@ -41,11 +42,14 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
                                                {data, Bus::virtio, Caching::writeThrough, true},
                                                {u"NBDS://host/disk"_s},
                                                {*spec.isoInstallerPath, Bus::usb, Caching::writeBack, true}}));
-    EXPECT_EQ(built.share->folders,
-              (QList<SharedFolder>{{u"Work"_s, first}, {u"Share"_s, u"/"_s}, {u"Work_2"_s, later, true}}));
+    // One that is away is given too: its drive may come later.
+    EXPECT_EQ(
+        built.share->folders,
+        (QList<SharedFolder>{
+            {u"Work"_s, first}, {u"Share"_s, u"/"_s}, {u"Work_2"_s, later, true}, {u"nowhere"_s, u"/nowhere"_s}}));
     EXPECT_EQ(VZConfigurationBuilder::dropAbsentDisks(spec), (QStringList{u"Gone"_s, u"seed.iso"_s}));
     EXPECT_EQ(built.processors, MachineLimits::maximumProcessors());
-    EXPECT_LT(built.memory, MachineLimits::maximumMemory() / 5 * 4); // or its cache would use all of it up
+    EXPECT_LE(built.memory, qint64(HostMemory::installed()) - (qint64(2) << 30)) << "the host needs the rest";
     EXPECT_EQ(built.network->macAddress, spec.macAddress);
     EXPECT_EQ(buildConfiguration(spec, {}).identifier, built.identifier);
 
