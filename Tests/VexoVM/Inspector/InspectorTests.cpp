@@ -102,7 +102,8 @@ TEST(Inspector, EachControlOfTheHardwareChangesWhatTheMachineStartsWith) {
     const QStringList heededByTheStudio{"Headless Server Mode by Default", "XHCI USB Controller (Runtime ISO Hot-Plug)",
                                         "Spice Bidirectional Clipboard", "Auto-Start Service VM on Launch",
                                         "Exclude VM from Backups (saves backup SSD space)"};
-    const QStringList savedWithTheMemory{"Display Resolution", "Retina 2× HiDPI Scaling"};
+    const QStringList savedWithTheMemory{"Display Resolution", "Retina 2× HiDPI Scaling",
+                                         "Nested Virtualization (KVM inside Linux)"};
     Inspector inspector({"ARM", "PC", "Old PC"}, [](VMStore::PersistedState& state) {
         for (VMMachineSpec& machine : state.machines) {
             machine.cpuCount = machine.memoryGB = 2;

@@ -383,8 +383,9 @@ TEST(StudioWindow, TakesTheFirstFileThatIsDropped) {
         EXPECT_TRUE(window.screen.shows(hint));
         QDropEvent drop({300, 300}, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
         QCoreApplication::sendEvent(target, &drop);
-        window.screen.settle();
-        EXPECT_EQ(window->pendingISOPathForCreation->value_or(QString()), image);
+        EXPECT_TRUE(window.screen.waitFor([&, &image = image] { // its content may have to tell what it is
+            return window->pendingISOPathForCreation->value_or(QString()) == image;
+        }));
         EXPECT_EQ(*window->isCreationSheetPresented, !image.isEmpty());
         EXPECT_TRUE(window.screen.waitFor([&, &error = error] { return window.studio.error() == error; }));
         window->isCreationSheetPresented = false;
