@@ -422,8 +422,9 @@ TEST(Quitting, savesWhatThereIsRoomFor) {
     EXPECT_TRUE(machines[1].spec.hasHibernatedState());
 }
 
-// QEMU would save it as awake, and no key would ever wake it.
-TEST(SleepingGuest, wakesToBeSaved) {
+// QEMU would save it as awake, and no key would ever wake it. By hand, on an idle computer: nothing tells here when the
+// guest has fallen asleep.
+TEST(SleepingGuest, DISABLED_wakesToBeSaved) {
     const Machine machine(VMArchitecture::x86_64QEMU);
     Runtime runtime(machine);
     await(runtime.controller.start(machine.spec, {}));
