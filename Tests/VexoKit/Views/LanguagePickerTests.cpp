@@ -46,7 +46,7 @@ TEST_F(LanguagePicker, TheMenuTicksWhatIsStored) {
     EXPECT_EQ(checkedLines(menu), QStringList("Deutsch (German)"));
     EXPECT_EQ(menu->actions()[2]->text(), "English"); // the desktop's
     EXPECT_TRUE(menu->actions()[3]->isSeparator());
-    EXPECT_EQ(menu->actions()[4]->text(), "Azərbaycanca (Azerbaijani)");
+    EXPECT_EQ(menu->actions()[4]->text(), "العربية (Arabic)");
     EXPECT_EQ(menu->actions().size(), 39);
 
     menu->actions().first()->trigger();
@@ -77,10 +77,10 @@ TEST_F(LanguagePicker, ThePickerStoresAndAnnouncesBeforeItTellsItsOwner) {
     EXPECT_LE(box->width(), 260);
     box->setFocus();
     screen.key(Qt::Key_Down); // the desktop's
-    screen.key(Qt::Key_Down); // by their own names, also after that one was chosen
-    EXPECT_EQ(language.get(), VexoLanguage(VexoLanguage::az));
+    screen.key(Qt::Key_Down); // by their English names, also after that one was chosen
+    EXPECT_EQ(language.get(), VexoLanguage(VexoLanguage::ar));
     EXPECT_EQ(announcedFirst, 2);
-    EXPECT_EQ(VexoLanguage::storedPreferenceCode(), "az");
+    EXPECT_EQ(VexoLanguage::storedPreferenceCode(), "ar");
 }
 
 TEST_F(LanguagePicker, ReadingDirectionFollowsTheLanguage) {
