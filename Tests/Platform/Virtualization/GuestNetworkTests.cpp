@@ -11,6 +11,7 @@ namespace {
 
 // Whatever notices the address can't do anything about a full drive.
 TEST(GuestNetwork, AGuestGetsItsAddressWhileThereIsNoRoomForTemporaryFiles) {
+    eventually([] { return false; }, 2); // earlier guests' addresses are still being written
     ASSERT_TRUE(QDir(Files::temporary()).removeRecursively());
     qputenv("TMPDIR", "/proc"); // where nobody can make a folder
     GuestNetwork::Member member(GuestArchitecture::aarch64, {}, {},

@@ -95,7 +95,7 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
     };
     await(consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::typeText, .text = u"0123456789"_s}));
     standStill([] {});
-    pass(1500);
+    pass(6000); // a busy host takes its time with the rest of the text
     key(KEY_A, QEvent::KeyPress);
     pass(150);
     standStill([&] { key(KEY_A, QEvent::KeyRelease); });

@@ -130,6 +130,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     studio.request(studio->snapshots().discardHibernatedState(id));
     EXPECT_EQ(state(), VMRunState::stopped);
     EXPECT_FALSE(studio.machine().hasHibernatedState());
+    studio.forgetNews();
     studio.request(studio->hibernateMachine(id));
     EXPECT_FALSE(studio.error().isEmpty()); // refused, not announced as done
     EXPECT_FALSE(studio.status().contains("hibernated"));

@@ -130,7 +130,7 @@ TEST(Phones, DriveARealGuest) {
     EXPECT_THAT(studio.post("drop?name=early.txt", "sent while it boots"), StartsWith("200 SCP transferred"));
     ASSERT_TRUE(eventually([&] { return studio->status(studio.id()).isLive(); }, 300));
     await(studio->guests().runInGuest(studio.id(), {.text = "true", .patience = 300s}), 400s);
-    EXPECT_THAT(studio.act("startHeadless"), StartsWith("400 "));
+    EXPECT_EQ(studio.act("startHeadless"), "200 'Box' is already running.");
     EXPECT_EQ(*studio->selectedSection, VMStudioSection::dashboard) << "Somebody may be at work there.";
 
     EXPECT_THAT(studio.post("serial", R"json({"line":"echo serial-$((6*7))"})json"), StartsWith("200 "));

@@ -72,7 +72,9 @@ Answer performVMAction(Studio& studio, QUuid id, MobileVMActionRequest request) 
             return carriedOut(studio, boot(studio.status(id).isBurnerSession, false),
                               "Opened the display of " + name + " on the host.");
         return accepted(studio, boot(false, false), "Booting " + name + " on the host…");
-    case startHeadless: return accepted(studio, boot(false, true), "Booting " + name + " in Headless Serial Mode…");
+    case startHeadless:
+        if (studio.status(id).isLive()) return carriedOut(studio, boot(false, true));
+        return accepted(studio, boot(false, true), "Booting " + name + " in Headless Serial Mode…");
     case burner: return accepted(studio, boot(true, true), "Launching disposable Burner clone of " + name + "…");
     case hibernate:
         return accepted(studio, studio.hibernateMachine(id, Asker::phone),
