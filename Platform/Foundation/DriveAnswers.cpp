@@ -1,7 +1,11 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include <QFileInfo>
 #include <QHash>
+#include <QSet>
+#include <fcntl.h>
 #include <future>
+#include <mntent.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <thread>
 
@@ -42,6 +46,30 @@ bool driveAnswers(const QString& path, std::chrono::seconds patience) {
     return question.answer.wait_until(question.asked + patience) == std::future_status::ready;
 }
 
-bool isThere(const QString& path) { return driveAnswers(path, untilDisksSpin) && QFileInfo::exists(path); }
+bool awaitsDrive(const QString& path, const QString& table) {
+    static std::mutex mutex;
+    static auto& drives = *new QSet<QString>;
+    struct statx status;
+    if (::statx(AT_FDCWD, QFile::encodeName(path).constData(), 0, STATX_TYPE, &status) != 0) return false;
+    if (!S_ISDIR(status.stx_mode)) return false;
+    const std::lock_guard lock(mutex);
+    if (status.stx_attributes & STATX_ATTR_MOUNT_ROOT) {
+        drives += path;
+        return false;
+    }
+    if (drives.contains(path)) return true;
+    const std::unique_ptr<FILE, decltype(&endmntent)> entries(setmntent(QFile::encodeName(table).constData(), "r"),
+                                                              &endmntent);
+    const QByteArray place = QFile::encodeName(QFileInfo(path).canonicalFilePath());
+    mntent entry;
+    char buffer[4096];
+    while (entries && getmntent_r(entries.get(), &entry, buffer, sizeof buffer))
+        if (place == entry.mnt_dir) return true;
+    return false;
+}
+
+bool isThere(const QString& path) {
+    return driveAnswers(path, untilDisksSpin) && QFileInfo::exists(path) && !awaitsDrive(path);
+}
 
 } // namespace Platform

@@ -12,4 +12,8 @@ inline constexpr std::chrono::seconds untilDisksSpin{15}; // for what can't be d
 // Whether something that a person chose is there. What a silent drive holds isn't, once disks would spin.
 bool isThere(const QString& path);
 
+// Whether it is the empty place of a drive that was there before, or that the system's table mounts there: what is
+// written now would be hidden once the drive comes.
+bool awaitsDrive(const QString& path, const QString& table = QStringLiteral("/etc/fstab"));
+
 } // namespace Platform

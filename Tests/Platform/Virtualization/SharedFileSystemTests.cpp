@@ -186,6 +186,8 @@ TEST_F(SharedFileSystemTest, whatTheGuestSavesLiesWhereThePersonSeesIt) {
     EXPECT_EQ(error, 0);
 
     drive.pull();
+    ask(FUSE_LOOKUP, FUSE_ROOT_ID, QByteArray("drive\0", 6));
+    EXPECT_EQ(error, ENOENT) << "what it saves now is hidden by the drive when that is back";
     drive.plugIn();
     write(before, "more");
     EXPECT_EQ(error, ESTALE) << "the guest takes it for saved";
