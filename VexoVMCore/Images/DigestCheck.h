@@ -21,8 +21,7 @@ public:
 private:
     [[noreturn]] void fail(const QString& problem) const {
         const QString layer = m_digest.left(19);
-        throw OCIError(OCIError::Kind::damaged,
-                       vexoText("The layer {0} is damaged: {1}.", "{0} katmanı hasarlı: {1}.", {layer, problem}));
+        throw OCIError(vexoText("The layer {0} is damaged: {1}.", "{0} katmanı hasarlı: {1}.", {layer, problem}));
     }
 
     QString m_digest;

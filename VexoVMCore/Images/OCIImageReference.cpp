@@ -13,8 +13,7 @@ OCIImageReference OCIImageReference::parse(const QString& text) {
     const OCIImageReference reference{match.captured(1), match.captured(2),
                                       match.hasCaptured(3) ? match.captured(3) : u"latest"_s};
     if (!match.hasMatch() || !reference.address({}).isValid())
-        throw OCIError(OCIError::Kind::malformedReference,
-                       vexoText("'{0}' isn't an image reference of the form registry/repository:tag.",
+        throw OCIError(vexoText("'{0}' isn't an image reference of the form registry/repository:tag.",
                                 "'{0}', kayıt/depo:etiket biçiminde bir imaj başvurusu değil.", {text.trimmed()}));
     return reference;
 }

@@ -3,11 +3,8 @@
 #include <QUrl>
 
 // Why an image can't be inspected or pulled.
-class OCIError : public Platform::Error {
-public:
-    enum class Kind { malformedReference, refused, unsupported, damaged };
-    OCIError(Kind kind, const QString& text) : Platform::Error(text), kind(kind) {}
-    Kind kind;
+struct OCIError : Platform::Error {
+    using Error::Error;
 };
 
 // An image in a registry: "<registry>/<repository>[:tag]".

@@ -28,8 +28,8 @@ template<class T> T registryDocument(const QByteArray& bytes, const QString& hos
     try {
         return Json::read<T>(bytes);
     } catch (const Json::Error& error) {
-        throw OCIError(OCIError::Kind::damaged, vexoText("The answer of {0} can't be read: {1}",
-                                                         "{0} yanıtı okunamıyor: {1}", {host, error.text()}));
+        throw OCIError(
+            vexoText("The answer of {0} can't be read: {1}", "{0} yanıtı okunamıyor: {1}", {host, error.text()}));
     }
 }
 
@@ -46,20 +46,20 @@ QMap<QString, QString> challengeParameters(const QString& challenge) {
 void checkDescriptor(const OCILayerDescriptor& layer) {
     static const QRegularExpression digest(uR"(\A[a-z0-9]+:[0-9a-f]{32,128}\z)"_s);
     if (!digest.match(layer.digest).hasMatch() || layer.size < 0 || layer.size > largestLayer)
-        throw OCIError(OCIError::Kind::damaged,
-                       vexoText("The manifest names a layer with an impossible digest or size.",
+        throw OCIError(vexoText("The manifest names a layer with an impossible digest or size.",
                                 "Bildirim, geçersiz özet veya boyutlu bir katman içeriyor."));
 }
 
-OCIError registryRefusal(const OCIImageReference& image, const Http::Head& answer) {
+[[noreturn]] void refuse(const OCIImageReference& image, const Http::Head& answer) {
     const QString reason = answer.status == 404 ? vexoText("it doesn't have it", "orada yok")
                            : answer.status == 401 || answer.status == 403
                                ? vexoText("it isn't public, or doesn't exist", "herkese açık değil veya yok")
                                : vexoText("it reports a failure", "sunucu hata bildiriyor");
     const QString host = answer.url.host(), name = image.canonicalString(), code = QString::number(answer.status);
-    return {OCIError::Kind::refused,
-            vexoText("{0} doesn't deliver {1}: {2} (HTTP {3}).", "{0}, {1} imajını vermiyor: {2} (HTTP {3}).",
-                     {host, name, reason, code})};
+    const QString text = vexoText("{0} doesn't deliver {1}: {2} (HTTP {3}).",
+                                  "{0}, {1} imajını vermiyor: {2} (HTTP {3}).", {host, name, reason, code});
+    if (answer.status >= 500 || answer.status == 429) throw RegistryIsBusy(text);
+    throw OCIError(text);
 }
 
 } // namespace
@@ -112,7 +112,7 @@ QCoro::Task<std::shared_ptr<Http::Stream>> OCIRegistryPullEngine::open(QString r
         if (answer.ok()) co_return stream;
         const auto challenge = QString::fromLatin1(answer.headers["www-authenticate"]);
         if (wasChallenged || answer.status != 401 || !challenge.startsWith("bearer "_L1, Qt::CaseInsensitive))
-            throw registryRefusal(m_image, answer);
+            refuse(m_image, answer);
         co_await fetchToken(challenge);
     }
 }
@@ -122,8 +122,7 @@ QCoro::Task<> OCIRegistryPullEngine::fetchToken(QString challenge) {
     QUrl url(parameters[u"realm"_s]);
     const bool isLocal = Http::isThisComputer(url.host()) && Http::isThisComputer(m_image.address({}).host());
     if (url.scheme() != "https"_L1 && !(url.scheme() == "http"_L1 && isLocal))
-        throw OCIError(OCIError::Kind::refused,
-                       vexoText("{0} hands out its tokens at an address that is not safe.",
+        throw OCIError(vexoText("{0} hands out its tokens at an address that is not safe.",
                                 "{0} anahtarlarını güvenli olmayan bir adreste veriyor.", {m_image.registry}));
     QUrlQuery query(url);
     if (parameters.contains(u"service"_s)) query.addQueryItem(u"service"_s, parameters[u"service"_s]);
@@ -131,12 +130,12 @@ QCoro::Task<> OCIRegistryPullEngine::fetchToken(QString challenge) {
     url.setQuery(query);
 
     const auto answer = co_await Http::send({.url = url, .maximumSize = largestDocument, .cancellation = m_stop});
-    if (!answer.ok()) throw registryRefusal(m_image, answer);
+    if (!answer.ok()) refuse(m_image, answer);
     const auto tokens = registryDocument<TokenAnswer>(answer.body, url.host());
     const QString token = tokens.token.isEmpty() ? tokens.accessToken : tokens.token;
     static const QRegularExpression headerText(uR"(\A[!-~]+\z)"_s);
     if (!headerText.match(token).hasMatch())
-        throw OCIError(OCIError::Kind::refused, vexoText("{0} hands out no usable token.",
-                                                         "{0} kullanılabilir bir anahtar vermiyor.", {url.host()}));
+        throw OCIError(
+            vexoText("{0} hands out no usable token.", "{0} kullanılabilir bir anahtar vermiyor.", {url.host()}));
     m_token = token.toLatin1();
 }

@@ -2,6 +2,10 @@
 #include "Platform/Network/Http.h"
 #include "VexoVMCore/Images/OCIManifestSummary.h"
 
+struct RegistryIsBusy : OCIError { // or restarts: another try may succeed
+    using OCIError::OCIError;
+};
+
 // Reads one image of a registry, without an account: a challenge is answered with the token that anybody gets, and that
 // goes to the registry alone. Throws OCIError and Platform::Http::Error.
 class OCIRegistryPullEngine : public Platform::TaskOwner {

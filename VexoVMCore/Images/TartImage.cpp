@@ -28,8 +28,7 @@ bool isTartLayer(const OCILayerDescriptor& layer, QLatin1StringView kind) {
 }
 
 OCIError cannotPull(const OCIImageReference& image, const QString& reason) {
-    return {OCIError::Kind::unsupported,
-            vexoText("Can't pull {0}: {1}.", "{0} çekilemiyor: {1}.", {image.canonicalString(), reason})};
+    return OCIError(vexoText("Can't pull {0}: {1}.", "{0} çekilemiyor: {1}.", {image.canonicalString(), reason}));
 }
 
 qint64 wholeGibibytes(qint64 bytes) { return (bytes - 1) / (1 << 30) + 1; }

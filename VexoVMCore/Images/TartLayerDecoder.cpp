@@ -9,8 +9,7 @@ namespace {
 constexpr qsizetype lz4History = 64 << 10, usualBlock = 64 << 10, largestBlock = 4 << 20, usualWindow = 512 << 10;
 
 [[noreturn]] void damagedStream(const QString& problem) {
-    throw OCIError(OCIError::Kind::damaged,
-                   vexoText("A disk layer can't be unpacked: ", "Bir disk katmanı açılamıyor: ") + problem + '.');
+    throw OCIError(vexoText("A disk layer can't be unpacked: ", "Bir disk katmanı açılamıyor: ") + problem + '.');
 }
 
 } // namespace

@@ -139,7 +139,7 @@ private:
         }
     }
 
-    // A connection that breaks costs this layer only: a laptop may sleep for a while in the midst of many.
+    // A failure that passes costs this layer only: a laptop may sleep, and a registry restart, in the midst of many.
     QCoro::Task<> fetch(Layer& layer) {
         for (auto pause = 1s;; pause = std::min(2 * pause, 16s)) {
             qint64 received = 0;
@@ -168,6 +168,8 @@ private:
         failure.rethrow();
     } catch (const Http::Error& error) {
         return error.kind == Http::Error::Kind::unreachable || error.kind == Http::Error::Kind::timedOut;
+    } catch (const RegistryIsBusy&) {
+        return true;
     } catch (const std::exception&) {
         return false;
     }

@@ -163,8 +163,8 @@ TEST_F(Pull, LeavesNothingOfADamagedImage) {
     }
 }
 
-// As when a laptop sleeps for a while.
-TEST_F(Pull, GoesOnAfterABrokenConnection) {
+// As when a laptop sleeps for a while, or the registry restarts.
+TEST_F(Pull, GoesOnAfterWhatPasses) {
     const QByteArray disk = variedDisk();
     TestTartImage image(disk);
     const QByteArray manifest = image.manifest();
@@ -176,9 +176,10 @@ TEST_F(Pull, GoesOnAfterABrokenConnection) {
         QObject::connect(peer, &QTcpSocket::readyRead, peer, [&, peer] {
             const QString what = QString::fromLatin1(peer->readAll()).section(u' ', 1, 1).section(u'/', -1);
             const QByteArray body = image.blobs.value(what, manifest);
-            const bool breaks = what == image.layers[3].digest && !asked.contains(what);
+            const bool isFirst = !asked.contains(what), breaks = isFirst && what == image.layers[3].digest;
+            const QByteArray status = isFirst && what == image.layers[5].digest ? "503 Service Unavailable" : "200 OK";
             asked << what;
-            peer->write("HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" +
+            peer->write("HTTP/1.1 " + status + "\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" +
                         (breaks ? body.left(body.size() / 2) : body));
             peer->disconnectFromHost();
         });
@@ -189,7 +190,7 @@ TEST_F(Pull, GoesOnAfterABrokenConnection) {
     QFile file(machine.diskImagePath());
     ASSERT_TRUE(file.open(QFile::ReadOnly));
     EXPECT_TRUE(file.read(disk.size()) == disk);
-    EXPECT_EQ(asked.size(), image.layers.size() + 1) << "only what broke off comes again";
+    EXPECT_EQ(asked.size(), image.layers.size() + 2) << "only what failed comes again";
     EXPECT_EQ(last.bytesDownloaded, last.totalCompressedBytes);
 }
 
