@@ -29,12 +29,14 @@ static bool moves(const QKeyEvent& key) {
 }
 
 static bool acts(const QKeyEvent& key, const QWidget& target) {
+    if (dynamic_cast<const HandsKeysOn*>(&target)) return false;
     const bool hasLines = qobject_cast<const QPlainTextEdit*>(&target) || qobject_cast<const QTextEdit*>(&target);
     switch (key.key()) {
     case Qt::Key_Escape: return true;
     case Qt::Key_Return:
     case Qt::Key_Enter: return !hasLines || key.modifiers().testFlag(Qt::ControlModifier);
-    case Qt::Key_Space: return !target.testAttribute(Qt::WA_InputMethodEnabled); // else it is typed
+    case Qt::Key_Space: // else it is typed, or turns pages
+        return !hasLines && !target.testAttribute(Qt::WA_InputMethodEnabled);
     default: return false;
     }
 }
@@ -109,8 +111,8 @@ private:
             m_thing = thing;
             m_name = name;
         }
-        if (thing != m_thing || name != m_name || (isWithin(m_sinceMove, quick) && m_moved.contains(place)))
-            return true;
+        const bool hasMoved = isWithin(m_sinceMove, quick) && m_moved.contains(place) && &window != m_stayed;
+        if (thing != m_thing || name != m_name || hasMoved) return true;
         m_pressed = pressed;
         m_place = place;
         return false;
@@ -120,6 +122,7 @@ private:
         constexpr int answer = 100; // what comes later isn't what the hand has just done
         if (!isOrdinary(window) || isWithin(m_sinceInput, answer)) return;
         m_moved = window.geometry();
+        m_stayed = QGuiApplication::focusWindow();
         m_sinceMove.start();
     }
 
@@ -129,7 +132,8 @@ private:
     QPoint m_place;            // where that was
     QPointer<QWidget> m_thing; // that the first of several quick ones met there
     QString m_name;
-    QRect m_moved; // where a window has come or gone
+    QRect m_moved;              // where a window has come or gone
+    QPointer<QWindow> m_stayed; // the one that had the focus then
     bool m_isLost = false;
 };
 

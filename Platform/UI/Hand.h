@@ -10,4 +10,10 @@ namespace UI {
 // - what is typed reaches the question or sheet in front, also after a click beside it.
 QObject* rulesForHands(); // an event filter for the application
 
+// A widget whose keys act elsewhere, as in a guest. It gets all of them: one that is let go and pressed anew, as X
+// servers tell of a key that is held, would stay up there.
+struct HandsKeysOn {
+    virtual ~HandsKeysOn() = default;
+};
+
 } // namespace UI

@@ -1,4 +1,5 @@
 #include "VexoVM/Console/VZDisplayRepresentable.h"
+#include "Platform/UI/Hand.h"
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Console/ScreenSizeAgreement.h"
@@ -10,7 +11,7 @@
 
 namespace {
 
-class GuestScreen : public QWidget {
+class GuestScreen : public QWidget, public UI::HandsKeysOn {
 public:
     GuestScreen(VMConsole& console, std::function<bool()> isOverlaid, std::function<UI::View()> overlay)
         : m_console(console)

@@ -3,9 +3,11 @@
 #include "Platform/UI/Controls/Stepper.h"
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Desktop/WidgetDesktop.h"
+#include "Platform/UI/Hand.h"
 #include "Tests/Platform/UI/Screen.h"
 #include <QComboBox>
 #include <QPlainTextEdit>
+#include <QScrollBar>
 #include <QWindow>
 
 using namespace UI;
@@ -30,6 +32,22 @@ void click(QWindow* window, QPointF at, quint64 time) {
         QCoreApplication::sendEvent(window, &event);
     }
 }
+
+// As an X server repeats a key, where Qt doesn't see that.
+void repeatUnseen(QWindow* window, int key, const QString& text) {
+    for (const auto type : {QEvent::KeyRelease, QEvent::KeyPress}) {
+        QKeyEvent event(type, key, Qt::NoModifier, text);
+        event.setTimestamp(4711);
+        QCoreApplication::sendEvent(window, &event);
+    }
+}
+
+struct Guest : QWidget, HandsKeysOn {
+    Guest() { setFocusPolicy(Qt::StrongFocus); }
+    void keyPressEvent(QKeyEvent*) override { isDown = true; }
+    void keyReleaseEvent(QKeyEvent*) override { isDown = false; }
+    bool isDown = true;
+};
 
 } // namespace
 
@@ -56,14 +74,26 @@ TEST(Hand, AKeyThatIsHeldActsOnceButMovesAndTypesOn) {
     hold(&screen.root, Qt::Key_Down);
     EXPECT_EQ(moved, 5);
 
-    // As an X server repeats it, where Qt doesn't see that.
     screen.widget("+64 GB")->setFocus();
-    for (const auto type : {QEvent::KeyRelease, QEvent::KeyPress}) {
-        QKeyEvent event(type, Qt::Key_Return, Qt::NoModifier, "\r");
-        event.setTimestamp(4711);
-        QCoreApplication::sendEvent(screen.root.windowHandle(), &event);
-    }
+    repeatUnseen(screen.root.windowHandle(), Qt::Key_Return, "\r");
     EXPECT_EQ(pressed, 1);
+}
+
+TEST(Hand, AKeyThatIsHeldTurnsPagesAndStaysDownInAGuest) {
+    QPlainTextEdit log(QString(999, u'\n'));
+    log.setReadOnly(true);
+    log.show();
+    hold(&log, Qt::Key_Space, " ");
+    const int scrolled = log.verticalScrollBar()->value();
+    EXPECT_GT(scrolled, 3 * log.verticalScrollBar()->pageStep());
+
+    Guest* guest = nullptr;
+    Screen screen(Embedded([&] { return guest = new Guest; }));
+    guest->setFocus();
+    for (const int key : {Qt::Key_Return, Qt::Key_Space, Qt::Key_Escape}) {
+        repeatUnseen(screen.root.windowHandle(), key, {});
+        EXPECT_TRUE(guest->isDown) << key;
+    }
 }
 
 TEST(Hand, KeysGoToTheSheetInFrontAlsoAfterAClickBesideIt) {
@@ -139,6 +169,22 @@ TEST(Hand, TheSecondClickOfADoubleClickMeetsNothingElse) {
     clickTwice("Cancel");
     EXPECT_FALSE(*isOpen);
     EXPECT_EQ(added, 2);
+}
+
+// As the console of a machine that ends behind the one in which somebody works, or over it.
+TEST(Hand, AClickIsLostOnlyWhereAWindowThatWentHadTheFocus) {
+    for (const bool wasInFront : {false, true}) {
+        int pressed = 0;
+        Screen screen(Button("Save", [&] { ++pressed; }));
+        QWidget other;
+        other.setGeometry(screen.root.geometry());
+        other.show();
+        (wasInFront ? other : screen.root).activateWindow();
+        eventually([] { return false; }, 1); // the hand rests
+        other.hide();
+        click(screen.root.windowHandle(), screen.root.rect().center(), 0);
+        EXPECT_EQ(pressed, wasInFront ? 0 : 1);
+    }
 }
 
 // As a list of machines while one is deleted, and another made.
