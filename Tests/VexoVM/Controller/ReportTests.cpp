@@ -200,6 +200,8 @@ TEST(Reports, AGuestGetsOneLineAndOneNotification) {
     ASSERT_EQ(studio->news.all().size(), 3);
     EXPECT_EQ(studio.status(), "Received 300 files from 'web' → /home/ada/Downloads/VexoVM-From-web/");
     EXPECT_TRUE(studio.error().startsWith("'IMG_299.jpg (+299)' stays")) << qPrintable(studio.error());
+    bridge.onUploadFailed(studio.id(), "diary", "Permission denied");
+    EXPECT_EQ(studio.error().count(" stays in 'web'"), 2) << "each reason is true of its own files";
     EXPECT_FALSE(eventually([&] { return studio.desktop.notifications.size() > 3; }, 1));
     EXPECT_EQ(studio.desktop.notifications.size(), 3);
 }

@@ -96,17 +96,23 @@ void VMStudioGuests::tellOfForeignAgent(const QUuid& id) {
 void VMStudioGuests::tellWhatStays(const QUuid& id, const QString& file, const QString& reason) {
     const auto machine = studio.machine(id);
     const QString name = machine ? machine->name : "VM", topic = "uploads";
-    const int others = studio.news.timesTold(id, topic);
+    QList<Staying>& staying = m_staying[id];
+    if (studio.news.timesTold(id, topic) == 0) staying.clear(); // somebody has read and closed it
+    const auto same = std::ranges::find(staying, reason, &Staying::reason);
+    const int others = same == staying.end() ? 0 : staying.takeAt(same - staying.begin()).files;
     const QString files = others ? file + " (+" + QString::number(others) + u')' : file;
-    studio.warn(
-        {.text = reason.isEmpty()
-                     ? vexoText("'{0}' stays in '{1}': VexoTools carries up to {2} MB. Use a shared folder or SFTP.",
-                                "'{0}' '{1}' içinde kalıyor: VexoTools en çok {2} MB taşır. Paylaşılan klasör ya da "
-                                "SFTP kullanın.",
-                                {files, name, VMGuestDropBridgeServer::largestUpload >> 20})
-                     : vexoText("'{0}' stays in '{1}': {2}", "'{0}' '{1}' içinde kalıyor: {2}", {files, name, reason}),
-         .machine = id,
-         .topic = topic});
+    const QString text =
+        reason.isEmpty()
+            ? vexoText("'{0}' stays in '{1}': VexoTools carries up to {2} MB. Use a shared folder or SFTP.",
+                       "'{0}' '{1}' içinde kalıyor: VexoTools en çok {2} MB taşır. Paylaşılan klasör ya da "
+                       "SFTP kullanın.",
+                       {files, name, VMGuestDropBridgeServer::largestUpload >> 20})
+            : vexoText("'{0}' stays in '{1}': {2}", "'{0}' '{1}' içinde kalıyor: {2}", {files, name, reason});
+    staying.append({reason, text, others + 1});
+    if (staying.size() > 3) staying.removeFirst(); // the guest gives the reasons
+    QStringList lines;
+    for (const Staying& one : staying) lines << one.text;
+    studio.warn({.text = lines.join(u'\n'), .machine = id, .topic = topic});
 }
 
 void VMStudioGuests::itemRefused(const QUuid& id, const VMDroppedItemRecord& item, const QString& reason) {

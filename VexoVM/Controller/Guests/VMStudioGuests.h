@@ -35,7 +35,7 @@ public:
     std::optional<QUuid> lastConsoleWithKeyboard; // what the user copies is for this machine's guest to paste
 
     // Commands. Each result goes to guestExecLogs; they throw when there is no way into the guest.
-    QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command); // whatever its exit code
+    QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command);  // whatever its exit code
     QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command); // what nobody has asked for
     // Throws unless it succeeds. The text says meanwhile what it does.
     QCoro::Task<> runToSuccess(QUuid id, GuestCommand command, QString meanwhile);
@@ -120,7 +120,12 @@ private:
 
     GuestClipboard m_clipboard{studio.desktop};
     QSet<QUuid> m_growingVMIDs, m_trimmingVMIDs, m_receivingVMIDs;
-    QHash<QUuid, QDateTime> m_trimmed;      // in this run
+    QHash<QUuid, QDateTime> m_trimmed; // in this run
+    struct Staying {
+        QString reason, text;
+        int files;
+    };
+    QHash<QUuid, QList<Staying>> m_staying; // in guests, as the news tell it
     QSet<QUuid> m_foreignAgents;            // machines of which the person has been told
     QHash<QString, QString> m_awaitedItems; // dropped ones whose sender waits for them; why the guest can't take them
     QHash<QUuid, QDateTime> m_stoodStillSince; // of paused machines
