@@ -15,6 +15,8 @@ $Outbox = Join-Path $Desktop 'To Host'
 $Sent = Join-Path $Outbox 'Sent'
 $Headers = @{ 'X-VexoVM-Token' = $Token }
 $UploadLimit = {{uploadLimit}}
+$UnpackedLimit = {{unpackedLimit}}
+$Seen = @{} # what is there, and its state in the last cycle
 $Done = @{} # what was sent or refused and is still there, and its state then
 $Later = @{} # when what failed is tried again unchanged
 $LastClipRev = ''
@@ -166,9 +168,9 @@ function Deny-Large([string]$Name, [long]$Size) {
     Invoke-RestMethod ("$Bridge/v1/upload?size=$Size&name=" + [Uri]::EscapeDataString($Name)) -Method Post -Headers $Headers -TimeoutSec 5 | Out-Null
 }
 
-# Another one as soon as anything in it has changed.
+# Another one as soon as anything in it has changed. What can't be read shows when it is sent.
 function Get-State($Item) {
-    $all = @($Item) + @(Get-ChildItem -LiteralPath $Item.FullName -Recurse -Force)
+    $all = @($Item) + @(Get-ChildItem -LiteralPath $Item.FullName -Recurse -Force -ErrorAction SilentlyContinue)
     $states = $all | ForEach-Object { '{0}|{1}|{2}|{3}' -f $_.FullName, $_.Length, $_.CreationTimeUtc.Ticks, $_.LastWriteTimeUtc.Ticks }
     return Get-Digest ([Text.Encoding]::UTF8.GetBytes($states -join '|'))
 }
@@ -185,8 +187,12 @@ function Move-ToSent($Item, [string]$State, [string]$Name) {
 function Send-Folder($Folder, [string]$State) {
     $archive = New-TemporaryPath '.zip'
     try {
-        [IO.Compression.ZipFile]::CreateFromDirectory($Folder.FullName, $archive)
-        $size = (Get-Item -LiteralPath $archive).Length
+        $size = (Get-ChildItem -LiteralPath $Folder.FullName -Recurse -Force -File | Measure-Object Length -Sum).Sum
+        if ($size -le $UnpackedLimit) {
+            Assert-Room $size # nobody knows how small it gets
+            [IO.Compression.ZipFile]::CreateFromDirectory($Folder.FullName, $archive)
+            $size = (Get-Item -LiteralPath $archive).Length
+        }
         if ($size -gt $UploadLimit) {
             $Done[$Folder.FullName] = $State
             Deny-Large $Folder.Name $size
@@ -209,6 +215,10 @@ function Send-Items {
                 $Done.Remove($item.FullName)
             }
             if ($Done[$item.FullName] -eq $state) { continue }
+            if ($Seen[$item.FullName] -ne $state) { # somebody may still be copying into it
+                $Seen[$item.FullName] = $state
+                continue
+            }
             if ($item.PSIsContainer) {
                 Send-Folder $item $state
             } elseif ($item.Length -gt $UploadLimit) {
@@ -219,10 +229,15 @@ function Send-Items {
                 Move-ToSent $item $state $item.Name
             }
         } catch {
+            if (-not (Test-Path -LiteralPath $item.FullName)) { continue } # deleted meanwhile
             if ($Done[$item.FullName] -eq $state) { continue }
             $refusal = $_.Exception.Response # of which the host tells the person itself
             if (-not $refusal) {
-                if (Test-Passing $_) { continue }
+                if (Test-Passing $_) {
+                    $Done[$item.FullName] = $state
+                    $Later[$item.FullName] = [DateTime]::UtcNow.AddSeconds(20) # packing a large folder is work
+                    continue
+                }
                 Send-Reason ('stays?name=' + [Uri]::EscapeDataString($item.Name)) $_
             }
             $Done[$item.FullName] = $state

@@ -30,6 +30,7 @@ QString renderWindowsAgentPowerShell(const Agent& agent) {
                             {"ports", otherPorts(u", "_s)},
                             {"token", agent.token},
                             {"uploadLimit", QString::number(VMGuestDropBridgeServer::largestUpload)},
+                            {"unpackedLimit", QString::number(VMGuestDropBridgeServer::largestUnpacked)},
                             {"name", QString(agent.vmName).replace(quote, u"\\1\\1"_s)}});
 }
 
