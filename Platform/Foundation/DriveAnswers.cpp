@@ -68,8 +68,8 @@ bool awaitsDrive(const QString& path, const QString& table) {
     return false;
 }
 
-bool isThere(const QString& path) {
-    return driveAnswers(path, untilDisksSpin) && QFileInfo::exists(path) && !awaitsDrive(path);
+bool isThere(const QString& path, std::chrono::seconds patience) {
+    return driveAnswers(path, patience) && QFileInfo::exists(path) && !awaitsDrive(path);
 }
 
 } // namespace Platform

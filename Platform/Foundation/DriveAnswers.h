@@ -10,7 +10,7 @@ bool driveAnswers(const QString& path, std::chrono::seconds patience = std::chro
 inline constexpr std::chrono::seconds untilDisksSpin{15}; // for what can't be done without it
 
 // Whether something that a person chose is there. What a silent drive holds isn't, once disks would spin.
-bool isThere(const QString& path);
+bool isThere(const QString& path, std::chrono::seconds patience = untilDisksSpin);
 
 // Whether it is the empty place of a drive that was there before, or that the system's table mounts there: what is
 // written now would be hidden once the drive comes.

@@ -1,8 +1,10 @@
 #include "Platform/Virtualization/SharedFolderDevice.h"
 #include "Platform/Foundation/Callbacks.h"
 #include <atomic>
+#include <condition_variable>
 #include <linux/virtio_config.h>
-#include <mutex>
+#include <map>
+#include <numeric>
 #include <poll.h>
 #include <span>
 #include <sys/eventfd.h>
@@ -72,6 +74,7 @@ struct Used {
 };
 
 constexpr qsizetype longestRequest = (1 << 20) + 4096;
+constexpr qsizetype longestName = 4096; // with all that comes before it
 
 struct Broken {}; // the guest or QEMU breaks the rules: the device stops
 
@@ -98,28 +101,81 @@ struct Ring {
     Descriptor kick, call;
 };
 
-class Server {
+// What a guest wants of one folder, in a thread of its own, which ends when nothing has come for a while.
+class Lane : public std::enable_shared_from_this<Lane> {
+public:
+    void add(std::function<void()> work) {
+        const std::lock_guard guard(m_lock);
+        m_work.push_back(std::move(work));
+        m_news.notify_one();
+        if (!std::exchange(m_runs, true)) std::thread([lane = shared_from_this()] { lane->run(); }).detach();
+    }
+
+private:
+    void run() {
+        std::unique_lock guard(m_lock);
+        while (m_news.wait_for(guard, std::chrono::seconds(10), [this] { return !m_work.empty(); })) {
+            const auto work = std::move(m_work.front());
+            m_work.pop_front();
+            guard.unlock();
+            survives(work);
+            guard.lock();
+        }
+        m_runs = false;
+    }
+
+    std::mutex m_lock;
+    std::condition_variable m_news;
+    std::deque<std::function<void()>> m_work;
+    bool m_runs = false;
+};
+
+// A request of the guest, where it lies in its memory, with the room for the answer.
+struct Asked {
+    Ring& ring;
+    quint16 head;
+    std::vector<std::span<char>> request = {}, room = {};
+
+    static qsizetype sizeOf(const std::vector<std::span<char>>& parts) {
+        return std::accumulate(parts.begin(), parts.end(), qsizetype(0),
+                               [](qsizetype sum, const auto& part) { return sum + qsizetype(part.size()); });
+    }
+    QByteArray beginning(qsizetype most) const {
+        QByteArray bytes;
+        for (const auto& part : request)
+            bytes.append(part.data(), std::min(qsizetype(part.size()), most - bytes.size()));
+        return bytes;
+    }
+};
+
+class Server : public std::enable_shared_from_this<Server> {
 public:
     Server(int socket, std::shared_ptr<SharedFileSystem> files) : m_socket(socket), m_files(std::move(files)) {}
 
     void run() {
+        std::unique_lock guard(m_lock, std::defer_lock);
         try {
             while (true) {
                 pollfd ready[3] = {{m_socket.get(), POLLIN, 0},
                                    {m_rings[0].kick.get(), POLLIN, 0},
                                    {m_rings[1].kick.get(), POLLIN, 0}};
                 if (::poll(ready, 3, -1) < 0) continue;
-                if (ready[0].revents && !control()) return;
+                guard.lock();
+                if (ready[0].revents && !control(guard)) break;
                 for (Ring& ring : m_rings) {
                     const pollfd& kicked = ready[1 + (&ring - m_rings)];
                     eventfd_t count;
                     if (kicked.revents && kicked.fd == ring.kick.get()) ::eventfd_read(kicked.fd, &count);
                     serve(ring);
                 }
+                guard.unlock();
             }
         } catch (const Broken&) {
             qWarning("Shared folders end: the guest's device breaks its rules.");
         }
+        settle(guard);
+        m_memory.clear(); // a thread that waits for a silent drive may keep this server for long
+        m_socket.close();
     }
 
 private:
@@ -140,7 +196,7 @@ private:
         return reinterpret_cast<T*>(part);
     }
 
-    bool control() {
+    bool control(std::unique_lock<std::mutex>& guard) {
         Header header{};
         iovec part{&header, sizeof header};
         alignas(cmsghdr) char control[CMSG_SPACE(8 * sizeof(int))]{};
@@ -163,7 +219,7 @@ private:
         QByteArray payload(qsizetype(header.size), '\0');
         if (header.size && ::recv(m_socket.get(), payload.data(), header.size, MSG_WAITALL) != ssize_t(header.size))
             return false;
-        handle(header, payload, std::move(passed));
+        handle(header, payload, std::move(passed), guard);
         return true;
     }
 
@@ -178,7 +234,8 @@ private:
         return m_rings[index];
     }
 
-    void handle(const Header& header, const QByteArray& payload, std::vector<Descriptor> passed) {
+    void handle(const Header& header, const QByteArray& payload, std::vector<Descriptor> passed,
+                std::unique_lock<std::mutex>& guard) {
         const auto reply = [&](const auto& value) {
             const Header head{header.request, version | isReply, sizeof value};
             QByteArray bytes(reinterpret_cast<const char*>(&head), sizeof head);
@@ -195,11 +252,13 @@ private:
         case getQueueCount: return reply(quint64(std::size(m_rings)));
         case getRingBase: {
             Ring& stopped = ring(take<RingState>(payload).index);
+            settle(guard);
             stopped.enabled = false;
             stopped.kick.close();
             return reply(RingState{take<RingState>(payload).index, stopped.next});
         }
         case setMemoryTable: {
+            settle(guard);
             for (Ring& ring : m_rings) ring.enabled = false, ring.descriptors = nullptr;
             m_memory.clear();
             const auto count = take<quint32>(payload);
@@ -239,62 +298,95 @@ private:
 
     void serve(Ring& ring) {
         if (!ring.enabled || !ring.descriptors || !ring.kick) return;
-        bool answered = false;
         while (ring.next != ring.available->index.load(std::memory_order_acquire)) {
-            const quint16 head = ring.available->ring[ring.next++ % ring.size];
-            const quint32 length = answer(ring, head);
-            auto& used = ring.used->ring[ring.used->index.load(std::memory_order_relaxed) % ring.size];
-            used.head = head;
-            used.length = length;
-            ring.used->index.fetch_add(1, std::memory_order_release);
-            answered = true;
+            const Asked asked = find(ring, ring.available->ring[ring.next++ % ring.size]);
+            const QByteArray beginning = asked.beginning(longestName);
+            auto& lane = m_lanes[m_files->folderOf(beginning)];
+            if (!lane) lane = std::make_shared<Lane>();
+            lane->add([server = shared_from_this(), number = ++m_lastAsked, beginning] {
+                server->answer(number, beginning);
+            });
+            m_asked.emplace(m_lastAsked, asked);
         }
-        std::atomic_thread_fence(std::memory_order_seq_cst);
-        if (answered && ring.call && !(ring.available->flags & wantsNoCall)) ::eventfd_write(ring.call.get(), 1);
     }
 
-    quint32 answer(const Ring& ring, quint16 head) {
-        QByteArray request;
-        std::vector<std::span<char>> room;
-        qsizetype roomSize = 0;
-        const Buffer* table = ring.descriptors;
+    void answer(quint64 number, QByteArray request) {
+        qsizetype room = 0;
+        {
+            const std::lock_guard guard(m_lock);
+            const auto asked = m_asked.find(number);
+            if (asked != m_asked.end()) {
+                request = asked->second.beginning(longestRequest);
+                room = std::min(Asked::sizeOf(asked->second.room), longestRequest);
+            } else if (request.size() == longestName) {
+                return; // a write that the guest takes for failed
+            }
+        }
+        const QByteArray reply = m_files->answer(request, room);
+        const std::lock_guard guard(m_lock);
+        if (m_asked.contains(number)) this->reply(number, reply);
+    }
+
+    Asked find(Ring& ring, quint16 head) const {
+        Asked asked{ring, head};
+        auto table = reinterpret_cast<const char*>(ring.descriptors); // the guest may put the next one anywhere
         quint32 count = ring.size, steps = 0;
         for (quint32 index = head;;) {
             if (index >= count || ++steps > 2 * 32768) throw Broken{};
             Buffer buffer; // a copy: the guest may change it meanwhile
-            memcpy(&buffer, table + index, sizeof buffer);
+            memcpy(&buffer, table + index * sizeof buffer, sizeof buffer);
             char* const memory = find(&MemoryRegion::guestAddress, buffer.address, buffer.length);
             if (buffer.flags & isIndirect) {
-                if (table != ring.descriptors) throw Broken{};
-                table = reinterpret_cast<const Buffer*>(memory);
+                if (table != reinterpret_cast<const char*>(ring.descriptors)) throw Broken{};
+                table = memory;
                 count = buffer.length / sizeof(Buffer);
                 index = 0;
                 continue;
             }
-            if (buffer.flags & isWritable) {
-                room.emplace_back(memory, buffer.length);
-                roomSize += buffer.length;
-            } else {
-                if (request.size() + buffer.length > longestRequest) throw Broken{};
-                request.append(memory, buffer.length);
-            }
+            (buffer.flags & isWritable ? asked.room : asked.request).emplace_back(memory, buffer.length);
             if (!(buffer.flags & hasNext)) break;
             index = buffer.next;
         }
-        const QByteArray reply = m_files->answer(request, std::min(roomSize, longestRequest));
-        QByteArrayView left = reply;
-        for (const auto& part : room) {
-            const qsizetype size = std::min(qsizetype(part.size()), left.size());
-            std::copy_n(left.data(), size, part.data());
-            left = left.sliced(size);
-        }
-        return quint32(reply.size());
+        if (Asked::sizeOf(asked.request) > longestRequest) throw Broken{};
+        return asked;
     }
 
-    const Descriptor m_socket;
+    void reply(quint64 number, QByteArrayView reply) {
+        const Asked asked = m_asked.extract(number).mapped();
+        Ring& ring = asked.ring;
+        auto& used = ring.used->ring[ring.used->index.load(std::memory_order_relaxed) % ring.size];
+        used.head = asked.head;
+        used.length = quint32(reply.size());
+        for (const auto& part : asked.room) {
+            const qsizetype size = std::min(qsizetype(part.size()), reply.size());
+            std::copy_n(reply.data(), size, part.data());
+            reply = reply.sliced(size);
+        }
+        ring.used->index.fetch_add(1, std::memory_order_release);
+        std::atomic_thread_fence(std::memory_order_seq_cst);
+        if (ring.call && !(ring.available->flags & wantsNoCall)) ::eventfd_write(ring.call.get(), 1);
+        m_settled.notify_all();
+    }
+
+    // QEMU waits for this, and would for ever where a drive is silent: a pause or a quit never came to its end.
+    void settle(std::unique_lock<std::mutex>& guard) {
+        m_settled.wait_for(guard, std::chrono::seconds(3), [this] { return m_asked.empty(); });
+        while (!m_asked.empty()) {
+            const auto& [number, asked] = *m_asked.begin();
+            const auto refuse = [](const auto&...) -> QByteArray { throw FileProtocol::Refusal{EIO}; };
+            reply(number, FileProtocol::answerTo(asked.beginning(longestName), Asked::sizeOf(asked.room), refuse));
+        }
+    }
+
+    Descriptor m_socket;
     const std::shared_ptr<SharedFileSystem> m_files;
+    std::mutex m_lock; // of all that follows; nobody waits for a drive with it
+    std::condition_variable m_settled;
     std::vector<std::unique_ptr<Mapping>> m_memory;
     Ring m_rings[2]; // what the guest forgets, and what it asks
+    std::map<quint64, Asked> m_asked;
+    quint64 m_lastAsked = 0;
+    std::map<QString, std::shared_ptr<Lane>> m_lanes;
 };
 
 } // namespace
@@ -308,7 +400,7 @@ void serveSharedFolders(int socket, std::shared_ptr<SharedFileSystem> files) {
         limit.rlim_cur = std::max(limit.rlim_cur, std::min<rlim_t>(limit.rlim_max, 65536));
         ::setrlimit(RLIMIT_NOFILE, &limit);
     });
-    std::thread([server = std::make_unique<Server>(socket, files), files] {
+    std::thread([server = std::make_shared<Server>(socket, files), files] {
         survives([&] { server->run(); });
         files->close();
     }).detach();

@@ -4,8 +4,8 @@
 
 namespace Platform {
 
-// The host's end of a guest's shared-folder device: takes the guest's requests out of its memory, on a thread of its
-// own, until QEMU closes the connection. Takes the socket over.
+// The host's end of a guest's shared-folder device: takes the guest's requests out of its memory until QEMU closes the
+// connection. A folder whose drive falls silent holds up no other one. Takes the socket over.
 void serveSharedFolders(int socket, std::shared_ptr<SharedFileSystem> files);
 
 } // namespace Platform

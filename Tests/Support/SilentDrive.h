@@ -8,7 +8,7 @@
 // A drive in the network whose other side has gone: whoever reads it waits, until this ends. Only root can mount it.
 class SilentDrive {
 public:
-    SilentDrive() {
+    explicit SilentDrive(const QString& place = QDir::tempPath()) : m_folder(place + QStringLiteral("/silent-XXXXXX")) {
         const QByteArray options = "fd=" + QByteArray::number(m_device.get()) + ",rootmode=40000,user_id=0,group_id=0";
         m_isMounted = ::mount("silent", QFile::encodeName(path()).constData(), "fuse", 0, options.constData()) == 0;
     }

@@ -17,9 +17,20 @@ QByteArray step(fuse_opcode operation, quint8 node, const QByteArray& arguments 
 }
 QByteArray name(const char* text) { return QByteArray(text) + '\0'; }
 
-// What the guest knows, and has open, when its input begins.
-enum Node : quint8 { root = FUSE_ROOT_ID, writable, fixed, writableFile, fixedFile, linkToFolder, linkToFile, next };
-enum Handle : quint64 { writableHandle = 1, fixedHandle, listHandle, nextHandle };
+// What the guest knows, and has open, when its input begins: eight numbers of each folder.
+enum Node : quint8 {
+    root = FUSE_ROOT_ID,
+    writable = 9,
+    writableFile,
+    linkToFolder,
+    linkToFile,
+    next,
+    fixed = 17,
+    fixedFile
+};
+constexpr quint64 numberOf(quint8 node) { return quint64(node / 8 % 4) << 40 | node % 8; }
+const quint64 writableHandle = numberOf(9), listHandle = numberOf(10), nextHandle = numberOf(11),
+              fixedHandle = numberOf(17);
 const QByteArray opening = step(FUSE_LOOKUP, root, name("open")) + step(FUSE_LOOKUP, root, name("fixed")) +
                            step(FUSE_LOOKUP, writable, name("a")) + step(FUSE_LOOKUP, fixed, name("a")) +
                            step(FUSE_LOOKUP, writable, name("b")) + step(FUSE_LOOKUP, writable, name("c")) +
@@ -58,24 +69,26 @@ QList<QByteArray> Fuzzer::seeds() {
                 step(FUSE_DESTROY, 0),
             step(FUSE_SETATTR, writableFile, bytesOf(everything)) + step(FUSE_SETATTR, writableFile, bytesOf(ofHandle)),
             step(FUSE_SETATTR, fixedFile, bytesOf(ofFixedHandle)),
-            step(FUSE_READ, 0, bytesOf(reading)) + step(FUSE_READLINK, linkToFile) +
-                step(FUSE_LSEEK, 0, bytesOf(fuse_lseek_in{.fh = fixedHandle, .whence = SEEK_HOLE})),
-            step(FUSE_READDIR, 0, bytesOf(listing)) + step(FUSE_READDIRPLUS, 0, bytesOf(listing)) +
-                step(FUSE_OPENDIR, root),
+            step(FUSE_READ, fixed, bytesOf(reading)) + step(FUSE_READLINK, linkToFile) +
+                step(FUSE_LSEEK, fixed, bytesOf(fuse_lseek_in{.fh = fixedHandle, .whence = SEEK_HOLE})),
+            step(FUSE_READDIR, writable, bytesOf(listing)) + step(FUSE_READDIRPLUS, writable, bytesOf(listing)) +
+                step(FUSE_READDIRPLUS, root, bytesOf(listing)),
             step(FUSE_CREATE, writable, bytesOf(fuse_create_in{.flags = O_RDWR, .mode = 0600}) + name("d")) +
-                step(FUSE_WRITE, 0, bytesOf(fuse_write_in{.fh = nextHandle, .size = 4}) + "text") +
-                step(FUSE_FALLOCATE, 0, bytesOf(fuse_fallocate_in{.fh = nextHandle, .length = 100})) +
-                step(FUSE_FSYNC, 0, bytesOf(fuse_fsync_in{.fh = nextHandle})) + step(FUSE_UNLINK, writable, name("d")) +
-                step(FUSE_GETATTR, next, bytesOf(fuse_getattr_in{})) +
-                step(FUSE_RELEASE, 0, bytesOf(fuse_release_in{.fh = nextHandle})),
+                step(FUSE_WRITE, writable, bytesOf(fuse_write_in{.fh = nextHandle, .size = 4}) + "text") +
+                step(FUSE_FALLOCATE, writable, bytesOf(fuse_fallocate_in{.fh = nextHandle, .length = 100})) +
+                step(FUSE_FSYNC, writable, bytesOf(fuse_fsync_in{.fh = nextHandle})) +
+                step(FUSE_UNLINK, writable, name("d")) + step(FUSE_GETATTR, next, bytesOf(fuse_getattr_in{})) +
+                step(FUSE_RELEASE, writable, bytesOf(fuse_release_in{.fh = nextHandle})),
             step(FUSE_MKDIR, writable, bytesOf(fuse_mkdir_in{.mode = 0700}) + name("d")) +
-                step(FUSE_RENAME, writable, bytesOf(fuse_rename_in{next}) + name("a") + name("e")) +
-                step(FUSE_LINK, next, bytesOf(fuse_link_in{writableFile}) + name("f")) +
-                step(FUSE_RENAME2, writable, bytesOf(fuse_rename2_in{.newdir = writable}) + name("d") + name("g")) +
+                step(FUSE_RENAME, writable, bytesOf(fuse_rename_in{numberOf(next)}) + name("a") + name("e")) +
+                step(FUSE_LINK, next, bytesOf(fuse_link_in{numberOf(writableFile)}) + name("f")) +
+                step(FUSE_RENAME2, writable,
+                     bytesOf(fuse_rename2_in{.newdir = numberOf(writable)}) + name("d") + name("g")) +
                 step(FUSE_RMDIR, writable, name("g")) + step(FUSE_FORGET, next, bytesOf(fuse_forget_in{1})),
             step(FUSE_SYMLINK, writable, name("d") + name("../secret")) + step(FUSE_LOOKUP, next, name("a")) +
                 step(FUSE_MKNOD, writable, bytesOf(fuse_mknod_in{.mode = S_IFIFO | 0600}) + name("e")) +
-                step(FUSE_BATCH_FORGET, 0, bytesOf(fuse_batch_forget_in{.count = 1}, fuse_forget_one{writable, 1}))};
+                step(FUSE_BATCH_FORGET, 0,
+                     bytesOf(fuse_batch_forget_in{.count = 1}, fuse_forget_one{numberOf(writable), 1}))};
 }
 
 void Fuzzer::feed(const QByteArray& input) {
@@ -94,8 +107,7 @@ void Fuzzer::feed(const QByteArray& input) {
     steps.setData(opening + input);
     steps.open(QIODevice::ReadOnly);
     for (Step asked; steps.read(reinterpret_cast<char*>(&asked), sizeof asked) == sizeof asked;) {
-        const fuse_in_header header{.opcode = asked.operation % 64u,
-                                    .nodeid = asked.node % 16u}; // few numbers mean anything
+        const fuse_in_header header{.opcode = asked.operation % 64u, .nodeid = numberOf(asked.node)};
         const QByteArray reply = files.answer(bytesOf(header) + steps.read(asked.size), asked.room * 8);
         demand(reply.size() <= asked.room * 8, "a reply fits its room");
         demand(!reply.contains(host.path().toUtf8()), "what isn't shared isn't read");

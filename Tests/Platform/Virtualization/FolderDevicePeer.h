@@ -20,13 +20,13 @@ struct Places {
     quint8 descriptors = 0, available = 64, used = 96;
 };
 
-// One that asks how large the file system is.
-inline QByteArray memoryWithARequest(bool isIndirect, Places places = {}) {
-    const QByteArray request = bytesOf(fuse_in_header{.opcode = FUSE_STATFS, .nodeid = FUSE_ROOT_ID});
-    const QByteArray chain = bytesOf(vring_desc{buffers, sizeof(fuse_in_header), VRING_DESC_F_NEXT, 1},
+inline const QByteArray howLargeItIs = bytesOf(fuse_in_header{.opcode = FUSE_STATFS, .nodeid = FUSE_ROOT_ID});
+
+inline QByteArray memoryWithARequest(bool isIndirect, Places places = {}, const QByteArray& request = howLargeItIs) {
+    const QByteArray chain = bytesOf(vring_desc{buffers, quint32(request.size()), VRING_DESC_F_NEXT, 1},
                                      vring_desc{1024, 16, VRING_DESC_F_NEXT | VRING_DESC_F_WRITE, 2},
                                      vring_desc{2048, 512, VRING_DESC_F_WRITE, 0});
-    const vring_desc indirect{buffers + sizeof(fuse_in_header), quint32(chain.size()), VRING_DESC_F_INDIRECT, 0};
+    const vring_desc indirect{buffers + quint64(request.size()), quint32(chain.size()), VRING_DESC_F_INDIRECT, 0};
     const QByteArray ring = QByteArray(places.descriptors, 0) + (isIndirect ? bytesOf(indirect) : chain);
     const QByteArray oneIsAvailable = bytesOf(quint16(0), quint16(1));
     return (ring.leftJustified(places.available, 0) + oneIsAvailable).leftJustified(buffers, 0) + request + chain;
@@ -43,7 +43,8 @@ inline void tell(const Descriptor& device, quint32 request, const QByteArray& pa
     ::sendmsg(device.get(), &message, MSG_NOSIGNAL);
 }
 
-inline bool isAnswered(const QByteArray& guestMemory, Places places) {
+inline bool isAnswered(const QByteArray& guestMemory, Places places = {},
+                       const std::shared_ptr<Platform::SharedFileSystem>& files = {}) {
     enum : quint32 {
         setMemoryTable = 5,
         setRingSize = 8,
@@ -57,7 +58,7 @@ inline bool isAnswered(const QByteArray& guestMemory, Places places) {
     int ends[2];
     ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
     const Descriptor device(ends[0]);
-    Platform::serveSharedFolders(ends[1], std::make_shared<Platform::SharedFileSystem>());
+    Platform::serveSharedFolders(ends[1], files ? files : std::make_shared<Platform::SharedFileSystem>());
 
     tell(device, setMemoryTable, bytesOf(quint64(1), vhost_memory_region{.memory_size = memorySize}), memory);
     tell(device, setRingSize, bytesOf(vhost_vring_state{1, ringSize}));
