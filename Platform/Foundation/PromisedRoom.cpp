@@ -13,7 +13,20 @@ namespace Platform {
 
 static QString folderOf(int descriptor) {
     const QString path = QFile::symLinkTarget(QStringLiteral("/proc/self/fd/%1").arg(descriptor));
-    return QFileInfo(path).isDir() ? path : QFileInfo(path).path();
+    const QString folder = QFileInfo(path).isDir() ? path : QFileInfo(path).path();
+    return folder.section(QStringLiteral("/."), 0, 0); // nobody knows a hidden one, in which something is made
+}
+
+// The subvolumes of a Btrfs drive have numbers of their own and share its room: what is mounted has one number.
+static QByteArray driveOf(int descriptor) {
+    struct statx info;
+    if (::statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_MNT_ID, &info) != 0) return {};
+    QFile mounts(QStringLiteral("/proc/self/mountinfo"));
+    const QByteArray id = QByteArray::number(quint64(info.stx_mnt_id)) + ' ';
+    const QList<QByteArray> lines = mounts.open(QFile::ReadOnly) ? mounts.readAll().split('\n') : QList<QByteArray>();
+    for (const QByteArray& line : lines)
+        if (line.startsWith(id)) return line.split(' ').value(2);
+    return QByteArray::number(info.stx_dev_major) + ':' + QByteArray::number(info.stx_dev_minor);
 }
 
 struct PromisedRoom::Drive {
@@ -22,11 +35,11 @@ struct PromisedRoom::Drive {
 
     static Drive* of(int descriptor) {
         static std::mutex mutex;
-        static auto& all = *new std::map<dev_t, Drive>; // threads that write may outlast static objects
-        struct stat info;
-        if (::fstat(descriptor, &info) != 0) return nullptr;
+        static auto& all = *new std::map<QByteArray, Drive>; // threads that write may outlast static objects
+        const QByteArray drive = driveOf(descriptor);
+        if (drive.isEmpty()) return nullptr;
         const std::lock_guard lock(mutex);
-        return &all[info.st_dev];
+        return &all[drive];
     }
     std::optional<qint64> left(int descriptor) const; // with the mutex locked
 };

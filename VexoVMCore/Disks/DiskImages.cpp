@@ -6,7 +6,6 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QFileInfo>
 #include <fcntl.h>
-#include <sys/stat.h>
 
 namespace DiskAndAPFSSnapshotEngine {
 
@@ -36,10 +35,8 @@ qint64 actualAllocatedBytes(const QString& path) { return SparseFile::size(path)
 
 static bool knowsHoles(const QString& folder) {
     try {
-        const Platform::NewFile empty(folder + QStringLiteral("/empty"), Unrecorded::unfinishedName());
-        struct stat info;
-        return ::ftruncate(empty.descriptor(), 1 << 20) == 0 && ::fstat(empty.descriptor(), &info) == 0 &&
-               info.st_blocks == 0;
+        return SparseFile::knowsHoles(
+            Platform::NewFile(folder + QStringLiteral("/empty"), Unrecorded::unfinishedName()).descriptor());
     } catch (const Platform::Error&) {
         return false;
     }

@@ -144,8 +144,8 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
         VMDiskMeter meter(work, SparseFile::size(image.path()).allocated);
         const Platform::Descriptor from(::open(QFile::encodeName(image.path()).constData(), O_RDONLY | O_CLOEXEC));
         if (!from) throw Platform::Files::Error(source, Platform::systemError());
-        if (auto room = SparseFile::shareOrPromiseRoom(from.get(), file.descriptor(), work.reserve))
-            SparseFile::fill(from.get(), file.descriptor(), *room, meter);
+        if (const auto room = SparseFile::shareOrPromiseRoom(from.get(), file.descriptor(), work))
+            SparseFile::fill(from.get(), file.descriptor(), meter);
     }
     qint64 size = ::lseek(file.descriptor(), 0, SEEK_END);
     if (size >> 30 < targetDiskSizeGB) {

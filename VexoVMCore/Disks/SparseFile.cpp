@@ -72,16 +72,61 @@ static struct stat statusOf(int file) {
     return info;
 }
 
-std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, qint64 reserve) try {
-    if (::ioctl(to, FICLONE, from) == 0) return {};
+bool knowsHoles(int emptyFile) {
+    struct stat info;
+    return ::ftruncate(emptyFile, 1 << 20) == 0 && ::fstat(emptyFile, &info) == 0 && info.st_blocks == 0;
+}
+
+// Not every file system tells its holes, and a guest may have filled its disk with zeros.
+static void forEachPiece(int file, const std::function<void(qint64 position, const char* bytes, qint64 size)>& piece) {
+    std::vector<char> buffer(256 * 1024);
+    forEachRegion(file, statusOf(file).st_size, [&](qint64 position, qint64 end, bool isData) {
+        while (isData && position < end) {
+            const ssize_t count =
+                ::pread(file, buffer.data(), size_t(qMin<qint64>(buffer.size(), end - position)), position);
+            if (count < 0 && errno == EINTR) continue;
+            if (count < 0) throw VMDiskError::cloneFailed(Platform::systemError());
+            if (count == 0)
+                throw VMDiskError::cloneFailed(
+                    vexoText("The file became shorter meanwhile.", "Dosya bu arada kısaldı."));
+            piece(position, buffer.data(), count);
+            position += count;
+        }
+    });
+}
+
+static qint64 withoutZeros(int file, const VMDiskWork& work) {
+    qint64 size = 0;
+    forEachPiece(file, [&](qint64, const char* bytes, qint64 count) {
+        if (work.stop.stop_requested()) throw VMDiskWorkStopped();
+        if (!isZero(bytes, count)) size += count;
+    });
+    return size;
+}
+
+// Of what a copy takes. Reading all of the original takes long, so only where it else wouldn't fit.
+static Platform::PromisedRoom promiseRoom(int from, int to, const VMDiskWork& work) {
     const struct stat info = statusOf(from);
-    Platform::PromisedRoom room(to, info.st_blocks * 512, reserve);
-    if (::ftruncate(to, info.st_size) != 0) throw VMDiskError::cloneFailed(Platform::systemError());
+    const qint64 allocated = info.st_blocks * 512;
+    const bool isSparse = knowsHoles(to);
+    try {
+        return {to, isSparse ? allocated : info.st_size, work.reserve};
+    } catch (const Platform::NoRoom&) {
+        if (!isSparse || allocated < info.st_size) throw;
+        return {to, withoutZeros(from, work), work.reserve};
+    }
+}
+
+std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, const VMDiskWork& work) try {
+    if (::ioctl(to, FICLONE, from) == 0) return {};
+    Platform::PromisedRoom room = promiseRoom(from, to, work);
+    room.isFilledThrough(to);
+    if (::ftruncate(to, statusOf(from).st_size) != 0) throw VMDiskError::cloneFailed(Platform::systemError());
     return room;
 } catch (const Platform::NoRoom& error) {
     if (error.left < error.needed) throw VMDiskError::cloneFailed(error.text());
     throw VMDiskError::cloneFailed(vexoText("It would leave less than {0} GB on the drive.",
-                                            "Sürücüde {0} GB'tan az yer kalırdı.", {reserve >> 30}));
+                                            "Sürücüde {0} GB'tan az yer kalırdı.", {work.reserve >> 30}));
 }
 
 // Has the drive read what comes next while the copy writes what came before.
@@ -113,32 +158,20 @@ private:
     qint64 m_next = 0, m_end = 0, m_ahead = 0;
 };
 
-void fill(int from, int to, Platform::PromisedRoom& room, VMDiskMeter& meter) {
+void fill(int from, int to, VMDiskMeter& meter) {
     const struct stat info = statusOf(from);
+    const bool isFull = info.st_blocks * 512 >= info.st_size;
     ReadAhead ahead(from);
     ahead.consumed(0);
-    std::vector<char> buffer(256 * 1024);
     Platform::Writeback writeback(to);
-    forEachRegion(from, info.st_size, [&](qint64 position, qint64 end, bool isData) {
-        while (isData && position < end) {
-            const ssize_t count =
-                ::pread(from, buffer.data(), size_t(qMin<qint64>(buffer.size(), end - position)), position);
-            if (count < 0 && errno == EINTR) continue;
-            if (count < 0) throw VMDiskError::cloneFailed(Platform::systemError());
-            if (count == 0)
-                throw VMDiskError::cloneFailed(
-                    vexoText("The file became shorter meanwhile.", "Dosya bu arada kısaldı."));
-            ahead.consumed(count);
-            // Not every file system tells its holes, and a guest may have filled its disk with zeros.
-            const bool isHole = isZero(buffer.data(), count);
-            if (!isHole) {
-                if (!write(to, buffer.data(), count, position)) throw VMDiskError::cloneFailed(Platform::systemError());
-                writeback.wrote(position, count);
-                room.wrote(count);
-            }
-            position += count;
-            meter.advance(isHole ? 0 : count); // what the original takes has no zeros in it either
+    forEachPiece(from, [&](qint64 position, const char* bytes, qint64 count) {
+        ahead.consumed(count);
+        const bool isHole = isZero(bytes, count);
+        if (!isHole) {
+            if (!write(to, bytes, count, position)) throw VMDiskError::cloneFailed(Platform::systemError());
+            writeback.wrote(position, count);
         }
+        meter.advance(isHole && !isFull ? 0 : count); // what the original takes has no zeros in it either
     });
 }
 
@@ -152,7 +185,7 @@ bool FileCopies::addIfPresent(const QString& from, const QString& to) {
     return present;
 }
 
-void FileCopies::open(qint64 reserve) {
+void FileCopies::open(const VMDiskWork& work) {
     for (const Copy& copy : m_copies)
         if (!QFileInfo::exists(copy.from)) throw VMDiskError::sourceDiskMissing(copy.from);
     for (Copy& copy : m_copies) {
@@ -162,18 +195,18 @@ void FileCopies::open(qint64 reserve) {
         if (!copy.original) throw VMDiskError::cloneFailed(Platform::systemError());
         Platform::Files::makeFolder(QFileInfo(copy.to).absolutePath());
         copy.file = std::make_unique<Platform::NewFile>(copy.to, Unrecorded::unfinishedName());
-        copy.room = SparseFile::shareOrPromiseRoom(copy.original.get(), copy.file->descriptor(), reserve);
+        copy.room = SparseFile::shareOrPromiseRoom(copy.original.get(), copy.file->descriptor(), work);
     }
 }
 
 void FileCopies::copy(const VMDiskWork& work) {
-    open(work.reserve);
+    open(work);
     qint64 total = 0;
     for (const Copy& copy : m_copies) total += SparseFile::statusOf(copy.original.get()).st_blocks * 512;
     VMDiskMeter meter(work, total);
     for (Copy& copy : m_copies) {
         const struct stat original = SparseFile::statusOf(copy.original.get());
-        copy.room ? SparseFile::fill(copy.original.get(), copy.file->descriptor(), *copy.room, meter)
+        copy.room ? SparseFile::fill(copy.original.get(), copy.file->descriptor(), meter)
                   : meter.advance(original.st_blocks * 512);
         // A saved memory knows its disks by their times, also where they are copied together.
         const timespec times[] = {original.st_atim, original.st_mtim};

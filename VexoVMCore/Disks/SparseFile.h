@@ -22,11 +22,13 @@ bool isZero(const char* bytes, qint64 size);
 // Into a new file: zeros become holes. False when it fails, and errno says why.
 bool write(int descriptor, const char* bytes, qint64 size, qint64 position);
 
+// False with FAT and exFAT, where each file takes its whole size from the beginning.
+bool knowsHoles(int emptyFile);
 // Lets an empty file share the original's blocks, as they are at one instant. Where the file system can't, it only gets
 // the original's size, and whoever copies the rest has the room for it.
-std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, qint64 reserve);
+std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, const VMDiskWork& work);
 // Then copies the rest.
-void fill(int from, int to, Platform::PromisedRoom& room, VMDiskMeter& meter);
+void fill(int from, int to, VMDiskMeter& meter);
 
 } // namespace SparseFile
 
@@ -37,7 +39,7 @@ public:
     void add(const QString& from, const QString& to);
     bool addIfPresent(const QString& from, const QString& to);
 
-    void open(qint64 reserve = 0);     // room for all of them, or for none; copying begins with it
+    void open(const VMDiskWork& work); // room for all of them, or for none; copying begins with it
     void copy(const VMDiskWork& work); // the targets are untouched so far
     void sync();                       // a copy that is to be kept reaches the disk before it gets its name
     void commit();                     // each target changes in one step

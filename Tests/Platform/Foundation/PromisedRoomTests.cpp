@@ -64,3 +64,19 @@ TEST(PromisedRoom, CountsWhatAnotherProgramWrites) {
     ASSERT_EQ(QProcess::execute("dd", {"if=/dev/zero", "of=" + file.fileName(), "bs=1M", "count=5", "status=none"}), 0);
     EXPECT_EQ(PromisedRoom::left(drive.path()), 2 << 20);
 }
+
+TEST(PromisedRoom, IsOneForAllSubvolumesOfADrive) {
+    const QTemporaryDir folder;
+    const QString image = folder.filePath("image"), drive = folder.filePath("drive");
+    const auto run = [](const QStringList& command) { return QProcess::execute(command[0], command.mid(1)) == 0; };
+    ASSERT_TRUE(QFile(image).open(QFile::WriteOnly) && QFile::resize(image, 256 << 20) && QDir().mkdir(drive));
+    ASSERT_TRUE(run({"mkfs.btrfs", "--quiet", image}));
+    if (!run({"mount", "-o", "loop", image, drive})) GTEST_SKIP() << "only root can mount one";
+    ASSERT_TRUE(run({"btrfs", "subvolume", "create", drive + "/home"}));
+    {
+        const qint64 left = *PromisedRoom::left(drive);
+        const PromisedRoom promise(drive + "/home", 20 << 20);
+        EXPECT_EQ(PromisedRoom::left(drive), left - (20 << 20));
+    }
+    EXPECT_TRUE(run({"umount", drive}));
+}

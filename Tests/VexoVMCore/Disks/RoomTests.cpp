@@ -59,6 +59,27 @@ TEST(Room, WhatCannotFitTakesNone) {
         EXPECT_GT(leastLeft(drive, [&] { EXPECT_THROW(work(), Platform::Error) << name; }), 50 * MiB) << name;
 }
 
+// Where a drive knows no holes, a disk takes its whole size there, whatever is in it.
+TEST(Room, ACopyAsksForWhatIsWrittenAndNotForZeros) {
+    const SmallDrive drive(60);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    const Machine full;
+    ASSERT_TRUE(QFile::resize(full.spec.diskImagePath(), 0));
+    Machine::write(full.spec.diskImagePath(), 0, QByteArray(20 * MiB, 'x') + QByteArray(70 * MiB, '\0'));
+    const auto clone = [&] {
+        return VMManagerService::cloneMachine(full.claim(), full.spec, QStringLiteral("Copy"), drive.path()).machine;
+    };
+    EXPECT_EQ(Machine::read(clone().diskImagePath(), 20 * MiB - 1, 2), QByteArray("x\0", 2));
+    clone();
+    QString problem;
+    try {
+        clone();
+    } catch (const Platform::Error& error) {
+        problem = error.text();
+    }
+    EXPECT_TRUE(problem.contains(u' ' + drive.path() + u':')) << qPrintable(problem); // and no hidden folder
+}
+
 TEST(Room, AnExportLeavesAloneWhatOthersWerePromised) {
     const SmallDrive drive(400);
     if (!drive) GTEST_SKIP() << "only root can mount one";
