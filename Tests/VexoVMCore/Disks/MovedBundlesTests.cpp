@@ -1,3 +1,4 @@
+#include "Platform/Virtualization/SavedState.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/MovedBundles.h"
 
@@ -53,6 +54,43 @@ TEST_F(Moved, AFolderThatAnotherRecordHasStaysItsOwn) {
     owner.bundlePath = VexoVMSettings::defaultStorageRoot() + u'/' + name;
     inventory.machines += owner;
     EXPECT_FALSE(MovedBundles::find(machine.spec, inventory));
+}
+
+// Rolled back on Monday, moved to a bigger drive on Tuesday: its disk is as old as the snapshot.
+TEST_F(Moved, AMachineThatWasRolledBackIsNoOlderCopy) {
+    const QString there = VexoVMSettings::defaultStorageRoot() + u'/' + name;
+    const QDateTime before = QDateTime::currentDateTimeUtc().addDays(-30);
+    const auto age = [&](const QString& path) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::ReadWrite) && file.setFileTime(before, QFile::FileModificationTime));
+    };
+    moveTo(VexoVMSettings::defaultStorageRoot());
+    VMMachineSpec here = machine.spec;
+    here.bundlePath = there;
+    const QString memory = here.savedStatePath();
+    for (const bool isHibernated : {false, true}) {
+        age(here.diskImagePath());
+        if (isHibernated) {
+            Machine::write(here.machineIdentifierPath(), 0, "x");
+            Machine::write(memory, 0, Machine::savedMemory());
+            Platform::SavedState::addDiskTimes(memory, {.disks = {{.source = here.diskImagePath()}}});
+            QString text = QString::fromLatin1(Platform::Files::read(memory));
+            static const QRegularExpression now(QStringLiteral("(?<=\"memory\":)\\d+"));
+            Platform::Files::replace(memory, text.replace(now, QString::number(before.toSecsSinceEpoch())).toLatin1());
+            for (const QString& file : {memory, here.machineIdentifierPath()}) age(file);
+        }
+        const auto claim = VMMachineClaim::take(there, Use::snapshot);
+        here.snapshots = {Engine::createSnapshot(claim, here, {}, {})};
+        inventory.machines[0].snapshots = here.snapshots;
+        inventory.machines[0].lastBootedAt = QDateTime::currentDateTimeUtc().addSecs(-3600);
+        const auto isOutdated = [&] {
+            const auto found = MovedBundles::find(inventory.machines[0], inventory);
+            return !found || found->isOutdated;
+        };
+        EXPECT_TRUE(isOutdated());
+        EXPECT_EQ(Engine::restoreSnapshot(claim, here.snapshots[0], here), isHibernated);
+        EXPECT_FALSE(isOutdated());
+    }
 }
 
 TEST_F(Moved, OnlyTheUsualFoldersOfAnotherHomeBecomeThisOnes) {
