@@ -14,5 +14,5 @@ bool VMNetworkBlockDisk::isSameAs(const VMNetworkBlockDisk& other) const {
     const QUrl one(nbdURL.trimmed()), another(other.nbdURL.trimmed());
     const bool isHere = isServedByItsHost();
     return isHere == other.isServedByItsHost() && (isHere || one.host() == another.host()) &&
-           one.port(defaultPort) == another.port(defaultPort) && one.path() == another.path();
+           one.port(defaultPort) == another.port(defaultPort) && one.path().mid(1) == another.path().mid(1);
 }

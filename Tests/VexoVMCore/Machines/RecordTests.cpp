@@ -209,6 +209,17 @@ TEST(Settings, AnEmptyObjectGivesTheDefaults) {
         EXPECT_THROW(Json::read<VexoVMSettings>(json), Json::Error) << json;
 }
 
+// Two machines that write to one disk ruin it.
+TEST(NetworkDisks, AreOneHoweverTheirAddressIsWritten) {
+    const std::tuple<QString, QString, bool> cases[] = {
+        {u"nbd://nas"_s, u" NBDS://NAS:10809/"_s, true},    {u"nbd://nas/a"_s, u"nbd://nas/b"_s, false},
+        {u"nbd://localhost/a"_s, u"nbd://[::1]/a"_s, true}, {u"nbd://nas/a"_s, u"nbd://nas:10810/a"_s, false},
+        {u"nbd://nas/a"_s, u"nbd://localhost/a"_s, false},
+    };
+    for (const auto& [one, another, isSame] : cases)
+        EXPECT_EQ(VMNetworkBlockDisk{.nbdURL = one}.isSameAs({.nbdURL = another}), isSame) << one.toStdString();
+}
+
 TEST(Facts, FollowTheOrderOfTheirCases) {
     EXPECT_EQ(facts(VMGuestOS::android).preferredArchitecture, VMArchitecture::x86_64QEMU);
     EXPECT_EQ(facts(VMGuestOS::other).defaultDiskSizeGB, 16);
