@@ -104,7 +104,7 @@ QCoro::Task<> VMStudioViewModel::Private::hostWillSleep() {
 
 QCoro::Task<> VMStudioViewModel::Private::sweepLeftovers() {
     co_await findMovedMachines(); // whose files are no leftovers
-    co_await work.storageRoot();  // marks it while it is there
+    co_await work.storageRoot();  // learns its drive while that is there
     // What today's inventory doesn't name may be wanted by one that couldn't be read.
     const bool isComplete =
         !studio.store.loadProblem() && studio.store.unreadParts().isEmpty() && !studio.store.keepsDamagedFile();

@@ -22,7 +22,10 @@ static QCoro::Task<> chooseFolder(VMStudioViewModel& viewModel, QString VexoVMSe
     panel.folders = true;
     const QStringList chosen = co_await viewModel.desktop.chooseFiles(panel);
     if (chosen.isEmpty()) co_return;
-    viewModel.updateSettings([&](VexoVMSettings& settings) { settings.*member = chosen.first(); });
+    viewModel.updateSettings([&](VexoVMSettings& settings) {
+        settings.*member = chosen.first();
+        if (member == &VexoVMSettings::vmStorageRootPath) settings.storageMountPoint.clear(); // its drive is this one
+    });
     viewModel.images().refreshCachedImages();
     viewModel.refreshHostCapabilities(); // another drive has other room, and may copy in another way
 }

@@ -2,11 +2,11 @@
 #include <QStringList>
 
 // The folder that somebody chose for machines. Its drive may be away, and the mount point still there: a machine made
-// in that would be hidden as soon as the drive is back. So a mark lies in the folder itself.
+// in that would be hidden as soon as the drive is back.
 namespace StorageFolder {
 
-enum class State { marked, unmarked, away };
-// Marks a folder that is new. One that was marked before, or held these machines, and now has neither, is away. Blocks.
-State look(const QString& folder, bool wasMarked, const QStringList& machines);
+// Where the folder's drive is mounted, or nothing while that is away: the folder, which held these machines, has then
+// fallen back to the drive below the one that it was on before. Blocks.
+QString mountPoint(const QString& folder, const QString& before, const QStringList& machines);
 
 } // namespace StorageFolder

@@ -6,7 +6,7 @@
 // The application's settings. A fresh record holds the defaults.
 struct VexoVMSettings {
     QString vmStorageRootPath = defaultStorageRoot();
-    QString markedStorageRoot; // the same once its mark lies in it, by which it is known
+    QString storageMountPoint; // of its drive, which may be away
     QString imagesCacheDirectory = defaultImagesCacheRoot();
     bool autoPauseOnHostSleep = true;
     bool autoHibernateOnQuit = false;
@@ -40,7 +40,7 @@ struct VexoVMSettings {
     static void fields(auto& f) {
         using S = VexoVMSettings;
         f.field("vmStorageRootPath", &S::vmStorageRootPath);
-        f.field("markedStorageRoot", &S::markedStorageRoot);
+        f.field("storageMountPoint", &S::storageMountPoint);
         f.field("imagesCacheDirectory", &S::imagesCacheDirectory);
         f.field("autoPauseOnHostSleep", &S::autoPauseOnHostSleep);
         f.field("autoHibernateOnQuit", &S::autoHibernateOnQuit);

@@ -46,6 +46,8 @@ TEST(Disks, ADriveThatIsAwayGetsNoMachineBelowItsMountPoint) {
     EXPECT_EQ(make(), VexoVMSettings::defaultStorageRoot());
     EXPECT_TRUE(studio.error().startsWith("The storage folder " + drive.path() + " can't be reached"));
     EXPECT_TRUE(QDir(drive.path()).isEmpty(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot));
+    drive.plugIn(); // another one in its place, or the same after it was erased
+    EXPECT_EQ(make(), drive.path());
     EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
 }
 

@@ -52,7 +52,7 @@ QCoro::Task<> VMStudioViewModel::Private::findMovedMachines() {
 
 QCoro::Task<> VMStudioViewModel::Private::storageFolderChanged() {
     co_await findMovedMachines();
-    co_await work.storageRoot(); // marks it while it is there
+    co_await work.storageRoot(); // learns its drive while that is there
     const QString chosen = QDir::cleanPath(studio.settings->vmStorageRootPath);
     QList<VMMachineSpec> others = *studio.machines;
     others.removeIf([&](const VMMachineSpec& machine) { return folderOf(machine) == chosen; });

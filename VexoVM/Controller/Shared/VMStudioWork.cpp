@@ -156,11 +156,13 @@ QCoro::Task<QString> VMStudioWork::storageRoot() {
     QStringList machines;
     for (const VMMachineSpec& machine : *m_studio.machines)
         if (QFileInfo(QDir::cleanPath(machine.bundlePath)).path() == chosen) machines << machine.bundlePath;
-    const bool wasMarked = m_studio.settings->markedStorageRoot == chosen;
-    const auto state = co_await Platform::inBackground(StorageFolder::look, chosen, wasMarked, machines);
-    if (state == StorageFolder::State::marked)
-        m_studio.updateSettings([&](VexoVMSettings& settings) { settings.markedStorageRoot = chosen; });
-    co_return state == StorageFolder::State::away ? usual : chosen;
+    const QString mountPoint = co_await Platform::inBackground(StorageFolder::mountPoint, chosen,
+                                                               m_studio.settings->storageMountPoint, machines);
+    if (mountPoint.isEmpty()) co_return usual;
+    m_studio.updateSettings([&](VexoVMSettings& settings) {
+        if (QDir::cleanPath(settings.vmStorageRootPath) == chosen) settings.storageMountPoint = mountPoint;
+    });
+    co_return chosen;
 }
 
 QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
