@@ -191,7 +191,8 @@ peer = socket.create_connection(('127.0.0.1', ${URL##*:}))
 peer.sendall(b'POST /v1/upload?token=$TOKEN HTTP/1.1\r\nContent-Length: 10\r\n\r\nhalf')
 peer.shutdown(socket.SHUT_WR)
 print(peer.recv(12).decode())")sh"),
-              "HTTP/1.1 400");
+              "")
+        << "an agent would take it for refused, and never send it again";
     EXPECT_TRUE(received.isEmpty());
     EXPECT_TRUE(eventually([&] { return inboxNames().isEmpty(); }));
 }

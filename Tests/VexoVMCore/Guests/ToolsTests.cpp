@@ -1,5 +1,6 @@
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/PromisedRoom.h"
+#include "Tests/Support/Checkout.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Guests/TestBridge.h"
@@ -156,6 +157,7 @@ TEST_F(Tools, TheDropDiscKeepsNamesApartAndCarriesSoundTools) {
     EXPECT_EQ(shell("cd disc; cat Ödev.txt *-Ödev.txt *-VexoTools/mine; ls VexoTools | wc -l"), "1\n2\n3\n7");
     shell("cd disc/VexoTools; for s in *.sh *.command; do test -x $s; bash -n $s; done; grep -q $TOKEN *.ps1;"
           "! grep -v $'\\r$' *.bat");
+    EXPECT_EQ(shell(inCheckout("Tests/VexoVMCore/Guests/check-powershell") + " disc/VexoTools/*.ps1"), "");
 }
 
 } // namespace

@@ -34,7 +34,8 @@ VMGuestDropBridgeServer::VMGuestDropBridgeServer(const QString& stagingRoot, con
 
 static std::optional<Platform::Http::Reply> wordedForGuests(const Platform::Http::Refusal& refusal) {
     using enum Platform::Http::Refusal::Kind;
-    if (refusal.kind == headCutOff) return {};
+    // What breaks off, as when a guest is paused, comes again. An answer would be the last word on it.
+    if (refusal.kind == headCutOff || refusal.kind == bodyCutOff) return {};
     return Platform::Http::Reply::text(refusal.status(),
                                        refusal.kind == bodyTooLarge ? u"File too large"_s : refusal.text());
 }
