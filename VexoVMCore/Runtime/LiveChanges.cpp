@@ -18,14 +18,15 @@ QCoro::Task<> VMRuntimeController::ActiveSession::attachImage(QString path, Disc
         throw VZConfigError::invalidConfiguration(
             vexoText("XHCI USB controller is disabled on this VM.", "Bu VM'de XHCI USB denetleyicisi kapalı."));
     const QString image = co_await m_machine->attachImage({.source = path});
-    const auto earlier = std::ranges::find(m_hotPlugged, Disc::chosen, &HotPlugged::kind);
-    QString replaced; // by ours nothing is: the guest may be reading it
-    if (kind == Disc::chosen && earlier != m_hotPlugged.end()) {
-        replaced = earlier->image;
-        m_hotPlugged.erase(earlier);
-    }
     m_hotPlugged.append({image, path, kind});
-    if (!replaced.isEmpty()) co_await Failure::of(m_machine->detachImage(replaced));
+    // The guest may still be reading the one before of ours. But each takes room on this computer until it is out, and
+    // with too many QEMU adds a hub, without which saved memory can't be loaded.
+    const qsizetype most = kind == Disc::chosen ? 1 : 2;
+    if (std::ranges::count(m_hotPlugged, kind, &HotPlugged::kind) > most) {
+        const auto oldest = std::ranges::find(m_hotPlugged, kind, &HotPlugged::kind);
+        const QString replaced = m_hotPlugged.takeAt(oldest - m_hotPlugged.begin()).image;
+        co_await Failure::of(m_machine->detachImage(replaced));
+    }
     report(u"Hot-plugged ISO: "_s + QFileInfo(path).fileName());
 }
 

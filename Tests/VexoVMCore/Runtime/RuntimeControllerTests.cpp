@@ -119,7 +119,7 @@ TEST_P(EitherArchitecture, servesItsPortsAndGoesOnAfterHibernation) {
         EXPECT_TRUE(eventually(
             [&] { return await(controller.refreshGuestIPAddresses({machine.spec})).value(runtime.id) == address; }));
 
-        // One image at a time, and none that can't be opened takes its place. Ours take nobody's.
+        // One image at a time, and none that can't be opened takes its place. Ours take only our oldest one's.
         const auto plugged = [&] { return runtime.reports.last().hotPluggedISOName; };
         const auto image = [&](const QString& name) {
             Platform::Files::replace(machine.folder.filePath(name), name.toLatin1().leftJustified(4096));
@@ -137,11 +137,20 @@ TEST_P(EitherArchitecture, servesItsPortsAndGoesOnAfterHibernation) {
                         .run(u"until head -qc 10 /dev/sd* 2>/dev/null | grep -q drop; do sleep 1; done;"
                              u"head -qc 10 /dev/sd* | grep -o second.iso"_s)
                         .endsWith(u"second.iso"_s));
-        await(controller.detachHotPlugISO(runtime.id));
+        for (int i = 0; i < 2; ++i)
+            await(controller.attachHotPlugISO(runtime.id, image(u"later.iso"_s), VMEngine::Disc::ours));
+        EXPECT_TRUE(
+            runtime
+                .run(
+                    u"until [ $(head -qc 10 /dev/sd* 2>/dev/null | grep -oE 'drop|later' | tr -d '\\n') = laterlater ];"
+                    u"do sleep 1; done; head -qc 10 /dev/sd* | grep -o second.iso"_s)
+                .endsWith(u"second.iso"_s));
+        for (int i = 0; i < 2; ++i) await(controller.detachHotPlugISO(runtime.id));
         EXPECT_EQ(plugged(), u"second.iso"_s);
         await(controller.detachHotPlugISO(runtime.id));
         EXPECT_EQ(plugged(), std::nullopt);
-        for (const auto name : {"first.iso", "second.iso", "drop.iso"}) QFile::remove(machine.folder.filePath(name));
+        for (const auto name : {"first.iso", "second.iso", "drop.iso", "later.iso"})
+            QFile::remove(machine.folder.filePath(name));
         machine.spec.sharedFolders = {{.hostPath = u"/nowhere"_s}, {.hostPath = machine.folder.path()}};
         EXPECT_EQ(await(controller.hotSyncSharedFolders(machine.spec)), 1);
         machine.spec.sharedFolders = {};
