@@ -104,7 +104,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<> setUpBeforeStart(QUuid id, Asker by);
     QCoro::Task<> prepareDisk(QUuid id);
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
-    void mustOwnNetworkDisks(const VMMachineSpec& machine) const; // throws when another machine writes to one
+    QCoro::Task<> mustOwnNetworkDisks(QUuid id) const; // throws when another machine writes to one
     void warnOfMemory(const VMMachineSpec& machine);
     // An ordinary screen would show such a machine's texts at half their size.
     bool isShownHiDPI(const VMMachineSpec& machine) const { return machine.retinaHiDPI && studio.desktop.isHiDPI(); }

@@ -58,7 +58,6 @@ TEST(Disks, OneInTheNetworkBelongsToTheMachineThatHasItInItsMemory) {
         state.machines[1].nbdDisks[0].nbdURL = "NBD://127.0.0.1:10809/data ";
         Files::replace(state.machines[0].savedStatePath(), "memory");
     });
-    ASSERT_TRUE(eventually([&] { return studio->status(studio.id(0)).state == VMRunState::hibernated; }));
     EXPECT_FALSE(studio.request(studio->startMachine(studio.id(1), {.headless = true})));
     EXPECT_TRUE(studio.error().startsWith("'db' is using the disk nbd://localhost/data."))
         << qPrintable(studio.error());

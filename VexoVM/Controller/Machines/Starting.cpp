@@ -141,6 +141,7 @@ Operation VMStudioViewModel::Private::startFromRest(QUuid id, StartOptions optio
     co_await studio.disks().renewForeignFirmware(id, options.givesUpMemory);
     if (!options.burner) co_await prepareDisk(id);
     co_await studio.hostIsKnown();
+    if (!options.burner) co_await mustOwnNetworkDisks(id); // nothing waits between this and the engine
     if (isForcedOff) throw Declined();
     try {
         co_return co_await boot(id, options);
@@ -221,24 +222,38 @@ void VMStudioViewModel::Private::diskHasGrown(const QUuid& id, const Growth& gro
                 id);
 }
 
+// The address of a network disk that both write to; none when there isn't any.
+static QString sharedNetworkDisk(const VMMachineSpec& one, const VMMachineSpec& other) {
+    for (const VMNetworkBlockDisk& disk : one.nbdDisks)
+        for (const VMNetworkBlockDisk& its : other.nbdDisks)
+            if (!disk.readOnly && !its.readOnly && disk.isSameAs(its)) return its.nbdURL.trimmed();
+    return {};
+}
+
 // A disk in the network belongs to one guest that writes to it, as a file does. One that is hibernated still has parts
-// of its file systems in memory.
-void VMStudioViewModel::Private::mustOwnNetworkDisks(const VMMachineSpec& machine) const {
-    const auto isWriter = [&](const VMMachineSpec& other) {
-        const bool isBurner = studio.status(other.id).isBurnerSession;
-        return (studio.engine(other.id).isRunning(other.id) && !isBurner) || studio.runStates.hasSavedMemory(other.id);
-    };
-    for (const VMMachineSpec& other : *studio.machines) {
-        if (other.id == machine.id || !isWriter(other)) continue;
-        for (const VMNetworkBlockDisk& disk : machine.nbdDisks)
-            for (const VMNetworkBlockDisk& its : other.nbdDisks)
-                if (!disk.readOnly && !its.readOnly && disk.isSameAs(its))
-                    throw Platform::Error(vexoText(
-                        "'{0}' is using the disk {1}. Two machines that write to one disk destroy what is on it: "
-                        "remove it from one of them, or attach it read-only.",
-                        "'{0}' şu diski kullanıyor: {1}. Aynı diske yazan iki makine üzerindekileri bozar: diski "
-                        "birinden kaldırın ya da salt okunur bağlayın.",
-                        {other.name, its.nbdURL.trimmed()}));
+// of its file systems in memory, of which a studio that was just launched may not know yet.
+QCoro::Task<> VMStudioViewModel::Private::mustOwnNetworkDisks(QUuid id) const {
+    const VMMachineSpec machine = studio.requireMachine(id);
+    QList<VMMachineSpec> others = *studio.machines;
+    others.removeIf(
+        [&](const VMMachineSpec& other) { return other.id == id || sharedNetworkDisk(machine, other).isEmpty(); });
+    if (others.isEmpty()) co_return;
+    const auto hibernated = co_await Platform::inBackground([others] {
+        QSet<QUuid> hibernated;
+        for (const VMMachineSpec& other : others)
+            if (Platform::driveAnswers(QFileInfo(other.bundlePath).path()) && other.hasHibernatedState())
+                hibernated += other.id;
+        return hibernated;
+    });
+    for (const VMMachineSpec& other : std::as_const(others)) {
+        const bool runs = studio.engine(other.id).isRunning(other.id) && !studio.status(other.id).isBurnerSession;
+        if (!runs && !hibernated.contains(other.id)) continue;
+        throw Platform::Error(
+            vexoText("'{0}' is using the disk {1}. Two machines that write to one disk destroy what is on it: "
+                     "remove it from one of them, or attach it read-only.",
+                     "'{0}' şu diski kullanıyor: {1}. Aynı diske yazan iki makine üzerindekileri bozar: diski "
+                     "birinden kaldırın ya da salt okunur bağlayın.",
+                     {other.name, sharedNetworkDisk(machine, other)}));
     }
 }
 
@@ -327,7 +342,6 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     machine.retinaHiDPI = isShownHiDPI(machine);
     const bool cantOpenWindow = !studio.abilities(machine).consoleWindow && !Platform::hasDisplay(); // QEMU's own
     const bool isHeadless = cantOpenWindow || options.headless.value_or(machine.headlessByDefault);
-    if (!options.burner) mustOwnNetworkDisks(machine);
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine, options.by);
 
