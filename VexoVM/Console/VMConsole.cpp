@@ -38,8 +38,7 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
 
 void VMConsole::show(const Notice& notice) {
     ui.notice = notice;
-    constexpr int shortText = 80;
-    m_noticeEnds.start(notice.isError() || notice.text.size() > shortText ? 8000 : 4000); // longer to read, and to hear
+    m_noticeEnds.start(notice.isInFront() ? 8000 : 4000); // longer to read, and to hear
 }
 
 void VMConsole::showWhatHolds() {

@@ -40,7 +40,7 @@ struct VMConsoleUIState {
         QString text;
         Tone tone = success;
         std::function<bool()> holds = {}; // given: it goes when this is no longer so
-        bool isError() const { return tone == problem; }
+        bool isInFront() const { return tone == problem || text.size() > 80; } // else it fits into the toolbar
     };
 
     Platform::Published<bool> captureKeys{true}; // the desktop's own shortcuts go to the guest too

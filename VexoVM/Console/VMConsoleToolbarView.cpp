@@ -8,13 +8,13 @@ using namespace UI;
 static View notice(VMConsole& console) {
     return Component([&console] {
         const auto notice = console.ui.notice.get();
-        return when(notice && !notice->isError(), [&] {
+        return when(notice && !notice->isInFront(), [&] {
             const bool isSuccess = notice->tone == VMConsoleUIState::Notice::success;
             return Text(notice->text)
                 .font(TextStyle::Caption2)
                 .monospaced()
                 .foreground(isSuccess ? VexoGlassTokens::success : VexoGlassTokens::textPrimary)
-                .lineLimit(1)
+                .lineLimit(2)
                 .frame({.maxWidth = 480, .align = Trailing})
                 .tooltip(notice->text)
                 .accessible({}, {}, QAccessible::Notification);

@@ -40,14 +40,18 @@ static View dropOverlay(const VMConsole& console) {
         .padding(14);
 }
 
-// In front of the guest's screen: where dropped files go, and what went wrong.
+// In front of the guest's screen: where dropped files go, what went wrong, and what is long.
 static View overlay(const VMConsole& console) {
     const auto notice = console.ui.notice.get();
     return Layers(Top,
                   {
                       when(console.ui.isDropTargeted.get(), [&] { return dropOverlay(console); }),
-                      when(notice && notice->isError(),
-                           [&] { return VexoToastBanner(notice->text, true).frame({.maxWidth = 720}).padding(16); }),
+                      when(notice && notice->isInFront(),
+                           [&] {
+                               return VexoToastBanner(notice->text, notice->tone != notice->success)
+                                   .frame({.maxWidth = 720})
+                                   .padding(16);
+                           }),
                   })
         .fillBoth(Top);
 }
@@ -75,7 +79,7 @@ static void leaveDrawer(VMConsole& console) {
 View VMConsoleWindowView(VMConsole& console) {
     const auto isOverlaid = [&console] {
         const auto notice = console.ui.notice.get();
-        return console.ui.isDropTargeted.get() || (notice && notice->isError());
+        return console.ui.isDropTargeted.get() || (notice && notice->isInFront());
     };
     return Column(0, {
                          VMConsoleToolbarView(console),

@@ -119,7 +119,8 @@ protected:
 private:
     void paintGuest(QPainter& painter, QPaintEvent* event) {
         const QRect picture = m_picture.toAlignedRect();
-        for (const QRect& rect : event->region().subtracted(picture)) painter.fillRect(rect, Qt::black);
+        const QRect inside = picture.adjusted(1, 1, -1, -1); // its edge may lie between two whole coordinates
+        for (const QRect& rect : event->region().subtracted(inside)) painter.fillRect(rect, Qt::black);
         if (!m_bridge.display()) return painter.fillRect(picture, Qt::black);
         m_bridge.display()->draw([&](const QImage& image) {
             if (image.isNull()) return painter.fillRect(picture, Qt::black);
