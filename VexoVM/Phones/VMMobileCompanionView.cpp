@@ -146,10 +146,10 @@ View networkAndAccessCard(VMStudioViewModel& studio) {
         return VexoTitledCard(
             {.title = vexoText("LAN, mDNS & Tailscale Endpoint", "LAN, mDNS & Tailscale Adresi"), .symbol = "network"},
             {lanAddresses(phones.mobileBridgeStatus->lanAddresses),
+             VexoField(vexoText("Optional Tailscale / Custom Host", "Opsiyonel Tailscale / Özel Adres"),
+                       "100.x.y.z / studio.tailnet.ts.net", form.field(&BridgeAddressDraft::host)),
              Row(10, Bottom,
-                 {VexoField(vexoText("Optional Tailscale / Custom Host", "Opsiyonel Tailscale / Özel Adres"),
-                            "100.x.y.z / studio.tailnet.ts.net", form.field(&BridgeAddressDraft::host)),
-                  VexoField(vexoText("Port", "Port"), "49290", form.field(&BridgeAddressDraft::port)).width(84),
+                 {VexoField(vexoText("Port", "Port"), "49290", form.field(&BridgeAddressDraft::port)).width(84),
                   VexoButton(vexoText("Apply", "Uygula"), {}, apply).fixedSize()})});
     };
     return Component([&studio, card] {
