@@ -79,10 +79,11 @@ QString VMStudioGuests::reasonOf(const VMGuestExecResult& result) {
 static QString clockCommand(VMGuestOS guestOS) {
     switch (guestOS) {
     case VMGuestOS::linux: return "sudo -n date -s \"@$(cat /sys/class/rtc/rtc0/since_epoch)\"";
-    case VMGuestOS::windows:
-        return QStringLiteral("powershell -NoProfile -Command "
-                              "\"Set-Date ([DateTimeOffset]::FromUnixTimeSeconds(%1).LocalDateTime)\"")
-            .arg(QDateTime::currentSecsSinceEpoch());
+    case VMGuestOS::windows: // there the shell alone takes seconds to start
+        return QStringLiteral(
+                   "powershell -NoProfile -Command \"Set-Date ([DateTimeOffset]::FromUnixTimeMilliseconds(%1)"
+                   ".Add((Get-Date) - [Diagnostics.Process]::GetCurrentProcess().StartTime).LocalDateTime)\"")
+            .arg(QDateTime::currentMSecsSinceEpoch());
     default: return {};
     }
 }
