@@ -2,18 +2,18 @@
 // way back from there, so a call that loses the server is left by a jump, and later ones don't reach it: the guest runs
 // on without a window, and can be shut down.
 #include <csetjmp>
+#include <cstdlib>
 #include <dlfcn.h>
+#include <unistd.h>
 
 namespace {
 
 thread_local jmp_buf* wayOut = nullptr; // of the innermost call
 bool hasEnded = false;
 
-// These libraries were loaded later, and are known only to those who use them.
-template<class F> F* inLibraryOf(const void* caller, const char* name) {
-    Dl_info info{};
-    ::dladdr(caller, &info);
-    return reinterpret_cast<F*>(::dlsym(::dlopen(info.dli_fname, RTLD_LAZY | RTLD_NOLOAD), name));
+// These libraries were loaded later, for QEMU's window alone.
+template<class F> F* inLibrary(const char* library, const char* name) {
+    return reinterpret_cast<F*>(::dlsym(::dlopen(library, RTLD_LAZY | RTLD_NOLOAD), name));
 }
 
 } // namespace
@@ -21,8 +21,10 @@ template<class F> F* inLibraryOf(const void* caller, const char* name) {
 #define INSTEAD extern "C" __attribute__((visibility("default")))
 
 INSTEAD int _XIOError(void* display) {
-    if (!wayOut) return inLibraryOf<int(void*)>(__builtin_return_address(0), __func__)(display);
+    if (!wayOut) return inLibrary<int(void*)>("libX11.so.6", __func__)(display);
     hasEnded = true;
+    // What this call had locked stays so, and libraries that clear up at the exit would wait for it for ever.
+    ::on_exit([](int status, void*) { ::_exit(status); }, nullptr);
     ::longjmp(*wayOut, 1);
 }
 
@@ -30,7 +32,7 @@ INSTEAD int _XIOError(void* display) {
 #define UNTIL_THE_END(function)                                                                                        \
     INSTEAD long function(long a, long b, long c, long d, long e, long f) {                                            \
         static long (*own)(long, long, long, long, long, long) = nullptr;                                              \
-        if (!own) own = inLibraryOf<long(long, long, long, long, long, long)>(__builtin_return_address(0), #function); \
+        if (!own) own = inLibrary<long(long, long, long, long, long, long)>("libSDL2-2.0.so.0", #function);            \
         jmp_buf here;                                                                                                  \
         jmp_buf* const outer = wayOut;                                                                                 \
         long result = 0;                                                                                               \

@@ -216,16 +216,20 @@ TEST_F(QEMUEngine, StoppingAllEndsGuestsThatDoNotListen) {
 }
 
 // As when a session ends without a word: the guest is still to be shut down.
-TEST_F(QEMUEngine, AGuestOutlivesTheScreenThatShowsIt) {
-    XServer screen;
-    start({});
-    QTest::qWait(2000); // it draws
-    screen.crash();
-    QTest::qWait(2000);
-    await(engine.pause(machine.id));
-    await(engine.resume(machine.id));
-    EXPECT_EQ(last.state, VMRunState::running);
-    qunsetenv("DISPLAY");
+TEST_F(QEMUEngine, AGuestOutlivesTheScreenThatShowsItAndEndsInPeace) {
+    machine.isoInstallerPath = tinyDisc();
+    for (const bool crashes : {false, true}) {
+        XServer screen;
+        console.clear();
+        start({});
+        ASSERT_TRUE(shows("Ready at"));
+        if (crashes) screen.crash();
+        QTest::qWait(1000);
+        engine.sendSerialLine(machine.id, "echo o >/proc/sysrq-trigger");
+        EXPECT_TRUE(ends());
+        EXPECT_EQ(last.state, VMRunState::stopped) << last.lastErrorMessage.value_or(QString()).toStdString();
+        qunsetenv("DISPLAY");
+    }
 }
 
 TEST_F(QEMUEngine, AMachineThatDoesNotRunIsLeftAlone) {
