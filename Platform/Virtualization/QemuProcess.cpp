@@ -169,9 +169,11 @@ QCoro::Task<> QemuProcess::pass(QString name, int descriptor) {
     }
 }
 
-QCoro::Task<> QemuProcess::wake() {
+QCoro::Task<bool> QemuProcess::wake() {
     const QJsonValue status = co_await command(u"query-status"_s);
-    if (status["status"_L1] == "suspended"_L1) co_await command(u"system_wakeup"_s);
+    if (status["status"_L1] != "suspended"_L1) co_return false;
+    co_await command(u"system_wakeup"_s);
+    co_return true;
 }
 
 QCoro::Task<> QemuProcess::pressPowerButton() {

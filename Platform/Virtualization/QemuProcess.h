@@ -40,9 +40,8 @@ public:
     QCoro::Task<> pass(QString name, int descriptor);
     QCoro::Task<QString> version(); // "7.2.22": the running one's, which an update may have replaced
 
-    // A guest that sleeps hears neither its power button nor anything else, and one that is saved like that never
-    // wakes.
-    QCoro::Task<> wake();
+    // A guest that sleeps hears neither its power button nor anything else.
+    QCoro::Task<bool> wake(); // whether it slept
     QCoro::Task<> pressPowerButton();
 
     // Plugs disks in the network into the buses named, and returns those that are left out, with the reason.

@@ -37,7 +37,6 @@ static void syncDisks(const MachineConfiguration& configuration) {
 }
 
 QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName, PromisedRoom room) {
-    co_await process->wake();
     co_await process->cancelDiskCopy();
     SavedState saved = *m_description;
     saved.qemu = co_await process->version();
@@ -57,13 +56,19 @@ QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draft
         const auto writing = inBackground([writer, stop = ahead.get_token()] { writer->writeAhead(stop); });
         // QEMU writes out what the host still holds of the disks when it stops its guest, and answers nobody meanwhile.
         const auto syncing = inBackground(syncDisks, m_configuration);
-        if (m_hasShare) co_await process->command(u"cont"_s);
+        if (m_hasShare) {
+            co_await process->command(u"cont"_s);
+            co_await process->wake();
+        }
         co_await unplugUnsavable(process);
         co_await syncing;
         ahead.request_stop();
         co_await writing;
     }
-    co_await process->command(u"stop"_s);
+    // It may sleep by now. QEMU would save it as awake, and no key would ever wake it.
+    do {
+        co_await process->command(u"stop"_s);
+    } while (co_await process->wake());
     co_await process->saveDevices(writer->devices());
     co_await inBackground([writer, disks = m_configuration] {
         syncDisks(disks); // after a power cut it would come back to disks that lack what the guest had written

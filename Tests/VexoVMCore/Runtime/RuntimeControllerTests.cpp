@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestDisplay.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
@@ -14,6 +15,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/input-event-codes.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -431,20 +433,26 @@ TEST(Quitting, savesWhatThereIsRoomFor) {
     EXPECT_TRUE(machines[1].spec.hasHibernatedState());
 }
 
-// QEMU would save it as awake, and no key would ever wake it. By hand, on an idle computer: nothing tells here when the
-// guest has fallen asleep.
-TEST(SleepingGuest, DISABLED_wakesToBeSaved) {
+// QEMU would save it as awake, and no key would ever wake it.
+TEST(SleepingGuest, wakesAfterItsHibernation) {
     const Machine machine(VMArchitecture::x86_64QEMU);
     Runtime runtime(machine);
     await(runtime.controller.start(machine.spec, {}));
     ASSERT_TRUE(runtime.shows(u"Ready at"_s));
-    runtime.run(u"echo 7 >/proc/sys/kernel/printk; echo N >/sys/module/printk/parameters/console_suspend"_s);
+    // Of itself this kernel doesn't always outlive that its drivers wake: they go first.
+    runtime.run(u"echo 7 >/proc/sys/kernel/printk; echo N >/sys/module/printk/parameters/console_suspend; "
+                u"for device in /sys/bus/pci/drivers/*/0000:*; do echo ${device##*/} >${device%/*}/unbind; done"_s);
     runtime.controller.sendSerialLine(runtime.id, u"echo mem >/sys/power/state"_s);
     ASSERT_TRUE(runtime.shows(u"sleep state S3"_s));
-    eventually([] { return false; }, 10); // a busy host takes its time with the rest of the way
+    eventually([] { return false; }, 3); // on a busy host it still falls asleep then, and does so after its return
     await(runtime.controller.hibernate(runtime.id));
     ASSERT_TRUE(await(runtime.controller.start(machine.spec, {})).hasResumed);
-    EXPECT_EQ(runtime.run(u"echo aw''ake"_s), u"awake"_s);
+    const auto display = await(runtime.controller.virtualMachine(runtime.id)->openDisplay());
+    runtime.controller.sendSerialLine(runtime.id, u"echo aw''ake"_s);
+    const auto isAwake = [&] { return runtime.controller.serialOutput(runtime.id).contains(u"awake"_s); };
+    for (int second = 0; second < 120 && !eventually(isAwake, 1); ++second)
+        for (const bool pressed : {true, false}) display->key(KEY_LEFTSHIFT, pressed);
+    EXPECT_TRUE(isAwake());
 }
 
 // None of these guests gets far: it's about what is left when something goes wrong.
