@@ -263,6 +263,8 @@ QStringList patterns(const QStringList& extensions) {
 WidgetDesktop::WidgetDesktop() {
     CompositorHints::begin();
     Platform::roomForOtherPrograms = UI::roomForOtherPrograms;
+    // QEMU's own windows would insist on X11, whose pixels are tiny where the desktop's scale isn't a whole number.
+    if (isUnderWayland() && !qEnvironmentVariableIsSet("SDL_VIDEODRIVER")) qputenv("SDL_VIDEODRIVER", "wayland,x11");
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] { ++m_clipboardChanges; });
 }
 
