@@ -30,8 +30,7 @@ QSize roomForOtherPrograms() {
     const QScreen* screen = QGuiApplication::primaryScreen();
     const QSize room = roomOn(screen).size().shrunkBy(usualFrame);
     if (!isUnderWayland()) return room * screen->devicePixelRatio();
-    // There they have windows of X11, which GNOME enlarges as it does ours. QEMU's begins in the middle, and then grows
-    // to the right and downwards.
+    // QEMU's window begins in the middle, and then grows to the right and downwards.
     constexpr QSize begins(640, 480);
     return CompositorHints::keepsWindowsInSight() ? room : (room + begins) / 2;
 }
@@ -50,6 +49,10 @@ private:
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() == QEvent::Show || event->type() == QEvent::ScreenChangeInternal) follow();
         if (event->type() == QEvent::Show && !event->spontaneous()) comeIntoSight();
+        // GNOME gives a window that it had maximised a size of its own, which arrives after the state.
+        if (event->type() == QEvent::WindowStateChange) m_awaitsSize = true;
+        if (event->type() == QEvent::Resize && std::exchange(m_awaitsSize, false))
+            QMetaObject::invokeMethod(this, &ScreenFit::fit, Qt::QueuedConnection);
         return false;
     }
     void follow() {
@@ -82,6 +85,7 @@ private:
     }
     QWidget& m_window;
     const QSize m_least;
+    bool m_awaitsSize = false;
     QMetaObject::Connection m_resolution;
 };
 

@@ -257,4 +257,17 @@ TEST(WidgetDesktop, AWindowThatWasLeftAtTheEndOfALargerScreenComesIntoSight) {
     EXPECT_GT(window.geometry().top(), screen.top() + 30) << "its title bar needs room too";
 }
 
+// GNOME maximises one that hardly fits, and later gives it a size that is too large.
+TEST(WidgetDesktop, AWindowThatWasMaximisedReturnsToASizeThatFits) {
+    const int room = QGuiApplication::primaryScreen()->availableGeometry().height();
+    QWidget window;
+    UI::keepWithinScreen(&window, {200, 100});
+    window.showMaximized();
+    QCoreApplication::processEvents();
+    window.showNormal();
+    window.resize(400, room + 20);
+    EXPECT_TRUE(eventually([&] { return window.width() == 400 && window.height() < room; }))
+        << window.width() << " x " << window.height();
+}
+
 } // namespace
