@@ -18,12 +18,15 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     , bridge(actions.desktop) {
     // What goes wrong with this machine is told here too, once.
     m_problem = std::make_unique<Platform::Observation>([this, told = quint64(0)]() mutable {
-        const auto isOurs = [this](const VMNews& news) {
-            return news.kind == VMNews::problem && news.machine == session.vmID;
-        };
-        const QList<VMNews>& news = this->actions.news.all();
-        const auto latest = std::find_if(news.rbegin(), news.rend(), isOurs);
-        if (latest != news.rend() && std::exchange(told, latest->id) != latest->id) tellError(latest->text);
+        QStringList untold;
+        quint64 latest = told;
+        for (const VMNews& news : this->actions.news.all()) {
+            if (news.kind != VMNews::problem || news.machine != session.vmID || news.id <= told) continue;
+            untold << news.text;
+            latest = qMax(latest, news.id);
+        }
+        told = latest;
+        if (!untold.isEmpty()) tellError(untold.join(u'\n'));
     });
     m_noticeEnds.setSingleShot(true);
     m_noticeEnds.callOnTimeout([this] { showWhatHolds(); });

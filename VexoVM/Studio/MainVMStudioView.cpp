@@ -126,7 +126,7 @@ static View newsText(const VMNews& news) {
     });
 }
 
-static View newsLine(VMStudioViewModel& viewModel, const VMNews& news) {
+static View newsLine(VMStudioViewModel& viewModel, const VMNews& news, const View& text) {
     const auto percent = [&] {
         return Text(vexoText("{0}%", "%{0}", {*news.percent})).font(12.5, QFont::Medium).monospaced().fixedSize();
     };
@@ -136,30 +136,31 @@ static View newsLine(VMStudioViewModel& viewModel, const VMNews& news) {
             .with(plainButton())
             .foreground(faded(Qt::white, 0.75));
     };
-    return onCard(
-        Row(10, {symbolOf(news.kind), newsText(news), when(news.percent.has_value(), percent),
-                 when(news.action.has_value(), [&] { return VexoButton(news.action->title, {}, news.action->run); }),
-                 when(news.kind != VMNews::work, close)})); // its end takes that away
+    return Row(10, {symbolOf(news.kind), text, when(news.percent.has_value(), percent),
+                    when(news.action.has_value(), [&] { return VexoButton(news.action->title, {}, news.action->run); }),
+                    when(news.kind != VMNews::work, close)}); // its end takes that away
+}
+
+static View allNews(VMStudioViewModel& viewModel) {
+    const auto line = [&](const VMNews& news) { return newsLine(viewModel, news, newsText(news).fillWidth(Leading)); };
+    const View lines = Column(14, each(viewModel.news.all(), &VMNews::id, line)).padding(14);
+    return Scroll({.followsEnd = true}, lines).frame({.width = 720, .maxHeight = 520});
 }
 
 // The newest stand lowest, and older ones come back when those are gone.
 static View news(VMStudioViewModel& viewModel) {
-    constexpr qsizetype fitsAnyWindow = 8;
-    return Component([&viewModel](Published<bool>& showsAll) {
-        const QList<VMNews>& all = viewModel.news.all();
+    return Component([&viewModel] {
         const QList<VMNews> latest = viewModel.news.latest();
-        const qsizetype others = all.size() - latest.size();
-        const bool isLong = others > 0 && showsAll.get();
-        const auto count = [&] {
-            return onCard(Text(isLong ? vexoText("Close", "Kapat")
-                                      : vexoText("and {0} more", "ve {0} tane daha", {others}))
+        const qsizetype others = viewModel.news.all().size() - latest.size();
+        const View count = Component([&viewModel, others](Published<bool>& isOpen) {
+            return onCard(Text(vexoText("and {0} more", "ve {0} tane daha", {others}))
                               .font(11, QFont::Medium)
                               .foreground(textSecondary))
-                .onPress([&showsAll] { showsAll = !showsAll.get(); });
-        };
-        const View lines = Column(
-            6, each(isLong ? all : latest, &VMNews::id, [&](const VMNews& news) { return newsLine(viewModel, news); }));
-        return Column(6, {when(others > 0, count), isLong && all.size() > fitsAnyWindow ? Scroll(lines) : lines})
+                .onPress([&isOpen] { isOpen = true; })
+                .popover(isOpen, [&viewModel] { return allNews(viewModel); });
+        });
+        const auto line = [&](const VMNews& news) { return onCard(newsLine(viewModel, news, newsText(news))); };
+        return Column(6, {when(others > 0, [&] { return count; }), each(latest, &VMNews::id, line)})
             .padding(16)
             .fillBoth(Bottom);
     });

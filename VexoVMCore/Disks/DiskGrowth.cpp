@@ -55,6 +55,12 @@ else
   esac
 fi
 df -h /
+# growpart fails alike where there is nothing to do and where another partition stands in the way.
+for DISK in $(lsblk -nsro NAME,TYPE "$ROOT_DEV" | awk "\$2 == \"disk\" { print \$1 }"); do
+  PARTS=$(cat /sys/class/block/$DISK/$DISK*/size 2>/dev/null) || continue
+  FREE=$((($(cat /sys/class/block/$DISK/size) - ($(echo $PARTS | tr " " "+"))) >> 21))
+  [ $FREE -eq 0 ] || { echo "$FREE GB of /dev/$DISK are in no partition: $ROOT_DEV could not grow." >&2; exit 1; }
+done
 ')";
 
 QString renderGuestGrowPartitionCommand(VMGuestOS guestOS) {

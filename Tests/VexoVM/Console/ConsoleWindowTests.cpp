@@ -153,6 +153,16 @@ TEST_F(Consoles, sayWhyTheirGuestStandsStillForAsLongAsItDoes) {
     EXPECT_TRUE(eventually([&] { return shown().isEmpty(); }, 10));
 }
 
+TEST_F(Consoles, tellAllThatGoesWrongAndEachOnlyOnce) {
+    VMConsole console(studio.machine(), *studio.studio);
+    const auto shown = [&] { return console.ui.notice->value_or(VMConsoleUIState::Notice()).text; };
+    studio->warn("A folder is missing.", studio.id());
+    studio->warn("A disk is missing.", studio.id());
+    ASSERT_TRUE(eventually([&] { return shown() == "A folder is missing.\nA disk is missing."; }));
+    studio->news.close(studio->news.all().last().id);
+    EXPECT_FALSE(eventually([&] { return shown() == "A folder is missing."; }, 1));
+}
+
 // The second click of a double click would press the button that moved below the pointer.
 TEST_F(Consoles, keepEachButtonInItsPlaceWhileTheMemoryIsSaved) {
     const auto button = [](const QString& name) -> QAbstractButton* {

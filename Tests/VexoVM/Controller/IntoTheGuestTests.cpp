@@ -173,6 +173,39 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     EXPECT_EQ(studio->status(id).state, VMRunState::hibernated);
 }
 
+// Else the guest is full beside gigabytes that are free.
+TEST(IntoTheGuest, APartitionThatDoesNotGrowWithItsDiskIsToldOfUntilItDoes) {
+    TestStudio studio({"web"}, [&](auto& state) {
+        SshGuest::amd64().installLight(state.machines[0]);
+        state.machines[0].headlessByDefault = true;
+        state.machines[0].sshUsername = "stranger";
+        state.machines[0].pendingAutoGrowPartition = QFile::resize(state.machines[0].diskImagePath(), 8LL << 30);
+    });
+    const QUuid id = studio.id();
+    ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
+    const auto news = [&] {
+        const QList<VMNews>& all = studio->news.all();
+        const auto ours = std::ranges::find_if(all, [](const VMNews& line) { return line.action.has_value(); });
+        return ours == all.end() ? VMNews() : *ours;
+    };
+    ASSERT_TRUE(eventually([&] { return news().text.contains("Permission denied"); }, 120))
+        << qPrintable(studio.error());
+    EXPECT_FALSE(studio.machine().pendingAutoGrowPartition) << "its owner may do it, and is told once";
+
+    studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = SshGuest::user; });
+    SshGuest::amd64().run(id,
+                          "sudo sfdisk -q --relocate gpt-bak-std --no-reread --force /dev/vda;"
+                          "echo ,1G | sudo sfdisk -q --append --no-reread --force /dev/vda; sudo partx -u /dev/vda");
+    news().action->run();
+    EXPECT_TRUE(eventually([&] { return studio.error().contains("GB of /dev/vda are in no partition"); }, 60))
+        << qPrintable(studio.error());
+    EXPECT_TRUE(studio.desktop.clipboard.contains("growpart"));
+    SshGuest::amd64().run(id, "sudo sfdisk -q --delete --no-reread --force /dev/vda 3; sudo partx -d --nr 3 /dev/vda");
+    news().action->run();
+    EXPECT_TRUE(eventually([&] { return news().text.isEmpty(); }, 60)) << qPrintable(studio.error());
+    studio.request(studio->forceStop(id));
+}
+
 TEST(IntoTheGuest, AFolderIsSharedOnceItsDriveIsBackAndTheClockIsRightAfterAPause) {
     SmallDrive stick(1);
     if (!stick) GTEST_SKIP() << "only root can mount one";
@@ -196,6 +229,7 @@ TEST(IntoTheGuest, AFolderIsSharedOnceItsDriveIsBackAndTheClockIsRightAfterAPaus
     // The device comes with the first folder.
     const QString mountAndList = "mountpoint -q /mnt || sudo mount -t virtiofs VexoShare /mnt; ls /mnt/Photos";
     EXPECT_TRUE(eventually([&] { return output(mountAndList) == "beach.jpg"; }, 60));
+    EXPECT_TRUE(eventually([&] { return !studio.error().contains(photos); })) << "it is no longer missing";
 
     output("sudo date -s @1000000000");
     const auto isRight = [&] {

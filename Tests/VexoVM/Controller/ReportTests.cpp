@@ -208,6 +208,7 @@ TEST(Reports, AGuestGetsOneLineAndOneNotification) {
 
 TEST(Reports, TheListHasAnEndAndKeepsProblemsInSight) {
     TestStudio studio;
+    studio->work().recall({"Quit before this was finished: Exporting 'web'…"});
     studio->warn("'web' was paused because its drive takes nothing more.");
     const VMStudioWork::Progress a(studio->work(), "Exporting 'a'…", {}), b(studio->work(), "Exporting 'b'…", {}),
         c(studio->work(), "Exporting 'c'…", {});
@@ -219,6 +220,7 @@ TEST(Reports, TheListHasAnEndAndKeepsProblemsInSight) {
     for (int i = 0; i < 200; ++i) studio->warn("Problem " + QString::number(i));
     EXPECT_LE(studio->news.all().size(), 60);
     EXPECT_EQ(studio->work().inProgress().size(), 3);
+    EXPECT_FALSE(eventually([&] { return studio->work().losses().isEmpty(); }, 1)) << "nobody has closed it";
 }
 
 TEST(Reports, WhoIsNamedWhenSomeOfManyFail) {

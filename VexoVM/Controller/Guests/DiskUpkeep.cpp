@@ -7,46 +7,63 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include <QFileInfo>
 
+static const QString partition = QStringLiteral("partition"); // what the news are on
+
 Operation VMStudioGuests::growGuestRootPartition(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const QString command = DiskAndAPFSSnapshotEngine::renderGuestGrowPartitionCommand(machine.guestOS);
     const VMRuntimeStatus status = studio.status(id);
+    QString problem;
     if (status.state == VMRunState::running && status.guestIPAddress) {
         const QString size = QString::number(machine.diskSizeGB);
-        co_await runToSuccess(id, {command},
-                              vexoText("Growing root partition & filesystem inside '{0}' to {1} GB…",
-                                       "'{0}' içindeki kök bölüm ve dosya sistemi {1} GB'a büyütülüyor…",
-                                       {machine.name, size}));
-        co_return {vexoText("The resize has run in '{0}'. Guest SSH shows the size that it reached.",
-                            "'{0}' içinde genişletme çalıştı. Ulaşılan boyutu Misafir SSH gösterir.", {machine.name})};
+        const auto failure = co_await Platform::Failure::of(runToSuccess(
+            id, {command},
+            vexoText("Growing root partition & filesystem inside '{0}' to {1} GB…",
+                     "'{0}' içindeki kök bölüm ve dosya sistemi {1} GB'a büyütülüyor…", {machine.name, size})));
+        if (!failure) {
+            studio.news.closeIf([id](const VMNews& news) { return news.machine == id && news.topic == partition; });
+            co_return {vexoText("The resize has run in '{0}'. Guest SSH shows the size that it reached.",
+                                "'{0}' içinde genişletme çalıştı. Ulaşılan boyutu Misafir SSH gösterir.",
+                                {machine.name})};
+        }
+        problem = failure.text();
     }
     studio.desktop.setClipboardText(command);
-    co_return {vexoText("Copied guest partition resize command — paste it inside '{0}' Terminal once booted.",
-                        "Bölüm genişletme komutu panoya kopyalandı — VM açıldığında Terminal'e yapıştırabilirsiniz.",
-                        {machine.name})};
+    const QString copied = vexoText(
+        "Copied guest partition resize command — paste it inside '{0}' Terminal once booted.",
+        "Bölüm genişletme komutu panoya kopyalandı — VM açıldığında Terminal'e yapıştırabilirsiniz.", {machine.name});
+    if (!problem.isEmpty()) throw Platform::Error(problem + u'\n' + copied); // a person can type their password there
+    co_return {copied};
 }
 
-// A guest that has its address doesn't answer to SSH yet. It gets a few minutes; after those, the next boot tries
-// again.
+// A guest that has its address doesn't answer to SSH yet. If it never does, the command's own result says why.
+static QCoro::Task<VMGuestExecResult> growOnceReachable(VMStudioGuests& guests, QUuid id, QString command) {
+    co_await guests.answersWithin(id, std::chrono::minutes(5));
+    co_return co_await guests.runInGuest(id, {command});
+}
+
+// Once for each time that the disk has grown, since somebody may then do it by hand. Only a guest that ends before it
+// has answered gets another try at its next boot.
 QCoro::Task<> VMStudioGuests::growPartitionOnceReachable(QUuid id) {
     if (m_growingVMIDs.contains(id)) co_return;
     m_growingVMIDs.insert(id);
     const auto finished = atExit([this, id] { m_growingVMIDs.remove(id); });
-    try {
-        if (!co_await answersWithin(id, std::chrono::minutes(5))) co_return;
-        const VMGuestOS system = studio.requireMachine(id).guestOS;
-        const auto result =
-            co_await runInGuest(id, {DiskAndAPFSSnapshotEngine::renderGuestGrowPartitionCommand(system)});
-        if (result.exitCode == VMGuestSSHExecEngine::noConnection) co_return;
-        studio.updateMachine(id, [](VMMachineSpec& machine) { machine.pendingAutoGrowPartition = false; });
-        if (!result.succeeded())
-            studio.warn(vexoText("The disk of '{0}' has grown, its partition hasn't: {1}",
-                                 "'{0}' diski büyüdü, ancak bölümü büyümedi: {1}",
-                                 {studio.requireMachine(id).name, reasonOf(result)}),
-                        id);
-    } catch (const std::exception&) {
-        // There is no way to run commands.
-    }
+    const QString command =
+        DiskAndAPFSSnapshotEngine::renderGuestGrowPartitionCommand(studio.requireMachine(id).guestOS);
+    VMGuestExecResult result;
+    const auto failure = co_await Platform::Failure::of(growOnceReachable(*this, id, command), &result);
+    const auto machine = studio.machine(id);
+    const bool hasRun = !failure && result.exitCode != VMGuestSSHExecEngine::noConnection;
+    if (!machine || studio.work().quitting().stop_requested() || (!hasRun && !studio.status(id).isLive())) co_return;
+    studio.updateMachine(id, [](VMMachineSpec& machine) { machine.pendingAutoGrowPartition = false; });
+    if (!failure && result.succeeded()) co_return;
+    studio.warn({.text = vexoText("The disk of '{0}' has grown, its partition hasn't: {1}",
+                                  "'{0}' diski büyüdü, ancak bölümü büyümedi: {1}",
+                                  {machine->name, failure ? failure.text() : reasonOf(result)}),
+                 .machine = id,
+                 .topic = partition,
+                 .action = VMNews::Action{vexoText("Grow Guest Partition", "VM Bölümünü Genişlet"),
+                                          [this, id] { studio.request(growGuestRootPartition(id)); }}});
 }
 
 Operation VMStudioGuests::trimGuestDiskNow(QUuid id) {

@@ -5,6 +5,8 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
+#include <QCoroTimer>
 
 static QCoro::Task<> logInAndMount(VMStudioViewModel& studio, QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
@@ -26,4 +28,24 @@ QCoro::Task<> mountSharesAgain(VMStudioViewModel& studio, QUuid id) {
                                   "'{0}' devam ediyor. Paylaşılan klasörler misafirde yeniden bağlanmalı.", {name}),
                  .machine = id,
                  .holds = whileUp(studio, id)});
+}
+
+using IsMissing = Platform::Published<bool>;
+
+static QCoro::Task<> watchFolders(VMStudioViewModel& studio, QUuid id, std::weak_ptr<IsMissing> news) {
+    while (!news.expired() && facts(studio.status(id).state).isActive) {
+        co_await QCoro::sleepFor(std::chrono::seconds(3));
+        const auto folders = studio.machine(id).value_or(VMMachineSpec()).sharedFolders;
+        const QStringList absent = co_await Platform::inBackground(VZConfigurationBuilder::absentFolders, folders);
+        if (const auto isMissing = news.lock()) *isMissing = !absent.isEmpty();
+    }
+}
+
+void tellOfMissingFolders(VMStudioViewModel& studio, const QUuid& id, const QString& why) {
+    const auto isMissing = std::make_shared<IsMissing>(true);
+    studio.warn({.text = why, .machine = id, .holds = [isMissing, isUp = whileUp(studio, id)] {
+                     return **isMissing && isUp();
+                 }});
+    // Others see a folder as a disk that was made of it, and keep what they have.
+    if (studio.abilities(studio.requireMachine(id)).liveShares) Platform::spawn(watchFolders(studio, id, isMissing));
 }

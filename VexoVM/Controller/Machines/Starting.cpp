@@ -269,7 +269,6 @@ void VMStudioViewModel::Private::warnOfMemory(const VMMachineSpec& machine) {
 QString VMStudioViewModel::Private::losses(const QUuid& id, const VMStartOutcome& start) const {
     const QString name = studio.requireMachine(id).name;
     QStringList losses;
-    if (const QString folders = start.whyFoldersAreMissing(name); !folders.isEmpty()) losses << folders;
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("Started '{0}' without these disks, which can't be reached: {1}",
                            "'{0}' erişilemeyen şu diskler olmadan başlatıldı: {1}", {name, disks});
@@ -370,8 +369,10 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
         studio.onOpenConsoleWindow(id);
     }
     if (!start.missingDisks.isEmpty()) studio.refreshDiskAndHibernationCache(); // the machine's page names them too
-    outcome.lacks = losses(id, start);
-    if (!outcome.lacks.isEmpty()) studio.warn(outcome.lacks, id);
+    const QString folders = start.whyFoldersAreMissing(name), others = losses(id, start);
+    if (!folders.isEmpty()) tellOfMissingFolders(studio, id, folders);
+    if (!others.isEmpty()) studio.warn(others, id);
+    outcome.lacks = QStringList{folders, others}.join(u'\n').trimmed();
     if (!lostMemory.isEmpty())
         outcome.text = vexoText("'{0}' booted afresh, without its saved memory: {1}",
                                 "'{0}' kayıtlı belleği olmadan baştan başlatıldı: {1}", {name, lostMemory});

@@ -50,7 +50,9 @@ quint64 VMStudioNews::add(VMNews news) {
             all.erase(before);
         }
         all.append(news);
-        const auto oldest = std::ranges::find_if(all, [](const VMNews& news) { return news.kind != VMNews::work; });
+        // A topic has one line however much is told on it.
+        const auto oldest = std::ranges::find_if(
+            all, [](const VMNews& news) { return news.kind != VMNews::work && news.topic.isEmpty(); });
         if (all.size() > longest && oldest != all.end()) all.erase(oldest);
     });
     m_looks.remove(news.id);

@@ -18,9 +18,12 @@ void VMStudioWork::beginQuitting() {
         lose(vexoText("Quit before this was finished: {0}", "Şu işlem bitmeden çıkıldı: {0}", {work}));
 }
 
+// A topic of its own: nothing that is told later pushes it out of the list.
+static VMNews newsOf(const QString& loss) { return {.kind = VMNews::problem, .text = loss, .topic = loss}; }
+
 void VMStudioWork::lose(const QString& loss) {
     m_losses.append(loss);
-    m_studio.news.add({.kind = VMNews::problem, .text = loss});
+    m_studio.news.add(newsOf(loss));
     m_studio.logger.error(loss, "studio");
     m_studio.desktop.notify("VexoVM", loss); // the window is about to close, and this may go with the session
     m_studio.persist();
@@ -28,7 +31,7 @@ void VMStudioWork::lose(const QString& loss) {
 
 void VMStudioWork::recall(const QStringList& losses) {
     m_losses = losses;
-    for (const QString& loss : losses) m_studio.news.add({.kind = VMNews::problem, .text = loss});
+    for (const QString& loss : losses) m_studio.news.add(newsOf(loss));
     m_closing.emplace([this, losses] {
         const auto isClosed = [losses, told = m_studio.news.all()](const QString& loss) {
             return losses.contains(loss) && std::ranges::find(told, loss, &VMNews::text) == told.end();
