@@ -56,10 +56,8 @@ QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draft
         const auto writing = inBackground([writer, stop = ahead.get_token()] { writer->writeAhead(stop); });
         // QEMU writes out what the host still holds of the disks when it stops its guest, and answers nobody meanwhile.
         const auto syncing = inBackground(syncDisks, m_configuration);
-        if (m_hasShare) {
-            co_await process->command(u"cont"_s);
-            co_await process->wake();
-        }
+        if (m_hasShare) co_await process->command(u"cont"_s);
+        co_await process->wake();
         co_await unplugUnsavable(process);
         co_await syncing;
         ahead.request_stop();
