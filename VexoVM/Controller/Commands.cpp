@@ -38,21 +38,16 @@ QCoro::Task<Asker> VMStudioViewModel::Private::confirmLink(Link link, QString qu
         return c.category() == QChar::Other_Control || c.category() == QChar::Other_Format ||
                c.category() == QChar::Separator_Line || c.category() == QChar::Separator_Paragraph;
     });
-    if (isAskingAboutLink) {
-        studio.logger.warn("A link was dropped, since another one is being asked about: " + subject.left(200), "links");
+    const auto turn = co_await linkQuestions.next();
+    if (linksTurnedDown != link.turnedDownBefore || link.left.stop_requested()) {
+        studio.logger.warn("A link was dropped, since one before it was turned down: " + subject.left(200), "links");
         throw Declined();
     }
-    isAskingAboutLink = true;
-    const auto answered = atExit([this] { isAskingAboutLink = false; });
     const Patience patience(link.left);
     try {
-        co_await studio.confirmLoss(
-            question,
-            subject + "\n\n" +
-                vexoText("A link or another program asks for this. Cancel if it wasn't you.",
-                         "Bunu bir bağlantı veya başka bir program istiyor. Siz istemediyseniz vazgeçin."),
-            action, {.holds = patience.lasts()});
+        co_await studio.confirmLoss(question, subject + "\n\n" + linkAsks(), action, {.holds = patience.lasts()});
     } catch (const Declined&) {
+        ++linksTurnedDown;
         if (!patience.isOver() || link.left.stop_requested()) throw;
         throw Declined(vexoText("Nobody has said whether to do this. Add --yes to do it.",
                                 "Bunun yapılıp yapılmayacağını kimse söylemedi. Yapmak için --yes ekleyin."));
@@ -74,6 +69,7 @@ static QString destinationOf(const QString& path) {
 Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_token left) {
     using enum VMURLCommand::Action;
     Asker by = command.isConfirmed ? Asker::confirmedLink : Asker::link;
+    const Private::Link link{by, left, m->linksTurnedDown};
     const auto show = [this](VMStudioSection section) {
         showSection(section);
         return Outcome();
@@ -88,7 +84,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     case openHostInspector: co_return show(VMStudioSection::hostHardware);
     case openPlugins: co_return show(VMStudioSection::plugins);
     case importImage:
-        co_return co_await (command.isConfirmed ? openFile(command.path, by) : m->importByLink(command.path, left));
+        co_return co_await (command.isConfirmed ? openFile(command.path, by) : m->importByLink(command.path, link));
 
     case installPlugin:
         lead(VMStudioSection::plugins);
@@ -96,7 +92,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     case startPlugin: {
         lead(VMStudioSection::plugins);
         if (const auto plugin = plugins().find(command.nameOrID))
-            by = co_await m->confirmLink({by, left},
+            by = co_await m->confirmLink(link,
                                          vexoText("Start '{0}' on this computer?",
                                                   "'{0}' bu bilgisayarda başlatılsın mı?", {plugin->manifest.name}),
                                          plugin->manifest.summary(), vexoText("Start", "Başlat"));
@@ -120,7 +116,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
     case pullOCI:
         lead(VMStudioSection::templates);
         co_await m->confirmLink(
-            {by, left},
+            link,
             vexoText("Download this image and make a machine of it?", "Bu imaj indirilip bir makine oluşturulsun mu?"),
             command.reference, vexoText("Download", "İndir"));
         co_return co_await images().pullTartOCIImage(command.reference, command.newName, !command.isConfirmed);
@@ -129,7 +125,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         if (const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);
             machine && VMStudioTor::endsRouting(command.torAction))
             by = co_await m->confirmLink(
-                {by, left},
+                link,
                 vexoText("Let '{0}' go online without Tor?", "'{0}' Tor olmadan internete çıksın mı?", {machine->name}),
                 vexoText("Websites would see your own address.", "Web siteleri kendi adresinizi görür."),
                 vexoText("Leave Tor", "Tor'dan Çık"));
@@ -169,7 +165,7 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         inspect();
         const QString newName = plainName(command.newName.value_or(QString()));
         // Two names swapped would lead its owner, and ssh, into another machine.
-        co_await m->confirmLink({by, left},
+        co_await m->confirmLink(link,
                                 vexoText("Rename '{0}' to this?", "'{0}' bu adla yeniden adlandırılsın mı?", {name}),
                                 newName, vexoText("Rename", "Yeniden Adlandır"));
         co_return co_await this->renameMachine(id, newName);
@@ -187,20 +183,19 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
         select();
         co_await requireFile(command.path);
         const QString path = co_await Platform::inBackground(destinationOf, command.path); // what is asked about goes
-        co_await m->confirmLink({by, left},
-                                vexoText("Send this to '{0}'?", "Bu, '{0}' makinesine gönderilsin mi?", {name}), path,
-                                vexoText("Send", "Gönder"));
+        co_await m->confirmLink(link, vexoText("Send this to '{0}'?", "Bu, '{0}' makinesine gönderilsin mi?", {name}),
+                                path, vexoText("Send", "Gönder"));
         co_return co_await guests().transferDroppedFilesToGuest(id, {path});
     }
     case installGuestTools:
         // They open the clipboard and a folder to the guest.
-        by = co_await m->confirmLink(
-            {by, left}, vexoText("Install VexoTools in '{0}'?", "VexoTools '{0}' içine kurulsun mu?", {name}),
-            vexoText("The guest can then exchange files and clipboard text with this computer.",
-                     "Misafir böylece bu bilgisayarla dosya ve pano metni alışverişi yapabilir."),
-            vexoText("Install", "Kur"));
+        co_await m->confirmLink(link,
+                                vexoText("Install VexoTools in '{0}'?", "VexoTools '{0}' içine kurulsun mu?", {name}),
+                                vexoText("The guest can then exchange files and clipboard text with this computer.",
+                                         "Misafir böylece bu bilgisayarla dosya ve pano metni alışverişi yapabilir."),
+                                vexoText("Install", "Kur"));
         select();
-        co_return co_await guests().mountWindowsGuestToolsISO(id, by);
+        co_return co_await guests().mountWindowsGuestToolsISO(id);
     default: Q_UNREACHABLE();
     }
 }
@@ -243,14 +238,15 @@ static OpenedFile kindOf(const QString& path) { // blocks
 }
 
 // A web page may have sent it: nothing is made of it unasked.
-Operation VMStudioViewModel::Private::importByLink(QString path, std::stop_token left) {
+Operation VMStudioViewModel::Private::importByLink(QString path, Link link) {
     co_await requireFile(path);
     const OpenedFile kind = co_await Platform::inBackground(kindOf, path);
+    if (kind == OpenedFile::vault) co_return co_await studio.openFile(path, Asker::link, true); // asks for its password
     const bool opensWizard = kind == OpenedFile::image || kind == OpenedFile::none; // where a person decides
     if (!opensWizard || *studio.isCreationSheetPresented) {                         // with choices of theirs in it
         const QString destination = co_await Platform::inBackground(destinationOf, path);
-        co_await confirmLink({Asker::link, left}, vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"),
-                             destination, vexoText("Import", "İçe Aktar"));
+        co_await confirmLink(link, vexoText("Import this file?", "Bu dosya içe aktarılsın mı?"), destination,
+                             vexoText("Import", "İçe Aktar"));
     }
     co_return co_await studio.openFile(path, Asker::person, true);
 }

@@ -43,15 +43,17 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     void machineCameToRest(const QUuid& id, const VMRuntimeStatus& before);
 
     // For a link, which may stand on any web page, also on a guest's: browsers offer to follow all such links from then
-    // on. One question at a time, since a page follows links faster than a person reads. Whoever has said yes answers
-    // what else there is to ask.
+    // on. One question at a time, since a page follows links faster than a person reads, and a no holds for all that
+    // wait. Whoever has said yes answers what else there is to ask.
     struct Link {
         Asker by;
         std::stop_token left;
+        int turnedDownBefore; // linksTurnedDown, when it came
     };
     QCoro::Task<Asker> confirmLink(Link link, QString question, QString subject, QString action);
-    bool isAskingAboutLink = false;
-    Operation importByLink(QString path, std::stop_token left);
+    Platform::Turns linkQuestions;
+    int linksTurnedDown = 0;
+    Operation importByLink(QString path, Link link);
     Operation openIfKnown(QString path);
 
     Operation told(Operation operation, VMNews about);
@@ -115,8 +117,9 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QCoro::Task<QString> resizeDisplay(QUuid id, qint64 width, qint64 height); // the size applied
 
     // Creating.
-    QCoro::Task<bool> completeSetup(QUuid id);                    // whether the machine is to boot then
-    QCoro::Task<bool> importPendingDisk(QUuid id, QString image); // false: it is to be downloaded again
+    Operation finishSetup(QUuid id, Asker by);
+    QCoro::Task<bool> completeSetup(QUuid id, Asker by);                    // whether the machine is to boot then
+    QCoro::Task<bool> importPendingDisk(QUuid id, QString image, Asker by); // false: it is to be downloaded again
 
     QCoro::Task<> ensureAtRest(QUuid id, MutationGuard guard);
     // The user's own password, for what is locked. True as well where there is none to ask for.

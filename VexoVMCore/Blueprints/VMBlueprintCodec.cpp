@@ -152,12 +152,14 @@ BlueprintDocument decodeYAML(const QByteArray& text, VMArchitecture ownArchitect
             refuse(documents[1].Mark(), vexoText("a file holds one stack", "bir dosyada tek yığın olur"));
         const YAML::Node& root = documents[0];
         read(root["stack"], document.stackName);
-        const YAML::Node stagger = root["stagger_seconds"];
-        if (double seconds = 0;
-            stagger && YAML::convert<double>::decode(stagger, seconds) && seconds != qint64(seconds))
-            document.unknownKeys << "stagger_seconds: " + startOf(stagger); // the usual pause does
-        else
-            read(stagger, document.staggerSeconds);
+        if (const YAML::Node stagger = root["stagger_seconds"]; isGiven(stagger)) {
+            bool isNumber = false;
+            const qint64 seconds = textOf(stagger).toLongLong(&isNumber);
+            if (isNumber)
+                document.staggerSeconds = seconds;
+            else // the usual pause does
+                document.unknownKeys << "stagger_seconds: " + startOf(stagger);
+        }
         checkKeys(root, {"stack", "stagger_seconds", "vms"}, document.unknownKeys);
         for (const YAML::Node& machine : listOf(root["vms"]))
             document.vms << machineOf(machine, ownArchitecture, document.unknownKeys);

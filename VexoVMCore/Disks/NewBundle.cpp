@@ -64,6 +64,7 @@ VMMachineSpec NewBundle::recordFrom(const VMMachineSpec& source) {
     spec.activeSnapshotID.reset();
     spec.smartGuardIntervalMinutes = fresh.smartGuardIntervalMinutes;
     spec.smartGuardMaxSnapshots = fresh.smartGuardMaxSnapshots;
+    if (spec.pendingSetup) spec.pendingSetup->boot = false;
     spec.isLocked = false;
     spec.excludeFromTimeMachine = false;
     spec.autoStartOnAppLaunch = false;

@@ -20,9 +20,10 @@ TEST(Images, ATemplateIsDownloadedIntoTheImagesFolderOrOpensItsPage) {
     EXPECT_EQ(Files::read(studio.folder.filePath("Images/guest-arm64.iso")), "an installer");
     EXPECT_EQ(images.downloadJobs->size(), 1);
     EXPECT_EQ(studio.status(), "Downloaded guest-arm64.iso cleanly!");
+    server.put("images/guest-arm64.iso", "a newer one");
     studio.request(images.startInAppISODownload(item));
-    EXPECT_TRUE(studio.status().startsWith("guest-arm64.iso is there already")) << qPrintable(studio.status());
-    EXPECT_EQ(server.log().count("guest-arm64"), 1);
+    EXPECT_TRUE(
+        eventually([&] { return Files::read(studio.folder.filePath("Images/guest-arm64.iso")) == "a newer one"; }));
 
     item.directISOURL = server.url("images/gone.iso").toString();
     studio.request(images.startInAppISODownload(item));
@@ -111,7 +112,7 @@ TEST(Images, AMachineWhoseSeedFailsIsNotStarted) {
     EXPECT_EQ(studio->status(studio.id()).state, VMRunState::stopped);
 }
 
-TEST(Images, ASeedCostsASavedMemoryOnlyWhenTheUserAgrees) {
+TEST(Images, ASeedLeavesASavedMemoryAlone) {
     TestStudio studio({"Box"});
     const auto build = [&](const QString& user) {
         return studio
@@ -119,13 +120,11 @@ TEST(Images, ASeedCostsASavedMemoryOnlyWhenTheUserAgrees) {
             .has_value();
     };
     Files::replace(studio.machine().savedStatePath(), "memory");
-    EXPECT_FALSE(build("dev"));
-    studio.desktop.buttons = {"Discard Saved RAM & Continue"};
     EXPECT_FALSE(build("no name"));
-    EXPECT_TRUE(studio.machine().hasHibernatedState());
     EXPECT_FALSE(studio.machine().cloudInitSeedISOPath);
     EXPECT_TRUE(build("dev"));
-    EXPECT_FALSE(studio.machine().hasHibernatedState());
+    EXPECT_TRUE(studio.status().endsWith("has been shut down and started again.")) << qPrintable(studio.status());
+    EXPECT_TRUE(studio.machine().hasHibernatedState() && studio.desktop.alerts.isEmpty());
 
     studio.report(VMRunState::running);
     EXPECT_TRUE(build("other"));

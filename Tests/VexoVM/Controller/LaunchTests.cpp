@@ -155,15 +155,54 @@ TEST(Commands, ALinkThatGivesSomethingAwayAsksFirst) {
     EXPECT_EQ(*studio->pendingISOPathForCreation, disc);
 
     const auto asked = studio.desktop.alerts.size();
+    std::vector<Operation> next;
     studio.desktop.whileAsking = [&] { // the page's next links
-        for (const auto& c : cases)
-            EXPECT_FALSE(studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl(c.link)))));
+        for (const auto& c : cases) next.push_back(studio->handleURLCommand(*VMURLCommand::parse(QUrl(c.link))));
     };
     follow(cases[2].link);
-    EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
+    for (Operation& operation : next) EXPECT_FALSE(studio.request(std::move(operation)));
+    EXPECT_EQ(studio.desktop.alerts.size(), asked + 1) << "one no answers them all";
     follow("vexovm://import?path=/nowhere.iso"); // about what isn't there, nobody is asked
     EXPECT_EQ(studio.desktop.alerts.size(), asked + 1);
     EXPECT_EQ(studio.machine().name, "web");
+}
+
+// A file manager sends each file by a link of its own.
+TEST(Commands, LinksThatComeTogetherAreAskedAboutOneAfterTheOther) {
+    TestStudio studio({"web"});
+    const auto follow = [&](const char* link) {
+        return studio->handleURLCommand(*VMURLCommand::parse(QUrl(QString::fromLatin1(link))));
+    };
+    std::optional<Operation> second;
+    studio.desktop.whileAsking = [&] {
+        if (second) return;
+        second = follow("vexovm://rename/web?to=two");
+        EXPECT_EQ(studio.desktop.alerts.size(), 1);
+    };
+    studio.desktop.buttons = {"Rename", "Rename"};
+    EXPECT_TRUE(studio.request(follow("vexovm://rename/web?to=one")));
+    ASSERT_TRUE(second && studio.request(std::move(*second)));
+    EXPECT_EQ(studio.desktop.alerts.size(), 2);
+    EXPECT_EQ(studio.machine().name, "two");
+}
+
+TEST(Commands, AVaultThatALinkBringsAsksForItsPasswordOnly) {
+    TestStudio studio({"web"});
+    const QString vault = studio.folder.filePath("web.vexovm.enc");
+    studio.desktop.targets = {vault};
+    studio.desktop.fieldText = "open sesame";
+    studio.desktop.buttons = {"Encrypt & Export"};
+    ASSERT_TRUE(studio.request(studio->disks().exportEncryptedVaultArchive(studio.id())));
+    auto command = *VMURLCommand::parse(QUrl("vexovm://import?path=" + vault));
+    for (const bool isConfirmed : {false, true}) {
+        studio.desktop.alerts.clear();
+        studio.desktop.buttons = {"Decrypt & Import"};
+        command.isConfirmed = isConfirmed;
+        EXPECT_TRUE(studio.request(studio->handleURLCommand(command))) << qPrintable(studio.error());
+        ASSERT_EQ(studio.desktop.alerts.size(), 1);
+        EXPECT_EQ(studio.desktop.alerts[0].information.contains("A link or another program"), !isConfirmed);
+        EXPECT_EQ(studio.machine().cameByLink, !isConfirmed);
+    }
 }
 
 // Each has its own password, though the question stands at one place in the program.
@@ -207,7 +246,8 @@ TEST(Commands, AMachineThatCameByALinkAsksAtItsFirstStart) {
     EXPECT_TRUE(studio->machines->first().cameByLink); // or a second link would go around the question
 
     studio.desktop.buttons = {"Start"};
-    start({.headless = true}); // it has no system to boot
+    start({.headless = true, .by = Asker::link}); // it has no system to boot
+    EXPECT_TRUE(studio.desktop.alerts.last().information.contains("A link or another program asks"));
     EXPECT_FALSE(studio->machine(id)->cameByLink);
     await(studio->forceStop(id));
 }

@@ -1,3 +1,4 @@
+#include "Platform/Security/Random.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
@@ -391,14 +392,31 @@ TEST(Lifecycle, WhereTheInventoryCantBeWrittenNothingIsAnnouncedAndDeletingStill
     EXPECT_EQ(VMStore(studio.folder.filePath("App")).load().machines, *studio->machines);
 }
 
-TEST(Lifecycle, AnArchiveInTheMakingKeepsItsSnapshots) {
+TEST(Lifecycle, AnArchiveInTheMakingKeepsTheSnapshotsThatAreDeletedMeanwhile) {
     TestStudio studio({"web"});
+    QFile disk(studio.machine().diskImagePath());
+    ASSERT_TRUE(disk.open(QFile::ReadWrite) && disk.write(Platform::Security::randomBytes(64 << 20)) == 64 << 20);
+    disk.close();
     studio.request(studio->snapshots().createSnapshot(studio.id(), "A", ""));
-    const auto claim = VMMachineClaim::take(studio.machine().bundlePath, VMMachineClaim::Use::exporting);
-    studio.request(studio->snapshots().deleteSnapshot(studio.machine().snapshots[0].id, studio.id()));
-    studio.request(studio->deleteMachine(studio.id()));
+    const VMMachineSpec web = studio.machine();
+    const QString archive = studio.folder.filePath("web.tar.gz"),
+                  snapshot = web.snapshotFilePath(web.snapshots[0].diskCloneFilename);
+    studio.desktop.targets = {archive};
+    studio.desktop.choices = {{archive}};
+    auto exporting = studio->disks().exportPortableArchive(web.id);
+    ASSERT_TRUE(eventually([&] { return VMMachineClaim::holder(web.bundlePath) == VMMachineClaim::Use::exporting; }));
+    studio.request(studio->deleteMachine(web.id));
     EXPECT_EQ(studio.error(), "This machine is busy: it is being exported.");
-    EXPECT_EQ(studio.machine().snapshots.size(), 1);
+    EXPECT_TRUE(studio.request(studio->snapshots().deleteSnapshot(web.snapshots[0].id, web.id)));
+    EXPECT_TRUE(studio.machine().snapshots.isEmpty());
+    EXPECT_TRUE(QFile::exists(snapshot));
+    ASSERT_TRUE(studio.request(std::move(exporting))) << qPrintable(studio.error());
+    EXPECT_TRUE(eventually([&] { return !QFile::exists(snapshot); }));
+
+    ASSERT_TRUE(studio.request(studio->disks().pickAndImportPortableArchive())) << qPrintable(studio.error());
+    const VMMachineSpec copy = studio.machine();
+    ASSERT_EQ(copy.snapshots.size(), 1);
+    EXPECT_TRUE(QFile::exists(copy.snapshotFilePath(copy.snapshots[0].diskCloneFilename)));
 }
 
 TEST(Lifecycle, QuittingSaysWhatItCutsOff) {

@@ -11,11 +11,8 @@ TEST(Questions, ALinkIsRefusedWhatAPersonWouldBeAsked) {
         Platform::Files::replace(state.machines[2].savedStatePath(), "memory");
         state.machines[3].cameByLink = true;
     });
-    const QString vault = studio.folder.filePath("a.vexovm.enc");
-    Platform::Files::replace(vault, "secret");
     const struct {
         QString link, refusal;
-        bool goesOnWhenConfirmed = false;
     } cases[] = {
         {"vexovm://burner/ends", "'ends' is still shutting down"},
         {"vexovm://start/ends?headless=1", "'ends' is still shutting down"},
@@ -23,7 +20,6 @@ TEST(Questions, ALinkIsRefusedWhatAPersonWouldBeAsked) {
         {"vexovm://optimize/runs", "'runs' is currently running"},
         {"vexovm://compact/ends", "'ends' must be shut down before"},
         {"vexovm://compact/sleeps", "resume & shut down 'sleeps'"},
-        {"vexovm://start/stranger", "'stranger' came by a link", true},
     };
     for (const auto& c : cases) {
         for (const bool isConfirmed : {false, true}) {
@@ -33,14 +29,13 @@ TEST(Questions, ALinkIsRefusedWhatAPersonWouldBeAsked) {
             auto command = *VMURLCommand::parse(QUrl(c.link));
             command.isConfirmed = isConfirmed;
             const auto failure = await(Platform::Failure::of(studio->reported(studio->handleURLCommand(command))));
-            EXPECT_EQ(failure.text().contains(c.refusal), !(isConfirmed && c.goesOnWhenConfirmed))
-                << qPrintable(failure.text());
+            EXPECT_TRUE(failure.text().contains(c.refusal)) << qPrintable(failure.text());
         }
     }
-    auto import = *VMURLCommand::parse(QUrl("vexovm://import?path=" + vault));
-    import.isConfirmed = true;
-    EXPECT_TRUE(
-        await(Platform::Failure::of(studio->handleURLCommand(import))).text().startsWith("'a.vexovm.enc' has a"));
+    auto start = *VMURLCommand::parse(QUrl("vexovm://start/stranger"));
+    start.isConfirmed = true;
+    await(Platform::Failure::of(studio->handleURLCommand(start)));
+    EXPECT_FALSE(studio.machine(3).cameByLink);
     EXPECT_TRUE(studio.desktop.alerts.isEmpty());
     EXPECT_TRUE(studio.machine(2).hasHibernatedState());
 }

@@ -46,20 +46,19 @@ TEST_F(Setup, OutlastsABrokenImageAndTheStudio) {
     studio.studio.reset();
     studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
     ASSERT_TRUE(studio.machine().pendingSetup);
+    const auto asked = studio.desktop.alerts.size();
     EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.by = Asker::phone})));
-    EXPECT_TRUE(studio.error().contains("isn't set up yet"));
+    EXPECT_EQ(studio.desktop.alerts.size(), asked);
     const std::function<Operation()> copies[] = {
         [&] { return studio->disks().exportPortableArchive(studio.id()); },
         [&] { return studio->disks().exportEncryptedVaultArchive(studio.id()); },
-        [&] { return studio->cloneMachine(studio.id()); },
-        [&] { return studio->snapshots().createSnapshot(studio.id(), "Empty", {}); },
     };
     for (const auto& copy : copies) {
         studio.forgetNews();
         EXPECT_FALSE(studio.request(copy()));
         EXPECT_TRUE(studio.error().contains("isn't set up yet")) << qPrintable(studio.error());
     }
-    EXPECT_EQ(studio->machines->size(), 1);
+    EXPECT_TRUE(studio.request(studio->cloneMachine(studio.id()))) << "which knows that it lacks the same";
     Files::replace(image, "bootable");
     EXPECT_TRUE(studio.request(studio->finishSetup(studio.id()))) << qPrintable(studio.error());
     expectWhole();

@@ -42,6 +42,8 @@ TEST(Blueprint, WhatIsLeftOutIsAsUsual) {
     EXPECT_EQ(document.vms.value(0).storageBus, VMStorageBusType::nvme) << "where its Setup finds a disk";
     EXPECT_EQ(decodeYAML("vms:\n  - {name: a, cpus: 6}\n  - {cpus: 6}\nstak: b").unknownKeys,
               (QStringList{"stak", "cpus"}));
+    EXPECT_EQ(decodeYAML("stagger_seconds: 2.5").staggerSeconds, 2);
+    EXPECT_EQ(decodeYAML("stagger_seconds: soon").unknownKeys, QStringList{"stagger_seconds: soon"});
     for (const char* empty : {"", "just words", "[1]", "vms:"}) EXPECT_TRUE(decodeYAML(empty).vms.isEmpty()) << empty;
 }
 
@@ -51,7 +53,6 @@ TEST(Blueprint, WhatCannotBeMeantIsRefusedWithItsLine) {
         {"vms:\n  - name: a\n    network: isolatd\n", "line 3: expected one of nat, bridged, isolated, not 'isolatd'"},
         {"vms:\n  - ports: ['70000:22']\n", "line 2: ports"},
         {"vms:\n  - name: a\n    memory_gb: 16GB\n", "line 3: a whole number is expected, not '16GB'"},
-        {"stagger_seconds: [2]\n", "line 1: a whole number"},
         {"vms:\n  - headless: yes please\n", "line 2: true or false is expected, not 'yes please'"},
         {"vms:\n  - name: [a]\n", "line 2: expected a text"},
         {"vms:\n  - web\n", "line 2: a machine"},

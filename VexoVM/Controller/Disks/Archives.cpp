@@ -6,6 +6,7 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/NameSlug.h"
+#include "VexoVMCore/Disks/RecordedFiles.h"
 #include "VexoVMCore/Images/BootLoaders.h"
 
 Operation VMStudioDisks::pickAndImportPortableArchive() {
@@ -75,6 +76,8 @@ Operation VMStudioDisks::exportPortableArchive(QUuid id) {
         {.name = Platform::fittingName(nameSlug(name), ".vexovm.tar.gz"), .extensions = {"tar.gz", "tgz"}}, id);
     co_await confirmArchiveFits(id, target);
 
+    // Whoever deletes a snapshot meanwhile gets its room back afterwards.
+    const auto reading = studio.work().reading(recordedFiles(studio.requireMachine(id)));
     const auto write = [target](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
         DiskAndAPFSSnapshotEngine::exportBundleArchive(claim, machine, target, work);
         return memoryRemark(machine);

@@ -38,17 +38,17 @@ void takeAsPrimary(VMMachineSpec& machine, const ImportedDisk& disk, const std::
 
 } // namespace
 
-QCoro::Task<> VMStudioDisks::confirmReplacingDisk(QUuid id, QString file) {
+QCoro::Task<> VMStudioDisks::confirmReplacingDisk(QUuid id, QString file, Asker by) {
     const VMMachineSpec machine = studio.requireMachine(id);
     if (co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::isBlank, machine.diskImagePath())) co_return;
     co_await studio.confirmLoss(
         vexoText("Replace the disk of '{0}' with {1}?", "'{0}' diski {1} ile değiştirilsin mi?", {machine.name, file}),
         vexoText("Everything on its primary disk is erased. This can't be undone.",
                  "Birincil diskindeki her şey silinir. Bu işlem geri alınamaz."),
-        vexoText("Replace Disk", "Diski Değiştir"), {.machine = id});
+        vexoText("Replace Disk", "Diski Değiştir"), {.machine = id, .by = by});
 }
 
-Operation VMStudioDisks::importDisk(QUuid id, QString source) {
+Operation VMStudioDisks::importDisk(QUuid id, QString source, Asker by) {
     const VMMachineSpec before = studio.requireMachine(id);
     const QString file = QFileInfo(source).fileName(), name = before.name;
     const auto import = [source, qemuImg = studio.hostCapabilities->qemuImgPath](
@@ -67,7 +67,7 @@ Operation VMStudioDisks::importDisk(QUuid id, QString source) {
         id, VMMachineClaim::Use::importing, import,
         vexoText("Importing bootable disk '{0}' into '{1}'…", "'{0}' önyüklenebilir diski '{1}' içine aktarılıyor…",
                  {file, name}));
-    if (!imported.result) throw co_await presentMissingQEMUAlert(studio, true, name);
+    if (!imported.result) throw co_await presentMissingQEMUAlert(studio, true, name, before.architecture, by);
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         takeAsPrimary(machine, *imported.result, before.isoInstallerPath);
         if (machine.pendingSetup) machine.pendingSetup->diskImage.clear();

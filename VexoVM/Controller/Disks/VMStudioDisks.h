@@ -15,8 +15,9 @@ public:
 
     // ForeignDisks.cpp
     Operation importAndConvertExternalDisk(QUuid id);
-    Operation importDisk(QUuid id, QString source);             // the one that a new machine lacks
-    QCoro::Task<> confirmReplacingDisk(QUuid id, QString file); // unless nothing was ever written to it
+    Operation importDisk(QUuid id, QString source, Asker by = Asker::person); // the one that a new machine lacks
+    QCoro::Task<> confirmReplacingDisk(QUuid id, QString file,
+                                       Asker by = Asker::person); // unless nothing was ever written to it
     // Before a start. A machine from elsewhere may have firmware settings that none of this computer's firmware reads.
     QCoro::Task<> renewForeignFirmware(QUuid id, bool givesUpMemory);
     Operation addNBDDisk(QUuid id, QString name, QString urlString, bool readOnly);

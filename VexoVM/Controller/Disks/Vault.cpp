@@ -4,7 +4,9 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Disks/ArchiveRemarks.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Controller/Shared/Patience.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/RecordedFiles.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 
 // Returns what the person typed; asks for it twice where a slip would lock them out for good.
@@ -17,7 +19,7 @@ static QCoro::Task<QString> promptVaultPassword(VMStudioViewModel& studio, Quest
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
     alert.field = Platform::Alert::Field{.placeholder = vexoText("Vault password…", "Kasa parolası…"), .masked = true};
     if (confirm) alert.field->confirmation = vexoText("Confirm password…", "Parolayı doğrula…");
-    const Platform::AlertAnswer answer = co_await studio.ask(alert, about);
+    const Platform::AlertAnswer answer = co_await askWhoClicked(studio, alert, about);
     if (answer.button != 0) throw Declined();
     if (answer.text.isEmpty())
         throw Platform::Error(vexoText("Vault password cannot be empty.", "Kasa parolası boş olamaz."));
@@ -61,6 +63,8 @@ Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
     const QString target = co_await studio.work().chooseTarget({.name = proposed, .extensions = {"enc"}}, id);
     co_await confirmArchiveFits(id, target);
 
+    // Whoever deletes a snapshot meanwhile gets its room back afterwards.
+    const auto reading = studio.work().reading(recordedFiles(studio.requireMachine(id)));
     const auto encrypt = [target, password](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                             const VMDiskWork& work) {
         VMSecurityVaultEngine::exportEncryptedBundle(claim, machine, target, password, work);

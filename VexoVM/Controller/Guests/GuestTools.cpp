@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/OpenFolder.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
@@ -25,12 +26,12 @@ QCoro::Task<bool> VMStudioGuests::happensWithin(std::chrono::seconds limit, std:
     co_return true;
 }
 
-Operation VMStudioGuests::mountWindowsGuestToolsISO(QUuid id, Asker by) {
+Operation VMStudioGuests::mountWindowsGuestToolsISO(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const VMRuntimeStatus status = studio.status(id);
     if (machine.guestOS == VMGuestOS::linux && status.state == VMRunState::running && status.guestIPAddress)
         co_return co_await installToolsOverSSH(machine);
-    co_return co_await attachToolsDisc(machine, by);
+    co_return co_await attachToolsDisc(machine);
 }
 
 Operation VMStudioGuests::installToolsOverSSH(VMMachineSpec machine) {
@@ -58,7 +59,7 @@ static QString toolsInstallerFor(VMGuestOS system) {
     return system == VMGuestOS::macOS ? "Install-VexoTools-macOS.command" : "install-vexotools-linux.sh";
 }
 
-Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine, Asker by) {
+Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine) {
     const QUuid id = machine.id;
     const QString name = machine.name, installer = toolsInstallerFor(machine.guestOS);
     const QString disc = machine.bundlePath + "/VexoTools-Universal.iso";
@@ -70,23 +71,14 @@ Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine, Asker by) {
                             {name, installer})};
     }
 
-    // Memory that is saved, now or later, fits only the drives that the machine started with.
-    if (studio.abilities(machine).hibernate)
-        co_await studio.guardMutationAllowed(
-            id,
-            {.title = vexoText("Stop '{0}' to Attach VexoTools", "VexoTools Takmak İçin '{0}' Kapatılmalı", {name}),
-             .detail = vexoText("'{0}' must be running or shut down to get the VexoTools disc.",
-                                "VexoTools diskinin takılması için '{0}' çalışıyor ya da kapalı olmalıdır.", {name}),
-             .by = by});
     const QString seed = studio.requireMachine(id).cloudInitSeedISOPath.value_or(QString());
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.cloudInitSeedISOPath = disc; });
-    QString text = vexoText(
-        "Attached VexoTools-Universal.iso as CD-ROM on '{0}' — boot VM and run {1}!",
-        "VexoTools-Universal.iso '{0}' makinesine CD-ROM olarak takıldı — VM açılınca {1} dosyasını çalıştırın!",
-        {name, installer});
-    if (facts(studio.status(id).state).isActive)
-        text += u' ' + vexoText("It appears after the machine has been shut down and started again.",
-                                "Disk, makine kapatılıp yeniden başlatıldığında görünür.");
+    QString text =
+        vexoText(
+            "Attached VexoTools-Universal.iso as CD-ROM on '{0}' — boot VM and run {1}!",
+            "VexoTools-Universal.iso '{0}' makinesine CD-ROM olarak takıldı — VM açılınca {1} dosyasını çalıştırın!",
+            {name, installer}) +
+        studio.images().whenDiscAppears(id);
     if (const QString file = QFileInfo(seed).fileName(); !seed.isEmpty() && seed != disc)
         text += u' ' + vexoText("It takes the place of {0}.", "{0} diskinin yerini alır.", {file});
     co_return {text};

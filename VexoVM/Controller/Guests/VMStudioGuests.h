@@ -52,7 +52,7 @@ public:
     // Files and the agent. The outcome of a transfer says where the files are; they may be deleted once it is there.
     Operation transferDroppedFilesToGuest(QUuid id, QStringList paths);
     Operation sendFilesPanel(QUuid id);
-    Operation mountWindowsGuestToolsISO(QUuid id, Asker by = Asker::person); // for guests of every system
+    Operation mountWindowsGuestToolsISO(QUuid id); // for guests of every system
     Operation copyGuestDropPortalURL(QUuid id);
     Operation revealGuestDownloadsFolder(QUuid id);
 
@@ -95,7 +95,7 @@ private:
     Agent agentFor(const VMMachineSpec& machine); // throws unless the bridge listens
     QCoro::Task<bool> happensWithin(std::chrono::seconds limit, std::function<bool()> condition);
     Operation installToolsOverSSH(VMMachineSpec machine);
-    Operation attachToolsDisc(VMMachineSpec machine, Asker by);
+    Operation attachToolsDisc(VMMachineSpec machine);
     Operation dropThroughAgent(VMMachineSpec machine, QStringList paths);
     Operation dropOnDisc(VMMachineSpec machine, QStringList paths);
     Operation dropWithoutAgent(VMMachineSpec machine, QStringList paths);

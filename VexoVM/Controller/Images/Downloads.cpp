@@ -27,10 +27,7 @@ Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     const QUrl source(item.directISOURL.value_or(QString()), QUrl::StrictMode);
     const QString file = source.fileName();
     if (!source.isValid() || file.isEmpty()) co_return co_await openURLInSuiteDownloadManager(item.officialDownloadURL);
-    const QString folder = studio.settings->imagesCacheDirectory, path = Platform::Files::child(folder, file);
-    if (co_await Platform::inBackground([path] { return Platform::isThere(path); }))
-        throw Declined(vexoText("{0} is there already. Delete it from {1} to download it anew.",
-                                "{0} zaten var. Yeniden indirmek için {1} içinden silin.", {file, folder}));
+    const QString path = Platform::Files::child(studio.settings->imagesCacheDirectory, file);
     const QUuid id = downloader.startDownload(item.name, source, path).id;
     const auto isUnderWay = [this, id] {
         const auto job = std::ranges::find(*downloadJobs, id, &VMDownloadJob::id);

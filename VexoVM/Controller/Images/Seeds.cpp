@@ -61,21 +61,16 @@ Operation VMStudioImages::buildFirstBootSeed(QUuid id) {
     co_return {};
 }
 
-// A running guest keeps the disc that it has, but a saved memory doesn't fit another.
-QCoro::Task<> VMStudioImages::guardNewSeed(QUuid id) {
-    if (facts(studio.status(id).state).isActive) co_return;
-    const QString name = studio.requireMachine(id).name;
-    co_await studio.guardMutationAllowed(
-        id, {.title = vexoText("Stop '{0}' to Attach Provisioning Seed ISO",
-                               "Kurulum Tohum ISO'sunu Bağlamak İçin '{0}' Kapatılmalı", {name}),
-             .detail = vexoText("'{0}' must be shut down before attaching a provisioning seed ISO.",
-                                "Kurulum tohum ISO'sunu bağlamadan önce '{0}' kapatılmalıdır.", {name})});
+// A guest that runs, or whose memory is saved, keeps the drives that it has.
+QString VMStudioImages::whenDiscAppears(const QUuid& id) const {
+    if (!facts(studio.status(id).state).isActive && !studio.runStates.hasSavedMemory(id)) return {};
+    return u' ' + vexoText("It appears after the machine has been shut down and started again.",
+                           "Disk, makine kapatılıp yeniden başlatıldığında görünür.");
 }
 
 Operation VMStudioImages::buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig config) {
     if (config.password.isEmpty()) config.password = co_await firstBootPassword(&FirstBootPasswords::linuxGuests);
-    CloudInitSeedBuilder::check(config); // before a saved memory is given up for it
-    co_await guardNewSeed(id);
+    CloudInitSeedBuilder::check(config);
     const auto busy = studio.work().beBusy();
     const QString path =
         co_await inBackground(CloudInitSeedBuilder::buildSeedISO, id, config,
@@ -89,13 +84,13 @@ Operation VMStudioImages::buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig
     co_await studio.work().stored();
     const QString name = studio.requireMachine(id).name;
     co_return {vexoText("Generated & attached Zero-Touch Cloud-Init ISO (`cidata`) for '{0}'!",
-                        "'{0}' için Sıfır-Dokunuş Cloud-Init ISO (`cidata`) üretilip bağlandı!", {name})};
+                        "'{0}' için Sıfır-Dokunuş Cloud-Init ISO (`cidata`) üretilip bağlandı!", {name}) +
+               whenDiscAppears(id)};
 }
 
 Operation VMStudioImages::buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUnattendConfig config) {
     if (config.password.isEmpty()) config.password = co_await firstBootPassword(&FirstBootPasswords::windowsGuests);
     WindowsUnattendSeedBuilder::check(config);
-    co_await guardNewSeed(id);
     const auto busy = studio.work().beBusy();
     const QString path =
         co_await inBackground(WindowsUnattendSeedBuilder::buildUnattendISO, config,
@@ -110,10 +105,11 @@ Operation VMStudioImages::buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUn
                                  ? vexoText(" — TPM/SecureBoot & Microsoft Account checks bypassed",
                                             " — TPM/SecureBoot ve Microsoft Hesabı zorunluluğu atlandı")
                                  : QString();
-    co_return {isARM64 ? vexoText("Generated & attached Windows 11 ARM64 Unattend ISO (`OEMDRV`){0}!",
-                                  "Windows 11 ARM64 Katılımsız ISO (`OEMDRV`) üretilip bağlandı{0}!", {bypassed})
-                       : vexoText("Generated & attached Windows Unattend ISO (`OEMDRV`){0}!",
-                                  "Windows Katılımsız ISO (`OEMDRV`) üretilip bağlandı{0}!", {bypassed})};
+    co_return {(isARM64 ? vexoText("Generated & attached Windows 11 ARM64 Unattend ISO (`OEMDRV`){0}!",
+                                   "Windows 11 ARM64 Katılımsız ISO (`OEMDRV`) üretilip bağlandı{0}!", {bypassed})
+                        : vexoText("Generated & attached Windows Unattend ISO (`OEMDRV`){0}!",
+                                   "Windows Katılımsız ISO (`OEMDRV`) üretilip bağlandı{0}!", {bypassed})) +
+               whenDiscAppears(id)};
 }
 
 Operation VMStudioImages::detachCloudInitISO(QUuid id) {

@@ -52,11 +52,11 @@ public:
     Operation buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig config);
     Operation buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUnattendConfig config);
     Operation detachCloudInitISO(QUuid id);
+    QString whenDiscAppears(const QUuid& id) const; // a remark, or nothing where that is the next start
 
 private:
     void downloadReported(const VMDownloadJob& job);
     QCoro::Task<> listCachedImages();
-    QCoro::Task<> guardNewSeed(QUuid id);
     QCoro::Task<QString> firstBootPassword(QString FirstBootPasswords::*ofGuests);
 
     int m_checksumsAsked = 0, m_inspectionsAsked = 0;

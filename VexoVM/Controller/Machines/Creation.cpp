@@ -57,8 +57,10 @@ Operation VMStudioViewModel::createMachine(VMMachineSpec wanted, CreationOptions
                machine.id};
 }
 
-Operation VMStudioViewModel::finishSetup(QUuid id) {
-    if (co_await m->completeSetup(id)) co_return co_await startAndShow(id, {});
+Operation VMStudioViewModel::finishSetup(QUuid id) { return m->finishSetup(id, Asker::person); }
+
+Operation VMStudioViewModel::Private::finishSetup(QUuid id, Asker by) {
+    if (co_await completeSetup(id, by)) co_return co_await studio.startAndShow(id, {.by = by});
     co_return {};
 }
 
@@ -79,7 +81,7 @@ void VMStudioViewModel::requireSetUp(const QUuid& id) const {
 }
 
 // Each thing is struck off the record when it is there: whatever ends this in between, the rest stays known.
-QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
+QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id, Asker by) {
     if (studio.settingUpVMIDs.contains(id)) throw stillSettingUp(studio.requireMachine(id).name);
     studio.settingUpVMIDs.insert(id);
     const auto over = atExit([this, id] { studio.settingUpVMIDs.remove(id); });
@@ -102,7 +104,7 @@ QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
                 machine.pendingSetup->downloadURL.clear();
                 loaders.suit(machine);
             });
-        } else if (image.isEmpty() || co_await importPendingDisk(id, image)) {
+        } else if (image.isEmpty() || co_await importPendingDisk(id, image, by)) {
             break;
         }
     }
@@ -116,13 +118,13 @@ QCoro::Task<bool> VMStudioViewModel::Private::completeSetup(QUuid id) {
     co_return boots;
 }
 
-QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QString image) {
+QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QString image, Asker by) {
     const QString file = QFileInfo(image).fileName();
-    co_await studio.disks().confirmReplacingDisk(id, file); // the inventory may be older than the disk
+    co_await studio.disks().confirmReplacingDisk(id, file, by); // the inventory may be older than the disk
     std::optional<VMDiskError> damage;
     const auto source = studio.images().sourceOf(image);
     try {
-        studio.tell((co_await studio.disks().importDisk(id, image)).text, id);
+        studio.tell((co_await studio.disks().importDisk(id, image, by)).text, id);
         co_return true;
     } catch (const VMDiskError& error) {
         if (error.kind != VMDiskError::Kind::conversionFailed || !source) throw;
@@ -133,7 +135,7 @@ QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QStrin
         vexoText("Download {0} again?", "{0} yeniden indirilsin mi?", {file}),
         vexoText("The downloaded file can't be used, and is deleted. ", "İndirilen dosya kullanılamıyor ve silinir. ") +
             damage->text(),
-        vexoText("Download Again", "Yeniden İndir"), {.machine = id}));
+        vexoText("Download Again", "Yeniden İndir"), {.machine = id, .by = by}));
     if (kept) throw *damage;
     co_await Platform::inBackground([image] { QFile::remove(image); });
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
@@ -145,7 +147,6 @@ QCoro::Task<bool> VMStudioViewModel::Private::importPendingDisk(QUuid id, QStrin
 Operation VMStudioViewModel::cloneMachine(QUuid id) {
     const Whereabouts asked(*this);
     const QString name = requireMachine(id).name;
-    requireSetUp(id);
     co_await guardMutationAllowed(
         id, {.title = vexoText("Stop '{0}' to Clone VM", "VM Klonlamak İçin '{0}' Kapatılmalı", {name}),
              .detail = vexoText("'{0}' is currently running — stop the VM first to create a consistent clone.",

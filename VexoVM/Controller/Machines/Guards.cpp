@@ -4,6 +4,7 @@
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Machines/MemoryLoss.h"
 #include "VexoVM/Controller/Shared/MachineConditions.h"
+#include "VexoVM/Controller/Shared/Patience.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/HostStorageHealth.h"
@@ -19,18 +20,22 @@ QCoro::Task<> VMStudioViewModel::confirmFirstStart(QUuid id, Asker by) {
     const VMMachineSpec machine = requireMachine(id);
     if (!machine.cameByLink) co_return;
     const QString name = machine.name;
-    if (by != Asker::confirmedLink)
-        co_await confirmLoss(
+    if (by != Asker::confirmedLink) {
+        const Platform::Alert question = confirmation(
             vexoText("Start '{0}' for the first time?", "'{0}' ilk kez başlatılsın mı?", {name}),
             vexoText("It came by a link, perhaps one on a web page. Start it only if you trust its source.",
                      "Bir bağlantıyla, belki bir web sayfasından geldi. Yalnızca kaynağına güveniyorsanız "
                      "başlatın."),
-            vexoText("Start", "Başlat"),
+            vexoText("Start", "Başlat"));
+        const Platform::AlertAnswer answer = co_await askWhoClicked(
+            *this, question,
             {.machine = id,
              .by = by,
              .isBeforeStart = true,
              .refusal = vexoText("'{0}' came by a link — start it on the computer the first time.",
                                  "'{0}' bir bağlantıyla geldi — ilk kez bilgisayarda başlatın.", {name})});
+        if (answer.button != 0) throw Declined();
+    }
     updateMachine(id, [](VMMachineSpec& record) { record.cameByLink = false; });
 }
 

@@ -14,7 +14,7 @@ QCoro::Task<bool> VMStudioViewModel::Private::authenticateDeviceOwner(QString re
                      {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}};
     alert.field = Platform::Alert::Field{.masked = true};
     for (int attempt = 0; attempt < 3; ++attempt) {
-        const Platform::AlertAnswer answer = co_await studio.ask(alert, about);
+        const Platform::AlertAnswer answer = co_await askWhoClicked(studio, alert, about);
         if (answer.button != 0) co_return false;
         const bool isRight = co_await Platform::Security::checkUserPassword(answer.text);
         if (isRight) co_return true;
@@ -29,26 +29,15 @@ QCoro::Task<> VMStudioViewModel::authorizeLockedVMIfNeeded(QUuid id, QString que
     const QString refusal =
         vexoText("'{0}' is locked — authenticate with your login password to continue.",
                  "'{0}' kilitli — devam etmek için oturum açma parolanızla doğrulama yapın.", {machine.name});
-    QuestionAbout about{.machine = id,
-                        .by = by,
-                        .isBeforeStart = isBeforeStart,
-                        .refusal =
-                            vexoText("'{0}' is locked — start it on the computer, with your login password.",
-                                     "'{0}' kilitli — bilgisayarda, oturum açma parolanızla başlatın.", {machine.name}),
-                        .holds = [this, id] { return this->machine(id) && this->machine(id)->isLocked; }};
+    const QuestionAbout about{
+        .machine = id,
+        .by = by,
+        .isBeforeStart = isBeforeStart,
+        .refusal = vexoText("'{0}' is locked — start it on the computer, with your login password.",
+                            "'{0}' kilitli — bilgisayarda, oturum açma parolanızla başlatın.", {machine.name}),
+        .holds = [this, id] { return this->machine(id) && this->machine(id)->isLocked; }};
     if (by == Asker::launch) throw Refused(question, about); // also where the account has no password
-    // Whoever clicked a link can type it. That is what keeps a stranger's link out.
-    const Patience patience;
-    if ((by == Asker::link || by == Asker::confirmedLink) && canBeAsked(Asker::person)) {
-        about.by = Asker::person;
-        about.holds = patience.lasts();
-    }
-    bool isOwner = false;
-    try {
-        isOwner = co_await m->authenticateDeviceOwner(question, about);
-    } catch (const Declined&) {
-        if (!patience.isOver()) throw;
-    }
+    const bool isOwner = co_await m->authenticateDeviceOwner(question, about);
     if (!isOwner) throw Declined(refusal);
 }
 

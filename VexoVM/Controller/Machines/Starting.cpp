@@ -157,14 +157,16 @@ Operation VMStudioViewModel::Private::startFromRest(QUuid id, StartOptions optio
 
 QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, Asker by) {
     const QString name = studio.requireMachine(id).name;
-    if (!studio.canBeAsked(by)) studio.requireSetUp(id);
     studio.updateMachine(id, [](VMMachineSpec& machine) {
         if (machine.pendingSetup) machine.pendingSetup->boot = true;
     });
+    // The machines whose turn comes next don't wait for a download.
+    if (by == Asker::launch && !studio.settingUpVMIDs.contains(id))
+        Platform::spawn(studio.announced(finishSetup(id, by), id));
     if (studio.settingUpVMIDs.contains(id))
         throw Declined(
             vexoText("'{0}' boots as soon as it is set up.", "'{0}' hazır olur olmaz başlatılacak.", {name}));
-    co_await completeSetup(id);
+    co_await completeSetup(id, by);
 }
 
 Operation VMStudioViewModel::startAndShow(QUuid id, StartOptions options) {

@@ -151,7 +151,7 @@ ActionRow rowOf(VMMachineAction::Kind kind) {
     case sendFiles: return {isLive, inGuest<&Guests::sendFilesPanel>};
     case copyDropPortal: return {isLive, inGuest<&Guests::copyGuestDropPortalURL>};
     case openReceivedFiles: return {always, inGuest<&Guests::revealGuestDownloadsFolder>};
-    case installGuestTools: return {always, inGuest<&Guests::mountWindowsGuestToolsISO, Asker::person>};
+    case installGuestTools: return {always, inGuest<&Guests::mountWindowsGuestToolsISO>};
     case openSSH: return {hasAddress, inGuest<&Guests::openSSHInSuiteTerminal>};
     case openSFTP: return {hasAddress, inGuest<&Guests::openSFTPInSuiteFileTransfer>};
     case openVSCode: return {takesEditor, inGuest<&Guests::openInVSCode, false>};

@@ -16,7 +16,7 @@ bool offerToInstall(Platform::Alert& alert, const QString& command) {
 }
 
 QCoro::Task<Declined> presentMissingQEMUAlert(VMStudioViewModel& studio, bool forDiskConversion, QString vmName,
-                                              VMArchitecture architecture) {
+                                              VMArchitecture architecture, Asker by) {
     const bool isPC = architecture == VMArchitecture::x86_64QEMU;
     const QString command =
         forDiskConversion ? Platform::QEMUPackages::installDiskTool() : Platform::QEMUPackages::install(isPC);
@@ -38,7 +38,7 @@ QCoro::Task<Declined> presentMissingQEMUAlert(VMStudioViewModel& studio, bool fo
                                        "değil. Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:",
                                        {vmName});
     const bool copies = offerToInstall(alert, command);
-    const Platform::AlertAnswer answer = co_await studio.ask(alert, {});
+    const Platform::AlertAnswer answer = co_await studio.ask(alert, {.by = by});
     if (!copies || answer.button != 0) co_return Declined(alert.message);
     studio.desktop.setClipboardText(command);
     co_return Declined(vexoText(

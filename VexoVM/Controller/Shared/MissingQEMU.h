@@ -6,4 +6,5 @@ bool offerToInstall(Platform::Alert& alert, const QString& command);
 
 // Offers the command that installs what is missing. What needed it is declined.
 QCoro::Task<Declined> presentMissingQEMUAlert(VMStudioViewModel& studio, bool forDiskConversion, QString vmName,
-                                              VMArchitecture architecture = VMArchitecture::x86_64QEMU);
+                                              VMArchitecture architecture = VMArchitecture::x86_64QEMU,
+                                              Asker by = Asker::person);

@@ -17,7 +17,6 @@ Operation VMStudioSnapshots::createSnapshot(QUuid id, QString name, QString note
         throw Refused(vexoText("Stop or Hibernate the VM before taking a consistent snapshot.",
                                "Tutarlı snapshot için önce VM'i durdurun veya Hazırda Beklet'e alın."),
                       {.machine = id});
-    studio.requireSetUp(id);
     const auto copy = [=](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork work) {
         if (origin == VMSnapshotOrigin::preBoot) work.reserve = AutomaticSnapshots::reserve;
         return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
@@ -152,8 +151,6 @@ Operation VMStudioSnapshots::deleteSnapshot(QUuid snapshotID, QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const auto snapshot = find(machine, snapshotID);
     if (!snapshot) throw Declined();
-    if (VMMachineClaim::holder(machine.bundlePath) == Use::exporting) // its archive shall be whole
-        throw VMMachineBusy(Use::exporting);
     const QStringList files = DiskAndAPFSSnapshotEngine::snapshotFiles(*snapshot, machine);
     const auto giveUp = [machine, files] {
         VMManagerService::requireChangeableBundle(machine);
