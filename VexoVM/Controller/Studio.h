@@ -104,6 +104,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     Operation regretShutdown(QUuid id, StartOptions options);
     bool canShow(const QUuid& id, const StartOptions& options) const;
     QCoro::Task<> setUpBeforeStart(QUuid id, Asker by);
+    QCoro::Task<StartOptions> startDespite(VMMemoryNotRestored kept, QUuid id, StartOptions options);
     QCoro::Task<> prepareDisk(QUuid id);
     void diskHasGrown(const QUuid& id, const DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision& growth);
     QCoro::Task<> mustOwnNetworkDisks(QUuid id) const; // throws when another machine writes to one

@@ -1,5 +1,6 @@
 #include "Platform/Security/Random.h"
 #include "Tests/Support/Await.h"
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
@@ -144,7 +145,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     EXPECT_TRUE(studio.desktop.buttons.isEmpty());
     EXPECT_EQ(studio.desktop.alerts.last().buttons.size(), 2) << "trying again can't help";
     EXPECT_TRUE(eventually([&] { return state() == VMRunState::hibernated; }));
-    studio.request(studio->startMachine(id)); // as a link or a stack does
+    studio.request(studio->startMachine(id, {.isInStack = true}));
     EXPECT_TRUE(studio.error().contains("saved memory now, which is kept")) << qPrintable(studio.error());
     EXPECT_TRUE(studio.machine().hasHibernatedState());
     studio.desktop.buttons = {"Boot Afresh"};
@@ -160,6 +161,23 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     const auto started = studio.request(studio->startMachine(id, {.by = Asker::confirmedLink}));
     EXPECT_TRUE(started && started->text.startsWith("'tiny' booted afresh, without its saved memory: "))
         << qPrintable(studio.error());
+}
+
+TEST(Lifecycle, WhoStartsOnAFullDriveAnswersForThatOnceThoughTheMemoryDoesNotComeBack) {
+    const SmallDrive drive(40);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    TestStudio studio({"web"}, [&](auto& state) {
+        VMMachineSpec& machine = state.machines[0];
+        machine.bundlePath = drive.path();
+        machine.bootMode = VMBootMode::directLinuxKernel;
+        machine.linuxKernelPath = TinyGuest::arm64().kernel;
+        write(machine.diskImagePath(), "disk");
+        write(machine.savedStatePath(), "no memory");
+    });
+    studio.desktop.buttons = {"Boot Anyway", "Boot Afresh"};
+    studio.request(studio->startMachine(studio.id()));
+    EXPECT_EQ(studio.desktop.alerts.size(), 2);
+    EXPECT_EQ(studio->status(studio.id()).state, VMRunState::running) << qPrintable(studio.error());
 }
 
 TEST(Lifecycle, BeforeAStartTheDiskGrowsAndASnapshotIsTaken) {

@@ -138,21 +138,78 @@ Operation VMStudioViewModel::Private::startFromRest(QUuid id, StartOptions optio
         id, vexoText("Boot locked VM '{0}'", "Kilitli '{0}' makinesi için: Başlat", {studio.requireMachine(id).name}),
         options.by, true);
     co_await studio.confirmHostStorageBeforeBoot(id, options.by);
-    co_await studio.disks().renewForeignFirmware(id, options.givesUpMemory);
-    if (!options.burner) co_await prepareDisk(id);
-    co_await studio.hostIsKnown();
-    if (!options.burner) co_await mustOwnNetworkDisks(id); // nothing waits between this and the engine
-    if (isForcedOff) throw Declined();
-    try {
-        co_return co_await boot(id, options);
-    } catch (const std::exception& error) {
-        if (isForcedOff) throw Declined(); // whoever did that has no failure to hear of
-        studio.logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)), "vm");
-        const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
-        if (!studio.canBeAsked(options.by) || !failure || failure->kind != QEMUEngineError::Kind::qemuNotInstalled)
-            throw;
+    // What was answered above isn't asked again when only the memory doesn't come back.
+    for (QString lostMemory;;) {
+        co_await studio.disks().renewForeignFirmware(id, options.givesUpMemory);
+        if (!options.burner) co_await prepareDisk(id);
+        co_await studio.hostIsKnown();
+        if (!options.burner) co_await mustOwnNetworkDisks(id); // nothing waits between this and the engine
+        if (isForcedOff) throw Declined();
+        std::optional<VMMemoryNotRestored> kept;
+        try {
+            Outcome outcome = co_await boot(id, options);
+            if (!lostMemory.isEmpty())
+                outcome.text = vexoText("'{0}' booted afresh, without its saved memory: {1}",
+                                        "'{0}' kayıtlı belleği olmadan baştan başlatıldı: {1}", {name, lostMemory});
+            co_return outcome;
+        } catch (const std::exception& error) {
+            if (isForcedOff) throw Declined(); // whoever did that has no failure to hear of
+            studio.logger.error(QStringLiteral("Failed to start VM '%1': %2").arg(name, Platform::errorText(error)),
+                                "vm");
+            const auto* failure = dynamic_cast<const QEMUEngineError*>(&error);
+            if (const auto* memory = dynamic_cast<const VMMemoryNotRestored*>(&error))
+                kept.emplace(*memory);
+            else if (!studio.canBeAsked(options.by) || !failure ||
+                     failure->kind != QEMUEngineError::Kind::qemuNotInstalled)
+                throw;
+        }
+        if (!kept) throw co_await presentMissingQEMUAlert(studio, false, name, studio.requireMachine(id).architecture);
+        options = co_await startDespite(*kept, id, options);
+        if (options.by == Asker::confirmedLink) lostMemory = kept->why;
     }
-    throw co_await presentMissingQEMUAlert(studio, false, name, studio.requireMachine(id).architecture);
+}
+
+// A memory that doesn't come back is given up, or gets what other programs need, only by whoever wants just this
+// machine, and has said so or is asked.
+QCoro::Task<VMStudioViewModel::StartOptions> VMStudioViewModel::Private::startDespite(VMMemoryNotRestored kept,
+                                                                                      QUuid id, StartOptions options) {
+    using enum VMMemoryNotRestored::Because;
+    const QString name = studio.requireMachine(id).name;
+    if (options.by == Asker::confirmedLink && kept.reason == unfit) {
+        options.givesUpMemory = true;
+        co_return options;
+    }
+    QuestionAbout about{.machine = id, .by = options.by, .isBeforeStart = true, .refusal = kept.text()};
+    if (options.isInStack) throw Refused(kept.text(), about);
+    if (options.by != Asker::person && kept.reason == unfit)
+        about.refusal += u'\n' + vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that memory.",
+                                          "`VexoVM --yes vexovm://start/{0}` onu bu bellek olmadan baştan başlatır.",
+                                          {QString::fromLatin1(QUrl::toPercentEncoding(name))});
+
+    Platform::Alert alert;
+    alert.style = Platform::Alert::Style::warning;
+    alert.message = vexoText("'{0}' can't resume now", "'{0}' şu anda kaldığı yerden devam edemiyor", {name});
+    alert.information = kept.text() + "\n\n" +
+                        vexoText("Booting afresh loses that memory, and with it whatever wasn't saved "
+                                 "inside the guest.",
+                                 "Baştan başlatmak bu belleği ve misafirde kaydedilmemiş her şeyi siler.");
+    if (kept.reason != passing) alert.information += u' ' + vexoText("Its disks are whole.", "Diskleri sağlam.");
+    alert.buttons = {{.title = vexoText("Boot Afresh", "Baştan Başlat"), .destructive = true},
+                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = kept.reason != passing}};
+    if (kept.reason == passing)
+        alert.buttons.prepend({.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true});
+    if (kept.reason == hostLacksMemory) {
+        alert.information += u' ' + vexoText("Resuming anyway may cost you other programs: the system ends them "
+                                             "when it runs out of memory.",
+                                             "Yine de sürdürmek başka programlara mal olabilir: sistem, belleği "
+                                             "bitince onları sonlandırır.");
+        alert.buttons.prepend({.title = vexoText("Resume Anyway", "Yine de Sürdür"), .destructive = true});
+    }
+    const qsizetype chosen = (co_await studio.ask(alert, about)).button + 2 - alert.buttons.size();
+    if (chosen > 0) throw Declined();
+    options.givesUpMemory = chosen == 0;
+    options.mayExhaustHost = chosen < 0 && kept.reason == hostLacksMemory;
+    co_return options;
 }
 
 QCoro::Task<> VMStudioViewModel::Private::setUpBeforeStart(QUuid id, Asker by) {
@@ -321,22 +378,6 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
                                               .copyProgress = copying.progress});
 }
 
-// Where nobody sits there to give up a memory that can never come back, a yes beforehand does so. Rethrows what else
-// has kept the machine from starting.
-static QString whyMemoryIsLost(const Platform::Failure& failure, const VMMachineSpec& machine, Asker by) {
-    try {
-        failure.rethrow();
-    } catch (const VMMemoryNotRestored& error) {
-        if (error.reason != VMMemoryNotRestored::Because::unfit || by == Asker::person) throw;
-        if (by == Asker::confirmedLink) return error.why;
-        const QString name = QString::fromLatin1(QUrl::toPercentEncoding(machine.name));
-        throw Platform::Error(error.text() + u'\n' +
-                              vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that memory.",
-                                       "`VexoVM --yes vexovm://start/{0}` onu bu bellek olmadan baştan başlatır.",
-                                       {name}));
-    }
-}
-
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     VMMachineSpec machine = studio.requireMachine(id);
     if (isQuitting()) throw Declined();
@@ -346,14 +387,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine, options.by);
 
-    VMStartOutcome start;
-    QString lostMemory;
-    if (const auto failure = co_await Platform::Failure::of(launch(machine, options, isHeadless), &start)) {
-        lostMemory = whyMemoryIsLost(failure, machine, options.by);
-        options.givesUpMemory = true;
-        start = co_await launch(machine, options, isHeadless);
-    }
-
+    const VMStartOutcome start = co_await launch(machine, options, isHeadless);
     if (start.hasResumed) studio.events.guestHasResumed.post(id);
     if (start.mustMountSharesAgain) Platform::spawn(mountSharesAgain(studio, id));
     if (!options.burner)
@@ -375,9 +409,6 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     if (!folders.isEmpty()) tellOfMissingFolders(studio, id, folders);
     if (!others.isEmpty()) studio.warn(others, id);
     outcome.lacks = QStringList{folders, others}.join(u'\n').trimmed();
-    if (!lostMemory.isEmpty())
-        outcome.text = vexoText("'{0}' booted afresh, without its saved memory: {1}",
-                                "'{0}' kayıtlı belleği olmadan baştan başlatıldı: {1}", {name, lostMemory});
     studio.publishTelemetry();
     co_return outcome;
 }

@@ -82,47 +82,6 @@ Operation openBundleFolder(Studio& studio, QUuid id) {
     co_return openFolder(studio.desktop, studio.requireMachine(id).bundlePath);
 }
 
-// Only a person who wants just this machine may give its memory up, or other programs for it.
-Operation startOrAsk(Studio& studio, QUuid id, Studio::StartOptions options) {
-    using enum VMMemoryNotRestored::Because;
-    for (;;) {
-        Platform::Alert alert;
-        auto reason = unfit;
-        try {
-            co_return co_await studio.startAndShow(id, options);
-        } catch (const VMMemoryNotRestored& error) {
-            alert.information = error.text();
-            reason = error.reason;
-        }
-        const QString name = studio.requireMachine(id).name;
-        alert.style = Platform::Alert::Style::warning;
-        alert.message = vexoText("'{0}' can't resume now", "'{0}' şu anda kaldığı yerden devam edemiyor", {name});
-        alert.information +=
-            "\n\n" +
-            vexoText("Booting afresh loses that memory, and with it whatever wasn't saved "
-                     "inside the guest.",
-                     "Baştan başlatmak bu belleği ve misafirde kaydedilmemiş her şeyi siler.") +
-            (reason == passing ? QString() : u' ' + vexoText("Its disks are whole.", "Diskleri sağlam."));
-        alert.buttons = {{.title = vexoText("Boot Afresh", "Baştan Başlat"), .destructive = true},
-                         {.title = vexoText("Cancel", "Vazgeç"), .cancels = true, .isDefault = reason != passing}};
-        if (reason == passing)
-            alert.buttons.prepend({.title = vexoText("Try Again", "Yeniden Dene"), .isDefault = true});
-        if (reason == hostLacksMemory) {
-            alert.information += u' ' + vexoText("Resuming anyway may cost you other programs: the system ends them "
-                                                 "when it runs out of memory.",
-                                                 "Yine de sürdürmek başka programlara mal olabilir: sistem, belleği "
-                                                 "bitince onları sonlandırır.");
-            alert.buttons.prepend({.title = vexoText("Resume Anyway", "Yine de Sürdür"), .destructive = true});
-        }
-        const qsizetype chosen =
-            (co_await studio.ask(alert, {.machine = id, .holds = whileAtRest(studio, id)})).button + 2 -
-            alert.buttons.size();
-        if (chosen > 0) throw Declined();
-        options.givesUpMemory = chosen == 0;
-        options.mayExhaustHost = chosen < 0 && reason == hostLacksMemory;
-    }
-}
-
 struct ActionRow {
     bool (*isAvailable)(Machine, Status);
     Operation (*run)(Studio&, QUuid);
@@ -132,8 +91,8 @@ struct ActionRow {
 ActionRow rowOf(VMMachineAction::Kind kind) {
     using enum VMMachineAction::Kind;
     switch (kind) {
-    case start: return {isAtRest, [](Studio& s, QUuid id) { return startOrAsk(s, id, {}); }};
-    case startHeadless: return {isAtRest, [](Studio& s, QUuid id) { return startOrAsk(s, id, {.headless = true}); }};
+    case start: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {}); }};
+    case startHeadless: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {.headless = true}); }};
     case startBurner: return {isAtRest, [](Studio& s, QUuid id) { return s.startAndShow(id, {.burner = true}); }};
     case openConsole: return {isUp, call<&Studio::openConsole>, &VMAbilities::consoleWindow};
     case togglePause: return {isLive, call<&Studio::togglePause>};
