@@ -45,6 +45,8 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
                                   .arguments = launch.arguments << u"-S"_s,
                                   .signalWhenApplicationEnds = SIGKILL,
                                   .endsOnlyByUs = true}; // or a reboot of the host would cut the guest's power
+    // A window of QEMU's own would insist on X11.
+    if (qEnvironmentVariableIsEmpty("DISPLAY")) options.environment.insert(u"SDL_VIDEODRIVER"_s, u"wayland"_s);
     if (m_network) options.arguments << m_network->watchArguments();
     options.environment.insert(
         GuestWall::environment(inherit(GuestWall::library()), m_network ? m_network->origin() : QString()));

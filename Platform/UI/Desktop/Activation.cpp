@@ -30,7 +30,8 @@ QSize roomForOtherPrograms() {
     const QScreen* screen = QGuiApplication::primaryScreen();
     const QSize room = roomOn(screen).size().shrunkBy(usualFrame);
     if (!isUnderWayland()) return room * screen->devicePixelRatio();
-    // QEMU's window begins in the middle, and then grows to the right and downwards.
+    // There they have windows of X11, which GNOME enlarges as it does ours. QEMU's begins in the middle, and then grows
+    // to the right and downwards.
     constexpr QSize begins(640, 480);
     return CompositorHints::keepsWindowsInSight() ? room : (room + begins) / 2;
 }

@@ -263,11 +263,6 @@ QStringList patterns(const QStringList& extensions) {
 WidgetDesktop::WidgetDesktop() {
     CompositorHints::begin();
     Platform::roomForOtherPrograms = UI::roomForOtherPrograms;
-    if (isUnderWayland() && !qEnvironmentVariableIsSet("SDL_VIDEODRIVER")) {
-        // QEMU's own windows would insist on X11, whose pixels are tiny where the desktop's scale isn't a whole number.
-        qputenv("SDL_VIDEODRIVER", "wayland,x11");
-        qputenv("SDL_GRAB_KEYBOARD", "0"); // GNOME asks about it at each start, and takes typed text for the answer
-    }
     connect(QGuiApplication::clipboard(), &QClipboard::dataChanged, this, [this] { ++m_clipboardChanges; });
 }
 
