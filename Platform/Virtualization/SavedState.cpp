@@ -94,6 +94,20 @@ MachineConfiguration SavedState::asSaved(MachineConfiguration configuration) con
     return configuration;
 }
 
+// In which order an argument names a device's properties has changed with our versions, and is of no matter.
+static QStringList inOrder(QStringList arguments) {
+    for (QString& argument : arguments) {
+        QStringList properties = argument.split(u',');
+        properties.sort();
+        argument = properties.join(u',');
+    }
+    return arguments;
+}
+
+bool SavedState::fits(const SavedState& other) const {
+    return inOrder(hardware) == inOrder(other.hardware) && diskSizes == other.diskSizes;
+}
+
 SavedState SavedState::read(const QString& path, Descriptor& file) {
     file = Descriptor(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
     if (!file) fail(path);

@@ -60,7 +60,7 @@ struct SavedState {
     MachineConfiguration asSaved(MachineConfiguration configuration) const;
     GuestArchitecture architecture() const;
     bool isAccelerated() const; // its guest goes on only on a processor of the same kind
-    bool fits(const SavedState& other) const { return hardware == other.hardware && diskSizes == other.diskSizes; }
+    bool fits(const SavedState& other) const;
 
     static SavedState read(const QString& path, Descriptor& file);
 

@@ -46,7 +46,10 @@ struct Console : TypedPC {
         display->onDamage = [this](const QRegion&) { ++pictures; };
     }
     void key(bool pressed) { display->key(KEY_A, pressed); }
-    void look() { QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents); }
+    void look() {
+        QTimer::singleShot(50, [] {});
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    }
 
     std::unique_ptr<VirtualMachine> machine;
     std::unique_ptr<GuestDisplay> display;
@@ -82,6 +85,7 @@ struct VNC : TypedPC {
         socket.flush();
     }
     void look() {
+        if (!socket.bytesAvailable() && !socket.waitForReadyRead(50)) return;
         quint8 kind, padding;
         quint16 count, x, y, w, h;
         quint32 encoding;
@@ -118,12 +122,14 @@ template<class Screen> void keyToPicture(benchmark::State& state) {
         const int before = screen.pictures;
         screen.key(true);
         screen.key(false);
-        while (screen.pictures == before) screen.look();
+        for (const QDeadlineTimer patience(2000); screen.pictures == before && !patience.hasExpired();) screen.look();
     };
-    for (int i = 0; i < 20; ++i) type(); // it boots meanwhile
+    for (int i = 0; i < 20; ++i) type(); // it boots meanwhile, and misses some
+    int typed = 0;
     for (auto _ : state) {
         state.PauseTiming();
-        QThread::msleep(200 + 7 * (state.iterations() % 30)); // in no step with anything
+        const int rest = 200 + 7 * (++typed % 30); // in no step with anything
+        for (const QDeadlineTimer pause(rest); !pause.hasExpired();) screen.look();
         state.ResumeTiming();
         type();
     }

@@ -384,7 +384,9 @@ TEST(SavedMachine, asksBeforeItTakesMoreMemoryThanIsLeft) {
 TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
     QTemporaryDir folder;
     for (const auto architecture : {GuestArchitecture::aarch64, GuestArchitecture::x86_64})
-        for (const bool secureBoot : {false, architecture == GuestArchitecture::x86_64})
+        for (const bool secureBoot : {false, architecture == GuestArchitecture::x86_64}) {
+            QFile::remove(folder.filePath(u"variables"_s));
+            Firmware::makeVariables(folder.filePath(u"variables"_s), architecture);
             for (const auto acceleration : {Acceleration::none, Acceleration::available})
                 for (const bool nests : {false, true}) {
                     MachineConfiguration before{.architecture = architecture};
@@ -393,8 +395,6 @@ TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
                     before.secureBoot = secureBoot;
                     before.acceleration = acceleration;
                     before.nestedVirtualization = nests;
-                    QFile::remove(before.firmwareVariables);
-                    Firmware::makeVariables(before.firmwareVariables, architecture);
                     SavedState saved;
                     saved.hardware = MachineArguments(before, {}).hardware();
                     MachineConfiguration now = before;
@@ -403,6 +403,48 @@ TEST(SavedMachine, getsTheHardwareThatItHadWhateverHasChangedSince) {
                     now.nestedVirtualization = !nests;
                     EXPECT_EQ(MachineArguments(saved.asSaved(now), {}).hardware(), saved.hardware);
                 }
+        }
+}
+
+// What earlier versions of this program wrote, of machines that were hibernated before an update. Never change it.
+TEST(SavedMachine, goesOnAfterAnUpdate) {
+    const std::pair<GuestArchitecture, QString> saved[] = {
+        {GuestArchitecture::aarch64,
+         u"-nodefaults -no-user-config -cpu cortex-a76 -smp 1 -m 1024M "
+         "-machine virt-7.2,gic-version=3,accel=tcg,memory-backend=memory -uuid c263d3e3-3020-42a1-9202-b8bba016b878 "
+         "-device qemu-xhci,id=usb,p2=8,p3=8,addr=3 -device virtio-rng-pci,addr=4 "
+         "-device virtio-balloon-pci,id=balloon,deflate-on-oom=on,free-page-reporting=on,addr=5 "
+         "-device virtio-serial-pci,id=ports,addr=6 -device virtconsole,chardev=console "
+         "-device virtio-gpu-pci,id=display,xres=1920,yres=1200,addr=1 -device usb-kbd,bus=usb.0 "
+         "-device usb-tablet,bus=usb.0 "
+         "-device virtio-net-pci,id=card,netdev=network,romfile=,addr=2,mac=52:54:8a:2c:53:d5 "
+         "-device pcie-root-port,id=share-slot,chassis=1,addr=9 "
+         "-device virtio-blk-pci,multifunction=on,addr=0x10.0,drive=disk0,bootindex=0,write-cache=on"_s},
+        {GuestArchitecture::x86_64,
+         u"-nodefaults -no-user-config -accel tcg,thread=multi -cpu max -smp 1 -m 1024M "
+         "-machine pc-q35-7.2,memory-backend=memory -global ICH9-LPC.acpi-pci-hotplug-with-bridge-support=off "
+         "-uuid c263d3e3-3020-42a1-9202-b8bba016b878 -device qemu-xhci,id=usb,p2=8,p3=8,addr=2 "
+         "-device virtio-rng-pci,addr=4 "
+         "-device virtio-balloon-pci,id=balloon,deflate-on-oom=on,free-page-reporting=on,addr=5 "
+         "-device virtio-serial-pci,id=ports,addr=6 -device isa-serial,chardev=console "
+         "-device virtio-vga,id=display,xres=1920,yres=1200,addr=1 -device usb-tablet,bus=usb.0 "
+         "-device virtio-net-pci,id=card,netdev=network,romfile=,addr=3,mac=52:54:8a:2c:53:d5 "
+         "-device pcie-root-port,id=share-slot,chassis=1,addr=9 "
+         "-device virtio-blk-pci,multifunction=on,addr=0x10.0,drive=disk0,bootindex=1,write-cache=on"_s}};
+    for (const auto& [architecture, hardware] : saved) {
+        const MachineConfiguration now{.architecture = architecture,
+                                       .identifier = QUuid(u"c263d3e3-3020-42a1-9202-b8bba016b878"_s),
+                                       .kernel = LinuxKernel(),
+                                       .disks = {{.source = u"disk.img"_s}},
+                                       .network = NetworkCard{.macAddress = u"52:54:8a:2c:53:d5"_s},
+                                       .display = QSize(1920, 1200),
+                                       .share = FolderShare(),
+                                       .serialConsole = SerialConsole()};
+        SavedState before = SavedState::describe(now), after = before;
+        before.hardware = hardware.split(u' ');
+        after.hardware = MachineArguments(before.asSaved(now), {}).hardware();
+        EXPECT_TRUE(before.fits(after)) << qPrintable(after.hardware.join(u' '));
+    }
 }
 
 TEST(SavedMachine, bringsNoAddressThatAGuestCannotHave) {
