@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <dlfcn.h>
+#include <poll.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -50,10 +51,13 @@ struct Probe {
     const int socket;
 };
 
-// From a loopback address there is no way out of this host.
+// Nobody can take another host's address, and from a loopback address there is no way to it. Programs for containers
+// switch the latter off, and others the former. A guest that leaves no descriptor to look with gains nothing by it.
 bool leadsHere(in_addr_t address) {
-    const Probe probe(AF_INET);
-    const sockaddr_in from = plain(origin, 0), to = plain(address, htons(9));
+    const Probe taker(AF_INET), probe(AF_INET);
+    const sockaddr_in from = plain(origin, 0), to = plain(address, 0);
+    if (::bind(taker.socket, reinterpret_cast<const sockaddr*>(&to), sizeof to) != 0 && errno == EADDRNOTAVAIL)
+        return false;
     return ::bind(probe.socket, reinterpret_cast<const sockaddr*>(&from), sizeof from) != 0 ||
            plainConnect(probe.socket, &to, sizeof to) == 0;
 }
@@ -63,7 +67,7 @@ bool leadsHere(const sockaddr_in6& to) {
     const Probe probe(AF_INET6);
     sockaddr_in6 from{};
     socklen_t size = sizeof from;
-    if (plainConnect(probe.socket, &to, sizeof to) != 0) return false;
+    if (plainConnect(probe.socket, &to, sizeof to) != 0) return probe.socket < 0;
     ::getsockname(probe.socket, reinterpret_cast<sockaddr*>(&from), &size);
     return IN6_IS_ADDR_LOOPBACK(&from.sin6_addr) || IN6_ARE_ADDR_EQUAL(&from.sin6_addr, &to.sin6_addr);
 }
@@ -73,6 +77,18 @@ template<class Address> int connectFrom(const Address& from, int socket, const A
     ::setsockopt(socket, IPPROTO_IP, IP_BIND_ADDRESS_NO_PORT, &on, sizeof on);
     if (::bind(socket, reinterpret_cast<const sockaddr*>(&from), sizeof from) != 0) return -1;
     return plainConnect(socket, &to, sizeof to);
+}
+
+// This host answers at once. Where it doesn't, it leads the port elsewhere, as for a container, which can't answer a
+// loopback address: such a port is open at that too.
+int connectHere(int socket, const sockaddr_in& target) {
+    const int result = connectFrom(plain(origin, 0), socket, target);
+    pollfd answer{socket, POLLOUT, 0};
+    if (result == 0 || errno != EINPROGRESS || ::poll(&answer, 1, 50) != 0) return result;
+    const sockaddr_in loopback = plain(htonl(INADDR_LOOPBACK), target.sin_port);
+    const sockaddr nothing{};
+    plainConnect(socket, &nothing, sizeof nothing);
+    return plainConnect(socket, &loopback, sizeof loopback);
 }
 
 int turnGuestsAway(int client) {
@@ -101,8 +117,7 @@ INSTEAD int connect(int socket, const sockaddr* to, socklen_t size) {
 
     if (to->sa_family == AF_INET) {
         const sockaddr_in target = *reinterpret_cast<const sockaddr_in*>(to);
-        return leadsHere(target.sin_addr.s_addr) ? connectFrom(plain(origin, 0), socket, target)
-                                                 : plainConnect(socket, to, size);
+        return leadsHere(target.sin_addr.s_addr) ? connectHere(socket, target) : plainConnect(socket, to, size);
     }
     // IPv6 has a single loopback address, which would tell nothing: such a connection goes by IPv4.
     sockaddr_in6 target = *reinterpret_cast<const sockaddr_in6*>(to);

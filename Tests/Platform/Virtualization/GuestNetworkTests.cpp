@@ -1,5 +1,8 @@
+#include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/GuestWall.h"
+#include "Tests/Support/Command.h"
 #include "Tests/Support/Eventually.h"
 #include <QDir>
 #include <gtest/gtest-spi.h>
@@ -24,6 +27,73 @@ TEST(GuestNetwork, AGuestGetsItsAddressWhileThereIsNoRoomForTemporaryFiles) {
         QFile leases(GuestNetwork::leasesFile());
         return leases.open(QFile::ReadOnly) && leases.readAll().contains("192.168.64.20");
     }));
+}
+
+// A computer with another one beside it. What connects stands for a guest's QEMU.
+constexpr auto neighbours = R"py(
+import os, resource, socket, subprocess, sys, threading, time
+
+def serve(address, port):
+    server = socket.create_server((address, port), family=socket.AF_INET6 if ":" in address else socket.AF_INET)
+    while True:
+        client, peer = server.accept()
+        client.sendall(peer[0].encode())
+        client.close()
+
+def shell(line):
+    subprocess.run(line, shell=True, check=True)
+
+me = [sys.executable, "-c", os.environ["SCRIPT"]]
+def guest(address, port, descriptors=9):
+    environment = os.environ | {"LD_PRELOAD": os.environ["WALL"]}
+    subprocess.run(me + [address, str(port), str(descriptors)], env=environment, pass_fds=[3])
+
+if len(sys.argv) == 2:
+    shell("until ip address add 10.7.0.9/24 dev there; do sleep 0.1; done 2>/dev/null; ip link set there up")
+    serve("10.7.0.9", 80)
+if len(sys.argv) == 4:
+    client = socket.socket(socket.AF_INET6 if ":" in sys.argv[1] else socket.AF_INET)
+    client.settimeout(5)
+    resource.setrlimit(resource.RLIMIT_NOFILE, [client.fileno() + 1 + int(sys.argv[3])] * 2)
+    problem = client.connect_ex((sys.argv[1], int(sys.argv[2])))
+    print(sys.argv[1], "sees", problem or client.recv(99).decode(), flush=True)
+    sys.exit()
+
+shell("ip link set lo up; ip link add here type veth peer there; ip address add 10.7.0.2/24 dev here; ip link set here up")
+other = subprocess.Popen(["unshare", "-n"] + me + ["other"])
+time.sleep(0.5)
+shell("ip link set there netns %d" % other.pid)
+for place in ("0.0.0.0", 80), ("::1", 80), ("127.0.0.1", 81):
+    threading.Thread(target=serve, args=place, daemon=True).start()
+silent = socket.create_server(("10.7.0.2", 81), backlog=0)  # as a port that leads to a container
+waiting = socket.create_connection(("10.7.0.2", 81))
+time.sleep(1)
+guest("10.7.0.2", 80)
+guest("10.7.0.2", 81)
+guest("::1", 80, 0)
+for setting in "conf/all/route_localnet", "ip_nonlocal_bind":
+    shell("echo 1 > /proc/sys/net/ipv4/" + setting)
+    guest("10.7.0.9", 80)
+    shell("echo 0 > /proc/sys/net/ipv4/" + setting)
+other.kill()
+)py";
+
+TEST(GuestWall, AGuestIsKnownToThisHostAndReachesOthersHoweverItIsSetUp) {
+    if (!runCommand(QStringLiteral("unshare"), {QStringLiteral("-n"), QStringLiteral("true")}).ok)
+        GTEST_SKIP() << "Only root can make a network.";
+    auto environment = GuestWall::environment(3, QStringLiteral("127.64.0.9"));
+    environment[QStringLiteral("WALL")] = environment.take(QStringLiteral("LD_PRELOAD"));
+    environment[QStringLiteral("SCRIPT")] = QString::fromLatin1(neighbours);
+    QByteArray said;
+    const ChildProcess computer({.program = QStringLiteral("/usr/bin/unshare"),
+                                 .arguments = {QStringLiteral("-n"), QStringLiteral("python3"), QStringLiteral("-c"),
+                                               QString::fromLatin1(neighbours)},
+                                 .environment = environment,
+                                 .output = {.handler = [&](const QByteArray& bytes) { said += bytes; }},
+                                 .descriptors = {GuestWall::library()}});
+    computer.exit().waitForFinished();
+    EXPECT_EQ(said, "10.7.0.2 sees 127.64.0.9\n10.7.0.2 sees 127.64.0.9\n::1 sees 127.64.0.9\n"
+                    "10.7.0.9 sees 10.7.0.2\n10.7.0.9 sees 10.7.0.2\n");
 }
 
 } // namespace
