@@ -29,7 +29,9 @@ public:
             return {QStringLiteral("-drive"), drive + QStringLiteral(",if=ide,index=%1").arg(m_free.takeFirst())};
         const int controller = m_further / 6, port = m_further % 6;
         QStringList arguments;
-        if (port == 0) arguments << QStringLiteral("-device") << QStringLiteral("ich9-ahci,id=ahci%1").arg(controller);
+        if (port == 0) // behind the other devices: the guest knows its network card by its place
+            arguments << QStringLiteral("-device")
+                      << QStringLiteral("ich9-ahci,id=ahci%1,addr=0x%2").arg(controller).arg(0x10 + controller, 0, 16);
         const QString id = QStringLiteral("disk%1").arg(m_further++);
         return arguments << QStringLiteral("-drive") << drive + QStringLiteral(",if=none,id=") + id
                          << QStringLiteral("-device")

@@ -64,6 +64,28 @@ TEST(QEMUCommandLine, NetworkFollowsTheRecord) {
     EXPECT_FALSE(arguments.contains("-netdev"));
 }
 
+// Else a guest that looks for "ens4" has no network after its machine got another disk.
+TEST(QEMUCommandLine, TheNetworkCardStaysInItsPlaceHoweverManyDisksThereAre) {
+    const QTemporaryDir folder;
+    VMMachineSpec spec = machine();
+    spec.bundlePath = folder.path();
+    spec.enableSerialConsole = false;
+    QDir().mkdir(spec.extraDisksDirectory());
+    Platform::Files::replace(spec.diskImagePath(), "disk");
+    QStringList places;
+    for (const int disks : {0, 4, 8}) {
+        while (spec.extraDisks.size() < disks) {
+            spec.extraDisks.append({.filename = QString::number(spec.extraDisks.size())});
+            Platform::Files::replace(spec.extraDiskPath(spec.extraDisks.last()), "disk");
+        }
+        const QStringList arguments{"-c", "printf 'info pci\\nquit\\n' | \"$@\" -S -display none -monitor stdio", "sh",
+                                    *Engine::locateQEMUX86Binary()};
+        const QString devices = runCommand("sh", arguments + Engine::buildArguments(spec, {})).output;
+        places << devices.section("Ethernet", 0, 0).section("device", -1).section(',', 0, 0).trimmed();
+    }
+    EXPECT_EQ(places, (QStringList{"4", "4", "4"}));
+}
+
 TEST(QEMUCommandLine, OnlyTheFirstFolderThatExistsIsShared) {
     const QTemporaryDir folder;
     VMMachineSpec spec = machine();
