@@ -22,16 +22,18 @@ protected:
         };
     }
 
-    // The real agent, on this host: in a home of its own, with loopback as its gateway and a proxy that leads nowhere.
+    // The real agent, on this host: in a home of its own, with this host as its gateway and a proxy that leads nowhere.
     Platform::ChildProcess startAgent(QString home = {}) {
         if (home.isEmpty()) home = root.filePath("home");
-        shell("mkdir -p " + home + "/Desktop bin; echo 'echo default via 127.0.0.1 dev lo' > bin/ip; chmod +x bin/ip");
+        shell("mkdir -p " + home + "/Desktop bin; echo 'echo default via " + gateway +
+              " dev lo' > bin/ip; chmod +x bin/ip");
         shell("echo '[[ $* != */v1/upload* ]] || { echo >> " + root.filePath("uploads") + "; sleep " +
               QString::number(uploadSeconds) +
               "; }; exec /usr/bin/curl \"$@\"' | sed '1i#!/bin/bash' > bin/curl;"
               "chmod +x bin/curl");
-        Platform::Files::replace(root.filePath("agent.sh"),
-                                 renderUnixAgentShellScript({bridge.listeningPort(), token}).toUtf8());
+        Platform::Files::replace(
+            root.filePath("agent.sh"),
+            renderUnixAgentShellScript({bridge.listeningPort(), token, name, hostAddress}).toUtf8());
         return Platform::ChildProcess({.program = "/bin/bash",
                                        .arguments = {root.filePath("agent.sh")},
                                        .environment = {{"HOME", home},
@@ -43,6 +45,7 @@ protected:
                                        .signalWhenApplicationEnds = SIGKILL});
     }
 
+    QString gateway = "127.0.0.1", hostAddress;
     int uploadSeconds = 0; // that each one takes before it begins
     QStringList stayed, refused;
 };
@@ -98,6 +101,13 @@ TEST_F(Tools, FoldersWithOddNamesInThemArriveOnADesktopOfAnyLanguage) {
     EXPECT_EQ(shell("cd " + inbox + "/odd; cat caf%E9 ..%5Cx"), "a\nb");
     shell(
         "until rm -r 'home/Masaüstü/To Host/Sent'/odd-*; do sleep 0.1; done; rm -r odd home/Masaüstü/odd"); // Qt can't
+}
+
+TEST_F(Tools, OnABridgeTheAgentFindsTheHostBesideItsGateway) {
+    std::swap(gateway, hostAddress);
+    gateway = "255.255.255.255"; // nobody answers there
+    const auto agent = startAgent();
+    EXPECT_TRUE(eventually([&] { return bridge.isAgentConnected(vmID); }));
 }
 
 TEST_F(Tools, WhatIsAddedWhileAFolderIsSentGoesAgain) {

@@ -17,7 +17,8 @@ VMStudioGuests::Agent VMStudioGuests::agentFor(const VMMachineSpec& machine) {
     if (!port)
         throw Platform::Error(vexoText("The drop bridge found no port to listen on.",
                                        "Dosya köprüsü dinleyebileceği bir port bulamadı."));
-    return {port, guestDropBridge.token(machine.id, machine.name), machine.name};
+    return {port, guestDropBridge.token(machine.id, machine.name), machine.name,
+            MachineNetwork::hostAddress(machine).value_or(QString())};
 }
 
 QCoro::Task<bool> VMStudioGuests::happensWithin(std::chrono::seconds limit, std::function<bool()> condition) {
@@ -86,17 +87,16 @@ Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine) {
 
 Operation VMStudioGuests::copyGuestDropPortalURL(QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
-    const auto host = MachineNetwork::hostAddress(machine);
-    if (!host)
+    const Agent agent = agentFor(machine);
+    if (agent.hostAddress.isEmpty())
         throw Platform::Error(vexoText("'{0}' has no network that leads to this computer.",
                                        "'{0}' makinesinin bu bilgisayara ulaşan bir ağı yok.", {machine.name}));
-    const Agent agent = agentFor(machine);
-    const QString address = u"http://%1:%2/v1/web?token="_s.arg(*host).arg(agent.bridgePort);
+    const QString address = u"http://%1:%2/v1/web?token="_s.arg(agent.hostAddress).arg(agent.bridgePort);
     studio.desktop.setClipboardText(address + agent.token, true);
     const QString copied =
         vexoText("Copied Browser Drop Portal URL (open in VM browser: http://{0}:{1}/v1/web?token=••••).",
                  "Tarayıcı Drop Portal adresi kopyalandı (VM tarayıcısında açın: http://{0}:{1}/v1/web?token=••••).",
-                 {*host, agent.bridgePort});
+                 {agent.hostAddress, agent.bridgePort});
     if (!studio.abilities(machine).consoleWindow) co_return {copied};
     co_return {copied + u' ' +
                vexoText("Being secret, it can't be pasted there: use 'Type Clipboard Text'.",

@@ -22,6 +22,7 @@ $Later = @{} # when what failed is tried again unchanged
 $LastClipRev = ''
 $Bridge = ''
 
+# The host is the gateway, except on a bridge.
 function Get-HostAddress {
     $routes = Get-NetRoute -DestinationPrefix '0.0.0.0/0' -ErrorAction SilentlyContinue
     $route = $routes | Sort-Object RouteMetric | Select-Object -First 1
@@ -46,10 +47,11 @@ function Test-Bridge {
 
 function Find-Bridge {
     if ($Bridge -and (Test-Bridge)) { return }
-    $address = Get-HostAddress
-    foreach ($candidate in @($Port, {{ports}}) | Select-Object -Unique) {
-        $script:Bridge = "http://${address}:$candidate"
-        if (Test-Bridge) { return }
+    foreach ($address in @('{{host}}', (Get-HostAddress)) | Where-Object { $_ } | Select-Object -Unique) {
+        foreach ($candidate in @($Port, {{ports}}) | Select-Object -Unique) {
+            $script:Bridge = "http://${address}:$candidate"
+            if (Test-Bridge) { return }
+        }
     }
     throw 'The host is not listening.'
 }

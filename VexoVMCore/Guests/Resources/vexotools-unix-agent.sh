@@ -22,6 +22,7 @@ WORK=$(mktemp -d "${TMPDIR:-/tmp}/vexodrop-XXXXXX") || exit 1
 trap 'rm -rf "$WORK"' EXIT
 touch "$WORK/last-cycle"
 
+# The host is the gateway, except on a bridge.
 host_address() {
     local gateway
     if [ "$SYSTEM" = Darwin ]; then
@@ -62,10 +63,11 @@ bridge_answers() {
 find_bridge() {
     local host port
     [ -n "$BRIDGE" ] && bridge_answers && return
-    host=$(host_address)
-    for port in "$PORT" {{ports}}; do
-        BRIDGE="http://$host:$port"
-        bridge_answers && return
+    for host in {{host}} $(host_address); do
+        for port in "$PORT" {{ports}}; do
+            BRIDGE="http://$host:$port"
+            bridge_answers && return
+        done
     done
     return 1
 }

@@ -27,6 +27,7 @@ QString renderWindowsAgentPowerShell(const Agent& agent) {
     static const QRegularExpression quote(u"(['\u2018\u2019\u201A\u201B])"_s);
     return renderGuestFile(u"VexoTools-Agent.ps1"_s,
                            {{"port", QString::number(agent.bridgePort)},
+                            {"host", agent.hostAddress},
                             {"ports", otherPorts(u", "_s)},
                             {"token", agent.token},
                             {"uploadLimit", QString::number(VMGuestDropBridgeServer::largestUpload)},
@@ -35,12 +36,12 @@ QString renderWindowsAgentPowerShell(const Agent& agent) {
 }
 
 QString renderUnixAgentShellScript(const Agent& agent) {
-    return renderGuestFile(
-        u"vexotools-unix-agent.sh"_s,
-        {{"port", QString::number(agent.bridgePort)},
-         {"ports", otherPorts(u" "_s)},
-         {"uploadLimit", QString::number(VMGuestDropBridgeServer::largestUpload)},
-         {"token", agent.token}});
+    return renderGuestFile(u"vexotools-unix-agent.sh"_s,
+                           {{"port", QString::number(agent.bridgePort)},
+                            {"host", agent.hostAddress},
+                            {"ports", otherPorts(u" "_s)},
+                            {"uploadLimit", QString::number(VMGuestDropBridgeServer::largestUpload)},
+                            {"token", agent.token}});
 }
 
 QList<DiscFile> renderToolsPayload(const Agent& agent) {

@@ -10,6 +10,7 @@ struct Agent {
     quint16 bridgePort = 0;
     QString token;
     QString vmName;
+    QString hostAddress = {}; // as its machine finds this computer today; empty where it can't
 };
 
 QString renderWindowsAgentPowerShell(const Agent& agent);
