@@ -33,22 +33,51 @@ static void removeDrafts(const QString& path) {
         file.dir().remove(name);
 }
 
+// Who copies a machine's entry by hand copies its identifier along. Each of the two would then pass for the other, also
+// when one is deleted.
+static QByteArray withOwnIdentifiers(const QByteArray& inventory) {
+    QJsonObject lists = Json::parse(inventory).toObject();
+    const QJsonObject before = lists;
+    for (const QString& key : {QStringLiteral("machines"), QStringLiteral("stacks")}) {
+        QJsonArray records = lists.value(key).toArray();
+        QSet<QString> taken;
+        for (QJsonValueRef record : records) {
+            const QString id = Json::Detail::identifierOf(record);
+            if (!id.isEmpty() && taken.contains(id)) {
+                QJsonObject copy = record.toObject();
+                copy[QStringLiteral("id")] = Json::encode(QUuid::createUuid());
+                copy.remove(QStringLiteral("macAddress")); // it gets one of its own
+                record = copy;
+            }
+            taken += id;
+        }
+        if (!records.isEmpty()) lists[key] = records;
+    }
+    return lists == before ? inventory : Json::document(lists, false);
+}
+
+static VMStore::PersistedState readInventory(const QByteArray& bytes, Json::StoredDocument& document) {
+    return document.read<VMStore::PersistedState>(withOwnIdentifiers(bytes));
+}
+
 static QFileInfoList movedAside(const QDir& folder) { // the latest first
     return folder.entryInfoList({QStringLiteral("vm-inventory damaged *.json")}, QDir::Files,
                                 QDir::Name | QDir::Reversed);
 }
 
 // An earlier version moves an inventory aside that has one value which it doesn't know, and begins anew. Whoever goes
-// back to it and comes forward again finds the machines here. Returns whether the file lists no others.
+// back to it and comes forward again finds the machines here, with their stacks. Returns whether the file lists no
+// others.
 static bool giveBack(const QString& inventory, VMStore::PersistedState& state) {
     Json::StoredDocument document;
     VMStore::PersistedState earlier;
     try {
-        earlier = document.read<VMStore::PersistedState>(Files::read(inventory));
+        earlier = readInventory(Files::read(inventory), document);
     } catch (const Platform::Error&) {
         return false;
     }
     bool isComplete = document.problems().isEmpty();
+    QSet<QUuid> returned;
     for (VMMachineSpec machine : earlier.machines) {
         const QString folder = QDir::cleanPath(machine.bundlePath);
         const auto isListed = [&](const VMMachineSpec& other) {
@@ -64,6 +93,12 @@ static bool giveBack(const QString& inventory, VMStore::PersistedState& state) {
         const auto isNamesake = [&](const VMMachineSpec& other) { return folded(other.name) == folded(machine.name); };
         while (std::ranges::any_of(state.machines, isNamesake)) machine.name += QStringLiteral(" 2");
         state.machines += machine;
+        returned += machine.id;
+    }
+    for (const VMStackSpec& stack : earlier.stacks) {
+        const auto returns = [&](const QUuid& machine) { return returned.contains(machine); };
+        const bool isListed = std::ranges::find(state.stacks, stack.id, &VMStackSpec::id) != state.stacks.end();
+        if (!isListed && std::ranges::any_of(stack.machineIDs, returns)) state.stacks += stack;
     }
     return isComplete;
 }
@@ -77,7 +112,7 @@ VMStore::PersistedState VMStore::load() {
         removeDrafts(m_path);
         if (QFileInfo::exists(m_path)) {
             const QByteArray bytes = Files::read(m_path);
-            m_known = Known{m_document.read<PersistedState>(bytes), qHash(bytes)};
+            m_known = Known{readInventory(bytes, m_document), qHash(bytes)};
         }
     } catch (const Json::Error& error) {
         m_loadProblem = m_path + QStringLiteral(": ") + error.text(); // for whoever has a backup of it

@@ -148,12 +148,16 @@ TEST_F(Store, MachinesThatAnEarlierVersionLostSightOfComeBack) {
         }
         return state;
     };
-    const auto before = withDisks(someState(3)), since = withDisks(someState(1)); // made there, with a name of before
-    QDir(before.machines[2].bundlePath).removeRecursively();                      // deleted there
+    auto before = withDisks(someState(3));
+    const auto since = withDisks(someState(1)); // made there, with a name of before
+    before.stacks.append({.id = QUuid::createUuid(), .name = u"Lab"_s, .machineIDs = {before.machines[0].id}});
+    before.stacks[0].createdAt = before.machines[0].createdAt;
+    QDir(before.machines[2].bundlePath).removeRecursively(); // deleted there
     VMStore(folder).save(before);
     ASSERT_TRUE(QFile::rename(file, folder + u"/vm-inventory damaged 2026-12-27 12-00-00.json"_s));
     VMStore store(folder);
     EXPECT_EQ(store.load().machines.size(), 2);
+    EXPECT_EQ(store.load().stacks, before.stacks);
     VMStore(folder).save(since);
     for (int launch = 0; launch < 2; ++launch) {
         const auto machines = store.load().machines;
@@ -163,9 +167,35 @@ TEST_F(Store, MachinesThatAnEarlierVersionLostSightOfComeBack) {
         EXPECT_FALSE(store.keepsDamagedFile()) << "nothing else is in there";
         store.save({.machines = machines});
     }
+    EXPECT_TRUE(store.load().stacks.isEmpty()) << "deleted since";
     QDir(before.machines[0].bundlePath).removeRecursively();
     store.save(since);
     EXPECT_EQ(store.load().machines.size(), 2) << "who deletes one has deleted it";
+}
+
+// Somebody has copied a machine's folder, and its entry with another name and path.
+TEST_F(Store, AnEntryThatWasCopiedByHandIsAMachineOfItsOwn) {
+    QJsonObject json = Json::encode(someState()).toObject();
+    QJsonArray machines = json[u"machines"].toArray();
+    QJsonObject original = machines[0].toObject(), copy = original;
+    original[u"newKey"] = 1;
+    copy[u"name"] = u"Copy"_s;
+    copy[u"notes"] = u"its own"_s;
+    copy[u"isoInstallerPath"] = u"/its.iso"_s;
+    copy[u"networkMode"] = u"misspelt"_s;
+    json[u"machines"] = QJsonArray{original, copy};
+    write(Json::write(json));
+
+    VMStore store(folder);
+    const auto state = store.load();
+    ASSERT_EQ(state.machines.size(), 2);
+    EXPECT_EQ(Json::encode(state.machines[0].id), original[u"id"]);
+    EXPECT_NE(state.machines[1].id, state.machines[0].id);
+    EXPECT_NE(state.machines[1].macAddress, state.machines[0].macAddress);
+    EXPECT_EQ(state.machines[1].notes, u"its own"_s);
+    store.save(state);
+    EXPECT_EQ(Json::parse(read(file))[u"machines"][0], original);
+    EXPECT_EQ(VMStore(folder).load(), state);
 }
 
 TEST_F(Store, ABurstOfChangesIsWrittenOnceAndTheLastWins) {
