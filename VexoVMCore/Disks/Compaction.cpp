@@ -15,6 +15,8 @@ DiskCompactionResult compactSparseRawDisk(const VMMachineClaim& claim, const QSt
     struct stat info;
     if (!file || ::fstat(file.get(), &info) != 0) throw VMDiskError::sparseCreationFailed(Platform::systemError());
 
+    VMMachineClaim::keepOtherGuestsOut(file.get()); // what they wrote into a row of zeros would be lost
+
     constexpr qint64 chunk = 1 << 20;
     const qint64 alignment = qMax<qint64>(info.st_blksize, 4096);
     const auto release = [&](qint64 from, qint64 to) {

@@ -1,10 +1,12 @@
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QHash>
 #include <condition_variable>
+#include <fcntl.h>
 #include <mutex>
 #include <stdexcept>
 
@@ -46,6 +48,23 @@ QString problem(Use holder) {
 } // namespace
 
 VMMachineBusy::VMMachineBusy(Use holder) : Platform::Error(problem(holder)), holder(holder) {}
+VMMachineBusy::VMMachineBusy(const QString& disk)
+    : Platform::Error(Platform::translated("Another program uses this disk: %1").arg(disk)) {}
+
+// QEMU locks single bytes of a disk to say what it does with it, also across a network. These mean that it writes, and
+// that nobody else may.
+static constexpr struct flock writes {
+    .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 101, .l_len = 1
+}, writesAlone{.l_type = F_RDLCK, .l_whence = SEEK_SET, .l_start = 201, .l_len = 1};
+
+static void mustNotRunElsewhere(const QString& bundlePath) {
+    const QString path = bundlePath + QStringLiteral("/disk.img");
+    const Platform::Descriptor disk(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
+    struct flock found = writes;
+    if (disk && ::fcntl(disk.get(), F_OFD_GETLK, &found) == 0 && found.l_type != F_UNLCK) throw VMMachineBusy(path);
+}
+
+void VMMachineClaim::keepOtherGuestsOut(int disk) { ::fcntl(disk, F_OFD_SETLK, &writesAlone); }
 
 struct VMMachineClaim::Holder {
     QString path;
@@ -78,24 +97,31 @@ static void mustAnswer(const QString& bundlePath) {
 
 VMMachineClaim VMMachineClaim::take(const QString& bundlePath, Use use) {
     mustAnswer(bundlePath);
-    const std::lock_guard lock(claims().mutex);
+    const QString path = QDir::cleanPath(bundlePath);
     VMMachineClaim claim;
-    claim.m_holder = Holder::add(QDir::cleanPath(bundlePath), use);
+    {
+        const std::lock_guard lock(claims().mutex);
+        claim.m_holder = Holder::add(path, use);
+    }
+    mustNotRunElsewhere(path);
     return claim;
 }
 
 VMMachineClaim VMMachineClaim::takeFromCompaction(const QString& bundlePath, Use use) {
     mustAnswer(bundlePath);
     const QString path = QDir::cleanPath(bundlePath);
-    std::unique_lock lock(claims().mutex);
-    claims().freed.wait(lock, [&] {
-        const auto found = claims().holders.find(path);
-        if (found == claims().holders.end() || found->first != Use::compacting) return true;
-        found->second.request_stop();
-        return false;
-    });
     VMMachineClaim claim;
-    claim.m_holder = Holder::add(path, use);
+    {
+        std::unique_lock lock(claims().mutex);
+        claims().freed.wait(lock, [&] {
+            const auto found = claims().holders.find(path);
+            if (found == claims().holders.end() || found->first != Use::compacting) return true;
+            found->second.request_stop();
+            return false;
+        });
+        claim.m_holder = Holder::add(path, use);
+    }
+    mustNotRunElsewhere(path);
     return claim;
 }
 

@@ -6,6 +6,8 @@
 
 // The right to open a machine's files. One holder has it at a time, and whatever reads or changes the files of a
 // machine at rest asks for the claim as proof. Copies are the same claim; the machine is free when the last is gone.
+// None is given while a guest of another studio runs from them: where machines lie on a drive in the network, a second
+// computer may list them too.
 class VMMachineClaim {
 public:
     enum class Use { running, compacting, importing, growing, cloning, exporting, snapshot, deleting };
@@ -22,7 +24,8 @@ public:
 
     // Throws std::logic_error unless the path is the claimed bundle or something in it.
     void mustCover(const QString& path) const;
-    std::stop_token giveWay() const; // somebody waits for this machine
+    std::stop_token giveWay() const;          // somebody waits for this machine
+    static void keepOtherGuestsOut(int disk); // for as long as that descriptor is open
 
 private:
     VMMachineClaim() = default;
@@ -33,5 +36,6 @@ private:
 class VMMachineBusy : public Platform::Error {
 public:
     explicit VMMachineBusy(VMMachineClaim::Use holder);
-    VMMachineClaim::Use holder;
+    explicit VMMachineBusy(const QString& disk); // which runs elsewhere
+    VMMachineClaim::Use holder = VMMachineClaim::Use::running;
 };

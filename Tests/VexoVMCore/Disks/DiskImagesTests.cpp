@@ -1,4 +1,6 @@
+#include "Tests/Support/Eventually.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
+#include <QProcess>
 #include <QStorageInfo>
 #include <csignal>
 #include <sys/resource.h>
@@ -218,6 +220,29 @@ TEST(MachineClaim, HasOneHolderWhomOthersAreTold) {
     EXPECT_THROW(Engine::createSnapshot(other.claim(), machine.spec, {}, {}), std::logic_error);
     claim.reset();
     EXPECT_THROW(machine.claim(), VMMachineBusy);
+}
+
+// Another studio lists it too: on a drive in the network, or for another user. QEMU's tool opens a disk as it does.
+TEST(MachineClaim, AMachineThatRunsElsewhereIsLeftAlone) {
+    const Machine machine;
+    const QString disk = machine.spec.diskImagePath(), tool = QStringLiteral("qemu-io");
+    const QStringList raw{QStringLiteral("-f"), QStringLiteral("raw"), disk, QStringLiteral("-c")};
+    QProcess guest;
+    guest.start(tool, raw + QStringList(QStringLiteral("sleep 600000")));
+    EXPECT_TRUE(eventually([&] {
+        return problem([&] { machine.claim(); }) == QStringLiteral("Another program uses this disk: ") + disk;
+    }));
+    EXPECT_THROW(VMMachineClaim::takeForStart(machine.spec.bundlePath), VMMachineBusy);
+    guest.kill();
+    guest.waitForFinished();
+
+    QList<int> starts; // while its disk is compacted here
+    Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk, {.progress = [&](qint64, qint64) {
+                                     starts << QProcess::execute(tool, raw + QStringList(QStringLiteral("quit")));
+                                 }});
+    EXPECT_FALSE(starts.isEmpty());
+    EXPECT_FALSE(starts.contains(0));
+    EXPECT_EQ(QProcess::execute(tool, raw + QStringList(QStringLiteral("quit"))), 0);
 }
 
 TEST(MachineClaim, AStartEndsACompactionAtItsNextChunk) {
