@@ -14,7 +14,7 @@ using Kind = VMProVaultError::Kind;
 namespace {
 
 // A vault file: magic, salt, nonce, the archive in AES-256-GCM, and its tag. The first two are authenticated with it.
-const QByteArray magic = QByteArrayLiteral("VVM1");
+const QByteArray magic = QByteArrayLiteral("VVM1"), gzipMagic = QByteArrayLiteral("\x1f\x8b\x08");
 constexpr qsizetype saltSize = 32, headerSize = 4 + saltSize, startSize = headerSize + AesGcm::nonceSize;
 
 struct Vault {
@@ -154,6 +154,9 @@ VMBundleArchive::Imported importEncryptedBundle(const QString& path, const QStri
         // Nothing is unpacked before all of it is known to be genuine.
         VaultReader reader(*file, password, meter);
         QByteArray buffer(1 << 20, Qt::Uninitialized);
+        // That takes minutes where it is large. After a slip in the password nothing begins like an archive.
+        reader.read(buffer.data(), gzipMagic.size());
+        if (!buffer.startsWith(gzipMagic)) throw VMProVaultError(Kind::wrongPasswordOrCorrupted);
         while (reader.read(buffer.data(), buffer.size()) > 0) {
         }
     }

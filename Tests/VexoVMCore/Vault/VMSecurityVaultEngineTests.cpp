@@ -71,6 +71,17 @@ TEST(Vault, BringsAMachineBackAndNothingOfADamagedFile) {
     EXPECT_EQ(Machine::contents(imported.bundlePath), Machine::contents(machine.spec.bundlePath));
 }
 
+TEST(Vault, TellsOfAWrongPasswordBeforeItHasReadAll) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(QStringLiteral("Large.vexovm.enc"));
+    Platform::Files::replace(file, Vault::encryptData(QByteArray(32 << 20, 'x'), QStringLiteral("right")));
+    qint64 read = 0;
+    const VMDiskWork work{.progress = [&](qint64 done, qint64) { read = done; }};
+    EXPECT_EQ(refusal([&] { Vault::importEncryptedBundle(file, folder.path(), QStringLiteral("wrong"), work); }),
+              Kind::wrongPasswordOrCorrupted);
+    EXPECT_LT(read, 1 << 20);
+}
+
 TEST(HostServices, KeepABundleOutOfBackupsByTheStandardTag) {
     const Machine machine;
     const QString bundle = machine.spec.bundlePath;
