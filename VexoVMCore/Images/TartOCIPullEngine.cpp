@@ -9,11 +9,10 @@
 #include "VexoVMCore/Images/TartImage.h"
 #include "VexoVMCore/Images/TartLayerDecoder.h"
 #include "VexoVMCore/Images/TransferFailure.h"
-#include <QCoroTimer>
+#include "VexoVMCore/Images/TransferPatience.h"
 #include <deque>
 #include <unistd.h>
 
-using namespace std::chrono_literals;
 using Platform::Failure;
 using Platform::inBackground;
 using Platform::PromisedRoom;
@@ -109,7 +108,7 @@ public:
         m_progress.totalLayers = image.diskLayers.size();
         m_progress.totalCompressedBytes = image.compressedBytes;
         enter(vexoText("Downloading and unpacking the disk…", "Disk indiriliyor ve açılıyor…"));
-        m_sinceNews.start();
+        m_patience.hasNews();
         std::vector<QCoro::Task<>> workers;
         for (int count = 0; count < layersAtOnce; ++count) workers.push_back(takeLayers());
         for (auto& worker : workers) co_await worker;
@@ -127,6 +126,7 @@ private:
     struct Layer {
         TartImage::DiskLayer stretch;
         PromisedRoom room;
+        qint64 most = 0; // that has come of it at a time
     };
 
     // The first failure ends the others, and is the one that counts.
@@ -139,16 +139,14 @@ private:
         }
     }
 
-    // A failure that passes costs this layer only: a laptop may sleep, and a registry restart, in the midst of many.
+    // A failure that passes costs this layer only.
     QCoro::Task<> fetch(Layer& layer) {
-        for (auto pause = 1s;; pause = std::min(2 * pause, 16s)) {
+        for (;;) {
             qint64 received = 0;
             const Failure failure = co_await Failure::of(fetchOnce(layer, received));
             if (!failure) break;
-            if (!mayPass(failure)) failure.rethrow();
+            co_await m_patience.outlast(failure, m_end.get_token());
             m_progress.bytesDownloaded -= received;
-            for (const QDeadlineTimer end(pause); !end.hasExpired() && !m_end.stop_requested();)
-                co_await QCoro::sleepFor(50ms);
             co_await inBackground(&TartPull::clear, this, std::ref(layer));
         }
         ++m_progress.completedLayers;
@@ -163,17 +161,6 @@ private:
         layer.room = PromisedRoom(disk, layer.stretch.blob.size);
     }
 
-    bool mayPass(const Failure& failure) const try {
-        if (m_end.stop_requested() || m_sinceNews.hasExpired(std::chrono::milliseconds(5min).count())) return false;
-        failure.rethrow();
-    } catch (const Http::Error& error) {
-        return error.kind == Http::Error::Kind::unreachable || error.kind == Http::Error::Kind::timedOut;
-    } catch (const RegistryIsBusy&) {
-        return true;
-    } catch (const std::exception&) {
-        return false;
-    }
-
     QCoro::Task<> fetchOnce(Layer& layer, qint64& received) {
         LayerWriter writer(layer.stretch, bundle->disk.descriptor(), layer.room, m_end.get_token());
         const auto stream = co_await m_registry.openBlob(layer.stretch.blob);
@@ -181,8 +168,9 @@ private:
             const QByteArray piece = co_await stream->read();
             if (piece.isEmpty()) break;
             co_await inBackground(&LayerWriter::add, &writer, piece);
-            m_sinceNews.start();
             received += piece.size();
+            if (received > layer.most) m_patience.hasNews(); // or a proxy that cuts it short would do so for ever
+            layer.most = std::max(layer.most, received);
             m_progress.bytesDownloaded += piece.size();
             if (m_sinceReport.hasExpired(100)) report();
         }
@@ -205,7 +193,8 @@ private:
     std::deque<Layer> m_waiting;
     Failure m_failure;
     TartPullProgress m_progress;
-    QElapsedTimer m_sinceReport, m_sinceNews;
+    TransferPatience m_patience;
+    QElapsedTimer m_sinceReport;
 };
 
 } // namespace

@@ -3,6 +3,7 @@
 #include "Platform/Network/Http.h"
 #include "VexoKit/Host/VexoChecksum.h"
 #include "VexoVMCore/Images/TransferFailure.h"
+#include "VexoVMCore/Images/TransferPatience.h"
 #include <QDir>
 #include <QElapsedTimer>
 
@@ -118,20 +119,29 @@ QCoro::Task<> VMImageDownloaderService::run(std::shared_ptr<Transfer> transfer) 
 
 QCoro::Task<> VMImageDownloaderService::fetch(std::shared_ptr<Transfer> transfer) {
     transfer->interruption = {};
-    transfer->sinceReport.invalidate();
     const QString path = transfer->job.destinationPath;
     const Http::Request request{.url = transfer->job.sourceURL, .cancellation = transfer->interruption.get_token()};
     co_await inBackground(Platform::Files::makeFolder, QFileInfo(path).absolutePath());
-    qint64 size = 0;
+    qint64 size = 0, most = 0;
+    TransferPatience patience;
     const auto progress = [&](qint64 received, qint64 total) {
         size = received;
+        if (received > most) patience.hasNews();
+        most = std::max(most, received);
         // It is interrupted when the service ends, too.
         if (!request.cancellation.stop_requested() && transfer->count(received, total)) changed(*transfer);
     };
-    try {
-        co_await Http::download(request, path, progress);
-    } catch (const Http::Error& error) {
-        throw Platform::Error(explained(error, request.url.host()));
+    for (;;) {
+        transfer->sinceReport.invalidate();
+        const auto failure = co_await Platform::Failure::of(Http::download(request, path, progress));
+        if (!failure) break;
+        transfer->job.speedBytesPerSec = 0;
+        if (!request.cancellation.stop_requested()) changed(*transfer);
+        try {
+            co_await patience.outlast(failure, request.cancellation);
+        } catch (const Http::Error& error) {
+            throw Platform::Error(explained(error, request.url.host()));
+        }
     }
     transfer->job.bytesWritten = transfer->job.totalBytes = size;
 }

@@ -71,6 +71,30 @@ TEST_F(Downloader, LeavesWhatHasComeToTheNextLaunch) {
     EXPECT_TRUE(Platform::Files::read(path) == image);
 }
 
+// As when a laptop sleeps for a while, or the server restarts.
+TEST_F(Downloader, GoesOnAfterWhatPasses) {
+    QTcpServer breaking;
+    ASSERT_TRUE(breaking.listen(QHostAddress::LocalHost));
+    int asked = 0;
+    QObject::connect(&breaking, &QTcpServer::newConnection, [&] {
+        QTcpSocket* const peer = breaking.nextPendingConnection();
+        QObject::connect(peer, &QTcpSocket::readyRead, peer, [&, peer] {
+            static const QRegularExpression range("Range: bytes=(\\d+)-");
+            const auto match = range.match(QString::fromLatin1(peer->readAll()));
+            const QByteArray from = match.captured(1).toLatin1(), rest = image.mid(from.toLongLong());
+            const QByteArray status = ++asked == 2 ? "503 Busy" : match.hasMatch() ? "206 Partial Content" : "200 OK";
+            peer->write("HTTP/1.1 " + status + "\r\nETag: \"1\"\r\nContent-Range: bytes " + from +
+                        "-\r\nContent-Length: " + QByteArray::number(rest.size()) + "\r\n\r\n" +
+                        (asked == 1 ? rest.left(rest.size() / 2) : rest));
+            peer->disconnectFromHost();
+        });
+    });
+    service->startDownload("OS", QString("http://127.0.0.1:%1/os.iso").arg(breaking.serverPort()), path);
+    ASSERT_TRUE(completes()) << qPrintable(job.errorMessage.value_or(""));
+    EXPECT_TRUE(Platform::Files::read(path) == image);
+    EXPECT_EQ(asked, 3);
+}
+
 TEST_F(Downloader, TakesNoWebPageForAnImage) {
     const Nginx network("default_type text/html;");
     network.put("os.iso", "<html>Please log in");
