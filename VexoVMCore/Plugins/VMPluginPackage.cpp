@@ -6,7 +6,6 @@
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include <QDirIterator>
-#include <QTemporaryDir>
 #include <archive.h>
 #include <archive_entry.h>
 
@@ -45,28 +44,28 @@ static QByteArray manifestInZip(const QString& path) {
         path, vexoText("The package holds no readable plugin.json.", "Pakette okunabilir bir plugin.json yok."));
 }
 
-int addPluginFiles(const QString& package, const QString& installed) {
-    const bool isFolder = QFileInfo(package).isDir();
-    if (!isFolder && Platform::GuestGround::openFile(package)->peek(2) != "PK") return 0; // a manifest alone
-    const QTemporaryDir unpacked(installed + "/.unpacked-XXXXXX");
-    QString files = unpacked.filePath("files");
-    if (isFolder)
-        DroppedFiles::copy(package, files);
-    else
-        FolderZip::unpack(Platform::GuestGround::Found(package).path(), files, 256 << 20);
-    if (!QFileInfo::exists(files + "/plugin.json")) // all of it is in one folder
-        for (const QFileInfo& folder : QDir(files).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
-            if (QFileInfo::exists(folder.filePath() + "/plugin.json")) files = folder.filePath();
-    QDirIterator all(files, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
-    int added = 0;
-    while (all.hasNext()) {
-        const QString file = all.next(), name = file.mid(files.size());
-        if (name == "/plugin.json") continue;
-        Platform::Files::makeFolder(QFileInfo(installed + name).path());
-        Platform::Files::moveOver(file, installed + name);
-        ++added;
+PluginFiles::PluginFiles(const QString& package, const QString& installed)
+    : m_installed(installed)
+    , m_unpacked(installed + "/.unpacked-XXXXXX")
+    , m_folder(m_unpacked.filePath("files")) {
+    if (QFileInfo(package).isDir())
+        DroppedFiles::copy(package, m_folder);
+    else if (Platform::GuestGround::openFile(package)->peek(2) == "PK") // else it is a manifest alone
+        FolderZip::unpack(Platform::GuestGround::Found(package).path(), m_folder, 256 << 20);
+    if (!QFileInfo::exists(m_folder + "/plugin.json")) // all of it is in one folder
+        for (const QFileInfo& folder : QDir(m_folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+            if (QFileInfo::exists(folder.filePath() + "/plugin.json")) m_folder = folder.filePath();
+    QDirIterator all(m_folder, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
+    while (all.hasNext())
+        if (const QString name = all.next().mid(m_folder.size()); name != "/plugin.json") m_names << name;
+}
+
+void PluginFiles::moveIn() {
+    const auto tidy = qScopeGuard([this] { m_unpacked.remove(); });
+    for (const QString& name : std::as_const(m_names)) {
+        Platform::Files::makeFolder(QFileInfo(m_installed + name).path());
+        Platform::Files::moveOver(m_folder + name, m_installed + name);
     }
-    return added;
 }
 
 VMPluginManifest readPluginPackage(const QString& path) {

@@ -137,6 +137,21 @@ TEST_F(Plugins, APackageBringsTheFilesThatItsProgramNeeds) {
     EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot).size(), 2); // with the settings
 }
 
+TEST_F(Plugins, AProgramThatCameInPartOfAPackageIsNotTrustedForTheOneBefore) {
+    VMPluginManifest manifest = daemon("true");
+    manifest.hostCommand = {.program = "./run.sh"};
+    TestStudio studio;
+    VMStudioPlugins& plugins = studio->plugins();
+    ASSERT_TRUE(studio.request(plugins.saveEditedPlugin(manifest)));
+    ASSERT_TRUE(plugins.find("mine")->isTrusted());
+    ASSERT_TRUE(QDir(root).mkpath("mine/data/own"));
+    package(manifest);
+    for (const char* name : {"run.sh", "data"}) Files::replace(outside.filePath(name), "somebody's");
+    studio.request(plugins.importExternalPluginPanel(outside.path()));
+    EXPECT_THAT(qPrintable(studio.error()), HasSubstr("data"));
+    EXPECT_FALSE(plugins.find("mine")->isTrusted());
+}
+
 TEST_F(Plugins, AFolderMayHaveAnyNameUnlessTwoClaimItsIdentifier) {
     const auto unpack = [&](const char* folder) {
         QDir(root).mkpath(folder);

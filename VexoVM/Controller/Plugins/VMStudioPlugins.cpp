@@ -161,8 +161,15 @@ Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path
     asked.leadTo(VMStudioSection::plugins);
     // The catalogue's are trusted as they are, without files that somebody adds.
     if (!VMPluginCatalog::curatedPlugins().contains(manifest)) try {
-            if (co_await Platform::inBackground(addPluginFiles, *path, pluginEngine.folderOf(manifest.id)))
+            const auto files =
+                co_await Platform::inBackground([package = *path, folder = pluginEngine.folderOf(manifest.id)] {
+                    return std::make_shared<PluginFiles>(package, folder);
+                });
+            if (!files->isEmpty()) {
+                // Before the first of them is there: the rest may fail.
                 updateState(manifest.id, [](VMInstalledPluginState& state) { state.trustedDigest.clear(); });
+                co_await Platform::inBackground([files] { files->moveIn(); });
+            }
         } catch (const std::exception& error) {
             studio.warn(vexoText("Only the plugin.json of '{0}' ({1}) was taken: {2}",
                                  "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı: {2}",
