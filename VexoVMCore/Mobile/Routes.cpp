@@ -103,13 +103,12 @@ QCoro::Task<Reply> VMMobileBridgeServer::receiveDrop(Request request, QUuid id) 
         throw MobileRejection(400, u"Empty file upload."_s);
     co_await Platform::BackgroundWork<void>(*m_stagingSwept);
     const QString folder = m_dropStagingDirectory + u'/' + Json::encode(QUuid::createUuid()).toString();
-    const auto tidy = qScopeGuard([&] { Platform::inBackground([folder] { QDir(folder).removeRecursively(); }); });
 
     const QString name = sanitizeUploadedFilename(request.lastQueryValue(u"name"_s).value_or(QString()));
-    const QString file = Platform::Files::child(folder, name);
-    co_await stage(request, file);
+    const auto upload = std::make_shared<const MobileUpload>(Platform::Files::child(folder, name));
+    co_await stage(request, upload->file);
     recordActivity(request, u"VexoDrop "_s + name);
-    co_return byOk(co_await handlers->dropFile(id, file));
+    co_return byOk(co_await handlers->dropFile(id, upload));
 }
 
 QCoro::Task<> VMMobileBridgeServer::stage(Request request, QString file) {

@@ -20,8 +20,8 @@ struct MobileBridge : testing::Test {
         bridge.handlers = {.performVMAction = [](auto...) { return refuses(); },
                            .consoleSnapshot = [](QUuid) { return std::nullopt; },
                            .dropFile =
-                               [this](QUuid, QString file) {
-                                   dropped << QFileInfo(file).fileName() + ": " + Files::read(file);
+                               [this](QUuid, std::shared_ptr<const MobileUpload> upload) {
+                                   dropped << QFileInfo(upload->file).fileName() + ": " + Files::read(upload->file);
                                    return refuses();
                                },
                            .captureScreen = frameOf,

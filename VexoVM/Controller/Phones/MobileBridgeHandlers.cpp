@@ -119,17 +119,21 @@ Answer runExec(Studio& studio, QUuid id, const QString& command) {
 }
 
 // A phone asks for no more: its file is on the host, where the guest can fetch it.
-Operation sentOrQueued(Studio& studio, QUuid id, QString file) {
+Operation sentOrQueued(Studio& studio, QUuid id, std::shared_ptr<const MobileUpload> upload) {
     try {
-        co_return co_await studio.guests().transferDroppedFilesToGuest(id, {file});
+        co_return co_await studio.guests().transferDroppedFilesToGuest(id, {upload->file});
     } catch (const Declined& waits) {
         co_return {.text = waits.text(), .goesOn = true};
     }
 }
 
-Answer dropFile(Studio& studio, QUuid id, const QString& stagedFile) {
-    if (!studio.machine(id)) return answered(refused("Target VM not found."));
-    return carriedOut(studio, sentOrQueued(studio, id, stagedFile));
+// A guest that boots is waited for.
+Answer dropFile(Studio& studio, QUuid id, std::shared_ptr<const MobileUpload> upload) {
+    const auto machine = studio.machine(id);
+    if (!machine) return answered(refused("Target VM not found."));
+    const QString file = QFileInfo(upload->file).fileName();
+    return within(std::chrono::seconds(5), carriedOut(studio, sentOrQueued(studio, id, upload)),
+                  "Queued '" + file + "' for '" + machine->name + "' via VexoDrop.");
 }
 
 // Of some machines no way of starting brings the display into the studio.
