@@ -114,8 +114,10 @@ Operation VMStudioGuests::dropThroughAgent(VMMachineSpec machine, QStringList pa
     throw Declined(waitingText(machine, countWaiting(machine.id, items)));
 }
 
+QString VMStudioGuests::dropDisc(const VMMachineSpec& machine) { return machine.bundlePath + "/VexoDrop.iso"; }
+
 Operation VMStudioGuests::dropOnDisc(VMMachineSpec machine, QStringList paths) {
-    const QString disc = machine.bundlePath + "/VexoDrop.iso", count = QString::number(paths.size());
+    const QString disc = dropDisc(machine), count = QString::number(paths.size());
     co_await Platform::inBackground(VMWindowsGuestToolsISOBuilder::buildInstantDropUSBISO, paths, agentFor(machine),
                                     disc);
     co_await studio.engine(machine.id).attachHotPlugISO(machine.id, disc, VMEngine::Disc::ours);

@@ -60,6 +60,9 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
         m_trimmed.remove(id);
         if (lastConsoleWithKeyboard == id) lastConsoleWithKeyboard.reset();
         if (this->studio.runningCount() == 0) guestDropBridge.stop();
+        // It takes as much room as what was dropped, and the next guest doesn't see it.
+        if (const auto machine = this->studio.machine(id))
+            Platform::inBackground([disc = dropDisc(*machine)] { QFile::remove(disc); });
     });
     on(studio.events.polled, [this] {
         if (guestDropBridge.isListening()) exchangeWithAgents();

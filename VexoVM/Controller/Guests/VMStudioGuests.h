@@ -97,6 +97,7 @@ private:
     Operation installToolsOverSSH(VMMachineSpec machine);
     Operation attachToolsDisc(VMMachineSpec machine);
     Operation dropThroughAgent(VMMachineSpec machine, QStringList paths);
+    static QString dropDisc(const VMMachineSpec& machine);
     Operation dropOnDisc(VMMachineSpec machine, QStringList paths);
     Operation dropWithoutAgent(VMMachineSpec machine, QStringList paths);
     QString waitingText(const VMMachineSpec& machine, qsizetype itemCount) const;
