@@ -50,7 +50,9 @@ QJsonArray filesForCopies() {
         // On ARM64 cloud-init would search for a cloud for minutes, then start anew and lock the user's password.
         file("/etc/cloud/ds-identify.cfg", "policy: search,found=all,maybe=none,notfound=disabled\n"),
         // It has tied the network to the first MAC. This rule comes last, so it takes only a card that is left over.
-        file("/etc/systemd/network/zz-vexovm.network", "[Match]\nDriver=virtio_net e1000\n\n[Network]\nDHCP=ipv4\n"),
+        // Without the identifier a router would take the copy for the original, and give both one address.
+        file("/etc/systemd/network/zz-vexovm.network", "[Match]\nDriver=virtio_net e1000\n\n[Network]\nDHCP=ipv4\n\n"
+                                                       "[DHCPv4]\nClientIdentifier=mac\n"),
         file("/etc/udev/rules.d/99-vexovm.rules", R"(KERNEL=="hvc0", ENV{SYSTEMD_WANTS}+="serial-getty@hvc0.service")"
                                                   "\n")};
 }
