@@ -72,7 +72,9 @@ QCoro::Task<> NetworkLink::restore() {
     co_await setCable(false);
 }
 
-QCoro::Task<> NetworkLink::reconnect() {
+QCoro::Task<> NetworkLink::reconnect(bool stoodStillForLong) {
+    // A bridge may lead to another network by now, or its router have given the address away.
+    if (stoodStillForLong && !m_options.card.bridge.isEmpty()) co_await Failure::of(setCable(false));
     if (!m_isUnplugged) co_return;
     co_await QCoro::sleepFor(2s);
     co_await Failure::of(setCable(true));            // it may have ended meanwhile

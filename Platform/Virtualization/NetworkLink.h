@@ -29,7 +29,7 @@ public:
 
     // For a guest that comes back with its earlier address in mind: before it runs, and after.
     QCoro::Task<> restore();
-    QCoro::Task<> reconnect();
+    QCoro::Task<> reconnect(bool stoodStillForLong);
 
 private:
     void saw(const QString& address);

@@ -26,7 +26,10 @@ VirtualMachine::~VirtualMachine() {
 }
 
 void VirtualMachine::setState(State next) {
-    if (std::exchange(m_state, next) == next) return;
+    const State before = std::exchange(m_state, next);
+    if (before == next) return;
+    if (next == State::paused) // a saved guest may have slept for months
+        m_pausedSince = before == State::restoring ? QDateTime::fromSecsSinceEpoch(0) : QDateTime::currentDateTimeUtc();
     if (const auto callback = onStateChange) callback(next);
 }
 
@@ -158,11 +161,13 @@ QCoro::Task<> VirtualMachine::pause() { return change(State::running, State::pau
 
 QCoro::Task<> VirtualMachine::resume() {
     const Process process = running();
+    constexpr qint64 longPause = 60; // seconds, in which its host may have been carried elsewhere
+    const bool wasLong = m_pausedSince.secsTo(QDateTime::currentDateTimeUtc()) > longPause;
     co_await change(State::paused, State::resuming, State::running, u"cont"_s);
     // A disk that is still full halts it again, maybe before QEMU's answer was read.
     if (m_state == State::running && process->driveError()) setState(State::paused);
     co_await plugWhatRuns();
-    if (process->network()) spawn(process->network()->reconnect());
+    if (process->network()) spawn(process->network()->reconnect(wasLong));
 }
 
 QCoro::Task<> VirtualMachine::requestStop() {

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
+#include <QDateTime>
 #include <QDeadlineTimer>
 #include <QMap>
 #include <functional>
@@ -108,6 +109,7 @@ private:
     State m_state = State::stopped;
     std::stop_source m_stop;
     QDeadlineTimer m_earlyBoot;
+    QDateTime m_pausedSince;
     Process m_process;                         // from launch until it has ended
     std::unique_ptr<SavedState> m_description; // of what it was launched with
     const std::shared_ptr<SharedFileSystem> m_files;
