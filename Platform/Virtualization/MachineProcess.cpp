@@ -10,6 +10,8 @@
 #include <QVersionNumber>
 #include <fcntl.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
 
 namespace Platform {
 
@@ -55,6 +57,36 @@ QCoro::Task<> MachineProcess::launch(bool awaitsMemory, std::shared_ptr<SharedFi
         .program = arguments.program(), .arguments = arguments.all(), .console = m_configuration.serialConsole};
     if (awaitsMemory) launch.arguments << u"-incoming"_s << u"defer"_s;
     co_await QemuProcess::launch(launch);
+    spawn(haltBeforeDriveIsFull());
+}
+
+// What the drives of these disks still take, of those that aren't written in full.
+static std::optional<qint64> roomFor(const QStringList& disks) {
+    std::optional<qint64> least;
+    for (const QString& disk : disks) {
+        struct stat image {};
+        struct statvfs drive {};
+        const QByteArray path = QFile::encodeName(disk);
+        if (::stat(path.constData(), &image) != 0 || ::statvfs(path.constData(), &drive) != 0) continue;
+        if (image.st_blocks * 512 < image.st_size && drive.f_blocks > 0)
+            least = std::min(least.value_or(INT64_MAX), qint64(drive.f_bavail * drive.f_frsize));
+    }
+    return least;
+}
+
+// QEMU halts a guest whose drive is full, but not one with an NVMe disk: that is told of an error, and would give up
+// its file systems.
+QCoro::Task<> MachineProcess::haltBeforeDriveIsFull() {
+    constexpr qint64 reserve = 64 << 20;
+    QStringList disks;
+    for (const MachineDisk& disk : m_configuration.disks)
+        if (disk.bus == MachineDisk::Bus::nvme && !disk.readOnly && !disk.isRemote()) disks << disk.source;
+    for (std::optional<qint64> before; !disks.isEmpty() && isRunning(); co_await QCoro::sleepFor(250ms)) {
+        const auto room = co_await inBackground(roomFor, disks);
+        const qint64 taken = room ? before.value_or(*room) - *room : 0; // since the last look
+        before = room;
+        if (room && *room < std::max(reserve, 4 * taken)) co_await Failure::of(haltFor(systemError(ENOSPC)));
+    }
 }
 
 QCoro::Task<> MachineProcess::saveDevices(int file) {

@@ -37,6 +37,7 @@ public:
     QCoro::Task<> unplugShare(); // a running guest is asked first
 
 private:
+    QCoro::Task<> haltBeforeDriveIsFull();
     QCoro::Task<> transferDevices(QString direction, int file);
     QCoro::Task<> plugDrive(QString name, bool isOptical);
     QCoro::Task<> addSocket(QString name, int descriptor); // as a character device

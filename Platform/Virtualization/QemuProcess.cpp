@@ -105,6 +105,12 @@ void QemuProcess::hear(const QString& event, const QJsonObject& data) {
     if (const auto callback = onPause) callback(event == "STOP"_L1);
 }
 
+QCoro::Task<> QemuProcess::haltFor(QString driveError) {
+    if (!(co_await command(u"query-status"_s))["running"_L1].toBool()) co_return;
+    m_driveError = driveError;
+    co_await command(u"stop"_s);
+}
+
 QCoro::Task<ChildProcess::Exit> QemuProcess::exit() const {
     co_return m_process ? co_await m_process->exit() : ChildProcess::Exit();
 }

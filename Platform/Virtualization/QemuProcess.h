@@ -59,6 +59,7 @@ public:
 
 protected:
     bool isRunning() const { return m_process && m_process->isRunning(); }
+    QCoro::Task<> haltFor(QString driveError); // a guest that runs
 
 private:
     struct Complaints;

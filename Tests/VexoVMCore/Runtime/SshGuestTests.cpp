@@ -1,4 +1,5 @@
 #include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/SshGuest.h"
 #include "VexoVMCore/Runtime/VMRuntimeController.h"
 #include <gtest/gtest.h>
@@ -92,4 +93,38 @@ TEST(RunningMachine, isPausedWhenItsDiskFails) {
     EXPECT_TRUE(eventually([&] { return last.state == VMRunState::paused; }, 90));
     EXPECT_TRUE(last.lastErrorMessage.value_or(QString()).contains(u"takes nothing more"));
     await(controller.forceStop(machine.id));
+}
+
+// QEMU itself does that for no disk of this kind.
+TEST(RunningMachine, isPausedBeforeTheDriveOfAnNVMeDiskIsFull) {
+    using namespace Platform;
+    const SshGuest& guest = SshGuest::amd64();
+    const SmallDrive drive(200);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    const QTemporaryDir folder;
+    VMMachineSpec machine = VMMachineSpec::forGuest(VMGuestOS::linux);
+    machine.bundlePath = folder.path();
+    guest.installLight(machine);
+    const QString full = drive.path() + "/disk.img";
+    ASSERT_TRUE(QFile(full).open(QFile::WriteOnly) && QFile::resize(full, qint64(1) << 30));
+
+    VirtualMachine running(
+        {.architecture = GuestArchitecture::x86_64,
+         .identifier = machine.id,
+         .kernel = LinuxKernel{*machine.linuxKernelPath, *machine.linuxInitrdPath, machine.linuxKernelCmdline},
+         .disks = {{.source = machine.diskImagePath()}, {.source = full, .bus = MachineDisk::Bus::nvme}},
+         .network = NetworkCard{.machine = machine.id}});
+    bool hasAddress = false;
+    running.onAddress = [&](const QString&) { hasAddress = true; };
+    await(running.start());
+    ASSERT_TRUE(eventually([&] { return hasAddress; }, 240) && guest.answers(machine.id));
+    guest.run(machine.id,
+              "sudo modprobe nvme; until [ -e /dev/nvme0n1 ]; do sleep 1; done; sudo setsid -f sh -c 'dd "
+              "if=/dev/urandom of=/dev/nvme0n1 bs=1M count=300 oflag=direct; echo $? >/result' >/dev/null 2>&1");
+    ASSERT_TRUE(eventually([&] { return running.canResume(); }, 90));
+    EXPECT_TRUE(running.driveError().has_value());
+    ASSERT_EQ(::mount("small", qPrintable(drive.path()), nullptr, MS_REMOUNT, "size=900m"), 0); // somebody makes room
+    await(running.resume());
+    EXPECT_EQ(guest.run(machine.id, "until [ -s /result ]; do sleep 1; done; cat /result").output, "0");
+    EXPECT_EQ(running.state(), VirtualMachine::State::running);
 }
