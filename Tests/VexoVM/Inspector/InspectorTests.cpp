@@ -294,6 +294,13 @@ TEST(Inspector, NameTagsAndNotesAreSavedTogetherAndDroppedWithTheMachine) {
 
     screen.type("Display Name", "");
     EXPECT_TRUE(inspector.answers("Save Changes", "Saved tags & notes for 'Shop Front'."));
+    EXPECT_EQ(screen.widget<QLineEdit>("Display Name")->text(), "Shop Front") << "it keeps its name";
+    screen.type("Display Name", "Db"); // which the other one has
+    EXPECT_TRUE(screen.shows("SSH: ssh db-2.vexovm  ·  Web: db-2.vexovm.localhost"));
+    screen.key(Qt::Key_Return);
+    EXPECT_EQ(screen.widget<QLineEdit>("Display Name")->text(), "Db 2");
+    EXPECT_FALSE(screen.shows("Reset"));
+    screen.type("Notes (setup hints, local URLs, reminders)", "port 80");
     EXPECT_TRUE(screen.shows("Reset"));
     inspector->selectedMachineID = inspector.studio.id(1);
     screen.settle();

@@ -1,4 +1,5 @@
 #include "VexoVM/Inspector/Compute/VMIdentityAndNotesCardView.h"
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Look/Drafts.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 
@@ -47,7 +48,8 @@ static View identityHeader(const InspectedMachine& shown, Published<bool>& expan
 
 // What the machine would be called once that name is saved.
 static View namesPreview(const InspectedMachine& shown, const QString& typed) {
-    const QString name = typed.trimmed().isEmpty() ? shown.machine.name : typed.trimmed();
+    const QString wanted = plainName(typed),
+                  name = wanted.isEmpty() ? shown.machine.name : shown.studio.work().freeName(wanted, shown.machine.id);
     QList<VMMachineSpec> machines = *shown.studio.machines;
     for (VMMachineSpec& machine : machines)
         if (machine.id == shown.machine.id) machine.name = name;
@@ -63,7 +65,7 @@ static View namesPreview(const InspectedMachine& shown, const QString& typed) {
 static View identityEditor(const InspectedMachine& shown, const IdentityForm& form) {
     const auto saveChanges = [&studio = shown.studio, id = shown.machine.id, form] {
         const auto [name, tags, notes] = form.now();
-        studio.request(studio.saveIdentity(id, name, tags, notes));
+        studio.request(form.edits.savedBy(studio.saveIdentity(id, name, tags, notes)));
     };
     const QString notes = vexoText("Notes (setup hints, local URLs, reminders)",
                                    "Notlar (kurulum ipuçları, yerel adresler, hatırlatmalar)");
