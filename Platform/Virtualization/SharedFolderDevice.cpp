@@ -89,6 +89,7 @@ struct Mapping {
     ~Mapping() { ::munmap(start, length); }
     Mapping(const Mapping&) = delete;
     char* at(quint64 offset) const { return static_cast<char*>(start) + region.offset + offset; }
+    void leaveToGuest() const { ::madvise(start, length, MADV_DONTNEED); } // it stays as it is
 };
 
 struct Ring {
@@ -365,6 +366,10 @@ private:
         ring.used->index.fetch_add(1, std::memory_order_release);
         std::atomic_thread_fence(std::memory_order_seq_cst);
         if (ring.call && !(ring.available->flags & wantsNoCall)) ::eventfd_write(ring.call.get(), 1);
+        // What we have touched counts as ours too: with all that guests read, this program would be the largest, and a
+        // host without memory would end it, and every guest with it.
+        if (number % 64 == 0)
+            for (const auto& mapping : m_memory) mapping->leaveToGuest();
         m_settled.notify_all();
     }
 

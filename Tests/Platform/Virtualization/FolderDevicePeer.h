@@ -43,33 +43,47 @@ inline void tell(const Descriptor& device, quint32 request, const QByteArray& pa
     ::sendmsg(device.get(), &message, MSG_NOSIGNAL);
 }
 
+// The device, connected to a guest that has just asked.
+struct Device {
+    const Descriptor memory{::memfd_create("guest", MFD_CLOEXEC)}, kick{::eventfd(1, EFD_CLOEXEC)},
+        call{::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)};
+    Descriptor qemu;
+
+    explicit Device(const QByteArray& guestMemory, Places places = {},
+                    const std::shared_ptr<Platform::SharedFileSystem>& files = {}) {
+        enum : quint32 {
+            setMemoryTable = 5,
+            setRingSize = 8,
+            setRingAddresses,
+            setRingKick = 12,
+            setRingCall,
+            setRingEnabled = 18
+        };
+        const QByteArray whole = guestMemory.leftJustified(memorySize, 0);
+        ::write(memory.get(), whole.constData(), size_t(whole.size()));
+        int ends[2];
+        ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
+        qemu = Descriptor(ends[0]);
+        Platform::serveSharedFolders(ends[1], files ? files : std::make_shared<Platform::SharedFileSystem>());
+
+        const vhost_memory_region region{.memory_size = quint64(whole.size())};
+        tell(qemu, setMemoryTable, bytesOf(quint64(1), region), memory);
+        tell(qemu, setRingSize, bytesOf(vhost_vring_state{1, ringSize}));
+        tell(qemu, setRingAddresses,
+             bytesOf(vhost_vring_addr{1, 0, places.descriptors, places.used, places.available}));
+        tell(qemu, setRingKick, bytesOf(quint64(1)), kick);
+        tell(qemu, setRingCall, bytesOf(quint64(1)), call);
+        tell(qemu, setRingEnabled, bytesOf(vhost_vring_state{1, 1}));
+    }
+};
+
 inline bool isAnswered(const QByteArray& guestMemory, Places places = {},
                        const std::shared_ptr<Platform::SharedFileSystem>& files = {}) {
-    enum : quint32 {
-        setMemoryTable = 5,
-        setRingSize = 8,
-        setRingAddresses,
-        setRingKick = 12,
-        setRingCall,
-        setRingEnabled = 18
-    };
-    const Descriptor memory(::memfd_create("guest", MFD_CLOEXEC)), call(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
-    ::write(memory.get(), guestMemory.leftJustified(memorySize, 0).constData(), memorySize);
-    int ends[2];
-    ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
-    const Descriptor device(ends[0]);
-    Platform::serveSharedFolders(ends[1], files ? files : std::make_shared<Platform::SharedFileSystem>());
-
-    tell(device, setMemoryTable, bytesOf(quint64(1), vhost_memory_region{.memory_size = memorySize}), memory);
-    tell(device, setRingSize, bytesOf(vhost_vring_state{1, ringSize}));
-    tell(device, setRingAddresses, bytesOf(vhost_vring_addr{1, 0, places.descriptors, places.used, places.available}));
-    tell(device, setRingKick, bytesOf(quint64(1)), Descriptor(::eventfd(1, EFD_CLOEXEC)));
-    tell(device, setRingCall, bytesOf(quint64(1)), call);
-    tell(device, setRingEnabled, bytesOf(vhost_vring_state{1, 1}));
-    ::shutdown(device.get(), SHUT_WR);
-    Sockets::receiveAll(device); // until the device has ended
+    const Device device(guestMemory, places, files);
+    ::shutdown(device.qemu.get(), SHUT_WR);
+    Sockets::receiveAll(device.qemu); // until the device has ended
     eventfd_t calls = 0;
-    return ::eventfd_read(call.get(), &calls) == 0;
+    return ::eventfd_read(device.call.get(), &calls) == 0;
 }
 
 } // namespace FolderDevicePeer
