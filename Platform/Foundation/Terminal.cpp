@@ -1,5 +1,8 @@
 #include "Platform/Foundation/Terminal.h"
+#include <atomic>
 #include <cstdio>
+#include <poll.h>
+#include <unistd.h>
 
 namespace Platform::Terminal {
 
@@ -25,10 +28,19 @@ static void write(std::FILE* stream, const QString& text) {
 void print(const QString& text) { write(stdout, text); }
 void complain(const QString& text) { write(stderr, text); }
 
+// Ctrl+S halts a terminal, and one behind a network halts with that. Who waited for it would stand still with all
+// guests, and hear neither clicks nor the session's end.
+static bool logTakesMore() {
+    static std::atomic<bool> isHalted = false;
+    pollfd log{STDERR_FILENO, POLLOUT, 0};
+    isHalted = ::poll(&log, 1, isHalted ? 0 : 100) != 1;
+    return !isHalted;
+}
+
 void guardLog() {
     static QtMessageHandler usual;
     usual = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext& context, const QString& text) {
-        usual(type, context, message(text));
+        if (type == QtFatalMsg || logTakesMore()) usual(type, context, message(text));
     });
 }
 

@@ -14,7 +14,8 @@ QString message(const QString& text);
 void print(const QString& text);    // on standard output, with an end of line
 void complain(const QString& text); // on standard error
 
-// From now on qWarning() and its like write one message each. Call it before anything is logged.
+// From now on qWarning() and its like write one message each, and none while nobody takes it: they never wait. Call it
+// before anything is logged.
 void guardLog();
 
 } // namespace Platform::Terminal

@@ -1,4 +1,7 @@
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Terminal.h"
+#include <fcntl.h>
+#include <future>
 #include <gtest/gtest.h>
 
 using namespace Platform;
@@ -21,4 +24,25 @@ TEST(Terminal, AStrangersWordsStayWords) {
     qWarning("%s", name.toUtf8().constData());
     EXPECT_EQ(testing::internal::GetCapturedStderr(), shown + '\n');
     qInstallMessageHandler(nullptr);
+}
+
+TEST(Terminal, NobodyWaitsForOneThatIsHalted) {
+    int ends[2];
+    ASSERT_EQ(::pipe2(ends, O_CLOEXEC | O_NONBLOCK), 0);
+    const Descriptor reader(ends[0]), halted(ends[1]);
+    while (::write(halted.get(), "x", 1) == 1) {
+    }
+    ::fcntl(halted.get(), F_SETFL, 0);
+    qputenv("QT_FORCE_STDERR_LOGGING", "1");
+    Terminal::guardLog();
+    const Descriptor usual(::fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, 0));
+    ::dup2(halted.get(), STDERR_FILENO);
+    auto warning = std::async(std::launch::async, [] { qWarning("nobody reads this"); });
+    const auto end = warning.wait_for(std::chrono::seconds(10));
+    char all[1 << 16];
+    ::read(reader.get(), all, sizeof all); // whoever waits goes on
+    warning.wait();
+    ::dup2(usual.get(), STDERR_FILENO);
+    qInstallMessageHandler(nullptr);
+    EXPECT_EQ(end, std::future_status::ready);
 }
