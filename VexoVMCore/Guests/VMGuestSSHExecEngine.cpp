@@ -13,6 +13,7 @@
 #include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QDirIterator>
 #include <QElapsedTimer>
 #include <QRegularExpression>
 #include <csignal>
@@ -178,13 +179,23 @@ struct Sent {
     int linksLeftOut = 0;
 };
 
+// What can't fit isn't begun: it would fill the guest's drive first, on which other programs want to save.
+static QString unpackingInto(const QString& folder, const QString& files) {
+    qint64 size = 0;
+    QDirIterator all(files, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
+    while (all.hasNext()) size += all.nextFileInfo().size();
+    return u"sh -c '[ \"$(df -Pk %1 | awk \"END {print \\$4}\")\" -lt %2 ] 2>/dev/null && "
+           u"echo No space left on device >&2 && exit 1; exec tar -C %1 -xpf -'"_s.arg(folder)
+               .arg(size >> 10);
+}
+
 // One stream, which the guest unpacks: scp would wait for it several times a file.
 static QCoro::Task<int> copyAsStream(QStringList paths, SSHCommand::Login login, QString folder) {
     co_return co_await Platform::inBackground([=] {
         const DroppedFiles::Workplace workplace;
         gathered(paths, workplace, {});
         const int leftOut = workplace.removeLinksOut();
-        const SSHCommand::Line line = SSHCommand::run(login, u"tar -C %1 -xpf -"_s.arg(folder));
+        const SSHCommand::Line line = SSHCommand::run(login, unpackingInto(folder, workplace.path({})));
         Platform::SocketPair sockets;
         QByteArray complaint;
         const auto keep = [&complaint](const QByteArray& text) { complaint = (complaint + text).right(1 << 15); };

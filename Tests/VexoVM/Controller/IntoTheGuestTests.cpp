@@ -80,6 +80,14 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     for (Operation& photo : photos) await(std::move(photo));
     EXPECT_EQ(output("ls -A Downloads | wc -l"), "10");
 
+    QFile large(studio.folder.filePath("large"));
+    ASSERT_TRUE(large.open(QFile::WriteOnly) && large.resize(1ll << 40));
+    const auto send = [&] {
+        await(VMGuestSSHExecEngine::transferFilesToGuest({large.fileName()}, studio.machine(),
+                                                         studio->status(id).guestIPAddress));
+    };
+    EXPECT_THAT(send, testing::ThrowsMessage<VMGuestExecError>(testing::HasSubstr("No space left on device")));
+
     // Where no shell helps, and capitals make no other name.
     VMMachineSpec windows = studio.machine();
     windows.guestOS = VMGuestOS::windows;
