@@ -63,8 +63,11 @@ struct VNC : TypedPC {
         qemu.start(QEMUPackages::program(GuestArchitecture::x86_64),
                    {u"-m"_s, u"64"_s, u"-vga"_s, u"virtio"_s, u"-drive"_s, u"format=raw,file="_s + disk, u"-vnc"_s,
                     u"unix:"_s + path});
-        if (!eventually([&] { return QFileInfo::exists(path); })) qFatal("no QEMU");
-        socket.connectToServer(path);
+        const auto isReached = [&] {
+            socket.connectToServer(path);
+            return socket.waitForConnected(100);
+        };
+        if (!eventually(isReached)) qFatal("no QEMU");
         read(12);
         socket.write("RFB 003.008\n");
         read(quint8(read(1)[0]));

@@ -32,7 +32,7 @@ struct GuestsStudio {
     QUuid id() const { return (*studio->machines)[0].id; }
     bool start() const {
         await(studio->startMachine(id()));
-        return guest.answers(id()) && eventually([&] { return studio->status(id()).guestIPAddress.has_value(); });
+        return eventually([&] { return studio->status(id()).guestIPAddress.has_value(); }) && guest.answers(id());
     }
     static double secondsOf(const std::function<void()>& work) {
         QElapsedTimer timer;
