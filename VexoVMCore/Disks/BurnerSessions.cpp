@@ -36,6 +36,16 @@ static bool hasAnswered(const VMMachineSpec& machine) {
     return Platform::driveAnswers(QFileInfo(machine.bundlePath).path());
 }
 
+// By another studio that lists the machine.
+static bool isRunElsewhere(const QString& workspace) {
+    try {
+        VMMachineClaim::take(workspace, VMMachineClaim::Use::compacting);
+        return false;
+    } catch (const VMMachineBusy&) {
+        return true;
+    }
+}
+
 int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
     int removed = 0;
     for (const VMMachineSpec& machine : machines) {
@@ -49,8 +59,9 @@ int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
             memory.remove(); // the disks have changed since
             for (const QFileInfo& entry :
                  sessions.entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
-                removed += entry.isDir() && !entry.isSymLink() ? QDir(entry.filePath()).removeRecursively()
-                                                               : QFile::remove(entry.filePath());
+                if (!isRunElsewhere(entry.filePath()))
+                    removed += entry.isDir() && !entry.isSymLink() ? QDir(entry.filePath()).removeRecursively()
+                                                                   : QFile::remove(entry.filePath());
             sessions.rmdir(sessions.path()); // only when it is empty
         } catch (const VMMachineBusy&) {
             // The next launch gets another chance.

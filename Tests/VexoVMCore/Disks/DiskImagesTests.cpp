@@ -222,27 +222,48 @@ TEST(MachineClaim, HasOneHolderWhomOthersAreTold) {
     EXPECT_THROW(machine.claim(), VMMachineBusy);
 }
 
-// Another studio lists it too: on a drive in the network, or for another user. QEMU's tool opens a disk as it does.
+// Another studio lists the machine too: on a drive in the network, or for another user. QEMU's tool opens a disk as
+// QEMU does.
+int openElsewhere(const QString& disk) { return QProcess::execute("qemu-io", {"-f", "raw", disk, "-c", "quit"}); }
+struct GuestElsewhere {
+    explicit GuestElsewhere(const QString& folder) {
+        const QString disk = folder + "/disk.img";
+        process.start("qemu-io", {"-f", "raw", disk, "-c", "sleep 600000"});
+        const auto isRefused = [&] {
+            return problem([&] { VMMachineClaim::takeForStart(folder); }) == "Another program uses this disk: " + disk;
+        };
+        EXPECT_TRUE(eventually(isRefused));
+    }
+    ~GuestElsewhere() {
+        process.kill();
+        process.waitForFinished();
+    }
+    QProcess process;
+};
+
 TEST(MachineClaim, AMachineThatRunsElsewhereIsLeftAlone) {
     const Machine machine;
-    const QString disk = machine.spec.diskImagePath(), tool = QStringLiteral("qemu-io");
-    const QStringList raw{QStringLiteral("-f"), QStringLiteral("raw"), disk, QStringLiteral("-c")};
-    QProcess guest;
-    guest.start(tool, raw + QStringList(QStringLiteral("sleep 600000")));
-    EXPECT_TRUE(eventually([&] {
-        return problem([&] { machine.claim(); }) == QStringLiteral("Another program uses this disk: ") + disk;
-    }));
-    EXPECT_THROW(VMMachineClaim::takeForStart(machine.spec.bundlePath), VMMachineBusy);
-    guest.kill();
-    guest.waitForFinished();
+    {
+        const GuestElsewhere guest(machine.spec.bundlePath);
+        EXPECT_THROW(machine.claim(), VMMachineBusy);
+    }
+    const QString burner = Engine::prepareBurnerClone(machine.claim(), machine.spec);
+    {
+        const GuestElsewhere guest(burner);
+        EXPECT_EQ(Engine::sweepOrphanBurnerSessions({machine.spec}), 0);
+    }
+    EXPECT_EQ(Engine::sweepOrphanBurnerSessions({machine.spec}), 1);
+}
 
-    QList<int> starts; // while its disk is compacted here
-    Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk, {.progress = [&](qint64, qint64) {
-                                     starts << QProcess::execute(tool, raw + QStringList(QStringLiteral("quit")));
-                                 }});
-    EXPECT_FALSE(starts.isEmpty());
-    EXPECT_FALSE(starts.contains(0));
-    EXPECT_EQ(QProcess::execute(tool, raw + QStringList(QStringLiteral("quit"))), 0);
+TEST(MachineClaim, AMachineWhoseDiskIsCompactedHereDoesNotStartElsewhere) {
+    const Machine machine;
+    const QString disk = machine.spec.diskImagePath();
+    QList<int> results;
+    const auto tryMeanwhile = [&](qint64, qint64) { results << openElsewhere(disk); };
+    Engine::compactSparseRawDisk(machine.claim(Use::compacting), disk, {.progress = tryMeanwhile});
+    EXPECT_FALSE(results.isEmpty());
+    EXPECT_FALSE(results.contains(0));
+    EXPECT_EQ(openElsewhere(disk), 0);
 }
 
 TEST(MachineClaim, AStartEndsACompactionAtItsNextChunk) {
