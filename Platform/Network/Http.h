@@ -106,4 +106,11 @@ using Progress = std::function<void(qint64 received, qint64 total)>; // total is
 QCoro::Task<> download(Request request, QString path, Progress progress = {});
 void discardPartialDownload(const QString& path);
 
+struct PartialDownload {
+    QUrl url;
+    QString path;
+    qint64 size = 0;
+};
+QList<PartialDownload> partialDownloads(const QString& folder); // that can go on; waits for the disk
+
 } // namespace Platform::Http

@@ -6,6 +6,7 @@
 #include "Platform/Network/Http.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
+#include <QDir>
 #include <QFile>
 #include <QThread>
 
@@ -170,6 +171,16 @@ QCoro::Task<> download(Request request, QString path, Progress progress) {
 void discardPartialDownload(const QString& path) {
     QFile::remove(partPath(path));
     QFile::remove(originPath(path));
+}
+
+QList<PartialDownload> partialDownloads(const QString& folder) {
+    QList<PartialDownload> found;
+    for (const QFileInfo& part : QDir(folder).entryInfoList({partPath(QStringLiteral("*"))}, QDir::Files)) try {
+            const QString path = part.path() + u'/' + part.completeBaseName();
+            found.append({QUrl(Json::read<Origin>(Files::read(originPath(path))).url), path, part.size()});
+        } catch (const Platform::Error&) { // it is somebody else's
+        }
+    return found;
 }
 
 } // namespace Platform::Http

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Network/Http.h"
 #include "VexoKit/Host/VexoChecksum.h"
@@ -42,15 +43,34 @@ VMDownloadJob VMImageDownloaderService::startDownload(const QString& title, cons
                                                       const QString& destinationPath) {
     const QString destination = QDir::cleanPath(destinationPath);
     std::shared_ptr<Transfer>& transfer = m_transfers[destination];
-    if (transfer && unfinished(transfer->job.id) && !transfer->job.errorMessage) {
+    if (transfer && unfinished(transfer->job.id) && !transfer->job.errorMessage && transfer->job.sourceURL == source) {
         resume(transfer->job.id);
         return transfer->job;
     }
     const QUuid id = transfer ? transfer->job.id : QUuid::createUuid();
     if (!transfer) transfer = std::make_shared<Transfer>();
+    transfer->interruption.request_stop(); // of another source
     transfer->job = {.id = id, .title = title, .sourceURL = source, .destinationPath = destination};
     changed(*transfer);
     return transfer->job;
+}
+
+QCoro::Task<> VMImageDownloaderService::findUnfinished(QString folder) {
+    const auto look = [folder = QDir::cleanPath(folder)] {
+        return Platform::driveAnswers(folder) ? Http::partialDownloads(folder) : QList<Http::PartialDownload>();
+    };
+    for (const Http::PartialDownload& part : co_await inBackground(look)) {
+        std::shared_ptr<Transfer>& transfer = m_transfers[part.path];
+        if (transfer) continue; // somebody was quicker
+        transfer = std::make_shared<Transfer>();
+        transfer->job = {.id = QUuid::createUuid(),
+                         .title = QFileInfo(part.path).fileName(),
+                         .sourceURL = part.url,
+                         .destinationPath = part.path,
+                         .bytesWritten = part.size,
+                         .isPaused = true};
+        changed(*transfer);
+    }
 }
 
 void VMImageDownloaderService::pause(const QUuid& id) {

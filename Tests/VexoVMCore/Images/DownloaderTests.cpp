@@ -1,4 +1,5 @@
 #include "Platform/Security/Hash.h"
+#include "Tests/Support/Await.h"
 #include "Tests/Support/WebServers.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
 #include <gtest/gtest.h>
@@ -66,7 +67,12 @@ TEST_F(Downloader, LeavesWhatHasComeToTheNextLaunch) {
     service = std::make_unique<VMImageDownloaderService>();
     service->onJobUpdated = report;
     ASSERT_TRUE(eventually([&] { return server.log().contains("200"); }));
-    start();
+    job = {};
+    await(service->findUnfinished(QFileInfo(path).path()));
+    EXPECT_TRUE(job.isPaused);
+    EXPECT_GT(job.bytesWritten, 0);
+    const QUuid found = job.id;
+    EXPECT_EQ(start().id, found);
     ASSERT_TRUE(completes());
     EXPECT_TRUE(Platform::Files::read(path) == image);
 }

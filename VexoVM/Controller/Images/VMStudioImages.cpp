@@ -2,7 +2,10 @@
 
 VMStudioImages::VMStudioImages(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     downloader.onJobUpdated = [this](const VMDownloadJob& job) { downloadReported(job); };
-    on(studio.events.launched, [this] { refreshCachedImages(); });
+    on(studio.events.launched, [this] {
+        refreshCachedImages();
+        Platform::spawn(downloader.findUnfinished(this->studio.settings->imagesCacheDirectory));
+    });
 }
 
 VMStudioImages::~VMStudioImages() { m_tartPull.request_stop(); }
