@@ -94,7 +94,7 @@ QCoro::Task<> VMStudioGuests::correctClock(QUuid id) {
     const bool isLate = !since.isValid() || since.secsTo(QDateTime::currentDateTimeUtc()) > tolerated;
     const auto correct = [](VMStudioGuests& guests, QUuid id) -> QCoro::Task<bool> {
         if (clockCommand(guests.studio.requireMachine(id).guestOS).isEmpty()) co_return false;
-        if (!co_await guests.answersWithin(id, std::chrono::seconds(10))) co_return false; // its network takes a moment
+        if (!co_await guests.answersWithin(id, std::chrono::seconds(30))) co_return false; // its network takes a moment
         co_return (co_await guests.runUnlogged(id, {clockCommand(guests.studio.requireMachine(id).guestOS)}))
             .succeeded();
     };
