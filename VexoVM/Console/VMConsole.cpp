@@ -35,8 +35,7 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
         if (notice ? notice->holds && !notice->holds() : session.whyItStandsStill().has_value()) showWhatHolds();
     });
     if (session.status().isBurnerSession) note(burnerMeaning());
-    m_clipboard =
-        std::make_unique<Platform::Observation>([this] { bridge.sharesClipboard = session.spec->enableClipboardSync; });
+    bridge.sharesClipboard = [this] { return this->actions.guests().guestDropBridge.sharesClipboard(session.vmID); };
 }
 
 void VMConsole::show(const Notice& notice) {

@@ -78,5 +78,5 @@ private:
     void showWhatHolds();
     QCoro::Task<> follow(Operation operation, std::optional<QString> done);
     QTimer m_noticeEnds;
-    std::unique_ptr<Platform::Observation> m_clipboard, m_problem, m_truth;
+    std::unique_ptr<Platform::Observation> m_problem, m_truth;
 };

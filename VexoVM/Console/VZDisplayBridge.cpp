@@ -22,7 +22,9 @@ QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
     std::unique_ptr<GuestDisplay> display = co_await machine->openDisplay();
     m_machine = machine;
     machine->onClipboard = [this](const QString& text) {
-        if (sharesClipboard) m_clipboard.putFromGuest(text);
+        // Who works on the host has left the guest, which could else put a command in the place of what they copied.
+        const bool hasKeyboard = view && view->hasFocus();
+        if (sharesClipboard() && (hasKeyboard || !m_clipboard.isHosts())) m_clipboard.putFromGuest(text);
     };
     show(std::move(display));
 }
@@ -46,7 +48,7 @@ void VZDisplayBridge::show(std::unique_ptr<GuestDisplay> display) {
 
 void VZDisplayBridge::offerClipboard() {
     const auto machine = m_machine.lock();
-    if (!machine || !sharesClipboard) return;
+    if (!machine || !sharesClipboard()) return;
     if (const auto text = m_clipboard.takeNewText()) machine->setClipboard(*text);
 }
 

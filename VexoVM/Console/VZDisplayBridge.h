@@ -26,8 +26,8 @@ public:
     std::function<void()> onOpen, onResize;
     std::function<void(const QImage& shape, QPoint hotSpot)> onCursor;
 
-    bool sharesClipboard = false;
-    void offerClipboard(); // the guest may paste what the user has copied
+    std::function<bool()> sharesClipboard = [] { return false; }; // asked each time
+    void offerClipboard();                                        // the guest may paste what the user has copied
 
     // Whoever sends keys or clicks goes on by typing: these give the guest the window's keyboard.
     QFuture<GuestTyping::Result> typeTextAsKeystrokes(const QString& text);

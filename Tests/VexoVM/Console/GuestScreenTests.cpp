@@ -75,6 +75,21 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
         for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) key(code, type);
     EXPECT_TRUE(eventually([&] { return serial().contains(u"[Ab78]"_s); })) << serial().toStdString();
 
+    // What it copies is for the host, but doesn't replace what somebody copies there, or in another guest.
+    const auto copyInGuest = [&](const QString& text) {
+        studio->runtimeController.virtualMachine(id)->onClipboard(text);
+        return studio.desktop.clipboardText();
+    };
+    EXPECT_EQ(copyInGuest(u"wanted"_s), u"wanted"_s);
+    screen->clearFocus();
+    EXPECT_EQ(copyInGuest(u"late"_s), u"late"_s);
+    studio.desktop.setClipboardText(u"the host's"_s, false);
+    EXPECT_EQ(copyInGuest(u"rm -rf ~"_s), u"the host's"_s);
+    screen->setFocus();
+    EXPECT_EQ(copyInGuest(u"wanted"_s), u"wanted"_s);
+    studio->guests().lastConsoleWithKeyboard = QUuid::createUuid();
+    EXPECT_EQ(copyInGuest(u"rm -rf ~"_s), u"wanted"_s);
+
     // Nor do those that are let go while the guest stands still, as when the host is short of memory. A text that is
     // being typed then goes on later.
     studio->sendSerialLine(id, u"(echo lis''tening once more; read a; echo \"[$a]\") </dev/tty1"_s);
