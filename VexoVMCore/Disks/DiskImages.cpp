@@ -59,8 +59,7 @@ bool isBlank(const QString& disk) {
 bool cloneFileAPFS(const QString& from, const QString& to, const VMDiskWork& work) {
     FileCopies copy;
     copy.add(from, to);
-    copy.copy(work);
-    copy.sync();
+    copy.keep(work);
     copy.commit();
     return copy.sharesBlocks();
 }

@@ -82,12 +82,27 @@ static qint64 dataIn(const ForeignImage& image, const QString& qemuImg, std::sto
     return size;
 }
 
+// An image that is still being written, by a download or another machine, would arrive in part.
+static ForeignImage opened(const GuestGround::Found& source, const QString& format, const VMDiskWork& work) {
+    std::this_thread::sleep_for(ForeignImage::timeStep); // it may have been finished just now
+    return {source, format, work.stop};
+}
+
+static void copyInto(const Platform::NewFile& target, const GuestGround::Found& source, const VMDiskWork& work) {
+    const ForeignImage image = opened(source, QStringLiteral("raw"), work);
+    const Platform::Descriptor from(::open(QFile::encodeName(source.path()).constData(), O_RDONLY | O_CLOEXEC));
+    if (!from) throw Platform::Files::Error(source.realPath(), Platform::systemError());
+    VMDiskMeter meter(work, SparseFile::size(source.path()).allocated);
+    if (const auto room = SparseFile::shareOrPromiseRoom(from.get(), target.descriptor(), work))
+        SparseFile::fill(from.get(), target.descriptor(), meter);
+    image.mustBeUnchanged();
+}
+
 static void convertInto(const Platform::NewFile& target, const GuestGround::Found& source, const QString& format,
                         const std::optional<QString>& qemuImg, const VMDiskWork& work) {
     if (!qemuImg || !QFileInfo(*qemuImg).isFile() || !QFileInfo(*qemuImg).isExecutable())
         throw VMDiskError::qemuImgNotInstalled();
-    std::this_thread::sleep_for(ForeignImage::timeStep); // it may have been finished just now
-    const ForeignImage image(source, format, work.stop);
+    const ForeignImage image = opened(source, format, work);
     const auto report = [&](const QByteArray& output) {
         static const QRegularExpression percent(QStringLiteral("\\(([0-9.]+)/100%\\)"));
         const auto match = percent.match(QString::fromLatin1(output));
@@ -128,8 +143,7 @@ void convertExternalDiskToRaw(const VMMachineClaim& claim, const QString& source
     const GuestGround::Found image = findImage(source);
     Platform::NewFile file(destination, Unrecorded::unfinishedName());
     convertInto(file, image, formatToConvert(image, source).value_or(QStringLiteral("raw")), qemuImgPath, work);
-    file.sync();
-    file.commit();
+    SparseFile::finish(file, work);
 }
 
 qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source, const QString& destination,
@@ -138,23 +152,17 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
     claim.mustCover(destination);
     const GuestGround::Found image = findImage(source);
     Platform::NewFile file(destination, Unrecorded::unfinishedName());
-    if (const auto format = formatToConvert(image, source)) {
+    if (const auto format = formatToConvert(image, source))
         convertInto(file, image, *format, qemuImgPath, work);
-    } else {
-        VMDiskMeter meter(work, SparseFile::size(image.path()).allocated);
-        const Platform::Descriptor from(::open(QFile::encodeName(image.path()).constData(), O_RDONLY | O_CLOEXEC));
-        if (!from) throw Platform::Files::Error(source, Platform::systemError());
-        if (const auto room = SparseFile::shareOrPromiseRoom(from.get(), file.descriptor(), work))
-            SparseFile::fill(from.get(), file.descriptor(), meter);
-    }
+    else
+        copyInto(file, image, work);
     qint64 size = ::lseek(file.descriptor(), 0, SEEK_END);
     if (size >> 30 < targetDiskSizeGB) {
         if (targetDiskSizeGB > largestGB) throw VMDiskError::invalidSize(targetDiskSizeGB);
         size = targetDiskSizeGB << 30;
         if (::ftruncate(file.descriptor(), size) != 0) throw VMDiskError::sparseCreationFailed(Platform::systemError());
     }
-    file.sync();
-    file.commit();
+    SparseFile::finish(file, work);
     return qMax((size + (1ll << 30) - 1) >> 30, 1);
 }
 

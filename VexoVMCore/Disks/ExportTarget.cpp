@@ -1,6 +1,7 @@
 #include "VexoVMCore/Disks/ExportTarget.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Disks/SparseFile.h"
 #include <QSet>
 #include <mutex>
 
@@ -26,7 +27,4 @@ void ExportTarget::append(const char* bytes, qint64 size) {
     m_room.wrote(size);
 }
 
-void ExportTarget::commit() {
-    m_file.sync();
-    m_file.commit();
-}
+void ExportTarget::commit(const VMDiskWork& work) { SparseFile::finish(m_file, work); }

@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Foundation/NewFile.h"
 #include "Platform/Foundation/PromisedRoom.h"
+#include "VexoVMCore/Disks/VMDiskWork.h"
 
 // The file that a machine is being exported to. A second export there would succeed as well, and one of the two be
 // gone: it is refused.
@@ -11,7 +12,7 @@ public:
     ~ExportTarget();
 
     void append(const char* bytes, qint64 size); // into room that is promised to nobody else
-    void commit();
+    void commit(const VMDiskWork& work);         // into its place, unless that was given up meanwhile
 
 private:
     Platform::NewFile m_file;

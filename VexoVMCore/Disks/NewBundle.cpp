@@ -37,7 +37,6 @@ void NewBundle::addHardwareAndExtraDisks(const VMMachineSpec& source) {
 }
 
 QString NewBundle::commit(const QString& machineName, const QUuid& id) {
-    copies.sync();
     copies.commit();
     const QString final = m_storageRoot + u'/' + VMManagerService::bundleFolderName(machineName, id);
     Unrecorded::mark({final});

@@ -49,8 +49,7 @@ struct SnapshotInTheMaking {
         snapshot.auxCloneFilename = addIfPresent(machine.macAuxiliaryStoragePath(), "aux.img");
     }
     void commit(const VMDiskWork& work, Platform::NewFile* also = nullptr) {
-        copies.copy(work);
-        copies.sync();
+        copies.keep(work);
         Unrecorded::mark(snapshotFiles(snapshot, machine));
         try {
             copies.commit();
@@ -196,10 +195,7 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
     const bool isHibernated = resumes(snapshot, machine, false);
     if (isHibernated) memory.add(machine.snapshotFilePath(*snapshot.savedStateCloneFilename), machine.savedStatePath());
     memory.open(work); // before the first byte of the others
-    for (FileCopies* copies : {&files, &memory}) {
-        copies->copy(work);
-        copies->sync();
-    }
+    for (FileCopies* copies : {&files, &memory}) copies->keep(work);
 
     const SavedMemory replaced(machine);
     replaced.putAside();
@@ -251,7 +247,7 @@ VMManagerService::Clone branchMachineFromSnapshot(const VMMachineClaim& claim, c
         throw Platform::Error(
             vexoText("Stop or Hibernate the VM first: its data disks are copied into the branch.",
                      "Önce VM'i durdurun veya Hazırda Beklet'e alın: veri diskleri yeni dala kopyalanır."));
-    bundle.copies.copy(work);
+    bundle.copies.keep(work);
     spec.bundlePath = bundle.commit(spec.name, spec.id);
     return {spec, bundle.copies.sharesBlocks()};
 }

@@ -175,6 +175,16 @@ void fill(int from, int to, VMDiskMeter& meter) {
     });
 }
 
+static void syncUnlessStopped(Platform::NewFile& file, const VMDiskWork& work) {
+    file.sync();
+    if (work.stop.stop_requested()) throw VMDiskWorkStopped();
+}
+
+void finish(Platform::NewFile& file, const VMDiskWork& work) {
+    syncUnlessStopped(file, work);
+    file.commit();
+}
+
 } // namespace SparseFile
 
 void FileCopies::add(const QString& from, const QString& to) { m_copies.push_back({from, to}); }
@@ -214,8 +224,9 @@ void FileCopies::copy(const VMDiskWork& work) {
     }
 }
 
-void FileCopies::sync() {
-    for (Copy& copy : m_copies) copy.file->sync();
+void FileCopies::keep(const VMDiskWork& work) {
+    copy(work);
+    for (Copy& copy : m_copies) SparseFile::syncUnlessStopped(*copy.file, work);
 }
 
 void FileCopies::commit() {

@@ -29,6 +29,9 @@ bool knowsHoles(int emptyFile);
 std::optional<Platform::PromisedRoom> shareOrPromiseRoom(int from, int to, const VMDiskWork& work);
 // Then copies the rest.
 void fill(int from, int to, VMDiskMeter& meter);
+// The end of whatever writes a large file: onto the disk, which may take minutes, and into its place unless somebody
+// has given that up meanwhile.
+void finish(Platform::NewFile& file, const VMDiskWork& work);
 
 } // namespace SparseFile
 
@@ -41,7 +44,7 @@ public:
 
     void open(const VMDiskWork& work); // room for all of them, or for none; copying begins with it
     void copy(const VMDiskWork& work); // the targets are untouched so far
-    void sync();                       // a copy that is to be kept reaches the disk before it gets its name
+    void keep(const VMDiskWork& work); // copies what is to last: it reaches the disk before it gets its name
     void commit();                     // each target changes in one step
     // Once they are open: the first, and each of them.
     bool sharesBlocks() const { return !m_copies.front().room; }

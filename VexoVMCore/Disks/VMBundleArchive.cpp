@@ -502,7 +502,7 @@ void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machi
     ExportTarget target(destination);
     VMBundleArchive::write(
         machine, [&](char* bytes, qsizetype size) { target.append(bytes, size); }, work);
-    target.commit();
+    target.commit(work);
 }
 
 std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QString& destination, qint64 limit) {

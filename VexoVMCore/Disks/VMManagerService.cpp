@@ -77,7 +77,7 @@ VMManagerService::Clone VMManagerService::cloneMachine(const VMMachineClaim& cla
          {source.efiVariableStorePath(), source.x86VariableStorePath(), source.macAuxiliaryStoragePath()})
         bundle.copies.addIfPresent(file, bundle.path(QFileInfo(file).fileName()));
     bundle.addHardwareAndExtraDisks(source);
-    bundle.copies.copy(work);
+    bundle.copies.keep(work);
     spec.bundlePath = bundle.commit(spec.name, spec.id);
     return {spec, bundle.copies.sharesBlocks()};
 }

@@ -30,9 +30,8 @@ struct PulledBundle {
         if (::ftruncate(disk.descriptor(), diskBytes) != 0)
             throw VMDiskError::sparseCreationFailed(Platform::systemError());
     }
-    QString commit(const VMMachineSpec& machine) {
-        disk.sync();
-        disk.commit();
+    QString commit(const VMMachineSpec& machine, const VMDiskWork& work) {
+        SparseFile::finish(disk, work);
         return folder.commit(machine.name, machine.id);
     }
 
@@ -116,7 +115,8 @@ public:
         if (m_end.stop_requested()) throw VMDiskWorkStopped();
 
         enter(vexoText("Finishing the machine…", "Makine tamamlanıyor…"));
-        machine.bundlePath = co_await inBackground(&PulledBundle::commit, bundle.get(), machine);
+        machine.bundlePath =
+            co_await inBackground(&PulledBundle::commit, bundle.get(), machine, VMDiskWork{.stop = m_end.get_token()});
     }
 
     VMMachineSpec machine;

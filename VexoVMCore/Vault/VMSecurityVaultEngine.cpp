@@ -142,7 +142,7 @@ void exportEncryptedBundle(const VMMachineClaim& claim, const VMMachineSpec& mac
     }
     const QByteArray tag = vault.cipher.tag();
     target.append(tag.constData(), tag.size());
-    target.commit();
+    target.commit(work);
 }
 
 VMBundleArchive::Imported importEncryptedBundle(const QString& path, const QString& storageRoot,

@@ -127,6 +127,37 @@ TEST(DiskImages, ACopyThatFailsOrIsStoppedLeavesEverythingAsItWas) {
     EXPECT_EQ(after, before);
 }
 
+// A drive may take minutes for what is still on its way to it, while everything seems to be done.
+TEST(DiskImages, WhatIsGivenUpAtTheVeryEndIsNotDone) {
+    const Machine machine;
+    const QString archive = machine.folder.filePath(QStringLiteral("archive")),
+                  image = machine.folder.filePath(QStringLiteral("image")), disk = machine.spec.diskImagePath();
+    Machine::write(archive, 0, "an earlier one");
+    Machine::write(image, 0, QByteArray(2 * Machine::MiB, 'i'));
+    const auto isGivenUp = [&](const std::function<void(const VMDiskWork&)>& doIt) {
+        const auto files = [&] {
+            auto files = Machine::contents(machine.folder.path());
+            files.removeIf([](const auto& file) { return file.key().endsWith(u"vexovm-manifest.json"); });
+            return files;
+        };
+        const auto before = files();
+        std::stop_source stop;
+        const auto atTheEnd = [&](qint64 done, qint64 total) {
+            if (done == total) stop.request_stop();
+        };
+        EXPECT_THROW(doIt({stop.get_token(), atTheEnd}), VMDiskWorkStopped);
+        return files() == before;
+    };
+    EXPECT_TRUE(isGivenUp(
+        [&](const VMDiskWork& work) { Engine::exportBundleArchive(machine.claim(), machine.spec, archive, work); }));
+    EXPECT_TRUE(isGivenUp(
+        [&](const VMDiskWork& work) { Engine::importPrimaryDiskImage(machine.claim(), image, disk, 4, {}, work); }));
+    const VMSnapshot snapshot = Engine::createSnapshot(machine.claim(), machine.spec, {}, {});
+    Machine::write(disk, 0, "today's work");
+    EXPECT_TRUE(isGivenUp(
+        [&](const VMDiskWork& work) { Engine::restoreSnapshot(machine.claim(), snapshot, machine.spec, work); }));
+}
+
 void killed(const std::function<void()>& work) {
     const pid_t child = ::fork();
     if (child == 0) {

@@ -186,6 +186,16 @@ TEST(DiskImport, AGuestThatChangesItsImageMeanwhileBringsNothingElseIn) {
     EXPECT_TRUE(machine.refusal(QStringLiteral("link.raw")).contains(u"out of a folder that guests can change"));
 }
 
+TEST(DiskImport, ADownloadThatIsStillUnderWayIsRefused) {
+    const Importing machine;
+    const QString image = machine.file(QStringLiteral("source.raw"));
+    const auto goesOn = [&](qint64, qint64) { Machine::write(image, 10 * Machine::MiB, "the next piece"); };
+    EXPECT_THROW(Engine::importPrimaryDiskImage(machine.claim(), image, machine.spec.diskImagePath(), 4, {},
+                                                {.progress = goesOn}),
+                 VMDiskError);
+    EXPECT_EQ(Machine::contents(machine.root()), machine.before);
+}
+
 TEST(DiskImport, OtherFormatsThatWereCutOffAreRefused) {
     const struct {
         const char *format, *image, *data, *reason;
