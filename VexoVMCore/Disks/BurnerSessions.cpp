@@ -63,8 +63,8 @@ int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
                     removed += entry.isDir() && !entry.isSymLink() ? QDir(entry.filePath()).removeRecursively()
                                                                    : QFile::remove(entry.filePath());
             sessions.rmdir(sessions.path()); // only when it is empty
-        } catch (const VMMachineBusy&) {
-            // The next launch gets another chance.
+        } catch (const Platform::Error&) {
+            // It is taken, or its drive is read-only. The next launch gets another chance.
         }
     }
     return removed;

@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/SavedState.h"
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/VMSnapshotTreeBuilder.h"
@@ -160,6 +161,22 @@ TEST(SavedMemory, ThatIsAsideWhenTheProgramIsKilledIsLostOnlyWithItsDisk) {
         EXPECT_EQ(machine.spec.hasHibernatedState(), !isDiskReplaced);
         EXPECT_FALSE(QFileInfo::exists(machine.spec.bundlePath + QStringLiteral("/BurnerSessions")));
     }
+}
+
+TEST(SavedMemory, ThatIsAsideOnAReadOnlyDriveKeepsNothingElseFromBeingSwept) {
+    const SmallDrive drive(1);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    const Machine machine;
+    const QString burner = Engine::prepareBurnerClone(machine.claim(), machine.spec);
+    VMMachineSpec other = machine.spec;
+    other.bundlePath = drive.path() + QStringLiteral("/other.vexovm");
+    Machine::write(other.diskImagePath(), 0, "disk");
+    Machine::write(other.savedStatePath(), 0, "memory");
+    SavedMemory(other).putAside();
+    const QByteArray place = QFile::encodeName(drive.path());
+    ASSERT_EQ(::mount("small", place.constData(), "tmpfs", MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    Engine::sweepOrphanBurnerSessions({other, machine.spec});
+    EXPECT_FALSE(QFileInfo::exists(burner));
 }
 
 // A guest that goes on frees the gigabytes that its memory takes there.
