@@ -35,20 +35,12 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst, 
     isEnding = true;
     m->isQuittingAttended = isAttended;
     Platform::spawn(m->askAboutSlowGuests());
-    QStringList names;
-    for (const auto& machine : activeMachines()) names.append(machine.name);
-    const QString list = names.join(", ");
-    // A desktop or a host that ends waits only for a while.
-    std::optional risk(
-        m->work.risk(vexoText("VexoVM was ended before these had been hibernated or shut down: {0}",
-                              "VexoVM, şunlar hazırda bekletilmeden veya kapatılmadan sonlandırıldı: {0}", {list})));
     std::vector<QCoro::Task<QMap<QUuid, VMTerminationLoss>>> ends; // side by side
     for (VMEngine* engine : engines)
         ends.push_back(engine->stopAllForTermination(hibernateFirst, [this] { return *m->isQuittingAttended; }));
     for (auto& end : ends)
         for (const auto losses = co_await end; const auto& [id, lost] : losses.asKeyValueRange())
             m->work.lose(loss(machine(id).value_or(VMMachineSpec()).name, lost));
-    risk.reset();
     runtimeController.portForwardEngine.stopAllVMs();
     cleanupBackgroundServicesBeforeExit();
 }

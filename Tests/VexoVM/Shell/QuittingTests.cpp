@@ -173,6 +173,20 @@ TEST(Quitting, WhatItHasCostIsToldFromTheNextLaunchOnUntilThatIsClosed) {
     }
 }
 
+// Whoever comes back to machines that are off would look for the reason in their guests.
+TEST(Quitting, ByACrashOrAPowerCutIsToldToo) {
+    for (const VMRunState state : {running, stopped}) {
+        TestApplication application({"web", "db"});
+        for (const VMRunState reported : {running, state}) application.report(reported, 1);
+        EXPECT_TRUE(application.store.flush()); // a moment later
+        application.app.reset();
+        application.app = std::make_unique<VexoVMAppDelegate>(application.store, application.desktop);
+        EXPECT_EQ(application.error(), state == stopped ? QString()
+                                                        : "VexoVM was ended before these had been hibernated or shut "
+                                                          "down: db");
+    }
+}
+
 // As after an update. What a person has chosen for quitting isn't meant here.
 TEST(Quitting, AnotherBuildTakesOverWithWhatMachinesRemember) {
     TestApplication application(

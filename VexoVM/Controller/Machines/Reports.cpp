@@ -42,7 +42,10 @@ void VMStudioViewModel::Private::machineReported(const QUuid& id, const VMRuntim
     logTurn(studio.logger, studio.machine(id).value_or(VMMachineSpec()).name, before.state, status.state);
     studio.events.statusChanged.post(id, before);
     if (!isActive) machineCameToRest(id, before);
-    if (isActive != facts(before.state).isActive) pollAtOnce();
+    if (isActive != facts(before.state).isActive) {
+        studio.persist(); // what a kill would cost
+        pollAtOnce();
+    }
     studio.publishTelemetry();
 }
 

@@ -19,13 +19,7 @@ public:
     // What quitting costs is told at once, and from the next launch on until somebody has closed it.
     void lose(const QString& loss);
     void recall(const QStringList& losses);
-    const QStringList& losses() const { return m_losses; }
-    // It counts as lost if the program is killed while the guard lives.
-    [[nodiscard]] auto risk(const QString& loss) {
-        m_losses.append(loss);
-        m_studio.persist();
-        return atExit([this, loss] { m_losses.removeOne(loss); });
-    }
+    QStringList losses() const; // with what a kill at this moment would cost
     QStringList inProgress() const;
     QCoro::Task<> finished(); // returns once nothing is in progress
 
