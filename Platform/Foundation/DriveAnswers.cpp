@@ -1,4 +1,5 @@
 #include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/Files.h"
 #include <QFileInfo>
 #include <QHash>
 #include <QSet>
@@ -44,6 +45,10 @@ bool driveAnswers(const QString& path, std::chrono::seconds patience) {
         question = last;
     }
     return question.answer.wait_until(question.asked + patience) == std::future_status::ready;
+}
+
+void mustAnswer(const QString& path) {
+    if (!driveAnswers(path, untilDisksSpin)) throw Files::Error(path, systemError(ETIMEDOUT));
 }
 
 bool awaitsDrive(const QString& path, const QString& table) {

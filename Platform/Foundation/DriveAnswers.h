@@ -8,6 +8,7 @@ namespace Platform {
 // path's drive says nothing for so long, which this blocks for. One that isn't there answers: that it isn't.
 bool driveAnswers(const QString& path, std::chrono::seconds patience = std::chrono::seconds(3));
 inline constexpr std::chrono::seconds untilDisksSpin{15}; // for what can't be done without it
+void mustAnswer(const QString& path);                     // by then; throws Files::Error
 
 // Whether something that a person chose is there. What a silent drive holds isn't, once disks would spin.
 bool isThere(const QString& path, std::chrono::seconds patience = untilDisksSpin);

@@ -130,4 +130,5 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
 };
 
 QString isNotRunning(const QString& name);
+std::optional<bool> hasMemoryOnDisk(const VMMachineSpec& machine); // nothing while its folder is away
 Platform::Alert forceOffQuestion(); // "Keep Waiting" or, second, "Force Off"; without its message

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SparseFile.h"
@@ -49,6 +50,7 @@ std::optional<qint64> writtenBytes(const QString& disk) {
 }
 
 bool isBlank(const QString& disk) {
+    Platform::mustAnswer(disk);
     if (const auto written = writtenBytes(disk)) return *written == 0;
     QFile file(disk);
     if (!file.open(QFile::ReadOnly)) return false;

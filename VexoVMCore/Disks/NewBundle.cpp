@@ -13,8 +13,7 @@ static QString usable(const QString& storageRoot) {
     const QString wanted = QDir::cleanPath(QDir(storageRoot).absolutePath()),
                   usual = VexoVMSettings::defaultStorageRoot();
     try {
-        if (!Platform::driveAnswers(wanted, Platform::untilDisksSpin))
-            throw Error(wanted, Platform::systemError(ETIMEDOUT));
+        Platform::mustAnswer(wanted);
         Platform::Files::makeFolder(wanted);
         return wanted;
     } catch (const Error&) {

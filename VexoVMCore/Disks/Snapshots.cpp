@@ -1,3 +1,4 @@
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -114,6 +115,7 @@ static Platform::SavedState::Machine whatIsRestored(const VMSnapshot& snapshot, 
 std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine, bool inBranch) {
     using enum VMMemoryLoss::Kind;
     if (!snapshot.savedStateCloneFilename) return {};
+    Platform::mustAnswer(machine.bundlePath);
     const QString memory = machine.snapshotFilePath(*snapshot.savedStateCloneFilename);
     if (!QFileInfo::exists(memory)) return VMMemoryLoss{gone};
     if (machine.writesToNetworkDisks()) return VMMemoryLoss{networkDisk};

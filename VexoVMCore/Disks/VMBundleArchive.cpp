@@ -1,5 +1,6 @@
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
 #include "Platform/Virtualization/GuestGround.h"
@@ -226,7 +227,10 @@ Contents contentsOf(const VMMachineSpec& machine) {
 
 } // namespace
 
-qint64 size(const VMMachineSpec& machine) { return contentsOf(machine).size; }
+qint64 size(const VMMachineSpec& machine) {
+    Platform::mustAnswer(machine.bundlePath);
+    return contentsOf(machine).size;
+}
 
 void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork& work) {
     // Such an archive could never be imported, and may be about to replace one that can.
@@ -506,6 +510,7 @@ void exportBundleArchive(const VMMachineClaim& claim, const VMMachineSpec& machi
 }
 
 std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QString& destination, qint64 limit) {
+    Platform::mustAnswer(destination);
     struct statfs drive;
     if (::statfs(QFile::encodeName(QFileInfo(destination).absolutePath()).constData(), &drive) != 0 ||
         drive.f_type != MSDOS_SUPER_MAGIC)

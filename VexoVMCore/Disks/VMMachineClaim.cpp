@@ -1,7 +1,6 @@
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
-#include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QHash>
@@ -89,14 +88,8 @@ struct VMMachineClaim::Holder {
     }
 };
 
-// So whoever holds a claim may look at the machine's files.
-static void mustAnswer(const QString& bundlePath) {
-    if (!Platform::driveAnswers(bundlePath, Platform::untilDisksSpin))
-        throw Platform::Files::Error(bundlePath, Platform::systemError(ETIMEDOUT));
-}
-
 VMMachineClaim VMMachineClaim::take(const QString& bundlePath, Use use) {
-    mustAnswer(bundlePath);
+    Platform::mustAnswer(bundlePath); // so whoever holds a claim may look at the machine's files
     const QString path = QDir::cleanPath(bundlePath);
     VMMachineClaim claim;
     {
@@ -108,7 +101,7 @@ VMMachineClaim VMMachineClaim::take(const QString& bundlePath, Use use) {
 }
 
 VMMachineClaim VMMachineClaim::takeFromCompaction(const QString& bundlePath, Use use) {
-    mustAnswer(bundlePath);
+    Platform::mustAnswer(bundlePath);
     const QString path = QDir::cleanPath(bundlePath);
     VMMachineClaim claim;
     {

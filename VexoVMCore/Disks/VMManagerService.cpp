@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/VMManagerService.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -88,6 +89,7 @@ static bool isBundle(const QString& path) {
 }
 
 void VMManagerService::requireChangeableBundle(const VMMachineSpec& machine) {
+    Platform::mustAnswer(machine.bundlePath);
     if (::access(QFile::encodeName(machine.bundlePath).constData(), W_OK) != 0)
         throw Platform::Files::Error(machine.bundlePath, Platform::systemError());
 }

@@ -1,3 +1,4 @@
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
@@ -10,6 +11,7 @@ static const QByteArray tagSignature = QByteArrayLiteral("Signature: 8a477f597d2
 static QString tagFile(const QString& bundlePath) { return bundlePath + QStringLiteral("/CACHEDIR.TAG"); }
 
 bool applyTimeMachineExclusion(const QString& bundlePath, bool excluded) {
+    Platform::mustAnswer(bundlePath);
     const QString tag = tagFile(bundlePath);
     if (excluded)
         Platform::Files::replace(tag,

@@ -34,6 +34,24 @@ TEST(Drives, AMachineThatIsAwayComesBackAsItWas) {
     }));
 }
 
+// Else somebody could change the hardware that its memory fits, and not change it back once the drive is there again.
+TEST(Drives, AHibernatedMachineThatIsAwayIsStillHibernated) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        Platform::Files::replace(state.machines[0].savedStatePath(), "memory");
+        QFile disk(state.machines[0].diskImagePath());
+        ASSERT_TRUE(disk.open(QFile::ReadWrite) && disk.write("data") == 4);
+    });
+    const VMMachineSpec before = studio.machine();
+    ASSERT_TRUE(eventually([&] { return studio->allocatedDiskBytes(before.id) > 0; }));
+    ASSERT_TRUE(QDir().rename(before.bundlePath, before.bundlePath + "-away"));
+    studio->refreshDiskAndHibernationCache();
+    ASSERT_TRUE(eventually([&] { return studio->allocatedDiskBytes(before.id) == 0; }));
+    EXPECT_EQ(studio->status(before.id).state, VMRunState::hibernated);
+    studio.desktop.buttons = {"Discard Saved RAM & Continue"};
+    EXPECT_FALSE(studio.request(studio->disks().addNBDDisk(before.id, "", "nbd://nas/disk", false)));
+    EXPECT_EQ(studio.machine(), before);
+}
+
 TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
     TestStudio studio({"web", "db"});
     const QString root = studio->settings->vmStorageRootPath, larger = studio.folder.filePath("larger");
@@ -133,6 +151,33 @@ TEST(Drives, OneThatNeverAnswersHoldsUpOnlyItsOwnMachines) {
         << qPrintable(studio.error());
     EXPECT_TRUE(eventually([&] { return studio->allocatedDiskBytes(studio.id(0)) > 0; }))
         << "the other one is measured";
+}
+
+TEST(Drives, WhoWantsSomethingOfOneThatNeverAnswersHearsThatWhileTheWindowsLive) {
+    std::optional<SilentDrive> drive(std::in_place);
+    if (!*drive) GTEST_SKIP() << "only root can mount one";
+    const VMSnapshot snapshot{.id = QUuid::createUuid(), .diskCloneFilename = "disk", .savedStateCloneFilename = "RAM"};
+    TestStudio studio({"there"}, [&](VMStore::PersistedState& state) {
+        state.machines[0].bundlePath = drive->path() + "/there-123456.vexovm";
+        state.machines[0].snapshots = {snapshot};
+    });
+    const QUuid id = studio.id();
+    QElapsedTimer sinceBeat;
+    qint64 longestPause = 0;
+    QTimer heart;
+    heart.callOnTimeout([&] { longestPause = qMax(longestPause, sinceBeat.restart()); });
+    sinceBeat.start();
+    heart.start(10);
+    std::vector<QCoro::Task<Platform::Failure>> wishes; // side by side
+    wishes.push_back(Platform::Failure::of(studio->disks().compactAllStoppedMachines()));
+    wishes.push_back(Platform::Failure::of(studio->disks().expandPrimaryDisk(id, 8)));
+    wishes.push_back(Platform::Failure::of(studio->disks().exportEncryptedVaultArchive(id)));
+    wishes.push_back(Platform::Failure::of(studio->snapshots().deleteSnapshot(snapshot.id, id)));
+    wishes.push_back(Platform::Failure::of(studio->setTimeMachineExcluded(true, id)));
+    wishes.push_back(Platform::Failure::of(studio->snapshots().whyMemoryStaysAway(snapshot.id, id)));
+    for (auto& wish : wishes) EXPECT_TRUE(await(std::move(wish)).text().contains("Connection timed out"));
+    EXPECT_LT(longestPause, 10'000);
+    drive.reset(); // whoever still waits for it can end
 }
 
 static void useTinyGuest(VMMachineSpec& machine) {

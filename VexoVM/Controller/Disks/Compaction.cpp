@@ -8,8 +8,8 @@
 using Result = DiskAndAPFSSnapshotEngine::DiskCompactionResult;
 
 QCoro::Task<Result> VMStudioDisks::compact(VMMachineSpec machine) {
-    const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
-    co_return co_await Platform::inBackground([claim, machine, stop = studio.work().quitting()] {
+    co_return co_await Platform::inBackground([machine, stop = studio.work().quitting()] {
+        const auto claim = VMMachineClaim::take(machine.bundlePath, VMMachineClaim::Use::compacting);
         SavedMemory(machine).mustNotExist();
         return DiskAndAPFSSnapshotEngine::compactSparseRawDisk(claim, machine.diskImagePath(), {.stop = stop});
     });

@@ -10,7 +10,7 @@ namespace {
 
 struct DiskFacts {
     QHash<QUuid, qint64> allocatedBytes, primaryBytes, diskSizeGB;
-    QSet<QUuid> hibernated, secureBoot, missingInstaller;
+    QSet<QUuid> hibernated, secureBoot, missingInstaller, away;
 };
 
 DiskFacts measure(const QList<VMMachineSpec>& machines) {
@@ -18,6 +18,7 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
     for (const auto& machine : machines) {
         if (!Platform::driveAnswers(QFileInfo(machine.bundlePath).path())) {
             facts.diskSizeGB[machine.id] = 0; // as if it were away
+            facts.away += machine.id;
             continue;
         }
         qint64 bytes = DiskAndAPFSSnapshotEngine::actualAllocatedBytes(machine.diskImagePath());
@@ -31,7 +32,10 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
             }
         }
         facts.allocatedBytes[machine.id] = bytes;
-        if (machine.hasHibernatedState()) facts.hibernated += machine.id;
+        if (const auto hasMemory = hasMemoryOnDisk(machine); !hasMemory)
+            facts.away += machine.id;
+        else if (*hasMemory)
+            facts.hibernated += machine.id;
         if (const QString disc = machine.isoInstallerPath.value_or(QString());
             !disc.isEmpty() && Platform::driveAnswers(disc) && !QFileInfo::exists(disc))
             facts.missingInstaller += machine.id;
@@ -42,6 +46,10 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
 }
 
 } // namespace
+
+std::optional<bool> hasMemoryOnDisk(const VMMachineSpec& machine) {
+    return QFileInfo(machine.bundlePath).isDir() ? std::optional(machine.hasHibernatedState()) : std::nullopt;
+}
 
 void VMStudioViewModel::refreshDiskAndHibernationCache() {
     if (++m->diskCacheRequests == 1) Platform::spawn(m->measureDisks());
@@ -60,6 +68,8 @@ QCoro::Task<> VMStudioViewModel::Private::measureDisks() {
     isADiskAway = std::ranges::count(facts.diskSizeGB, 0) > 0;
     studio.cachedAllocatedDiskBytes.setAll(facts.allocatedBytes);
     studio.cachedPrimaryDiskBytes.setAll(facts.primaryBytes);
+    for (const QUuid& id : std::as_const(facts.away)) // it comes back as it went
+        if (studio.runStates.hasSavedMemory(id)) facts.hibernated += id;
     studio.runStates.filesSay(facts.hibernated);
     studio.missingInstallerVMIDs.setAll(facts.missingInstaller);
     // The studio may have been killed between growing a disk and storing that it did. A record whose size has changed

@@ -62,7 +62,12 @@ QCoro::Task<> VMStudioViewModel::Private::ensureAtRest(QUuid id, MutationGuard g
     const QString name = machine.name, detail = guard.detail;
     if (guard.blockHibernated && !facts(studio.status(id).state).isActive) {
         // Its files decide: right after the launch they may not have been looked at.
-        studio.runStates.filesSay(id, co_await Platform::inBackground(&VMMachineSpec::hasHibernatedState, machine));
+        const auto look = [](const VMMachineSpec& machine) {
+            Platform::mustAnswer(machine.bundlePath);
+            return hasMemoryOnDisk(machine);
+        };
+        if (const auto hasMemory = co_await Platform::inBackground(look, machine))
+            studio.runStates.filesSay(id, *hasMemory);
     }
     // A machine whose start has failed may have one too.
     const auto hasSavedMemory = [&] { return studio.runStates.hasSavedMemory(id); };
