@@ -39,7 +39,7 @@ void enlarge(long window, long& width, long& height) {
     const int screen = std::max(0, inSDL<int(long)>("SDL_GetWindowDisplayIndex")(window));
     int room[4] = {}; // x, y, width and height
     inSDL<int(int, int*)>("SDL_GetDisplayUsableBounds")(screen, room);
-    const double fits = 0.9 * std::min(double(room[2]) / int(width), double(room[3]) / int(height)); // with its frame
+    const double fits = 0.95 * std::min(double(room[2]) / int(width), double(room[3]) / int(height)); // with its frame
     const int quarters = std::max(4, int(4 * std::min(wantedScale(), fits))); // a little more would only blur it
     width = int(width) * quarters / 4;
     height = int(height) * quarters / 4;
