@@ -19,6 +19,12 @@ static QString loss(const QString& name, const VMTerminationLoss& loss) {
                               "({1}).",
                               "'{0}' zamanında kapanmadı ve zorla kapatıldı: misafirin kaydetmedikleri kayboldu ({1}).",
                               {name, reason});
+    if (loss.hadSharedFilesOpen)
+        return vexoText("'{0}' was hibernated while it had files open in its shared folders. They were cut off: what "
+                        "was being written to them may be incomplete.",
+                        "'{0}' paylaşılan klasörlerinde açık dosyalar varken hazırda bekletildi. Dosyalar kesildi: "
+                        "onlara yazılmakta olan eksik kalmış olabilir.",
+                        {name});
     return reason.isEmpty() ? vexoText("'{0}' couldn't be hibernated and was shut down instead.",
                                        "'{0}' hazırda bekletilemediği için kapatıldı.", {name})
                             : vexoText("'{0}' couldn't be hibernated and was shut down instead ({1}).",

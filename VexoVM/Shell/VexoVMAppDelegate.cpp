@@ -248,6 +248,7 @@ QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate() {
             losses << vexoText("'{0}' can't be hibernated now, and is shut down instead. {1}",
                                "'{0}' şu anda hazırda bekletilemiyor, onun yerine kapatılır. {1}",
                                {machine->name, reason});
+    losses += m_viewModel.runtimeController.openSharedFiles();
     co_return losses.join(u'\n');
 }
 

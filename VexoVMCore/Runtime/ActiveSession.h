@@ -19,6 +19,7 @@ public:
     }
     QCoro::Task<> hibernate(); // or waits for the one under way
     bool canBeSaved() const;
+    bool hasSharedFilesOpen() const override { return canBeSaved() && m_machine->hasSharedFilesOpen(); }
     QCoro::Task<> promiseRoom(); // for its memory; throws when there is none
     void giveRoomBack() { m_room.reset(); }
 

@@ -40,18 +40,21 @@ std::shared_ptr<VirtualMachine> VMRuntimeController::virtualMachine(const QUuid&
     return session ? session->virtualMachine() : nullptr;
 }
 
+static QString filesAreOpen(const QString& machine) {
+    return vexoText("'{0}' has files open in its shared folders, which hibernating would cut off. Close them in the "
+                    "guest and try again.",
+                    "'{0}' paylaşılan klasörlerinde açık dosyalar tutuyor; hazırda bekletmek onları keser. Misafirde "
+                    "kapatıp yeniden deneyin.",
+                    {machine});
+}
+
 QCoro::Task<> VMRuntimeController::hibernate(QUuid vmID, bool mayCutFilesOff) {
     const auto session = running(vmID);
     if (session->options.burner)
         throw VZConfigError::invalidConfiguration(vexoText("Burner sandboxes are disposable and cannot be hibernated.",
                                                            "Tek kullanımlık makineler hazırda bekletilemez."));
-    const QString& name = session->specSnapshot.name;
-    if (!mayCutFilesOff && session->virtualMachine()->hasSharedFilesOpen())
-        throw VMSharedFilesOpen(vexoText("'{0}' has files open in its shared folders, which hibernating would cut "
-                                         "off. Close them in the guest and try again.",
-                                         "'{0}' paylaşılan klasörlerinde açık dosyalar tutuyor; hazırda bekletmek "
-                                         "onları keser. Misafirde kapatıp yeniden deneyin.",
-                                         {name}));
+    if (!mayCutFilesOff && session->hasSharedFilesOpen())
+        throw VMSharedFilesOpen(filesAreOpen(session->specSnapshot.name));
     co_await session->hibernate();
 }
 
@@ -117,4 +120,12 @@ QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::whyNotHibernated() {
     const QMap<QUuid, QString> reasons = co_await promiseRoomToAll();
     for (const QUuid& id : activeVMIDs()) active(id)->giveRoomBack();
     co_return reasons;
+}
+
+QStringList VMRuntimeController::openSharedFiles() const {
+    QStringList open;
+    for (const QUuid& id : activeVMIDs())
+        if (const auto session = active(id); session->hasSharedFilesOpen())
+            open << filesAreOpen(session->specSnapshot.name);
+    return open;
 }

@@ -26,6 +26,7 @@ public:
     // Those whose memory there is no room for, were all to be hibernated now, and the reason. Quitting goes by the
     // same.
     QCoro::Task<QMap<QUuid, QString>> whyNotHibernated();
+    QStringList openSharedFiles() const; // which that would cut off: a sentence for each machine
 
 private:
     class ActiveSession;

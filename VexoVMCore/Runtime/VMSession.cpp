@@ -133,7 +133,9 @@ QCoro::Task<VMTerminationLoss> VMSession::endForTermination(VMTermination how) {
         spawn(endIfHung(4 * how.grace));
         // Hibernated in the middle of its shutdown, it would come back only to end.
         if (how.hibernateFirst && m_isShuttingDown) co_await pressUntilItEnds({.grace = how.grace});
+        const bool hadSharedFilesOpen = how.hibernateFirst && hasSharedFilesOpen();
         loss.whyNotHibernated = (co_await Failure::of(keepMemory(how.hibernateFirst))).text();
+        loss.hadSharedFilesOpen = hadSharedFilesOpen && loss.whyNotHibernated.isEmpty();
         co_await pressUntilItEnds(how);
         // It is still at it, and nobody waits any longer: it ends its shutdown after the next start.
         if (!how.hibernateFirst && m_isUp && !isStopAsked() && !co_await isSilentFor(betweenPresses))

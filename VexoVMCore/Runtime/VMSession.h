@@ -58,6 +58,7 @@ protected:
     virtual QCoro::Task<> answer() = 0;           // returns once its process has answered
     virtual QCoro::Task<> pullPlug() = 0;         // at any moment; returns once there is no process
     virtual QCoro::Task<> keepMemory(bool /*hibernates*/) { co_return; } // before the application ends
+    virtual bool hasSharedFilesOpen() const { return false; }            // that would cut them off
     virtual VMRunState state() const = 0;
     virtual QString runningMessage() const = 0;
     virtual VMRuntimeStatus lastStatus(bool workspaceRemoved) const = 0; // unless its start failed

@@ -24,7 +24,8 @@ struct VMTermination {
 struct VMTerminationLoss {
     QString whyNotHibernated; // its memory was to be saved, and is lost
     bool wasForcedOff = false;
-    explicit operator bool() const { return wasForcedOff || !whyNotHibernated.isEmpty(); }
+    bool hadSharedFilesOpen = false; // when it was hibernated, which cut them off
+    explicit operator bool() const { return wasForcedOff || hadSharedFilesOpen || !whyNotHibernated.isEmpty(); }
 };
 
 // Hibernating a guest would cut them off.

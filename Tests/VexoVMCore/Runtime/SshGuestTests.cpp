@@ -59,7 +59,10 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
     guest.run(machine.id, "sudo sh -c 'exec 3>/mnt/Letters/open; sleep 1000 >/dev/null 2>&1 </dev/null &'");
     EXPECT_THROW(await(controller.hibernate(machine.id)), VMSharedFilesOpen);
 
-    EXPECT_TRUE(await(controller.stopAllForTermination(true)).isEmpty()); // the memory is worth more
+    EXPECT_EQ(controller.openSharedFiles().size(), 1);
+
+    // The memory is worth more, but the loss is told.
+    EXPECT_TRUE(await(controller.stopAllForTermination(true)).value(machine.id).hadSharedFilesOpen);
     EXPECT_TRUE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);
     EXPECT_EQ(guest.run(machine.id, "sudo umount -l /mnt; " + mount).output, "Letters");
 
