@@ -1,4 +1,5 @@
 #include "Platform/Desktop/CompositorConnection.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/RuntimeFolder.h"
 #include "Platform/Foundation/Tasks.h"
@@ -7,7 +8,6 @@
 #include <mutex>
 #include <sys/socket.h>
 #include <sys/un.h>
-#include <thread>
 
 namespace Platform {
 
@@ -95,17 +95,17 @@ void relay(Descriptor program, Descriptor compositor, std::function<void()> comp
         std::atomic_bool hasProgramLeft = false;
     };
     const auto ends = std::make_shared<Ends>(std::move(program), std::move(compositor));
-    std::thread([ends] {
+    inThreadOfItsOwn([ends] {
         while (pass(ends->program.get(), ends->compositor.get())) {
         }
         ends->hasProgramLeft = true;
         ::shutdown(ends->compositor.get(), SHUT_RDWR);
-    }).detach();
-    std::thread([ends, compositorHasGone] {
+    });
+    inThreadOfItsOwn([ends, compositorHasGone] {
         while (pass(ends->compositor.get(), ends->program.get())) {
         }
         if (!ends->hasProgramLeft) compositorHasGone();
-    }).detach();
+    });
 }
 
 } // namespace
@@ -131,7 +131,7 @@ CompositorConnection::CompositorConnection() {
     qputenv("WAYLAND_DISPLAY", link->ours = ours);
     m_link = link;
 
-    std::thread([link] {
+    inThreadOfItsOwn([link] {
         for (;;) {
             Descriptor program(::accept4(link->listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
             if (!program) return; // it was shut down
@@ -145,7 +145,7 @@ CompositorConnection::CompositorConnection() {
                 link->tell();
             });
         }
-    }).detach();
+    });
 }
 
 CompositorConnection::~CompositorConnection() {

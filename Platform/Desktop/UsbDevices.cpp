@@ -1,4 +1,5 @@
 #include "Platform/Desktop/UsbDevices.h"
+#include "Platform/Foundation/Files.h"
 #include <QDir>
 #include <QFile>
 #include <QSet>
@@ -9,8 +10,7 @@
 namespace Platform {
 
 static QByteArray read(const QString& folder, const char* name) {
-    QFile file(folder + u'/' + QLatin1StringView(name));
-    return file.open(QFile::ReadOnly) ? file.readAll().trimmed() : QByteArray();
+    return Files::contents(folder + u'/' + QLatin1StringView(name)).trimmed();
 }
 
 QList<UsbDevice> UsbDevice::all(const QString& root) {

@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <QSocketNotifier>
 #include <QTimer>
+#include <thread>
 
 // What a socket, a timer, a file watch or a queue calls can fail, as on a full drive, and nobody above it would catch
 // that. It ends neither the program nor its guests: it is logged, told, and tried again when its time comes.
@@ -20,6 +21,11 @@ template<class F> bool survives(F&& work) {
         survive(error);
         return false;
     }
+}
+
+// For what waits as long as the program runs. An error there ends only that.
+template<class F> void inThreadOfItsOwn(F work) {
+    std::thread([work = std::move(work)]() mutable { survives(work); }).detach();
 }
 
 // The application object, through which Qt calls everything, in every thread:

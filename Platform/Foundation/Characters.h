@@ -20,4 +20,9 @@ inline QString firstCharacters(const QString& text, qsizetype most,
     return text.left(end);
 }
 
+// A file's name with its ending; cut before that where no drive would take the whole.
+inline QString fittingName(const QString& name, const QString& ending = {}, qsizetype mostBytes = 255) {
+    return firstCharacters(name, name.size(), mostBytes - ending.toUtf8().size()) + ending;
+}
+
 } // namespace Platform

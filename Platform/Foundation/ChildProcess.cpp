@@ -16,7 +16,6 @@
 #include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
-#include <thread>
 
 namespace Platform {
 namespace {
@@ -268,7 +267,7 @@ ChildProcess::ChildProcess(const Options& options) : m_state(std::make_shared<St
     m_state->pid = pid;
     if (options.endsOnlyByUs) m_state->endingSignal = SIGINT;
     m_state->promise.start();
-    std::thread([state = m_state] { state->watch(); }).detach();
+    inThreadOfItsOwn([state = m_state] { state->watch(); });
 }
 
 ChildProcess::~ChildProcess() {

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/DistributedNotifications.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/RuntimeFolder.h"
@@ -8,7 +9,6 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
-#include <thread>
 
 namespace Platform::DistributedNotifications {
 namespace {
@@ -56,7 +56,7 @@ public:
         Descriptor socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
         if (::bind(socket.get(), Address(directory, name).get(), sizeof(sockaddr_un)) != 0)
             throw Error(m_path + QStringLiteral(": ") + systemError(errno));
-        std::thread([socket = std::move(socket)] {
+        inThreadOfItsOwn([socket = std::move(socket)] {
             QByteArray message(maximumSize, Qt::Uninitialized);
             for (;;) {
                 const auto size = ::recv(socket.get(), message.data(), size_t(message.size()), 0);
@@ -66,7 +66,7 @@ public:
                     received().post(QString::fromUtf8(message.constData(), end),
                                     QString::fromUtf8(message.constData() + end + 1, size - end - 1));
             }
-        }).detach();
+        });
     }
     ~Listener() { QFile::remove(m_path); }
 

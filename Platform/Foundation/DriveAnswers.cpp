@@ -1,4 +1,5 @@
 #include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/Files.h"
 #include <QFileInfo>
 #include <QHash>
@@ -8,7 +9,6 @@
 #include <mntent.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
-#include <thread>
 
 namespace Platform {
 
@@ -36,11 +36,11 @@ bool driveAnswers(const QString& path, std::chrono::seconds patience) {
         if (!last.answer.valid() || last.isOver()) {
             std::promise<void> answer;
             last = {answer.get_future().share(), Clock::now()};
-            std::thread([path = QFile::encodeName(path), answer = std::move(answer)]() mutable {
+            inThreadOfItsOwn([path = QFile::encodeName(path), answer = std::move(answer)]() mutable {
                 struct statvfs drive; // nothing else is asked of the drive itself, each time
                 (void)::statvfs(path.constData(), &drive);
                 answer.set_value();
-            }).detach();
+            });
         }
         question = last;
     }

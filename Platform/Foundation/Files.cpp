@@ -110,6 +110,11 @@ QByteArray read(const QString& path) {
     return bytes;
 }
 
+QByteArray contents(const QString& path) {
+    QFile file(path);
+    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions) {
     NewFile(path).becomes(bytes, permissions);
 }

@@ -30,6 +30,7 @@ void makeFolder(const QString& path);
 void makePrivateFolder(const QString& path);
 
 QByteArray read(const QString& path);
+QByteArray contents(const QString& path); // nothing where it can't be read
 // The file holds the old bytes or the new ones, never a mixture, also after a power cut.
 void replace(const QString& path, const QByteArray& bytes, QFileDevice::Permissions permissions = sharedFile);
 // Puts a finished file in the other's place, in the same file system, with the same promise.

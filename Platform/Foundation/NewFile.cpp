@@ -1,4 +1,5 @@
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include <QFileInfo>
@@ -79,11 +80,6 @@ void NewFile::becomes(const QByteArray& whole, QFileDevice::Permissions permissi
     append(whole.constData(), whole.size());
     sync();
     commit();
-}
-
-QString fittingName(QString name, const QString& ending) {
-    while (QFile::encodeName(name + ending).size() > NAME_MAX) name.chop(name.back().isLowSurrogate() ? 2 : 1);
-    return name + ending;
 }
 
 void syncFile(const QString& path) {

@@ -35,9 +35,6 @@ private:
     std::optional<Writeback> m_writeback;
 };
 
-// A file's name with its ending; cut before that where no drive would take the whole.
-QString fittingName(QString name, const QString& ending);
-
 void syncFile(const QString& path);   // that another program has written
 void syncFolder(const QString& path); // names live in folders
 

@@ -1,4 +1,5 @@
 #include "Platform/Network/ServiceAnnouncement.h"
+#include "Platform/Foundation/Characters.h"
 #include <QCoroTimer>
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -14,8 +15,7 @@ class ServiceAnnouncement::Entry {
 public:
     explicit Entry(Service service) : m_service(std::move(service)) {
         constexpr int longestLabel = 63;
-        QString& name = m_service.name;
-        while (name.toUtf8().size() > longestLabel) name.chop(name.back().isLowSurrogate() ? 2 : 1);
+        m_service.name = fittingName(m_service.name, {}, longestLabel);
     }
     ~Entry() { withdraw(); }
 

@@ -33,13 +33,13 @@ TcpRelayLoop::TcpRelayLoop()
     epoll_event event{.events = EPOLLIN, .data = {.ptr = nullptr}};
     if (::epoll_ctl(m_poll.get(), EPOLL_CTL_ADD, m_wakeUp.get(), &event) != 0)
         qFatal("The relay can't wait for connections: %s", strerror(errno));
-    std::thread([this] {
+    inThreadOfItsOwn([this] {
         sigset_t all;
         sigfillset(&all);
         pthread_sigmask(SIG_BLOCK, &all, nullptr);
         pthread_setname_np(pthread_self(), "relay");
         run();
-    }).detach();
+    });
 }
 
 void TcpRelayLoop::post(std::function<void()> work) {

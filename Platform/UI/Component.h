@@ -12,15 +12,9 @@ struct ComponentNode : Node {
     virtual NodePtr build(void* state) const = 0;
 };
 
-class ComponentElement : public ElementOf<ComponentNode>, private Platform::Reader {
+class ComponentElement : public AroundOne<ComponentNode>, private Platform::Reader {
 public:
     void update(const ComponentNode* before) override;
-    Size fit(Proposal offer) override { return content().measure(offer); }
-    void arrange() override { put(content(), QRectF({0, 0}, frame().size()), offer()); }
-    double priority() const override { return content().priority(); }
-    bool stretches() const override { return content().stretches(); }
-    double baseline(Size size) override { return content().baseline(size); }
-    bool isAbsent() const override { return content().isAbsent(); }
     void collectItems(std::vector<Element*>& items) override { collectItemsOfChild(items); }
     void left() override;
     void run(); // the body, for a change of what it read
@@ -30,7 +24,6 @@ public:
     static inline qint64 builds = 0; // by all components, for benchmarks
 
 private:
-    Element& content() const { return *children().front(); }
     void sourceChanged() override;
     void build();
     std::shared_ptr<void> m_state;

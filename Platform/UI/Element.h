@@ -91,7 +91,6 @@ public:
 
     const Node& node() const { return *m_node; }
     const Environment& environment() const { return *m_environment; }
-    const EnvironmentPtr& sharedEnvironment() const { return m_environment; }
     const QRectF& frame() const { return m_frame; } // in the coordinates of the widget around it
     const Proposal& offer() const { return m_offer; }
     Element* parent() const { return m_parent; }

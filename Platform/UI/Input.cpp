@@ -8,6 +8,7 @@
 #include "Platform/UI/Wrap.h"
 #include <QApplication>
 #include <QDragEnterEvent>
+#include <QMimeData>
 #include <QRegularExpression>
 #include <QShortcut>
 #include <QTimer>
@@ -134,8 +135,8 @@ View View::accessible(const QString& name, const QString& description, QAccessib
 
 // ---------------------------------------------------------------------------------------------- mouse and drops
 struct CatchNode : Wraps<class CatchElement> {
-    std::function<bool(const QMimeData&)> accepts;
-    std::function<void(const QMimeData&)> drop;
+    std::function<bool(const QStringList&)> accepts;
+    std::function<void(const QStringList&)> drop;
     std::function<void(bool)> dropHover;
     bool focusesField = false;
 };
@@ -152,7 +153,8 @@ protected:
                 return child->setFocus(Qt::MouseFocusReason);
     }
     void dragEnterEvent(QDragEnterEvent* event) override {
-        if (!handlers.accepts || !handlers.accepts(*event->mimeData())) return;
+        const QStringList files = filesOf(event);
+        if (files.isEmpty() || (handlers.accepts && !handlers.accepts(files))) return;
         event->acceptProposedAction();
         call(handlers.dropHover, true);
     }
@@ -160,10 +162,16 @@ protected:
     void dropEvent(QDropEvent* event) override {
         event->acceptProposedAction();
         call(handlers.dropHover, false);
-        call(handlers.drop, *event->mimeData());
+        call(handlers.drop, filesOf(event));
     }
 
 private:
+    static QStringList filesOf(const QDropEvent* event) {
+        QStringList paths;
+        for (const QUrl& url : event->mimeData()->urls())
+            if (url.isLocalFile()) paths << url.toLocalFile();
+        return paths;
+    }
     // The handler may go while it runs.
     template<class F, class... A> static void call(F handler, A&&... arguments) {
         if (handler) handler(std::forward<A>(arguments)...);
@@ -184,8 +192,8 @@ class CatchElement : public WrapperOf<CatchNode> {
 View FieldGround(const View& view) {
     return wrap<CatchNode>(view, [&](CatchNode& n) { n.focusesField = true; });
 }
-View View::onDrop(std::function<bool(const QMimeData&)> accepts, std::function<void(const QMimeData&)> action,
-                  std::function<void(bool)> hover) const {
+View View::onDrop(std::function<void(const QStringList&)> action, std::function<void(bool)> hover,
+                  std::function<bool(const QStringList&)> accepts) const {
     return wrap<CatchNode>(*this, [&](CatchNode& n) {
         n.accepts = std::move(accepts);
         n.drop = std::move(action);

@@ -43,7 +43,7 @@ protected:
     }
 };
 
-class PressElement : public ElementOf<PressNode> {
+class PressElement : public AroundOne<PressNode> {
     PressWidget* button() const { return static_cast<PressWidget*>(widget()); }
 
     void update(const PressNode* before) override {
@@ -82,12 +82,6 @@ class PressElement : public ElementOf<PressNode> {
         else
             repaint();
     }
-
-    Element& content() const { return *children().front(); }
-    Size fit(Proposal offer) override { return content().measure(offer); }
-    void arrange() override { put(content(), QRectF({0, 0}, frame().size()), offer()); }
-    double priority() const override { return content().priority(); }
-    bool isAbsent() const override { return content().isAbsent(); }
 
     void paint(QPainter& painter) override {
         const double opacity = painter.opacity();

@@ -273,20 +273,11 @@ void ScrollElement::toRow(const QString& key, Qt::Alignment align) {
 
 void ScrollElement::toEdge(bool end) { scrollTo(end ? this->end() : QPointF()); }
 
-void Scroller::later(std::function<void(ScrollElement&)> move) {
-    if (!m_scroll) return;
-    m_scroll->environment().root->afterLayout([this, alive = m_lifetime.token(), move = std::move(move)] {
-        if (alive && m_scroll) move(*m_scroll);
-    });
-}
 void Scroller::toRow(const QString& key, Qt::Alignment align) {
-    later([=](ScrollElement& scroll) { scroll.toRow(key, align); });
-}
-void Scroller::toStart() {
-    later([](ScrollElement& scroll) { scroll.toEdge(false); });
-}
-void Scroller::toEnd() {
-    later([](ScrollElement& scroll) { scroll.toEdge(true); });
+    if (!m_scroll) return;
+    m_scroll->environment().root->afterLayout([=, this, alive = m_lifetime.token()] {
+        if (alive && m_scroll) m_scroll->toRow(key, align);
+    });
 }
 
 View Scroll(const Scrolling& scrolling, const View& content) {

@@ -18,12 +18,9 @@ public:
     Scroller(const Scroller&) = delete;
     // Also one that is only added in this turn; `align` says where in the window it shall stand.
     void toRow(const QString& key, Qt::Alignment align = Center);
-    void toStart();
-    void toEnd();
 
 private:
     friend ScrollElement;
-    void later(std::function<void(ScrollElement&)> move);
     ScrollElement* m_scroll = nullptr;
     Platform::Lifetime m_lifetime;
 };

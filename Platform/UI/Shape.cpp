@@ -5,7 +5,7 @@
 namespace UI {
 
 struct ShapeNode : NodeOf<class ShapeElement> {
-    enum Kind { Rectangle, Rounded, Capsule, Circle, Ellipse, Arc, Custom } kind = Rectangle;
+    enum Kind { Rectangle, Rounded, Capsule, Circle, Arc, Custom } kind = Rectangle;
     double radius = 0, from = 0, to = 0;
     std::function<QPainterPath(const QRectF&)> custom;
     std::optional<Fill> fill, stroke;
@@ -66,7 +66,6 @@ QPainterPath ShapeNode::path(const QRectF& r) const {
     case Rounded: return softCorners(r, radius);
     case Capsule: path.addRoundedRect(r, side / 2, side / 2); break;
     case Circle: path.addEllipse(square); break;
-    case Ellipse: path.addEllipse(r); break;
     case Arc:
         path.arcMoveTo(square, 90 - from);
         path.arcTo(square, 90 - from, from - to);
@@ -140,7 +139,6 @@ Shape Rectangle() { return ShapeNode::of(ShapeNode::Rectangle); }
 Shape Rounded(double radius) { return ShapeNode::of(ShapeNode::Rounded, radius); }
 Shape Capsule() { return ShapeNode::of(ShapeNode::Capsule); }
 Shape Circle() { return ShapeNode::of(ShapeNode::Circle); }
-Shape Ellipse() { return ShapeNode::of(ShapeNode::Ellipse); }
 Shape Arc(double from, double to) { return ShapeNode::of(ShapeNode::Arc, 0, from, to); }
 Shape Path(std::function<QPainterPath(const QRectF&)> path) {
     return ShapeNode::changed(ShapeNode::of(ShapeNode::Custom), [&](ShapeNode& n) { n.custom = std::move(path); });

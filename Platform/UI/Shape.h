@@ -30,7 +30,6 @@ Shape Rectangle();
 Shape Rounded(double radius); // with corners that start softly
 Shape Capsule();
 Shape Circle();
-Shape Ellipse();
 Shape Arc(double from, double to); // degrees, clockwise from the top
 Shape Path(std::function<QPainterPath(const QRectF& bounds)> path);
 

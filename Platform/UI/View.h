@@ -5,7 +5,6 @@
 #include <QAccessible>
 #include <QCoroTask>
 #include <QKeySequence>
-#include <QMimeData>
 #include <stop_token>
 
 // A view is a cheap value that says what to show. A function makes it; a component rebuilds alone when a Published
@@ -121,8 +120,9 @@ public:
     // Input
     View onPress(Action action) const;                            // a button without a look of its own
     View shortcut(const QKeySequence& keys, Action action) const; // anywhere in its window
-    View onDrop(std::function<bool(const QMimeData&)> accepts, std::function<void(const QMimeData&)> action,
-                std::function<void(bool over)> hover = {}) const;
+    // Files, by their paths.
+    View onDrop(std::function<void(const QStringList&)> action, std::function<void(bool over)> hover = {},
+                std::function<bool(const QStringList&)> accepts = {}) const;
     View passThrough() const; // clicks go to what is behind
     View hitShape(const Shape& shape) const;
     View focus(const Binding<bool>& focused) const; // both ways
@@ -207,15 +207,9 @@ template<class F> View when(bool condition, F&& build) { return condition ? View
 inline QString keyText(const QString& key) { return key; }
 inline QString keyText(const QUuid& key) { return key.toString(QUuid::WithoutBraces); }
 template<class T>
-    requires std::is_arithmetic_v<T>
-QString keyText(T key) {
-    return QString::number(key);
-}
+requires std::is_arithmetic_v<T> QString keyText(T key) { return QString::number(key); }
 template<class T>
-    requires std::is_enum_v<T>
-QString keyText(T key) {
-    return QString::number(qint64(key));
-}
+requires std::is_enum_v<T> QString keyText(T key) { return QString::number(qint64(key)); }
 template<class Items, class Key, class Build> View each(const Items& items, Key key, Build build) {
     Views views;
     for (const auto& item : items) views.push_back(View(build(item)).key(keyText(std::invoke(key, item))));

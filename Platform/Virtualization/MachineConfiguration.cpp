@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/RuntimeFolder.h"
 #include <QDir>
 #include <QFile>
@@ -15,11 +16,6 @@
 namespace Platform {
 
 using namespace Qt::StringLiterals;
-
-static QByteArray contents(const QString& path) {
-    QFile file(path);
-    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray();
-}
 
 static QString usableMACAddress(const QString& macAddress) {
     // The lowest bit of the first byte marks a group of cards.
@@ -47,7 +43,7 @@ Acceleration acceleration(GuestArchitecture architecture) {
     if (architecture != GuestArchitecture::x86_64) return Acceleration::none;
     // Inside some hosted machines /dev/kvm opens, yet has no processor support to build on and runs no usual guest.
     static const bool capable = [] {
-        const QByteArray processor = contents(u"/proc/cpuinfo"_s);
+        const QByteArray processor = Files::contents(u"/proc/cpuinfo"_s);
         return processor.contains(" vmx ") || processor.contains(" svm ");
     }();
     if (!capable) return Acceleration::none;
@@ -64,7 +60,7 @@ Acceleration acceleration(GuestArchitecture architecture) {
 bool supportsNestedVirtualization(GuestArchitecture architecture, Acceleration acceleration) {
     if (acceleration != Acceleration::available) return true; // an emulated processor has it
     for (const auto& module : {u"kvm_intel"_s, u"kvm_amd"_s}) {
-        const QByteArray nested = contents(u"/sys/module/%1/parameters/nested"_s.arg(module)).trimmed();
+        const QByteArray nested = Files::contents(u"/sys/module/%1/parameters/nested"_s.arg(module)).trimmed();
         if (nested == "1" || nested == "Y") return true;
     }
     return false;
@@ -90,7 +86,7 @@ namespace HostBridges {
 
 // The rules of QEMU's bridge helper, the last fitting one decides.
 static void readRules(const QString& path, const QString& bridge, bool& allowed) {
-    for (const QByteArray& line : contents(path).split('\n')) {
+    for (const QByteArray& line : Files::contents(path).split('\n')) {
         const QStringList words = QString::fromUtf8(line).simplified().split(u' ');
         if (words.size() < 2 || words[0].startsWith(u'#')) continue;
         if (words[0] == "include"_L1) readRules(words[1], bridge, allowed);

@@ -7,7 +7,6 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <systemd/sd-bus.h>
-#include <thread>
 
 namespace Platform {
 
@@ -71,9 +70,9 @@ std::shared_ptr<ScreenConnection> ScreenConnection::open(int socket, bool stays)
     SocketPair screen;
     self->m_sockets[0] = Descriptor(::fcntl(socket, F_DUPFD_CLOEXEC, 0));
     self->m_sockets[1] = Descriptor(::fcntl(screen.ours.get(), F_DUPFD_CLOEXEC, 0));
-    std::thread([self, socket, ours = screen.ours.release(), theirs = screen.theirs.release()] {
+    inThreadOfItsOwn([self, socket, ours = screen.ours.release(), theirs = screen.theirs.release()] {
         if (!survives([&] { self->run(socket, ours, theirs); })) self->end();
-    }).detach();
+    });
     return self;
 }
 

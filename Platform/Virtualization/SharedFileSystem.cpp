@@ -1,7 +1,7 @@
 #include "Platform/Virtualization/SharedFileSystem.h"
+#include "Platform/Foundation/Callbacks.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include <sys/stat.h>
-#include <thread>
 #include <unistd.h>
 
 namespace Platform {
@@ -48,7 +48,7 @@ void SharedFileSystem::replace(const QList<SharedFolder>& folders, bool keepsFil
     for (auto& tree : former)
         if (tree->hasOpenFiles() && std::ranges::find(next, tree) == next.end() &&
             !driveAnswers(tree->folder.path, std::chrono::seconds(1)))
-            std::thread([tree = std::move(tree)] {}).detach();
+            inThreadOfItsOwn([tree = std::move(tree)] {});
 }
 
 bool SharedFileSystem::hasOpenFiles() const {

@@ -11,7 +11,6 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
-#include <thread>
 
 namespace Platform {
 
@@ -109,7 +108,7 @@ public:
         const std::lock_guard guard(m_lock);
         m_work.push_back(std::move(work));
         m_news.notify_one();
-        if (!std::exchange(m_runs, true)) std::thread([lane = shared_from_this()] { lane->run(); }).detach();
+        if (!std::exchange(m_runs, true)) inThreadOfItsOwn([lane = shared_from_this()] { lane->run(); });
     }
 
 private:
@@ -405,10 +404,10 @@ void serveSharedFolders(int socket, std::shared_ptr<SharedFileSystem> files) {
         limit.rlim_cur = std::max(limit.rlim_cur, std::min<rlim_t>(limit.rlim_max, 65536));
         ::setrlimit(RLIMIT_NOFILE, &limit);
     });
-    std::thread([server = std::make_shared<Server>(socket, files), files] {
+    inThreadOfItsOwn([server = std::make_shared<Server>(socket, files), files] {
         survives([&] { server->run(); });
         files->close();
-    }).detach();
+    });
 }
 
 } // namespace Platform

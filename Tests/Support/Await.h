@@ -1,4 +1,5 @@
 #pragma once
+#include "Platform/Foundation/Tasks.h"
 #include <QCoroTask>
 #include <QEventLoop>
 #include <QTimer>
@@ -35,4 +36,9 @@ template<class T> T await(QCoro::Task<T> task, std::chrono::seconds deadline = s
     if (state->problem) std::rethrow_exception(state->problem);
     if (!state->result) throw std::runtime_error("await: the task did not end before its deadline");
     if constexpr (!std::is_void_v<T>) return std::move(*state->result);
+}
+
+// The text of what the task throws; empty when it succeeds.
+template<class T> QString failureOf(QCoro::Task<T> task) {
+    return await(Platform::Failure::of(std::move(task))).text();
 }

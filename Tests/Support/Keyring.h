@@ -37,6 +37,6 @@ public:
     }
 
 private:
-    const PrivateBus m_bus{PrivateBus::Kind::session};
+    const PrivateBus m_bus;
     QProcess m_service;
 };

@@ -9,8 +9,7 @@
 // before anything talks to a bus.
 class PrivateBus {
 public:
-    enum class Kind { session, system }; // what the test means by it
-    explicit PrivateBus(Kind) { static const Platform::ChildProcess daemon = start(); }
+    PrivateBus() { static const Platform::ChildProcess daemon = start(); }
 
 private:
     static Platform::ChildProcess start() {

@@ -1,4 +1,3 @@
-#include "VexoVM/Console/VMConsoleActionCluster.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/Menu.h"
 #include "Platform/UI/Desktop/Activation.h"
@@ -6,7 +5,7 @@
 #include "VexoKit/Look/VexoGlassTokens.h"
 #include "VexoKit/Look/VexoHeard.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVM/Console/VMConsoleTor.h"
+#include "VexoVM/Console/ConsoleViews.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Machines/VMHostFit.h"

@@ -1,7 +1,6 @@
-#include "VexoVM/Console/VMConsoleIdentityStrip.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoKit/Suite/VexoSuiteApp.h"
-#include "VexoVM/Console/VMConsoleTor.h"
+#include "VexoVM/Console/ConsoleViews.h"
 #include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMStateMark.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"

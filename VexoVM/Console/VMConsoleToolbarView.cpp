@@ -1,7 +1,5 @@
-#include "VexoVM/Console/VMConsoleToolbarView.h"
 #include "VexoKit/Look/VexoGlassTokens.h"
-#include "VexoVM/Console/VMConsoleActionCluster.h"
-#include "VexoVM/Console/VMConsoleIdentityStrip.h"
+#include "VexoVM/Console/ConsoleViews.h"
 
 using namespace UI;
 

@@ -1,5 +1,5 @@
-#include "VexoVM/Console/VMConsoleTor.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Console/ConsoleViews.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 
 using namespace UI;

@@ -2,7 +2,7 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Root.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVM/Console/VMConsoleWindowView.h"
+#include "VexoVM/Console/ConsoleViews.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QApplication>
 #include <QCloseEvent>
@@ -165,20 +165,21 @@ void VMConsoleWindowController::run(const QUuid& vmID, VMMachineAction::Kind kin
     if (const auto window = m_windows.find(vmID); window != m_windows.end()) window->second->console().run(kind, done);
 }
 
-void VMConsoleWindowController::shutDown(const QUuid& vmID) {
-    run(vmID, VMMachineAction::shutDown, vexoText("Shutting down…", "Kapatılıyor…"));
-}
-
 void VMConsoleWindowController::windowShouldClose(const QUuid& vmID) {
     const VMRuntimeStatus status = m_viewModel.status(vmID);
     if (!status.isLive() || !m_viewModel.machine(vmID)) return closeConsole(vmID);
-    switch (m_viewModel.settings->consoleCloseBehavior) {
+    const VMConsoleCloseBehavior wanted = m_viewModel.settings->consoleCloseBehavior;
+    const bool isPossible = wanted != VMConsoleCloseBehavior::hibernate ||
+                            m_viewModel.action(VMMachineAction::hibernate, vmID).isAvailable();
+    closeBy(vmID, isPossible ? wanted : VMConsoleCloseBehavior::ask);
+}
+
+void VMConsoleWindowController::closeBy(const QUuid& vmID, VMConsoleCloseBehavior behavior) {
+    switch (behavior) {
     case VMConsoleCloseBehavior::keepRunning: return closeConsoleOnlyKeepVMRunning(vmID);
-    case VMConsoleCloseBehavior::shutdown: return shutDown(vmID);
-    case VMConsoleCloseBehavior::hibernate:
-        if (m_viewModel.action(VMMachineAction::hibernate, vmID).isAvailable())
-            return run(vmID, VMMachineAction::hibernate);
-        [[fallthrough]];
+    case VMConsoleCloseBehavior::shutdown:
+        return run(vmID, VMMachineAction::shutDown, vexoText("Shutting down…", "Kapatılıyor…"));
+    case VMConsoleCloseBehavior::hibernate: return run(vmID, VMMachineAction::hibernate);
     case VMConsoleCloseBehavior::ask: return Platform::spawn(presentClosePrompt(vmID));
     }
 }
@@ -198,8 +199,7 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
     if (!machine) co_return;
     const bool isBurner = m_viewModel.status(vmID).isBurnerSession;
 
-    enum class Choice { hibernate, keepRunning, shutDown, cancel };
-    QList<Choice> choices{Choice::keepRunning, Choice::shutDown, Choice::cancel};
+    QList choices{VMConsoleCloseBehavior::keepRunning, VMConsoleCloseBehavior::shutdown}; // as the buttons stand
     Platform::Alert alert;
     const QString keepRunning = vexoText("Keep Running in Background", "Arka Planda Çalışmaya Devam Et");
     if (isBurner) {
@@ -217,7 +217,7 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
                                      "Bu VM hazırda bekletilemez. Arka planda çalışır durumda bırakın veya kapatın.");
         alert.buttons = {{.title = keepRunning}, {.title = vexoText("Shut Down VM", "VM'i Kapat")}};
     } else {
-        choices.prepend(Choice::hibernate);
+        choices.prepend(VMConsoleCloseBehavior::hibernate);
         alert.message = vexoText("Hibernate '{0}' before closing?", "'{0}' kapatılmadan önce hazırda bekletilsin mi?",
                                  {machine->name});
         alert.information =
@@ -241,18 +241,9 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
     } catch (const Platform::Error&) { // it ended while the question stood
         co_return;
     }
-    const Choice choice = choices[answer.button];
-    if (choice == Choice::cancel) co_return;
+    if (answer.button == choices.size()) co_return;
+    const VMConsoleCloseBehavior choice = choices[answer.button];
     if (answer.suppressed)
-        m_viewModel.updateSettings([choice](VexoVMSettings& settings) {
-            settings.consoleCloseBehavior = choice == Choice::hibernate     ? VMConsoleCloseBehavior::hibernate
-                                            : choice == Choice::keepRunning ? VMConsoleCloseBehavior::keepRunning
-                                                                            : VMConsoleCloseBehavior::shutdown;
-        });
-    switch (choice) {
-    case Choice::hibernate: run(vmID, VMMachineAction::hibernate); break;
-    case Choice::keepRunning: closeConsoleOnlyKeepVMRunning(vmID); break;
-    case Choice::shutDown: shutDown(vmID); break;
-    case Choice::cancel: break;
-    }
+        m_viewModel.updateSettings([choice](VexoVMSettings& settings) { settings.consoleCloseBehavior = choice; });
+    closeBy(vmID, choice);
 }

@@ -22,11 +22,11 @@ public:
 private:
     class Window;
     void windowShouldClose(const QUuid& vmID);
+    void closeBy(const QUuid& vmID, VMConsoleCloseBehavior behavior);
     void closeConsoleOnlyKeepVMRunning(const QUuid& vmID);
     QCoro::Task<> presentClosePrompt(QUuid vmID);
     // The window stays until the machine has ended, and tells if that fails.
     void run(const QUuid& vmID, VMMachineAction::Kind kind, const QString& done = {});
-    void shutDown(const QUuid& vmID);
     QString title(const VMMachineSpec& machine) const;
 
     VMStudioViewModel& m_viewModel;

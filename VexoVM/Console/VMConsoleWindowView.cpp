@@ -1,9 +1,7 @@
-#include "VexoVM/Console/VMConsoleWindowView.h"
 #include "Platform/UI/Symbols/Symbol.h"
 #include "VexoKit/Look/VexoGlass.h"
 #include "VexoKit/Texts/VexoText.h"
-#include "VexoVM/Console/VMConsoleSerialDrawerView.h"
-#include "VexoVM/Console/VMConsoleToolbarView.h"
+#include "VexoVM/Console/ConsoleViews.h"
 #include "VexoVM/Console/VZDisplayRepresentable.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -56,16 +54,9 @@ static View overlay(const VMConsole& console) {
         .fillBoth(Top);
 }
 
-static QStringList localFiles(const QMimeData& data) {
-    QStringList paths;
-    for (const QUrl& url : data.urls())
-        if (url.isLocalFile()) paths << url.toLocalFile();
-    return paths;
-}
-
-static void sendFiles(VMConsole& console, const QMimeData& data) {
+static void sendFiles(VMConsole& console, const QStringList& files) {
     const QString name = console.session.spec->name;
-    console.runAndTell(console.actions.guests().transferDroppedFilesToGuest(console.session.vmID, localFiles(data)),
+    console.runAndTell(console.actions.guests().transferDroppedFilesToGuest(console.session.vmID, files),
                        vexoText("Sending files to '{0}'…", "Dosyalar '{0}' makinesine gönderiliyor…", {name}));
 }
 
@@ -85,8 +76,7 @@ View VMConsoleWindowView(VMConsole& console) {
                          VMConsoleToolbarView(console),
                          VZDisplayRepresentable(console, isOverlaid, [&console] { return overlay(console); })
                              .fillBoth()
-                             .onDrop([](const QMimeData& data) { return !localFiles(data).isEmpty(); },
-                                     [&console](const QMimeData& data) { sendFiles(console, data); },
+                             .onDrop([&console](const QStringList& files) { sendFiles(console, files); },
                                      [&console](bool over) { console.ui.isDropTargeted = over; }),
                          Component([&console] {
                              return when(console.ui.isSerialDrawerOpen.get(), [&] {

@@ -1,5 +1,6 @@
 #include "VexoVM/Console/VZDisplayBridge.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include <QBuffer>
@@ -116,14 +117,14 @@ static QString saveScreenshot(QImage picture, QString vmName) {
     QBuffer buffer(&png);
     if (!picture.save(&buffer, "PNG")) throw Files::Error(stem, "no PNG");
     for (int number = 1;; ++number) {
-        QFile file(stem + (number > 1 ? QStringLiteral("-%1").arg(number) : QString()) + ".png");
+        OwnFiles::File file(stem + (number > 1 ? QStringLiteral("-%1").arg(number) : QString()) + ".png");
         if (!file.open(QIODevice::NewOnly | QIODevice::WriteOnly)) {
             if (file.exists()) continue;
             throw Files::Error(file.fileName(), Platform::systemError(file.errorString()));
         }
         file.close();
         try {
-            Files::replace(file.fileName(), png);
+            OwnFiles::replace(file.fileName(), png);
         } catch (...) {
             file.remove();
             throw;

@@ -17,7 +17,7 @@ public:
 
     QCoro::Task<> open(std::shared_ptr<Platform::VirtualMachine> machine); // throws when it shows no screen
     void show(std::unique_ptr<Platform::GuestDisplay> display);
-    Platform::GuestDisplay* display() const { return m_display.get(); } // null until then, and after its end
+    Platform::GuestDisplay* display() const { return m_display.get(); } // null until then; the last picture stays
     bool wasOpenedAtBoot() const { return m_wasOpenedAtBoot; }
 
     // For the widget that shows the screen.

@@ -1,8 +1,7 @@
 #include "VexoVM/Inspector/VMDetailAndConsoleCardView.h"
 #include "Platform/Foundation/Enum.h"
 #include "VexoKit/Look/VexoBrandMark.h"
-#include "VexoVM/Inspector/Header/HeaderCard.h"
-#include "VexoVM/Inspector/VMLiveInspectorTabsView.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

@@ -1,5 +1,5 @@
-#include "VexoVM/Inspector/VMGuestExecTabView.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/SerialLogView.h"
 #include "VexoVMCore/Guests/SSHCommand.h"

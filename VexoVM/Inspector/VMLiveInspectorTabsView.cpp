@@ -1,8 +1,4 @@
-#include "VexoVM/Inspector/VMLiveInspectorTabsView.h"
-#include "VexoVM/Inspector/Compute/VMComputeBootTabView.h"
-#include "VexoVM/Inspector/Storage/VMStorageDisksTabView.h"
-#include "VexoVM/Inspector/VMGuestExecTabView.h"
-#include "VexoVM/Inspector/VMSerialConsoleTabView.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVM/Network/VMNetworkSharesTabView.h"
 #include "VexoVM/Network/VMPortForwardsTabView.h"
 

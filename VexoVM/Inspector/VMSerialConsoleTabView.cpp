@@ -1,4 +1,4 @@
-#include "VexoVM/Inspector/VMSerialConsoleTabView.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Look/HeardSerialField.h"
 #include "VexoVM/Look/SerialLogView.h"

@@ -102,9 +102,6 @@ View stackMember(VMStudioViewModel& studio, const VMMachineSpec& machine, qsizet
                     .fillWidth(Leading)}));
 }
 
-// The news have told how it went.
-QCoro::Task<> untilDone(Operation told) { co_await Platform::Failure::of(std::move(told)); }
-
 View stackButtons(VMStudioViewModel& studio, const VMStackSpec& stack, const QList<VMMachineSpec>& members) {
     VMStudioStacks& stacks = studio.stackManager();
     const QUuid id = stack.id;
@@ -114,7 +111,7 @@ View stackButtons(VMStudioViewModel& studio, const VMStackSpec& stack, const QLi
     };
     const auto button = [&](const QString& title, const QString& symbol, bool isOffered,
                             std::function<Operation()> operation, bool primary = false) {
-        const auto work = [&studio, operation]() -> QCoro::Task<> { return untilDone(studio.requested(operation())); };
+        const auto work = [&studio, operation] { return studio.requestAndWait(operation()); };
         return VexoTaskButton(title, symbol, work, {.primary = primary}).disabled(!isOffered);
     };
     const auto start = [&stacks, id](VMStudioViewModel::StartOptions options) {

@@ -167,12 +167,6 @@ static View news(VMStudioViewModel& viewModel) {
 }
 
 // ------------------------------------------------------------------------------------------------ dropped files
-static QString droppedFile(const QMimeData& data) {
-    for (const QUrl& url : data.urls())
-        if (url.isLocalFile()) return url.toLocalFile();
-    return {};
-}
-
 static void take(VMStudioViewModel& viewModel, const QString& path) {
     const QString name = QFileInfo(path).fileName().toLower();
     const bool isForeignArchive = name.endsWith(".tar.gz") && !name.endsWith(".vexovm.tar.gz");
@@ -230,8 +224,7 @@ View MainVMStudioView(VMStudioViewModel& viewModel) {
                        main.disabled(isEnding).opacity(isEnding ? 0.35 : 1), news(viewModel),
                        when(isEnding, [&] { return endingOverlay(viewModel); }),
                        when(isDropTargeted.get(), dropOverlay)})
-            .onDrop([](const QMimeData& data) { return !droppedFile(data).isEmpty(); },
-                    [&viewModel](const QMimeData& data) { take(viewModel, droppedFile(data)); },
+            .onDrop([&viewModel](const QStringList& files) { take(viewModel, files.first()); },
                     [&isDropTargeted](bool over) { isDropTargeted = over; })
             .sheet(viewModel.isCreationSheetPresented,
                    [&viewModel] {

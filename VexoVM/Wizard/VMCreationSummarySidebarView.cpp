@@ -123,9 +123,7 @@ static View performanceScoreCard(VMCreationWizard& wizard) {
              each(tips, &VMPerformanceRecommendation::id, tipLine),
              when(audit.score < audit.optimizedScore,
                   [&] {
-                      const auto optimize = [&wizard] {
-                          animated(0.2, [&] { wizard.form.applyAutoOptimize(wizard.host()); });
-                      };
+                      const auto optimize = [&wizard] { animated(0.2, [&] { wizard.form.applyAutoOptimize(); }); };
                       return Button(Label(vexoText("Auto-Optimize ({0})", "Oto-Optimize Et ({0})",
                                                    {QString::number(audit.optimizedScore)}),
                                           "bolt.fill")

@@ -10,11 +10,10 @@
 #include "VexoVMCore/Provisioning/FirstBoot.h"
 #include <QCoroTimer>
 #include <QFileInfo>
-#include <QMimeData>
 
 static const QStringList imageExtensions{"iso", "ipsw", "img", "qcow2", "vhdx", "vmdk", "vdi", "raw"};
 
-VMCreationWizard::VMCreationWizard(VMStudioViewModel& studio) : studio(studio) {
+VMCreationWizard::VMCreationWizard(VMStudioViewModel& studio) : studio(studio), form(studio.hostCapabilities) {
     Platform::spawn(configureInitialState());
     Platform::spawn(lookForSSHKey());
 }
@@ -26,10 +25,9 @@ QCoro::Task<> VMCreationWizard::configureInitialState() {
             for (const VMPortForwardRule& rule : machine.portForwards)
                 if (rule.enabled) ports << rule.hostPort;
     });
-    form.preselectBridgedInterface(host());
+    form.preselectBridgedInterface();
     const auto& requested = *studio.creationTemplate;
-    form.applyTemplate(requested.value_or(VMTemplateCatalog::usual(VMGuestOS::linux, host())), host(),
-                       requested.has_value());
+    form.applyTemplate(requested.value_or(VMTemplateCatalog::usual(VMGuestOS::linux, host())), requested.has_value());
     // Also one that is opened while the sheet is up, as from the browser that fetched it.
     m_openedImages.emplace([this, last = std::optional<QString>()]() mutable {
         const auto path = *studio.pendingISOPathForCreation;
@@ -59,7 +57,7 @@ VMAbilities VMCreationWizard::abilities() const { return studio.abilities(form.h
 
 void VMCreationWizard::attachImage(const QString& path) {
     m_isSubmitted = false;
-    form.attachInstallerPath(path, host());
+    form.attachInstallerPath(path);
     Platform::spawn(lookInto(path));
 }
 
@@ -71,7 +69,7 @@ QCoro::Task<> VMCreationWizard::lookInto(QString image) {
     const bool isDisk = co_await Platform::inBackground(DiskAndAPFSSnapshotEngine::imageKind, image) == ImageKind::disk;
     if (*form.isoPath != image) co_return;
     if (isDisk) form.importAsBootDisk = true;
-    form.imageStartsBy(found, host());
+    form.imageStartsBy(found);
     m_search = {image, found == BootLoaders() ? BootLoaderSearch::inVain : BootLoaderSearch::over};
     if (*m_isSubmitted) submitCreation();
 }
@@ -98,13 +96,11 @@ QCoro::Task<> VMCreationWizard::pickInstallerImage() {
     if (!chosen.isEmpty()) attachImage(chosen.first());
 }
 
-std::optional<QString> VMCreationWizard::droppedImage(const QMimeData& data) {
-    const auto mayBeImage = [](const QUrl& url) { // other programs' disks have no suffix, or end in a version
-        const QString suffix = QFileInfo(url.path()).suffix().toLower();
-        return suffix.isEmpty() || suffix[0].isDigit() || imageExtensions.contains(suffix);
-    };
-    for (const QUrl& url : data.urls())
-        if (url.isLocalFile() && mayBeImage(url)) return url.toLocalFile();
+std::optional<QString> VMCreationWizard::imageAmong(const QStringList& files) {
+    for (const QString& file : files) // other programs' disks have no suffix, or end in a version
+        if (const QString suffix = QFileInfo(file).suffix().toLower();
+            suffix.isEmpty() || suffix[0].isDigit() || imageExtensions.contains(suffix))
+            return file;
     return {};
 }
 
@@ -153,11 +149,6 @@ QCoro::Task<> VMCreationWizard::pickSharedFolder() {
     if (!chosen.isEmpty()) form.addSharedFolder(chosen.first());
 }
 
-void VMCreationWizard::copyCommand(const QString& command) {
-    studio.desktop.setClipboardText(command);
-    studio.tell(vexoText("Copied `{0}` to clipboard.", "`{0}` panoya kopyalandı.", {command}));
-}
-
 QString VMCreationWizard::refusedUser() const {
     if (!*form.autoProvisionSeedISO || !form.canProvision()) return {};
     try {
@@ -173,7 +164,7 @@ void VMCreationWizard::submitCreation() {
     m_isSubmitted = searchIs(BootLoaderSearch::running);
     if (*m_isSubmitted) return;
     const auto download = unfinishedDownload(); // the machine waits for it
-    if (download && form.isoPath->isEmpty()) form.attachInstallerPath(download->destinationPath, host());
+    if (download && form.isoPath->isEmpty()) form.attachInstallerPath(download->destinationPath);
     if (!refusedUser().isEmpty()) { // the machine would come up without a login
         form.step = VMCreationStep::mediaNetworkAndFeatures;
         return;

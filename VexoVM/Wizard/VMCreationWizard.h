@@ -4,7 +4,6 @@
 #include "VexoVM/Wizard/Form/VMCreationFormState.h"
 #include "VexoVMCore/Machines/VMDownloadJob.h"
 
-class QMimeData;
 class VMStudioViewModel;
 struct VMAbilities;
 
@@ -29,14 +28,13 @@ public:
     QString whyNothingBoots() const; // empty when something will, as far as can be told
     bool lacksConverter() const;     // without which a disk is neither looked into nor imported
     QCoro::Task<> pickInstallerImage();
-    static std::optional<QString> droppedImage(const QMimeData& data);
+    static std::optional<QString> imageAmong(const QStringList& files);
     std::optional<QString> libraryImage(const VMTemplateItem& item) const; // that an earlier download left
     void download(const VMTemplateItem& item); // and attach it, unless another image is chosen meanwhile
     std::optional<VMDownloadJob> downloadOf(const VMTemplateItem& item) const; // the newest
     std::optional<VMDownloadJob> unfinishedDownload() const; // of the chosen image, or of the template's without one
     void openOfficialPage(const VMTemplateItem& item);
     QCoro::Task<> pickSharedFolder();
-    void copyCommand(const QString& command);
 
     QString refusedUser() const; // why the new guest can't have the login that was typed; empty when it can
     void submitCreation();       // closes the sheet once the machine is there

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include <QFileInfo>
@@ -9,9 +10,9 @@ namespace DiskAndAPFSSnapshotEngine {
 
 DiskCompactionResult compactSparseRawDisk(const VMMachineClaim& claim, const QString& path, const VMDiskWork& work) {
     claim.mustCover(path);
-    if (!QFileInfo::exists(path)) throw VMDiskError::sourceDiskMissing(path);
+    if (!OwnFiles::exists(path)) throw VMDiskError::sourceDiskMissing(path);
     const SparseFile::Size before = SparseFile::size(path);
-    const Platform::Descriptor file(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
+    const Platform::Descriptor file = OwnFiles::open(path, O_RDWR);
     struct stat info;
     if (!file || ::fstat(file.get(), &info) != 0) throw VMDiskError::sparseCreationFailed(Platform::systemError());
 

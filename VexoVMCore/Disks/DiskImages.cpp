@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -13,7 +14,7 @@ namespace DiskAndAPFSSnapshotEngine {
 void createSparseRawDisk(const QString& path, qint64 sizeGB) {
     if (sizeGB < 1 || sizeGB > largestGB) throw VMDiskError::invalidSize(sizeGB);
     Platform::Files::makeFolder(QFileInfo(path).absolutePath());
-    Platform::NewFile file(path, Unrecorded::unfinishedName());
+    OwnFiles::New file(path, Unrecorded::unfinishedName());
     if (::ftruncate(file.descriptor(), sizeGB << 30) != 0)
         throw VMDiskError::sparseCreationFailed(Platform::systemError());
     file.sync();
@@ -22,11 +23,11 @@ void createSparseRawDisk(const QString& path, qint64 sizeGB) {
 
 void expandSparseRawDisk(const VMMachineClaim& claim, const QString& path, qint64 newSizeGB) {
     claim.mustCover(path);
-    if (!QFileInfo::exists(path)) throw VMDiskError::sourceDiskMissing(path);
+    if (!OwnFiles::exists(path)) throw VMDiskError::sourceDiskMissing(path);
     const qint64 currentGB = qMax(logicalFileSizeBytes(path) >> 30, 1);
     if (newSizeGB <= currentGB) throw VMDiskError::shrinkNotSupported(currentGB, newSizeGB);
     if (newSizeGB > largestGB) throw VMDiskError::invalidSize(newSizeGB);
-    const Platform::Descriptor file(::open(QFile::encodeName(path).constData(), O_RDWR | O_CLOEXEC));
+    const Platform::Descriptor file = OwnFiles::open(path, O_RDWR);
     if (!file || ::ftruncate(file.get(), newSizeGB << 30) != 0)
         throw VMDiskError::sparseCreationFailed(Platform::systemError());
 }
@@ -37,7 +38,7 @@ qint64 actualAllocatedBytes(const QString& path) { return SparseFile::size(path)
 static bool knowsHoles(const QString& folder) {
     try {
         return SparseFile::knowsHoles(
-            Platform::NewFile(folder + QStringLiteral("/empty"), Unrecorded::unfinishedName()).descriptor());
+            OwnFiles::New(folder + QStringLiteral("/empty"), Unrecorded::unfinishedName()).descriptor());
     } catch (const Platform::Error&) {
         return false;
     }
@@ -52,7 +53,7 @@ std::optional<qint64> writtenBytes(const QString& disk) {
 bool isBlank(const QString& disk) {
     Platform::mustAnswer(disk);
     if (const auto written = writtenBytes(disk)) return *written == 0;
-    QFile file(disk);
+    OwnFiles::File file(disk);
     if (!file.open(QFile::ReadOnly)) return false;
     const QByteArray start = file.read(1 << 20); // where partition tables, file systems and boot loaders begin
     return file.error() == QFile::NoError && SparseFile::isZero(start.constData(), start.size());

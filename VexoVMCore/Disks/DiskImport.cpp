@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
@@ -90,7 +91,7 @@ static ForeignImage opened(const GuestGround::Found& source, const QString& form
 
 static void copyInto(const Platform::NewFile& target, const GuestGround::Found& source, const VMDiskWork& work) {
     const ForeignImage image = opened(source, QStringLiteral("raw"), work);
-    const Platform::Descriptor from(::open(QFile::encodeName(source.path()).constData(), O_RDONLY | O_CLOEXEC));
+    const Platform::Descriptor from = OwnFiles::open(source.path(), O_RDONLY);
     if (!from) throw Platform::Files::Error(source.realPath(), Platform::systemError());
     VMDiskMeter meter(work, SparseFile::size(source.path()).allocated);
     if (const auto room = SparseFile::shareOrPromiseRoom(from.get(), target.descriptor(), work))
@@ -141,7 +142,7 @@ void convertExternalDiskToRaw(const VMMachineClaim& claim, const QString& source
                               const std::optional<QString>& qemuImgPath, const VMDiskWork& work) {
     claim.mustCover(destination);
     const GuestGround::Found image = findImage(source);
-    Platform::NewFile file(destination, Unrecorded::unfinishedName());
+    OwnFiles::New file(destination, Unrecorded::unfinishedName());
     convertInto(file, image, formatToConvert(image, source).value_or(QStringLiteral("raw")), qemuImgPath, work);
     SparseFile::finish(file, work);
 }
@@ -151,7 +152,7 @@ qint64 importPrimaryDiskImage(const VMMachineClaim& claim, const QString& source
                               const VMDiskWork& work) {
     claim.mustCover(destination);
     const GuestGround::Found image = findImage(source);
-    Platform::NewFile file(destination, Unrecorded::unfinishedName());
+    OwnFiles::New file(destination, Unrecorded::unfinishedName());
     if (const auto format = formatToConvert(image, source))
         convertInto(file, image, *format, qemuImgPath, work);
     else

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Disks/MovedBundles.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
 #include <QDir>
 
@@ -44,7 +45,7 @@ void follow(VMMachineSpec& machine, const QString& bundlePath) {
     machine.bundlePath = bundlePath;
     const auto moved = [&](const QString& path) {
         const QString there = to + path.mid(from.size());
-        return path.startsWith(from) && QFileInfo::exists(there) ? there : path;
+        return path.startsWith(from) && OwnFiles::exists(there) ? there : path;
     };
     for (auto* path :
          {&machine.isoInstallerPath, &machine.linuxKernelPath, &machine.linuxInitrdPath, &machine.cloudInitSeedISOPath})

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QCryptographicHash>
 #include <QDir>
@@ -24,10 +25,7 @@ QStringList SavedMemory::dataDisks(const VMMachineSpec& machine) {
 }
 
 // After a power cut a disk may have been written and its time not.
-static QByteArray runOfTheHost() {
-    QFile id(QStringLiteral("/proc/sys/kernel/random/boot_id"));
-    return id.open(QFile::ReadOnly) ? id.readAll() : QByteArray();
-}
+static QByteArray runOfTheHost() { return OwnFiles::contents(QStringLiteral("/proc/sys/kernel/random/boot_id")); }
 
 // In the machine's own folder, where it needs no room: on a full drive a guest that goes on is what makes some.
 static const QString asidePrefix = QStringLiteral("memory-");
@@ -62,7 +60,7 @@ void SavedMemory::putAside() const {
 
 void SavedMemory::bringBack() const {
     const QString memory = aside();
-    if (QFileInfo::exists(memory) && !m_machine.hasHibernatedState())
+    if (OwnFiles::exists(memory) && !m_machine.hasHibernatedState())
         Platform::Files::moveOver(memory, m_machine.savedStatePath());
 }
 

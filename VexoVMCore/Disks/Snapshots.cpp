@@ -1,5 +1,6 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
@@ -85,10 +86,10 @@ LiveSnapshot beginLiveSnapshot(const VMMachineClaim& claim, const VMMachineSpec&
                                const QString& notes) {
     claim.mustCover(machine.bundlePath);
     SnapshotInTheMaking made(machine, name, notes);
-    QFile disk(machine.diskImagePath());
+    OwnFiles::File disk(machine.diskImagePath());
     if (!disk.open(QFile::ReadOnly)) throw Platform::Files::Error(disk);
     Platform::Files::makeFolder(machine.snapshotsDirectory());
-    Platform::NewFile copy(made.diskCopy(), Unrecorded::unfinishedName());
+    OwnFiles::New copy(made.diskCopy(), Unrecorded::unfinishedName());
     auto room =
         SparseFile::shareOrPromiseRoom(disk.handle(), copy.descriptor(), {.reserve = AutomaticSnapshots::reserve});
     made.snapshot.usedAPFSClone = !room;
@@ -117,7 +118,7 @@ std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachi
     if (!snapshot.savedStateCloneFilename) return {};
     Platform::mustAnswer(machine.bundlePath);
     const QString memory = machine.snapshotFilePath(*snapshot.savedStateCloneFilename);
-    if (!QFileInfo::exists(memory)) return VMMemoryLoss{gone};
+    if (!OwnFiles::exists(memory)) return VMMemoryLoss{gone};
     if (machine.writesToNetworkDisks()) return VMMemoryLoss{networkDisk};
     try {
         Platform::Descriptor file;

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Foundation/Writeback.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -190,18 +191,17 @@ void finish(Platform::NewFile& file, const VMDiskWork& work) {
 void FileCopies::add(const QString& from, const QString& to) { m_copies.push_back({from, to}); }
 
 bool FileCopies::addIfPresent(const QString& from, const QString& to) {
-    const bool present = QFileInfo::exists(from);
+    const bool present = OwnFiles::exists(from);
     if (present) add(from, to);
     return present;
 }
 
 void FileCopies::open(const VMDiskWork& work) {
     for (const Copy& copy : m_copies)
-        if (!QFileInfo::exists(copy.from)) throw VMDiskError::sourceDiskMissing(copy.from);
+        if (!OwnFiles::exists(copy.from)) throw VMDiskError::sourceDiskMissing(copy.from);
     for (Copy& copy : m_copies) {
         if (copy.file) continue;
-        copy.original =
-            Platform::Descriptor(::open(QFile::encodeName(copy.from).constData(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+        copy.original = OwnFiles::open(copy.from, O_RDONLY | O_NONBLOCK);
         if (!copy.original) throw VMDiskError::cloneFailed(Platform::systemError());
         Platform::Files::makeFolder(QFileInfo(copy.to).absolutePath());
         copy.file = std::make_unique<Platform::NewFile>(copy.to, Unrecorded::unfinishedName());

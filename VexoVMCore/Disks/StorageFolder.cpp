@@ -1,11 +1,12 @@
 #include "VexoVMCore/Disks/StorageFolder.h"
 #include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include <QFileInfo>
 #include <QStorageInfo>
 
 QString StorageFolder::mountPoint(const QString& folder, const QString& before, const QStringList& machines) {
     if (!Platform::driveAnswers(folder, Platform::untilDisksSpin)) return {};
-    const auto exists = [](const QString& path) { return QFileInfo::exists(path); };
+    const auto exists = [](const QString& path) { return OwnFiles::exists(path); };
     QString place = folder; // whoever deleted it gets it back
     while (!exists(place)) place = QFileInfo(place).path();
     const QString now = QStorageInfo(place).rootPath();

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include <QCryptographicHash>
 #include <QDir>
 #include <QRegularExpression>
@@ -39,8 +40,7 @@ void Unrecorded::mark(const QStringList& paths) {
     for (const QString& path : paths) {
         const QString mark = markOf(path);
         const QByteArray run = thisRun().toLatin1();
-        const Platform::Descriptor file(
-            ::open(QFile::encodeName(mark).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+        const Platform::Descriptor file = OwnFiles::open(mark, O_WRONLY | O_CREAT | O_TRUNC);
         // It is on the drive before an inventory without the path, which may lie on another one.
         const bool isWritten =
             file && ::write(file.get(), run.constData(), size_t(run.size())) == run.size() && ::fsync(file.get()) == 0;
@@ -101,7 +101,7 @@ void Unrecorded::sweepUnfinished(const QString& folder) {
 void Unrecorded::sweep(const QString& folder, const QStringList& recorded) {
     sweepUnfinished(folder);
     for (const QString& name : entries(folder, markPrefix)) {
-        QFile mark(folder + u'/' + name);
+        OwnFiles::File mark(folder + u'/' + name);
         if (!mark.open(QFile::ReadOnly) || !isOver(QString::fromLatin1(mark.readAll()))) continue;
         const QString marked = name.mid(markPrefix.size());
         if (recorded.contains(marked))

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/BurnerSessions.h"
@@ -98,7 +99,7 @@ public:
     void addFolder(const QFileInfo& folder, const QString& name) { writeHeader(folder, name, nullptr); }
 
     void addFile(const QFileInfo& file, const QString& name) {
-        const Descriptor from(::open(QFile::encodeName(file.filePath()).constData(), O_RDONLY | O_CLOEXEC));
+        const Platform::Descriptor from = OwnFiles::open(file.filePath(), O_RDONLY);
         if (!from) throw Platform::Files::Error(file.filePath(), Platform::systemError());
         ::posix_fadvise(from.get(), 0, 0, POSIX_FADV_SEQUENTIAL);
         struct Region {
@@ -234,7 +235,7 @@ qint64 size(const VMMachineSpec& machine) {
 
 void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork& work) {
     // Such an archive could never be imported, and may be about to replace one that can.
-    if (!QFileInfo::exists(machine.diskImagePath())) throw VMDiskError::sourceDiskMissing(machine.diskImagePath());
+    if (!OwnFiles::exists(machine.diskImagePath())) throw VMDiskError::sourceDiskMissing(machine.diskImagePath());
     const Utf8Names utf8;
     VMMachineSpec manifest = withoutItsHost(machine);
     // Unpacked, the data disks are new files. Only a memory that fits them here will fit them there.
@@ -244,7 +245,7 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
                 DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, machine) ? std::nullopt : std::optional(QStringList());
     const QByteArray record = Json::write(manifest);
     try {
-        Platform::NewFile file(machine.bundlePath + u'/' + manifestName, Unrecorded::unfinishedName());
+        OwnFiles::New file(machine.bundlePath + u'/' + manifestName, Unrecorded::unfinishedName());
         file.append(record.constData(), record.size());
         file.commit();
     } catch (const Platform::Files::Error&) {
@@ -319,8 +320,7 @@ public:
 
     void extract(const QString& path, Platform::PromisedRoom& room) {
         Platform::Files::makeFolder(QFileInfo(path).path());
-        const Descriptor file(
-            ::open(QFile::encodeName(path).constData(), O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
+        const Platform::Descriptor file = OwnFiles::open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW);
         if (!file) throw Platform::Files::Error(path, Platform::systemError());
         // An entry that knows its holes says how much it takes. In others, zeros may be most of it.
         qint64 data = 0;
@@ -366,8 +366,8 @@ Imported readManifest(const QString& path, VMMachineSpec usual) {
     constexpr qint64 largest = 16 << 20;
     QJsonObject stored;
     try {
-        if (QFileInfo::exists(path) && QFileInfo(path).size() <= largest)
-            stored = Json::parse(Platform::Files::read(path)).toObject();
+        if (OwnFiles::exists(path) && QFileInfo(path).size() <= largest)
+            stored = Json::parse(OwnFiles::read(path)).toObject();
     } catch (const Json::Error&) {
         // Then nothing of it can be read.
     }
@@ -391,7 +391,7 @@ Imported readManifest(const QString& path, VMMachineSpec usual) {
         imported.remarks << vexoText("Left out, since this version doesn't know it: ",
                                      "Bu sürüm bilmediği için dışarıda bırakıldı: ") +
                                 parts.join(QStringLiteral("; "));
-    if (QFileInfo::exists(path) && imported.isGuessed)
+    if (OwnFiles::exists(path) && imported.isGuessed)
         imported.remarks << vexoText("The machine's record in the archive is damaged. Check these: {0}",
                                      "Arşivdeki makine kaydı bozuk. Şunları denetleyin: {0}",
                                      {guessed.join(QStringLiteral(", "))});
@@ -521,7 +521,7 @@ std::optional<qint64> mayOutgrowDrive(const VMMachineSpec& machine, const QStrin
 
 VMBundleArchive::Imported importBundleArchive(const QString& archive, const QString& storageRoot,
                                               const VMDiskWork& work) {
-    if (!QFileInfo::exists(archive)) throw VMDiskError::sourceDiskMissing(archive);
+    if (!OwnFiles::exists(archive)) throw VMDiskError::sourceDiskMissing(archive);
     const auto file = Platform::GuestGround::openFile(archive);
     VMDiskMeter meter(work, file->size());
     const auto source = [&](char* buffer, qsizetype size) {

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/VMMachineClaim.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -58,7 +59,7 @@ static constexpr struct flock writes {
 
 static void mustNotRunElsewhere(const QString& bundlePath) {
     const QString path = bundlePath + QStringLiteral("/disk.img");
-    const Platform::Descriptor disk(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
+    const Platform::Descriptor disk = OwnFiles::open(path, O_RDONLY);
     struct flock found = writes;
     if (disk && ::fcntl(disk.get(), F_OFD_GETLK, &found) == 0 && found.l_type != F_UNLCK) throw VMMachineBusy(path);
 }

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Folded.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
 #include "VexoVMCore/Disks/NameSlug.h"
@@ -96,7 +97,7 @@ void VMManagerService::requireChangeableBundle(const VMMachineSpec& machine) {
 
 bool VMManagerService::markUnrecorded(const VMMachineClaim& claim, const VMMachineSpec& machine) {
     claim.mustCover(machine.bundlePath);
-    if (!isBundle(machine.bundlePath) || !QFileInfo::exists(machine.bundlePath)) return false;
+    if (!isBundle(machine.bundlePath) || !OwnFiles::exists(machine.bundlePath)) return false;
     requireChangeableBundle(machine);
     Unrecorded::mark({machine.bundlePath});
     return true;

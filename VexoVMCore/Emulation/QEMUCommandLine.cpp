@@ -1,3 +1,4 @@
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
@@ -99,7 +100,7 @@ QStringList QEMUEmulationEngine::buildArguments(const VMMachineSpec& machine, co
     if (given(machine.cloudInitSeedISOPath))
         arguments << places.add(disc(*machine.cloudInitSeedISOPath), QStringLiteral("ide-cd"));
     for (const VMSharedFolder& folder : machine.sharedFolders) {
-        if (!QFile::exists(folder.hostPath)) continue;
+        if (!Platform::isThere(folder.hostPath)) continue;
         // Given as part of a file's name, a path would end at a colon.
         arguments << places.add(QStringLiteral("file.driver=vvfat,file.dir=") + escapeQEMUOptionValue(folder.hostPath) +
                                     QStringLiteral(",format=raw,media=disk,snapshot=on"),

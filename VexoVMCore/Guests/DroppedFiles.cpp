@@ -25,21 +25,14 @@ QString sanitizeFilename(const QString& text) {
     const QString name = text.section(u'/', -1, -1, QString::SectionSkipEmpty).replace(forbidden, u"_"_s).trimmed();
     if (name.isEmpty() || name == u"." || name == u"..")
         return u"file-"_s + QUuid::createUuid().toString(QUuid::Id128).left(6).toUpper();
-    return fitted(Platform::firstCharacters(name, 180));
-}
-
-QString fitted(const QString& name, const QString& ending) {
-    const QByteArray bytes = name.toUtf8();
-    qsizetype size = std::clamp<qsizetype>(longestName - ending.toUtf8().size(), 0, bytes.size());
-    while (size > 0 && size < bytes.size() && (bytes[size] & 0xC0) == 0x80) --size; // not within a character
-    return QString::fromUtf8(bytes.first(size)) + ending;
+    return Platform::firstCharacters(name, 180, 255);
 }
 
 static QString numbered(const QString& name, int number) {
     if (number == 0) return name;
     qsizetype dot = name.lastIndexOf(u'.');
     if (dot <= 0 || name.size() - dot > 32) dot = name.size(); // no extension
-    return fitted(name.left(dot), u"-%1"_s.arg(number) + name.mid(dot));
+    return Platform::fittingName(name.left(dot), u"-%1"_s.arg(number) + name.mid(dot));
 }
 
 QString freeName(const QString& name, const QStringList& taken) {

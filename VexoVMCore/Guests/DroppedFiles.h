@@ -6,12 +6,8 @@
 // are Platform::Files::Error.
 namespace DroppedFiles {
 
-inline constexpr qsizetype longestName = 255; // in bytes, on the file systems of hosts and guests
-
 // One name that every system takes, from a name or a path that anybody may have made up.
 QString sanitizeFilename(const QString& text);
-// The name, cut as far as is needed for the ending to fit behind it.
-QString fitted(const QString& name, const QString& ending = {});
 // The first of "name.ext", "name-1.ext" … that isn't taken where the case of letters makes no difference.
 QString freeName(const QString& name, const QStringList& taken);
 

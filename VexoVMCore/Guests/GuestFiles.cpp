@@ -1,5 +1,6 @@
 #include "VexoVMCore/Guests/GuestFiles.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include <QRegularExpression>
 
 QString renderGuestFile(const QString& name, const QHash<QString, QString>& values) {
@@ -7,7 +8,7 @@ QString renderGuestFile(const QString& name, const QHash<QString, QString>& valu
         Q_INIT_RESOURCE(GuestFiles);
         return QRegularExpression(QStringLiteral(R"(\{\{(\w+)\}\})"));
     }();
-    const QString text = QString::fromUtf8(Platform::Files::read(QStringLiteral(":/guests/") + name));
+    const QString text = QString::fromUtf8(OwnFiles::read(QStringLiteral(":/guests/") + name));
     QString result;
     qsizetype done = 0;
     for (const QRegularExpressionMatch& match : key.globalMatch(text)) {

@@ -5,7 +5,6 @@
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Virtualization/SocketPair.h"
 #include "VexoKit/Host/ShellQuoted.h"
-#include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include "VexoVMCore/Guests/FolderTar.h"
@@ -83,17 +82,13 @@ static QString explainedError(const VexoProcessResult& result, const SSHCommand:
 }
 
 QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, QString username, QString command,
-                                          RunOptions options) {
+                                          VexoProcessRunner::Options options) {
     const SSHCommand::Login login{validateSSHTarget(endpoint.host, username), endpoint.port};
     QElapsedTimer timer;
     timer.start();
-    const VexoProcessRunner::Options run{.input = options.input,
-                                         .keptStdout = keptOutput,
-                                         .cancellation = options.cancellation,
-                                         .interruption = options.interruption,
-                                         .onOutput = options.onOutput};
+    options.keptStdout = keptOutput;
     const auto [result, complaint] = co_await Platform::inBackground([=] {
-        const VexoProcessResult result = runLine(SSHCommand::run(login, command), run);
+        const VexoProcessResult result = runLine(SSHCommand::run(login, command), options);
         return std::pair(result, explainedError(result, login));
     });
     co_return VMGuestExecResult{.id = QUuid::createUuid(),

@@ -1,11 +1,11 @@
 #pragma once
 #include "Platform/Foundation/Error.h"
 #include "Platform/Virtualization/GuestNetwork.h"
+#include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMGuestExecResult.h"
 #include <QCoroTask>
 #include <optional>
-#include <stop_token>
 
 struct VMMachineSpec;
 
@@ -52,16 +52,10 @@ Target validateSSHTarget(const QString& host, const QString& username);
 // a configuration file or in scp's destination.
 Target validatePlainTarget(const QString& host, const QString& username);
 
-struct RunOptions {
-    QByteArray input = {}; // the command's standard input: the place for secrets, which no list of processes shows
-    std::stop_token cancellation = {};
-    std::stop_token interruption = {};                 // closes the connection; the result has what came until then
-    std::function<void(const QString&)> onOutput = {}; // as it comes, on another thread
-};
 // Runs a command in the guest's shell to its end. What the command or the connection says of itself is a result; it
-// throws when nothing was run.
+// throws when nothing was run. Secrets belong into its input, which no list of processes shows.
 QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, QString username, QString command,
-                                          RunOptions options = {});
+                                          VexoProcessRunner::Options options = {});
 
 // Whether files can get into the guest by a shared folder. Blocks.
 bool hasWritableShare(const VMMachineSpec& spec);

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include <QFileInfo>
@@ -83,12 +84,12 @@ Rendering renderManagedConfig(const QByteArray& existingContent, const QList<VMM
 SyncSummary syncToDisk(const QList<VMMachineSpec>& machines, const Endpoints& endpoints, const QString& configPath) {
     const QFileInfo file(configPath);
     const bool exists = file.exists();
-    const QByteArray before = exists ? Files::read(configPath) : QByteArray();
+    const QByteArray before = exists ? OwnFiles::read(configPath) : QByteArray();
     const Rendering after = renderManagedConfig(before, machines, endpoints);
     if (after.content != before) {
         Files::makeFolder(file.path());
         QFile::setPermissions(file.path(), Files::privateFile | QFile::ExeOwner); // it may be somebody else's
-        Files::replace(configPath, after.content, exists ? file.permissions() : Files::privateFile);
+        OwnFiles::replace(configPath, after.content, exists ? file.permissions() : Files::privateFile);
     }
     return {configPath, after.aliases, after.refusedMachines};
 }

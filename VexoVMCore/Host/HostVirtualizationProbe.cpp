@@ -3,6 +3,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
@@ -22,7 +23,7 @@ namespace {
 
 // The folder itself, or the nearest above it: the storage folder is made by the first machine.
 QString existing(QString folder) {
-    while (!QFileInfo::exists(folder) && folder != QFileInfo(folder).path()) folder = QFileInfo(folder).path();
+    while (!OwnFiles::exists(folder) && folder != QFileInfo(folder).path()) folder = QFileInfo(folder).path();
     return folder;
 }
 
@@ -37,18 +38,12 @@ qint64 freeBytes(const QString& folder) {
 // What a file system can do depends on how it was made, so it is tried, with files that have no name.
 void tryStorage(const QString& folder, HostVirtualizationCapabilities& host) {
     if (!Platform::driveAnswers(folder)) return;
-    const QByteArray path = QFile::encodeName(existing(folder));
-    const Platform::Descriptor from(::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
-    const Platform::Descriptor to(::open(path.constData(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    const Platform::Descriptor from = OwnFiles::open(existing(folder), O_TMPFILE | O_RDWR);
+    const Platform::Descriptor to = OwnFiles::open(existing(folder), O_TMPFILE | O_RDWR);
     const QByteArray block(65536, 'x');
     if (::write(from.get(), block.constData(), size_t(block.size())) != block.size()) return;
     host.storageSharesBlocks = ::ioctl(to.get(), FICLONE, from.get()) == 0;
     host.storageFreesHoles = ::fallocate(from.get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, block.size()) == 0;
-}
-
-QByteArray contents(const QString& path) {
-    QFile file(path);
-    return file.open(QFile::ReadOnly) ? file.readAll().trimmed() : QByteArray();
 }
 
 // Processors as the kernel lists them: "0-7,16".
@@ -70,19 +65,20 @@ CoreKinds coreKinds(const QString& root) {
     const auto cores = [&](const QList<int>& processors) {
         QSet<QByteArray> siblings;
         for (int i : processors) {
-            const QByteArray threads = contents(folder + QStringLiteral("cpu%1/topology/thread_siblings_list").arg(i));
+            const QByteArray threads =
+                OwnFiles::contents(folder + QStringLiteral("cpu%1/topology/thread_siblings_list").arg(i));
             siblings += threads.isEmpty() ? QByteArray::number(i) : threads;
         }
         return qint64(siblings.size());
     };
-    QList<int> fast = processorList(contents(root + QStringLiteral("/sys/devices/cpu_core/cpus")));
-    QList<int> slow = processorList(contents(root + QStringLiteral("/sys/devices/cpu_atom/cpus")));
+    QList<int> fast = processorList(OwnFiles::contents(root + QStringLiteral("/sys/devices/cpu_core/cpus")));
+    QList<int> slow = processorList(OwnFiles::contents(root + QStringLiteral("/sys/devices/cpu_atom/cpus")));
     if (slow.isEmpty()) {
         fast.clear();
         // ARM tells how much each processor achieves.
         QMap<int, int> capacities;
-        for (int i : processorList(contents(folder + QStringLiteral("online"))))
-            capacities[i] = contents(folder + QStringLiteral("cpu%1/cpu_capacity").arg(i)).toInt();
+        for (int i : processorList(OwnFiles::contents(folder + QStringLiteral("online"))))
+            capacities[i] = OwnFiles::contents(folder + QStringLiteral("cpu%1/cpu_capacity").arg(i)).toInt();
         const int least = capacities.isEmpty() ? 0 : std::ranges::min(capacities);
         for (auto it = capacities.begin(); it != capacities.end(); ++it) (*it > least ? fast : slow) += it.key();
     }

@@ -3,6 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Folded.h"
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -72,7 +73,7 @@ static bool giveBack(const QString& inventory, VMStore::PersistedState& state) {
     Json::StoredDocument document;
     VMStore::PersistedState earlier;
     try {
-        earlier = readInventory(Files::read(inventory), document);
+        earlier = readInventory(OwnFiles::read(inventory), document);
     } catch (const Platform::Error&) {
         return false;
     }
@@ -86,8 +87,8 @@ static bool giveBack(const QString& inventory, VMStore::PersistedState& state) {
         if (std::ranges::any_of(state.machines, isListed)) continue;
         const QString drive = QFileInfo(folder).path();
         const bool answers = driveAnswers(drive);
-        if (!answers || !QFileInfo::exists(machine.diskImagePath())) { // it was deleted, or its drive is away
-            isComplete &= answers && QFileInfo::exists(drive);
+        if (!answers || !OwnFiles::exists(machine.diskImagePath())) { // it was deleted, or its drive is away
+            isComplete &= answers && OwnFiles::exists(drive);
             continue;
         }
         const auto isNamesake = [&](const VMMachineSpec& other) { return folded(other.name) == folded(machine.name); };
@@ -110,8 +111,8 @@ VMStore::PersistedState VMStore::load() {
     m_loadProblem.reset();
     try {
         removeDrafts(m_path);
-        if (QFileInfo::exists(m_path)) {
-            const QByteArray bytes = Files::read(m_path);
+        if (OwnFiles::exists(m_path)) {
+            const QByteArray bytes = OwnFiles::read(m_path);
             m_known = Known{readInventory(bytes, m_document), qHash(bytes)};
         }
     } catch (const Json::Error& error) {
@@ -128,7 +129,7 @@ VMStore::PersistedState VMStore::load() {
 
 bool VMStore::isFileUnread() const {
     if (!m_known || !QFileInfo(m_path).isFile()) return false;
-    return !m_known->fileHash || qHash(Files::read(m_path)) != m_known->fileHash;
+    return !m_known->fileHash || qHash(OwnFiles::read(m_path)) != m_known->fileHash;
 }
 
 bool VMStore::keepsDamagedFile() const {
@@ -148,7 +149,7 @@ void VMStore::save(const PersistedState& state) {
     Files::makePrivateFolder(QFileInfo(m_path).path());
     if (isUnread) keepDamagedFile();
     const QByteArray bytes = m_document.write(stored);
-    Files::replace(m_path, bytes, Files::privateFile);
+    OwnFiles::replace(m_path, bytes, Files::privateFile);
     m_known = Known{state, qHash(bytes)};
 }
 
@@ -156,9 +157,9 @@ void VMStore::keepDamagedFile() {
     const QString folder = QFileInfo(m_path).path();
     const QString name = QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd HH-mm-ss"));
     QString kept = QStringLiteral("%1/vm-inventory damaged %2.json").arg(folder, name);
-    for (int i = 2; QFileInfo::exists(kept); ++i)
+    for (int i = 2; OwnFiles::exists(kept); ++i)
         kept = QStringLiteral("%1/vm-inventory damaged %2 (%3).json").arg(folder, name).arg(i);
-    QFile file(m_path);
+    OwnFiles::File file(m_path);
     if (!file.rename(kept)) throw Files::Error(file);
     report(&VMStore::onDamagedFileKept, kept);
 }

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Mobile/MobileDeviceList.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Security/Hash.h"
 #include "Platform/Security/Random.h"
 #include "VexoVMCore/Mobile/MobileNames.h"
@@ -27,7 +28,7 @@ MobileDeviceList::MobileDeviceList(QString file)
     : m_file(std::move(file))
     , m_left(std::make_shared<FileState>(m_file)) {
     try {
-        if (m_left->node) takeOver(Files::read(m_file));
+        if (m_left->node) takeOver(OwnFiles::read(m_file));
     } catch (const Files::Error&) { // the phones pair again
     }
 }
@@ -37,7 +38,7 @@ BackgroundWork<std::optional<QByteArray>> MobileDeviceList::foreignContents() {
         const FileState now(file);
         if (now == *left) return {};
         try {
-            const QByteArray contents = now.node ? Files::read(file) : QByteArray();
+            const QByteArray contents = now.node ? OwnFiles::read(file) : QByteArray();
             *left = now;
             return contents;
         } catch (const Files::Error&) { // that is no word of anybody's
@@ -95,7 +96,7 @@ QCoro::Task<> MobileDeviceList::save() {
     m_hasSightings = false;
     co_await m_saves.run([file = m_file, left = m_left, bytes = m_document.write(m_devices)] {
         Files::makeFolder(QFileInfo(file).path());
-        Files::replace(file, bytes, Files::privateFile);
+        OwnFiles::replace(file, bytes, Files::privateFile);
         *left = FileState(file);
     });
 }
@@ -105,7 +106,7 @@ void MobileDeviceList::saveSightings() {
     m_saves.async([file = m_file, left = m_left, bytes = m_document.write(m_devices)] {
         if (FileState(file) != *left) return;
         try {
-            Files::replace(file, bytes, Files::privateFile);
+            OwnFiles::replace(file, bytes, Files::privateFile);
             *left = FileState(file);
         } catch (const Files::Error&) { // they are only a help
         }

@@ -107,6 +107,7 @@ QCoro::Task<Reply> VMMobileBridgeServer::receiveDrop(Request request, QUuid id) 
     const QString name = sanitizeUploadedFilename(request.lastQueryValue(u"name"_s).value_or(QString()));
     const auto upload = std::make_shared<const MobileUpload>(Platform::Files::child(folder, name));
     co_await stage(request, upload->file);
+    authenticateBearer(request); // it may have been revoked while the file came
     recordActivity(request, u"VexoDrop "_s + name);
     co_return byOk(co_await handlers->dropFile(id, upload));
 }

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Network/DHCPLeaseParser.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include <QRegularExpression>
 #include <mutex>
 #include <sys/stat.h>
@@ -10,7 +11,7 @@ namespace {
 
 std::optional<QString> contentsOf(const QString& path) {
     try {
-        return QString::fromUtf8(Platform::Files::read(path));
+        return QString::fromUtf8(OwnFiles::read(path));
     } catch (const Platform::Files::Error&) {
         return {};
     }

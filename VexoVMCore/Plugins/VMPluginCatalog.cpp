@@ -1,8 +1,9 @@
 #include "VexoVMCore/Plugins/VMPluginCatalog.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 
 template<class T> static QList<T> catalogList(const char* key) {
-    return Json::decode<QList<T>>(Json::parse(Platform::Files::read(":/plugins/Catalog.json"))[QLatin1StringView(key)]);
+    return Json::decode<QList<T>>(Json::parse(OwnFiles::read(":/plugins/Catalog.json"))[QLatin1StringView(key)]);
 }
 
 static void loadCatalogResource() { Q_INIT_RESOURCE(Catalog); }

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Plugins/VMPluginFolderWatcher.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include <QDir>
 
 VMPluginFolderWatcher::VMPluginFolderWatcher(QString directoryURL, std::function<void()> onChange)
@@ -16,7 +17,7 @@ void VMPluginFolderWatcher::start() {
     QStringList paths{m_directory};
     for (const QFileInfo& folder : QDir(m_directory).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         paths << folder.filePath();
-        if (const QString manifest = folder.filePath() + "/plugin.json"; QFile::exists(manifest)) paths << manifest;
+        if (const QString manifest = folder.filePath() + "/plugin.json"; OwnFiles::exists(manifest)) paths << manifest;
     }
     m_watcher = std::make_unique<QFileSystemWatcher>(paths);
     for (const auto change : {&QFileSystemWatcher::directoryChanged, &QFileSystemWatcher::fileChanged})

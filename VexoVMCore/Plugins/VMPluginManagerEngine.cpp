@@ -1,5 +1,6 @@
 #include "VexoVMCore/Plugins/VMPluginManagerEngine.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/MaskSecrets.h"
@@ -16,9 +17,9 @@ QString VMPluginManagerEngine::defaultPluginsRootURL() {
 // ------------------------------------------------------------------------------------------------ files
 VMPluginManagerEngine::States VMPluginManagerEngine::readStates() {
     m_document = {};
-    if (!QFile::exists(stateFile())) return {};
+    if (!OwnFiles::exists(stateFile())) return {};
     try {
-        return m_document.read<States>(Platform::Files::read(stateFile()));
+        return m_document.read<States>(OwnFiles::read(stateFile()));
     } catch (const Json::Error&) {
         const QString when = QString::number(QDateTime::currentMSecsSinceEpoch());
         Platform::Files::moveOver(stateFile(), stateFile() + ".damaged-" + when);
@@ -32,7 +33,7 @@ VMPluginManagerEngine::States VMPluginManagerEngine::readStates() {
 
 void VMPluginManagerEngine::writeStates(const States& states) {
     Platform::Files::makeFolder(pluginsRootURL);
-    Platform::Files::replace(stateFile(), m_document.write(states), Platform::Files::privateFile);
+    OwnFiles::replace(stateFile(), m_document.write(states), Platform::Files::privateFile);
 }
 
 QList<VMInstalledPlugin> VMPluginManagerEngine::installed() const {
@@ -76,7 +77,7 @@ void VMPluginManagerEngine::install(const VMPluginManifest& manifest) {
     manifest.check();
     const QString folder = folderOf(manifest.id);
     Platform::Files::makeFolder(folder);
-    Platform::Files::replace(folder + "/plugin.json", Json::write(manifest));
+    OwnFiles::replace(folder + "/plugin.json", Json::write(manifest));
 }
 
 void VMPluginManagerEngine::followCatalog() {

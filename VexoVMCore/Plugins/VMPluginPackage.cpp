@@ -1,6 +1,7 @@
 #include "VexoVMCore/Plugins/VMPluginPackage.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
@@ -13,11 +14,11 @@ constexpr qint64 largestManifest = 1 << 20;
 
 // Until `take` says that it has enough.
 static void eachFileInZip(const QString& path, const std::function<bool(archive*, const QString& name)>& take) {
-    const Platform::GuestGround::Found found(path);
+    const Platform::Descriptor file = OwnFiles::open(Platform::GuestGround::Found(path).path(), O_RDONLY);
     const std::unique_ptr<archive, decltype(&archive_read_free)> zip(archive_read_new(), archive_read_free);
     archive_read_support_format_zip(zip.get());
     archive_entry* entry = nullptr;
-    if (archive_read_open_filename(zip.get(), QFile::encodeName(found.path()).constData(), 1 << 16) == ARCHIVE_OK)
+    if (archive_read_open_fd(zip.get(), file.get(), 1 << 16) == ARCHIVE_OK)
         while (archive_read_next_header(zip.get(), &entry) == ARCHIVE_OK)
             if (archive_entry_filetype(entry) != AE_IFDIR &&
                 take(zip.get(), QString::fromUtf8(archive_entry_pathname(entry))))
@@ -52,9 +53,9 @@ PluginFiles::PluginFiles(const QString& package, const QString& installed)
         DroppedFiles::copy(package, m_folder);
     else if (Platform::GuestGround::openFile(package)->peek(2) == "PK") // else it is a manifest alone
         FolderZip::unpack(Platform::GuestGround::Found(package).path(), m_folder, 256 << 20);
-    if (!QFileInfo::exists(m_folder + "/plugin.json")) // all of it is in one folder
+    if (!OwnFiles::exists(m_folder + "/plugin.json")) // all of it is in one folder
         for (const QFileInfo& folder : QDir(m_folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
-            if (QFileInfo::exists(folder.filePath() + "/plugin.json")) m_folder = folder.filePath();
+            if (OwnFiles::exists(folder.filePath() + "/plugin.json")) m_folder = folder.filePath();
     QDirIterator all(m_folder, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
     while (all.hasNext())
         if (const QString name = all.next().mid(m_folder.size()); name != "/plugin.json") m_names << name;

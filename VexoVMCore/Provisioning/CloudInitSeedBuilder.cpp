@@ -1,6 +1,7 @@
 #include "VexoVMCore/Provisioning/CloudInitSeedBuilder.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Folded.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include "VexoVMCore/Provisioning/DiscImage.h"
@@ -113,7 +114,7 @@ QString hostNameFor(const QString& machineName) {
 
 QString CloudInitSeedBuilder::discoverHostDefaultSSHPublicKey() {
     for (const auto kind : {"ed25519"_L1, "rsa"_L1, "ecdsa"_L1}) {
-        QFile file(Platform::Files::home() + u"/.ssh/id_%1.pub"_s.arg(kind));
+        OwnFiles::File file(Platform::Files::home() + u"/.ssh/id_%1.pub"_s.arg(kind));
         if (file.open(QIODevice::ReadOnly)) return QString::fromUtf8(file.readAll()).trimmed();
     }
     return {};

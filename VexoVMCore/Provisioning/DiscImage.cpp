@@ -1,6 +1,7 @@
 #include "VexoVMCore/Provisioning/DiscImage.h"
 #include "Platform/Foundation/DebianPackages.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
@@ -27,7 +28,7 @@ QString graftPoint(const QString& place, const QString& source) {
 }
 
 QString stage(const DiscFile& entry, const QString& path) {
-    QFile file(path);
+    OwnFiles::File file(path);
     if (!file.open(QIODevice::WriteOnly) || file.write(entry.contents) != entry.contents.size() || !file.flush() ||
         (entry.isExecutable && !file.setPermissions(file.permissions() | QFileDevice::ExeOwner)))
         throw Files::Error(file);

@@ -1,16 +1,15 @@
 #include "VexoVMCore/Tor/TorControlPort.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Tor/VMTorGatewayError.h"
 #include <QDeadlineTimer>
-#include <QFile>
 #include <QNetworkProxy>
 #include <QTcpSocket>
 
 QString askTorControlPort(quint16 port, const QString& cookieFile, const QByteArray& command) {
     constexpr int patienceMs = 4000;
     const auto failure = &VMTorGatewayError::controlAuthenticationFailed;
-    QFile file(cookieFile);
-    const QByteArray cookie = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    const QByteArray cookie = OwnFiles::contents(cookieFile);
     if (cookie.isEmpty())
         throw failure(vexoText("control_auth_cookie not ready yet", "control_auth_cookie henüz hazır değil"));
 

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Tor/VMTorGatewayEngine.h"
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Tor/TorControlPort.h"
 #include "VexoVMCore/Tor/TorDnsPort.h"
@@ -105,7 +106,7 @@ QCoro::Task<QString> VMTorGatewayEngine::runToItsEnd(RunPtr run, QString program
     co_await Platform::inBackground([root = m_root, data = dataFolder(), torrcFile, torrc] {
         Files::makePrivateFolder(root);
         Files::makePrivateFolder(data);
-        Files::replace(torrcFile, torrc.toUtf8(), Files::privateFile); // bridges are secrets
+        OwnFiles::replace(torrcFile, torrc.toUtf8(), Files::privateFile); // bridges are secrets
     });
     if (run != m_run) co_return {};
 

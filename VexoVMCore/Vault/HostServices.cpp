@@ -1,5 +1,6 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Vault/VMSecurityVaultEngine.h"
 #include <QDir>
@@ -14,15 +15,14 @@ bool applyTimeMachineExclusion(const QString& bundlePath, bool excluded) {
     Platform::mustAnswer(bundlePath);
     const QString tag = tagFile(bundlePath);
     if (excluded)
-        Platform::Files::replace(tag,
-                                 tagSignature + "\n# VexoVM keeps this machine out of backups, as its settings say.\n");
-    else if (!QFileInfo(bundlePath).isDir() || (QFileInfo::exists(tag) && !QFile::remove(tag)))
+        OwnFiles::replace(tag, tagSignature + "\n# VexoVM keeps this machine out of backups, as its settings say.\n");
+    else if (!QFileInfo(bundlePath).isDir() || (OwnFiles::exists(tag) && !QFile::remove(tag)))
         throw Platform::Files::Error(tag, vexoText("The file can't be removed.", "Dosya kaldırılamıyor."));
     return isExcludedFromTimeMachine(bundlePath);
 }
 
 bool isExcludedFromTimeMachine(const QString& bundlePath) {
-    QFile tag(tagFile(bundlePath));
+    OwnFiles::File tag(tagFile(bundlePath));
     return tag.open(QIODevice::ReadOnly) && tag.read(tagSignature.size()) == tagSignature;
 }
 
@@ -53,8 +53,7 @@ HostPowerTelemetry sampleHostPowerTelemetry(const QString& powerSupplies) {
     std::optional<bool> plugged;
     for (const QFileInfo& supply : QDir(powerSupplies).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name)) {
         const auto text = [&](const char* name) {
-            QFile file(supply.filePath() + u'/' + QLatin1StringView(name));
-            return file.open(QIODevice::ReadOnly) ? file.readAll().trimmed() : QByteArray();
+            return OwnFiles::contents(supply.filePath() + u'/' + QLatin1StringView(name)).trimmed();
         };
         if (text("type") != "Battery") {
             if (const QByteArray online = text("online"); !online.isEmpty())

@@ -2,7 +2,7 @@
 #include "Platform/Virtualization/ScreenConnection.h"
 #include "Tests/Support/ScreenPeer.h"
 #include "Tests/Support/ScriptedDesktop.h"
-#include "VexoVM/Console/VMConsoleWindowView.h"
+#include "VexoVM/Console/ConsoleViews.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <QTemporaryDir>
 #include <benchmark/benchmark.h>

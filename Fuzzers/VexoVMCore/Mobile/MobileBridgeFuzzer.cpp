@@ -25,8 +25,8 @@ static VMMobileBridgeHandlers::Answer done() { co_return MobileActionResponse{.o
 
 static VMMobileBridgeHandlers handlers(const QString& staging) {
     const auto agree = [](auto...) { return done(); };
-    const auto dropFile = [staging](QUuid, QString file) {
-        Fuzzer::demand(QFileInfo(file).canonicalFilePath().section(u'/', 0, -3) == staging,
+    const auto dropFile = [staging](QUuid, std::shared_ptr<const MobileUpload> upload) {
+        Fuzzer::demand(QFileInfo(upload->file).canonicalFilePath().section(u'/', 0, -3) == staging,
                        "a drop stays in its folder");
         return done();
     };

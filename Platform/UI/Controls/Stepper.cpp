@@ -15,8 +15,8 @@ namespace UI {
 
 struct RangeNode {
     QString name;
-    double value = 0;
-    std::function<void(double)> set;
+    qint64 value = 0;
+    std::function<void(qint64)> set;
     Span span;
 };
 
@@ -34,24 +34,24 @@ public:
         connect(this, &QSlider::valueChanged, [this](int position) { jump(double(position) / maximum()); });
     }
     void show(const RangeNode& node, bool enabled, bool mirrored) {
-        const double length = node.span.to - node.span.from;
-        const double step = stepOf(node.span);
+        const auto steps = [&node](qint64 value) {
+            return int(std::lround(double(value - node.span.from) / double(node.span.step)));
+        };
         const QSignalBlocker shownNotAsked(this);
         shown = node.value;
         span = node.span;
         setLayoutDirection(mirrored ? Qt::RightToLeft : Qt::LeftToRight);
-        setRange(0, std::max(0, int(std::lround(length / step))));
-        setValue(int(std::lround((node.value - node.span.from) / step)));
+        setRange(0, std::max(0, steps(node.span.to)));
+        setValue(steps(node.value));
         callIt(this, node.name);
-        setEnabled(enabled && length > 0);
+        setEnabled(enabled && node.span.to > node.span.from);
     }
     QAccessibleInterface* makeAccessible() override;
-    double shown = 0;
+    qint64 shown = 0;
     Span span;
     void jumpTo(double value) {
-        if (span.to > span.from) jump((value - span.from) / (span.to - span.from));
+        if (span.to > span.from) jump((value - double(span.from)) / double(span.to - span.from));
     }
-    static double stepOf(const Span& span) { return span.step > 0 ? span.step : (span.to - span.from) / 100; }
 
 protected:
     void keyPressEvent(QKeyEvent* event) override {
@@ -89,7 +89,7 @@ public:
     void setCurrentValue(const QVariant& value) override { m_input.jumpTo(value.toDouble()); }
     QVariant minimumValue() const override { return m_input.span.from; }
     QVariant maximumValue() const override { return m_input.span.to; }
-    QVariant minimumStepSize() const override { return RangeInput::stepOf(m_input.span); }
+    QVariant minimumStepSize() const override { return m_input.span.step; }
 
 private:
     RangeInput& m_input;
@@ -108,17 +108,16 @@ protected:
     // From the value that holds, which may lie beside the span's steps; never further away from the span.
     void stepBy(int steps) {
         const auto& [name, value, set, span] = static_cast<const RangeNode&>(this->node());
-        const double next = value + steps * RangeInput::stepOf(span);
+        const qint64 next = value + steps * span.step;
         if (steps > 0 && value < span.to) write(std::clamp(next, span.from, span.to));
         if (steps < 0 && value > span.from) write(std::clamp(next, span.from, span.to));
     }
     void jumpTo(double fraction) {
         const Span& span = this->node().span;
-        double value = span.from + std::clamp(fraction, 0.0, 1.0) * (span.to - span.from);
-        if (span.step > 0) value = span.from + std::round((value - span.from) / span.step) * span.step;
-        write(std::min(value, span.to));
+        const double steps = std::clamp(fraction, 0.0, 1.0) * double(span.to - span.from) / double(span.step);
+        write(std::min(span.from + std::llround(steps) * span.step, span.to));
     }
-    void write(double value) {
+    void write(qint64 value) {
         const auto set = this->node().set;
         if (value != this->node().value) set(value);
     }
@@ -263,7 +262,8 @@ public:
         if (!environment().enabled) painter.setOpacity(painter.opacity() * 0.4);
         const Span& span = node().span;
         const double fraction =
-            span.to > span.from ? std::clamp((node().value - span.from) / (span.to - span.from), 0.0, 1.0) : 0;
+            span.to > span.from ? std::clamp(double(node().value - span.from) / double(span.to - span.from), 0.0, 1.0)
+                                : 0;
         const bool mirrored = environment().mirrored;
         const double radius = knob() / 2, way = frame().width() - knob();
         const QPointF centre(frame().left() + radius + way * (mirrored ? 1 - fraction : fraction),
@@ -293,37 +293,19 @@ private:
     SliderInput* m_knob = nullptr;
 };
 
-template<class N, class T> static View rangeView(const QString& name, const Binding<T>& value, const Span& span) {
+template<class N> static View rangeView(const QString& name, const Binding<qint64>& value, const Span& span) {
     return make<N>([&](N& n) {
         n.name = name;
-        n.value = double(value.value);
+        n.value = value.value;
+        n.set = value.set;
         n.span = span;
-        if (std::is_integral_v<T> && span.step <= 0) n.span.step = 1;
-        n.set = [set = value.set](double next) {
-            if constexpr (std::is_integral_v<T>)
-                set(T(std::llround(next)));
-            else
-                set(next);
-        };
     });
 }
 
-View Stepper(const QString& name, const Binding<double>& value, const Span& span) {
-    return rangeView<StepperNode>(name, value, span);
-}
-View Stepper(const QString& name, const Binding<int>& value, const Span& span) {
-    return rangeView<StepperNode>(name, value, span);
-}
 View Stepper(const QString& name, const Binding<qint64>& value, const Span& span) {
     return rangeView<StepperNode>(name, value, span);
 }
 View Slider(const QString& name, const Binding<qint64>& value, const Span& span) {
-    return rangeView<SliderNode>(name, value, span);
-}
-View Slider(const QString& name, const Binding<double>& value, const Span& span) {
-    return rangeView<SliderNode>(name, value, span);
-}
-View Slider(const QString& name, const Binding<int>& value, const Span& span) {
     return rangeView<SliderNode>(name, value, span);
 }
 

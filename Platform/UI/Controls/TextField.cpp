@@ -1,4 +1,5 @@
 #include "Platform/UI/Controls/TextField.h"
+#include "Platform/Foundation/TaskOwner.h"
 #include "Platform/UI/Controls/ControlSize.h"
 #include "Platform/UI/Controls/MenuStyle.h"
 #include "Platform/UI/Root.h"
@@ -41,8 +42,8 @@ protected:
     virtual void showValue() = 0;
     // A setter that refuses the input changes nothing, so no update comes: the field goes back by itself.
     void afterEdit() {
-        this->environment().root->afterLayout([this, alive = std::weak_ptr(m_life)] {
-            if (!alive.expired()) showValue();
+        this->environment().root->afterLayout([this, alive = m_life.token()] {
+            if (alive) showValue();
         });
     }
     // Where the caret belongs when the value replaces `shown`: before the same rest, if the value has that rest.
@@ -111,7 +112,7 @@ protected:
     }
 
 private:
-    std::shared_ptr<int> m_life = std::make_shared<int>();
+    Platform::Lifetime m_life;
 };
 
 // ------------------------------------------------------------------------------------------------ one line

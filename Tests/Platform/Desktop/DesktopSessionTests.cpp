@@ -28,7 +28,7 @@ public:
 };
 
 TEST(DesktopSession, WaitsForItsEndToBeHandled) {
-    const PrivateBus daemon(PrivateBus::Kind::session);
+    const PrivateBus daemon;
     auto bus = QDBusConnection::sessionBus();
     SessionManager manager;
     ASSERT_TRUE(

@@ -39,7 +39,7 @@ INSTANTIATE_TEST_SUITE_P(Events, HostPower, testing::Values(Event::sleep, Event:
 
 TEST_P(HostPower, WaitsUntilItWasAnswered) {
     const bool isSleep = GetParam() == Event::sleep;
-    const PrivateBus bus(PrivateBus::Kind::system);
+    const PrivateBus bus;
     auto system = QDBusConnection::systemBus();
     LoginManager manager;
     manager.what = isSleep ? QStringLiteral("sleep") : QStringLiteral("shutdown");

@@ -20,7 +20,7 @@ class Portal : public QDBusVirtualObject {
 };
 
 TEST(TextSize, FollowsTheDesktop) {
-    const PrivateBus daemon(PrivateBus::Kind::session);
+    const PrivateBus daemon;
     auto bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, QStringLiteral("portal"));
     Portal portal;
     ASSERT_TRUE(bus.registerVirtualObject(path, &portal));

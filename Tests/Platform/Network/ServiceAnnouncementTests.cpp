@@ -7,7 +7,7 @@ using Platform::ServiceAnnouncement;
 
 TEST(ServiceAnnouncement, FollowsTheDaemonAndGivesWayToANameInUse) {
     if (!runCommand("unshare", {"-nm", "true"}).ok) GTEST_SKIP() << "the daemon needs a network of its own";
-    const PrivateBus bus(PrivateBus::Kind::system);
+    const PrivateBus bus;
     const auto reaches = [](const ServiceAnnouncement& announcement, ServiceAnnouncement::State state) {
         return eventually([&] { return announcement.state() == state; });
     };

@@ -208,7 +208,7 @@ TEST(Hand, AMenuChoosesTheLineThatWasClickedOrNone) {
 
 // Qt tells a control that can't be used of no release, nor one behind a question.
 TEST(Hand, AStepperStopsWhereItCantBeUsedAnyMore) {
-    Published<int> memory{4};
+    Published<qint64> memory{4};
     Published<bool> runs{false};
     Screen screen(Component([&] { return Stepper("RAM", memory, {1, 64}).disabled(runs.get()); }));
     auto* stepper = screen.widget("RAM");

@@ -65,7 +65,7 @@ TEST(Scroll, BuildsOnlyRowsInSightAndFindsTheOthers) {
     screen.settle();
     EXPECT_EQ(screen.find("Row 4000")->frameInWindow(), place);
 
-    scroller.toEnd();
+    scroller.toRow("4998");
     screen.settle();
     ASSERT_TRUE(screen.shows("Row 4998"));
     items = numbers(10);

@@ -14,7 +14,7 @@ TEST(Strips, LeaveNoSeamsOnAnyScreen) {
         {"pressed", [](QPainter& painter) { painter.scale(0.98, 0.98); }},
         {"turned", [](QPainter& painter) { painter.rotate(10); }},
         {"clipped", [](QPainter& painter) {
-             painter.setClipPath(UI::Ellipse().path({0, 20, 100, 120}));
+             painter.setClipPath(UI::Circle().path({0, 20, 100, 120}));
          }}};
     for (const double ratio : {1.0, 1.25, 1.5, 2.0})
         for (const auto& [name, prepare] : settings) {

@@ -5,6 +5,7 @@
 #include <QAccessible>
 #include <QCoroTimer>
 #include <QLineEdit>
+#include <QMimeData>
 #include <QTextEdit>
 
 using namespace UI;
@@ -270,8 +271,7 @@ TEST(View, TakesDropsKeysAndFocus) {
                       {
                           field("name").focus(focused),
                           Text(over.get() ? "Let go" : "Drop a disk here")
-                              .onDrop([](const QMimeData& data) { return data.hasUrls(); },
-                                      [&](const QMimeData& data) { log << data.urls().first().fileName(); },
+                              .onDrop([&](const QStringList& files) { log << QFileInfo(files.first()).fileName(); },
                                       [&](bool hovers) { over = hovers; }),
                           Text("Open").onPress([&] { log << "pressed"; }),
                       })

@@ -1,41 +1,12 @@
 #pragma once
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
-#include <QCoreApplication>
-#include <QCoroTask>
-#include <QElapsedTimer>
+#include "Tests/Support/Await.h"
+#include "Tests/Support/Eventually.h"
 #include <QSocketNotifier>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
-
-// Lets the event loop run until something holds; false when it takes too long.
-inline bool waitUntil(const std::function<bool()>& holds, int seconds = 60) {
-    for (QElapsedTimer timer =
-             [] {
-                 QElapsedTimer t;
-                 t.start();
-                 return t;
-             }();
-         !holds();) {
-        if (timer.elapsed() > seconds * 1000) return false;
-        QCoreApplication::processEvents(QEventLoop::AllEvents, 10);
-        ::usleep(2000);
-    }
-    return true;
-}
-
-// What a task failed with; empty when it succeeded. (QCoro::waitFor never returns from a task that fails.)
-template<class T> QString failureOf(QCoro::Task<T> task) {
-    return QCoro::waitFor([](QCoro::Task<T> task) -> QCoro::Task<QString> {
-        try {
-            co_await task;
-        } catch (const std::exception& error) {
-            co_return QString::fromUtf8(error.what());
-        }
-        co_return QString();
-    }(std::move(task)));
-}
 
 // The person at a guest's serial console.
 class GuestConsole {
@@ -59,7 +30,7 @@ public:
         EXPECT_EQ(::write(m_input.write.get(), (line + '\n').constData(), size_t(line.size()) + 1), line.size() + 1);
     }
     bool shows(const QByteArray& part, int seconds = 60) {
-        const bool shown = waitUntil([&] { return text.contains(part); }, seconds);
+        const bool shown = eventually([&] { return text.contains(part); }, seconds);
         if (!shown) ADD_FAILURE() << "no \"" << part.constData() << "\" in: " << text.constData();
         return shown;
     }

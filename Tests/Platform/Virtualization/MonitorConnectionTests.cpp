@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/MonitorConnection.h"
+#include "Tests/Support/Await.h"
 #include <QCoroTask>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -44,7 +45,7 @@ struct MonitorConnectionTest : testing::Test {
 } // namespace
 
 TEST_F(MonitorConnectionTest, answersReachTheCommandTheyBelongTo) {
-    const auto monitor = QCoro::waitFor(MonitorConnection::open(path));
+    const auto monitor = await(MonitorConnection::open(path));
     const auto unknown = monitor->execute(QStringLiteral("no-such-command"));
     const auto status = monitor->execute(QStringLiteral("query-status"));
     const auto commands = monitor->execute(QStringLiteral("query-qmp-schema")); // far more than one read
@@ -54,7 +55,7 @@ TEST_F(MonitorConnectionTest, answersReachTheCommandTheyBelongTo) {
 }
 
 TEST_F(MonitorConnectionTest, descriptorsArrive) {
-    const auto monitor = QCoro::waitFor(MonitorConnection::open(path));
+    const auto monitor = await(MonitorConnection::open(path));
     QTemporaryFile file;
     ASSERT_TRUE(file.open());
     const auto passed = monitor->passDescriptor(QStringLiteral("state"), file.handle());
@@ -66,7 +67,7 @@ TEST_F(MonitorConnectionTest, descriptorsArrive) {
 }
 
 TEST_F(MonitorConnectionTest, everyCommandEndsOnceWhenTheProcessDies) {
-    const auto monitor = QCoro::waitFor(MonitorConnection::open(path));
+    const auto monitor = await(MonitorConnection::open(path));
     int closed = 0;
     QStringList events;
     monitor->onClose = [&] { ++closed; };
@@ -83,7 +84,7 @@ TEST_F(MonitorConnectionTest, everyCommandEndsOnceWhenTheProcessDies) {
 }
 
 TEST_F(MonitorConnectionTest, eventsArriveAndTheirCallbackMayDropTheConnection) {
-    auto monitor = QCoro::waitFor(MonitorConnection::open(path));
+    auto monitor = await(MonitorConnection::open(path));
     QString seen;
     monitor->onEvent = [&](const QString& event, const QJsonObject&) {
         seen = event;

@@ -70,7 +70,7 @@ TEST_F(RunningMachines, answerTypedLines) {
 
 TEST_F(RunningMachines, areReachedByTheirOwnAddresses) {
     QString leases;
-    waitUntil(
+    eventually(
         [&] {
             QFile file(GuestNetwork::leasesFile());
             if (file.open(QFile::ReadOnly)) leases = QString::fromUtf8(file.readAll());
@@ -113,7 +113,7 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
     const auto moveTo = [&](const QByteArray& address) {
         known.clear();
         second->console.run("ip address flush dev eth0; ip address add " + address + "/24 dev eth0");
-        return waitUntil([&] {
+        return eventually([&] {
             second->console.run("nc " + address.left(address.lastIndexOf('.')) + ".1 1 </dev/null");
             return !known.isEmpty();
         });
@@ -131,7 +131,7 @@ TEST_F(RunningMachines, areFollowedToAnotherAddressEvenWhenItIsTaken) {
     // The address of a bridged machine, which gets what is meant for it all the same.
     ASSERT_TRUE(moveTo("10.77.0.5"));
     EXPECT_TRUE(known.startsWith("192.168.64.")) << known.toStdString();
-    const auto bridged = QCoro::waitFor(GuestNetwork::reach(QUuid::createUuid(), u"10.77.0.5"_s, 22));
+    const auto bridged = await(GuestNetwork::reach(QUuid::createUuid(), u"10.77.0.5"_s, 22));
     EXPECT_EQ(bridged, (GuestNetwork::Endpoint{u"10.77.0.5"_s, 22}));
     second->machine->onAddress = nullptr;
 }
@@ -151,13 +151,13 @@ TEST(GuestNetwork, aBridgedGuestCannotTakeThisHostsAddress) {
 }
 
 TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
-    const auto display = QCoro::waitFor(first->machine->openDisplay());
-    EXPECT_TRUE(waitUntil([&] { return display->size() == QSize(800, 600); }, 5));
+    const auto display = await(first->machine->openDisplay());
+    EXPECT_TRUE(eventually([&] { return display->size() == QSize(800, 600); }, 5));
     QRegion damage;
     display->onDamage = [&](const QRegion& region) { damage += region; };
     first->console.run("printf '\\033[2J\\033[H\\033[47m\\033[J' >/dev/tty1"); // a light screen
     const auto colour = [&](QPoint place) { return QColor(display->copy().pixel(place)).lightness(); };
-    EXPECT_TRUE(waitUntil([&] { return colour({790, 590}) > 100; }, 5));
+    EXPECT_TRUE(eventually([&] { return colour({790, 590}) > 100; }, 5));
     EXPECT_TRUE(damage.contains(QPoint(790, 590)));
     display->draw(
         [](const QImage& picture) { EXPECT_EQ(qAlpha(*reinterpret_cast<const QRgb*>(picture.bits())), 255); });
@@ -169,7 +169,7 @@ TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
     EXPECT_TRUE(first->console.shows("typed VM", 5));
     first->console.type("head -c 3 /dev/input/mouse0 >/dev/null && echo mo''ved");
     int x = 0;
-    EXPECT_TRUE(waitUntil(
+    EXPECT_TRUE(eventually(
         [&] {
             display->pointer({x = (x + 10) % 800, 300}, Qt::NoButton);
             return first->console.text.contains("moved");
@@ -201,10 +201,10 @@ TEST_F(RunningMachines, shareTheirClipboardBothWays) {
 
     agentSays(offer, {utf8});
     agentSays(data, {utf8}, "çay\nkahve");
-    EXPECT_TRUE(waitUntil([&] { return copied == u"çay\nkahve"_s; })) << copied.toStdString();
+    EXPECT_TRUE(eventually([&] { return copied == u"çay\nkahve"_s; })) << copied.toStdString();
 
     first->machine->setClipboard(u"from the host"_s);
-    EXPECT_TRUE(waitUntil([&] {
+    EXPECT_TRUE(eventually([&] {
         agentSays(request, {utf8});
         return first->console.run("cat /tmp/pasted").contains("from the host");
     }));
@@ -216,7 +216,7 @@ TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
     image.write("a stick's first words");
     image.resize(1 << 20);
     image.flush();
-    const QString name = QCoro::waitFor(first->machine->attachImage({.source = image.fileName()}));
+    const QString name = await(first->machine->attachImage({.source = image.fileName()}));
     EXPECT_EQ(first->console.run("until [ -e /dev/sda ]; do :; done; head -c 21 /dev/sda"), "a stick's first words");
     EXPECT_EQ(failureOf(first->machine->detachImage(name)), QString());
     EXPECT_EQ(first->console.run("sleep 1; ls /dev/sda 2>/dev/null"), "");
@@ -234,7 +234,7 @@ TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
     GuestGround::set({});
 
     EXPECT_EQ(failureOf(first->machine->setMemoryTarget(256 << 20)), QString());
-    EXPECT_TRUE(waitUntil(
+    EXPECT_TRUE(eventually(
         [&] {
             return first->console.run("sed -n 's/MemFree: *\\([0-9]*\\) kB/\\1/p' /proc/meminfo").toInt() < 200 << 10;
         },
@@ -266,7 +266,7 @@ TEST(SavedMachine, goesOnWhereItWas) {
         EXPECT_NE(failureOf(machine.saveState(state)), QString());
         EXPECT_EQ(machine.state(), VirtualMachine::State::paused);
         console.type("echo aw''ake");
-        EXPECT_FALSE(waitUntil([&] { return console.text.contains("awake"); }, 2));
+        EXPECT_FALSE(eventually([&] { return console.text.contains("awake"); }, 2));
         ASSERT_EQ(failureOf(machine.resume()), QString());
         EXPECT_TRUE(console.shows("awake"));
         QDir(state).removeRecursively();
@@ -309,14 +309,14 @@ TEST(SavedMachine, goesOnWhereItWas) {
         twin.onAddress = [&](const QString& now) { known = now; };
         ASSERT_EQ(failureOf(twin.restoreState(state)), QString());
         ASSERT_EQ(failureOf(twin.resume()), QString());
-        ASSERT_TRUE(waitUntil([&] { return !known.isEmpty(); }));
+        ASSERT_TRUE(eventually([&] { return !known.isEmpty(); }));
         EXPECT_NE(known.toUtf8(), address);
         EXPECT_TRUE(pageOf(twin).endsWith("Tiny guest at " + address + "\n"));
     }
     std::optional<QString> error = u"not stopped"_s;
     machine.onStop = [&](std::optional<QString> reason) { error = reason; };
     console.type("poweroff -f");
-    EXPECT_TRUE(waitUntil([&] { return !error; }));
+    EXPECT_TRUE(eventually([&] { return !error; }));
     EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
 }
 
@@ -482,7 +482,7 @@ TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
         const auto display = await(machine.openDisplay());
         display->requestSize(window); // as a console window does
         ASSERT_TRUE(console.shows("Ready at"));
-        ASSERT_TRUE(waitUntil([&] { return display->size() == window; }));
+        ASSERT_TRUE(eventually([&] { return display->size() == window; }));
         QFile::rename(folder.filePath(u"installer"_s), folder.filePath(u"moved"_s));
         ASSERT_EQ(failureOf(machine.saveState(state)).toStdString(), "");
         ASSERT_EQ(failureOf(machine.stop()), QString());
@@ -497,7 +497,7 @@ TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
 
     const auto display = await(machine.openDisplay());
     console.run("printf '\\033[2J\\033[H\\033[47m\\033[J' >/dev/tty1"); // a light screen
-    EXPECT_TRUE(waitUntil(
+    EXPECT_TRUE(eventually(
         [&] { return display->size() == window && QColor(display->copy().pixel(805, 520)).lightness() > 100; }, 20))
         << display->size().width() << " x " << display->size().height();
 }
@@ -564,7 +564,7 @@ TEST(KilledApplication, DISABLED_ownsAMachine) {
     ASSERT_EQ(failureOf(machine.start()), QString());
     puts("owns a machine");
     fflush(stdout);
-    waitUntil([] { return false; });
+    eventually([] { return false; });
 }
 
 TEST(KilledApplication, takesItsMachinesAlong) {
@@ -585,7 +585,7 @@ TEST(KilledApplication, takesItsMachinesAlong) {
     ASSERT_EQ(running.size(), 1);
     ::kill(pid_t(application.processId()), SIGKILL);
     application.waitForFinished();
-    EXPECT_TRUE(waitUntil(
+    EXPECT_TRUE(eventually(
         [&] {
             return !QFile::exists(u"/proc/%1/exe"_s.arg(running[0])) ||
                    QFile::symLinkTarget(u"/proc/%1/exe"_s.arg(running[0])).isEmpty();
@@ -629,7 +629,7 @@ TEST(EquippedMachine, starts) {
         EXPECT_EQ(failureOf(running.pause()).toStdString(), "");
         EXPECT_EQ(failureOf(running.resume()).toStdString(), "");
         for (const MachineDisk& disk : {MachineDisk{.source = image}, {.source = folder.path(), .isFolder = true}}) {
-            const QString name = QCoro::waitFor(running.attachImage(disk));
+            const QString name = await(running.attachImage(disk));
             EXPECT_EQ(failureOf(running.detachImage(name)).toStdString(), "");
         }
         EXPECT_EQ(failureOf(running.stop()).toStdString(), "");
@@ -645,12 +645,12 @@ TEST(EquippedMachine, mayBeStoppedAtAnyMomentAndStartedAgain) {
         auto start = machine.start();
         QElapsedTimer timer;
         timer.start();
-        waitUntil([&] { return timer.elapsed() >= delay; });
+        eventually([&] { return timer.elapsed() >= delay; });
         EXPECT_EQ(failureOf(machine.stop()), QString());
         EXPECT_EQ(machine.state(), VirtualMachine::State::stopped);
     }
     ASSERT_EQ(failureOf(machine.start()), QString());
-    waitUntil([] { return false; }, 1);
+    eventually([] { return false; }, 1);
     EXPECT_EQ(machine.state(), VirtualMachine::State::running);
     EXPECT_EQ(stops, 0);
 }

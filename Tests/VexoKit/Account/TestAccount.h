@@ -27,8 +27,3 @@ struct TestAccount : testing::Test {
         return eventually([&] { return !*store.isSigningIn; });
     }
 };
-
-// The text of what the task throws.
-template<class T> QString failureOf(QCoro::Task<T> task) {
-    return await(Platform::Failure::of(std::move(task))).text();
-}

@@ -85,15 +85,16 @@ TEST_F(VexoAppLoggerTest, DamageCostsNoMoreThanItself) {
 
 TEST_F(VexoAppLoggerTest, FullFilesMoveUpAndTheOldestGoes) {
     options.maxFileBytes = 100;
-    options.maxRotatedFiles = 2;
+    options.maxRotatedFiles = 3;
     VexoAppLogger logger(QStringLiteral("a"), options);
     EXPECT_EQ(logger.maxFileBytes, 4096);
     const auto rotated = [&](int n) { return Files::read(logger.currentFile + u'.' + QString::number(n)); };
-    for (const char name : {'a', 'b', 'c', 'd'}) logger.info(QString(5000, QLatin1Char(name)), {});
+    for (const char name : {'a', 'b', 'c', 'd', 'e'}) logger.info(QString(5000, QLatin1Char(name)), {});
     EXPECT_EQ(logger.recentEntries(9).size(), 1);
-    EXPECT_TRUE(rotated(1).contains("ccc"));
-    EXPECT_TRUE(rotated(2).contains("bbb"));
-    EXPECT_FALSE(QFile::exists(logger.currentFile + ".3"));
+    EXPECT_TRUE(rotated(1).contains("ddd"));
+    EXPECT_TRUE(rotated(2).contains("ccc"));
+    EXPECT_TRUE(rotated(3).contains("bbb"));
+    EXPECT_FALSE(QFile::exists(logger.currentFile + ".4"));
 }
 
 TEST_F(VexoAppLoggerTest, ThreadsLoseAndMixNothing) {

@@ -1,5 +1,6 @@
 #include "Platform/Foundation/DistributedNotifications.h"
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include "VexoKit/Suite/VexoSuiteCommandBus.h"
 #include <QCoroTask>
@@ -93,7 +94,7 @@ TEST_F(VexoSuiteCommandBusTest, ListenersGetWhatWaitsAndWhatComes) {
 // Commands for an application that doesn't run on the developer's own desktop.
 TEST_F(VexoSuiteCommandBusTest, WhatReachesNobodyIsSaidSo) {
     const auto run = [&](Kind kind, const VexoSuiteCommandOptions& options = {}) {
-        return QCoro::waitFor(bus.execute(kind, App::vexoTerminal, App::vexoNotes, options));
+        return await(bus.execute(kind, App::vexoTerminal, App::vexoNotes, options));
     };
     auto result = run(Kind::notesCreate, {.targetPID = 1});
     EXPECT_EQ(std::pair(result.exitCode, result.summary), std::pair(2, QString("Invalid target process ID.")));
@@ -109,7 +110,7 @@ TEST_F(VexoSuiteCommandBusTest, WhatReachesNobodyIsSaidSo) {
 TEST_F(VexoSuiteCommandBusTest, ToolsWorkInsteadOfWindows) {
     install("vexovm", "echo \"$#\" \"$@\"; exit 3");
     const auto run = [&](const VexoSuiteCommandOptions& options) {
-        return QCoro::waitFor(bus.execute(Kind::vmStartMachine, App::vexoTerminal, App::vexoVM, options));
+        return await(bus.execute(Kind::vmStartMachine, App::vexoTerminal, App::vexoVM, options));
     };
     const auto result = run({.targetName = " my vm "});
     EXPECT_EQ(result.stdout, "3 start my vm --headless");
@@ -125,8 +126,8 @@ TEST_F(VexoSuiteCommandBusTest, ToolsWorkInsteadOfWindows) {
 
 TEST_F(VexoSuiteCommandBusTest, AnApplicationThatMustStartFindsItsCommand) {
     install("VexoNotes", "touch '" + bin.toUtf8() + "started'\"$1\"");
-    const auto result = QCoro::waitFor(bus.execute(Kind::notesOpen, App::vexoTerminal, App::vexoNotes,
-                                                   {.targetName = "a", .launchIfNeeded = true, .bringToFront = true}));
+    const auto result = await(bus.execute(Kind::notesOpen, App::vexoTerminal, App::vexoNotes,
+                                          {.targetName = "a", .launchIfNeeded = true, .bringToFront = true}));
     EXPECT_EQ(result.transport, Transport{Transport::guiLaunch});
     EXPECT_EQ(result.summary, "Dispatched notesOpen to VexoNotes.");
     EXPECT_EQ(bus.peekPendingCommand(App::vexoNotes, QDateTime::currentDateTimeUtc(), 25)->targetName, "a");

@@ -16,9 +16,9 @@ namespace {
 
 struct State {
     Published<bool> retina{true}, sound{false}, locked{true}, open{true};
-    Published<int> memory{12};
+    Published<qint64> memory{12};
     Published<qint64> cores{6};
-    Published<double> disk{96};
+    Published<qint64> disk{96};
     Published<QString> name{"debian-12"}, notes{"ssh vexo@192.168.64.3"}, secret{"hunter22"}, search;
     Published<QString> system{"linux"}, tab{"compute"};
 };
@@ -82,10 +82,10 @@ View numbers(State& s) {
                            Stepper(memory, s.memory, {4, 64, 4})}),
                   Slider(memory, s.memory, {4, 64, 4}),
                   Row(10, {Text(disk).font(TextStyle::Caption), Slider(disk, s.disk, {8, 512}).with(ControlSize::Small),
-                           Text(QString("%1 GB").arg(int(s.disk.get()))).font(TextStyle::Caption).monospacedDigits(),
+                           Text(QString("%1 GB").arg(s.disk.get())).font(TextStyle::Caption).monospacedDigits(),
                            Stepper(disk, s.disk, {8, 512, 8}).with(ControlSize::Small)}),
                   Row(10, {Spinner(), Spinner().with(ControlSize::Small), Spinner().with(ControlSize::Mini),
-                           ProgressBar(s.disk.get() / 512)}),
+                           ProgressBar(double(s.disk.get()) / 512)}),
                   ProgressBar(0.62).tint(warning)});
 }
 

@@ -14,13 +14,8 @@ using namespace Qt::StringLiterals;
 namespace {
 
 void useTinyGuest(VMStore::PersistedState& state) {
-    const TinyGuest& guest = TinyGuest::arm64();
     VMMachineSpec& machine = state.machines.first();
-    machine.bootMode = VMBootMode::directLinuxKernel;
-    machine.linuxKernelPath = guest.kernel;
-    machine.linuxInitrdPath = guest.initialRAMDisk;
-    machine.linuxKernelCmdline = guest.commandLine;
-    machine.memoryGB = machine.cpuCount = 1;
+    TinyGuest::arm64().install(machine);
     machine.enableAudio = false;
 }
 

@@ -180,20 +180,11 @@ TEST(Drives, WhoWantsSomethingOfOneThatNeverAnswersHearsThatWhileTheWindowsLive)
     drive.reset(); // whoever still waits for it can end
 }
 
-static void useTinyGuest(VMMachineSpec& machine) {
-    const TinyGuest& guest = TinyGuest::arm64();
-    machine.bootMode = VMBootMode::directLinuxKernel;
-    machine.linuxKernelPath = guest.kernel;
-    machine.linuxInitrdPath = guest.initialRAMDisk;
-    machine.linuxKernelCmdline = guest.commandLine;
-    machine.memoryGB = machine.cpuCount = 1;
-}
-
 TEST(Drives, ASharedFolderThatNeverAnswersHoldsUpNoOtherMachine) {
     std::optional<SilentDrive> drive(std::in_place);
     if (!*drive) GTEST_SKIP() << "only root can mount one";
     TestStudio studio({"here", "there"}, [&](VMStore::PersistedState& state) {
-        useTinyGuest(state.machines[0]);
+        TinyGuest::arm64().install(state.machines[0]);
         state.machines[1].sharedFolders = {{.hostPath = drive->path()}}; // which doesn't even run
     });
     EXPECT_TRUE(studio.request(studio->startMachine(studio.id(), {.headless = true}))) << qPrintable(studio.error());
@@ -207,7 +198,7 @@ TEST(Drives, ADiscThatNeverAnswersCostsOnlyTheDisc) {
     if (!*drive) GTEST_SKIP() << "only root can mount one";
     TestStudio studio({"hibernated", "other"}, [&](VMStore::PersistedState& state) {
         Platform::Files::replace(state.machines[0].savedStatePath(), "memory");
-        useTinyGuest(state.machines[1]);
+        TinyGuest::arm64().install(state.machines[1]);
         state.machines[1].isoInstallerPath = drive->path() + "/debian.iso";
     });
     EXPECT_TRUE(eventually([&] { return studio->status(studio.id()).state == VMRunState::hibernated; }, 20));
@@ -220,7 +211,7 @@ TEST(Drives, ADiscThatNeverAnswersCostsOnlyTheDisc) {
 // As drives on USB do after a login.
 TEST(Drives, AMarkedMachineStartsOnceItsDriveIsThere) {
     TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
-        useTinyGuest(state.machines[0]);
+        TinyGuest::arm64().install(state.machines[0]);
         state.machines[0].autoStartOnAppLaunch = state.machines[0].headlessByDefault = true;
         ASSERT_TRUE(QDir().rename(state.machines[0].bundlePath, state.machines[0].bundlePath + "-away"));
     });
@@ -273,7 +264,8 @@ TEST(Drives, AChangeThatCantBeSavedIsNotKeptSecret) {
 
 TEST(Drives, BesideADamagedInventoryOnlyWhatNeverWasWholeIsSwept) {
     TestStudio studio({"web"});
-    const QString root = studio->settings->vmStorageRootPath, half = root + '/' + Unrecorded::unfinishedName().left(20) + "0123abcd1-abcdef",
+    const QString root = studio->settings->vmStorageRootPath,
+                  half = root + '/' + Unrecorded::unfinishedName().left(20) + "0123abcd1-abcdef",
                   unnamed = root + "/db-123456.vexovm";
     studio.studio.reset();
     Platform::blockingPool().waitForDone(); // its own sweep, which knew of no damage

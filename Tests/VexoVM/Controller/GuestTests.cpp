@@ -7,13 +7,8 @@
 namespace {
 
 void makeTiny(VMMachineSpec& machine) {
-    const TinyGuest& guest = TinyGuest::arm64();
-    machine.memoryGB = machine.cpuCount = 1;
     machine.headlessByDefault = true;
-    machine.bootMode = VMBootMode::directLinuxKernel;
-    machine.linuxKernelPath = guest.kernel;
-    machine.linuxInitrdPath = guest.initialRAMDisk;
-    machine.linuxKernelCmdline = guest.commandLine;
+    TinyGuest::arm64().install(machine);
 }
 
 TEST(Guest, IsNotSaidToBeHibernatedWhenItIsNot) {

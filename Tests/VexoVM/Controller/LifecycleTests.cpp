@@ -44,11 +44,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     request.headlessByDefault = true;
     const QUuid id = studio.request(studio->createMachine(request, {})).value().created;
     studio->updateMachine(id, [](VMMachineSpec& machine) {
-        const TinyGuest& guest = TinyGuest::arm64();
-        machine.bootMode = VMBootMode::directLinuxKernel;
-        machine.linuxKernelPath = guest.kernel;
-        machine.linuxInitrdPath = guest.initialRAMDisk;
-        machine.linuxKernelCmdline = guest.commandLine;
+        TinyGuest::arm64().install(machine);
         write(machine.diskImagePath(), "first");
     });
     const auto state = [&] { return studio->status(id).state; };

@@ -44,12 +44,7 @@ const Request others[] = {
 struct OverlappingRequests : testing::Test {
     TestStudio studio{{"tiny"}, [](auto& state) {
                           VMMachineSpec& machine = state.machines[0];
-                          const TinyGuest& guest = TinyGuest::arm64();
-                          machine.memoryGB = machine.cpuCount = 1;
-                          machine.bootMode = VMBootMode::directLinuxKernel;
-                          machine.linuxKernelPath = guest.kernel;
-                          machine.linuxInitrdPath = guest.initialRAMDisk;
-                          machine.linuxKernelCmdline = guest.commandLine;
+                          TinyGuest::arm64().install(machine);
                           machine.autoExpandDisk = false;
                       }};
     const QUuid id = studio.id();

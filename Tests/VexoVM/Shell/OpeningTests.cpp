@@ -82,12 +82,7 @@ TEST(Opening, AScriptHearsWhatItsMachineLacks) {
     QDir(folder).removeRecursively();
     TestApplication application({"tiny"}, [&](auto& state) {
         VMMachineSpec& machine = state.machines[0];
-        const TinyGuest& guest = TinyGuest::arm64();
-        machine.memoryGB = machine.cpuCount = 1;
-        machine.bootMode = VMBootMode::directLinuxKernel;
-        machine.linuxKernelPath = guest.kernel;
-        machine.linuxInitrdPath = guest.initialRAMDisk;
-        machine.linuxKernelCmdline = guest.commandLine;
+        TinyGuest::arm64().install(machine);
         machine.networkMode = VMNetworkMode::bridged;
         machine.bridgedInterfaceID = "br-nowhere";
         machine.portForwards = {{.id = QUuid::createUuid(), .hostPort = other.serverPort(), .guestPort = 22}};

@@ -6,19 +6,11 @@
 
 // The whole application, on folders of its own and on a desktop that follows a script.
 struct TestApplication : TestStudio {
-    explicit TestApplication(const QStringList& names = {},
-                             const std::function<void(VMStore::PersistedState&)>& edit = {})
-        : TestStudio(names, edit) {
-        studio.reset(); // the application makes its own
-        app = std::make_unique<VexoVMAppDelegate>(store, desktop);
-    }
+    explicit TestApplication(const QStringList& names = {}, const Edit& edit = {})
+        : TestStudio(names, edit, WithoutStudio())
+        , app(std::make_unique<VexoVMAppDelegate>(store, desktop)) {}
     ~TestApplication() { QCoreApplication::processEvents(); }
-    VMStudioViewModel& model() const { return app->viewModel(); }
-    void report(VMRunState state, int i = 0) const {
-        model().runtimeController.onStatusChange((*model().machines)[i].id, {.state = state});
-    }
-    QString status() const { return latest(model(), false).text; }
-    QString error() const { return latest(model(), true).text; }
+    VMStudioViewModel& model() const override { return app->viewModel(); }
     void quit(Asker by = Asker::person) const {
         const auto asked = desktop.alerts.size();
         Platform::spawn(app->quit(by));

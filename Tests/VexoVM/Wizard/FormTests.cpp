@@ -19,8 +19,9 @@ static HostVirtualizationCapabilities hostOf(qint64 processors, qint64 fastCores
 }
 
 struct CreationForm : testing::Test {
-    VMCreationFormState form;
     const HostVirtualizationCapabilities host = hostOf(10, 8, 16);
+    Platform::Published<HostVirtualizationCapabilities> here{host};
+    VMCreationFormState form{here};
     const HostVirtualizationCapabilities pc = [this] {
         auto pc = host;
         pc.isAppleSilicon = false;
@@ -67,8 +68,9 @@ TEST_F(CreationForm, QuickPicksStayWithinTheHost) {
 }
 
 TEST_F(CreationForm, ATemplateIsCutToTheHostButForItsDisk) {
+    here = hostOf(8, 0, 8);
     form.applyTemplate({.guestOS = windows, .recommendedCPU = 8, .recommendedRAMGB = 16, .recommendedDiskGB = 500},
-                       hostOf(8, 0, 8), false);
+                       false);
     const auto request = form.requestedMachine();
     EXPECT_EQ((VMMachineSizes{request.cpuCount, request.memoryGB, request.diskSizeGB}), (VMMachineSizes{6, 6, 500}));
     EXPECT_EQ(request.maxAutoExpandDiskGB, 500);
@@ -78,12 +80,12 @@ TEST_F(CreationForm, ATemplateIsCutToTheHostButForItsDisk) {
 }
 
 TEST_F(CreationForm, ATypedNameSurvivesAnotherSystemAndATemplatesNameDoesNot) {
-    form.selectGuestOS(bsd, host);
-    form.selectGuestOS(windows, host);
+    form.selectGuestOS(bsd);
+    form.selectGuestOS(windows);
     EXPECT_EQ(*form.name, "Windows 11 ARM64");
     form.name = " build box ";
-    form.selectGuestOS(linux, host);
-    form.selectArchitecture(x86_64QEMU, host);
+    form.selectGuestOS(linux);
+    form.selectArchitecture(x86_64QEMU);
     EXPECT_EQ(form.effectiveName(), "build box");
     EXPECT_EQ(*form.selectedTemplateID, "ubuntu-2404-amd64");
 }
@@ -98,24 +100,26 @@ TEST_F(CreationForm, EverySystemBeginsWithTheHostsOwnProcessorWhereItCan) {
                 {android, "bliss-os-14-amd64", "bliss-os-14-amd64"},
                 {other, "home-assistant-arm64", "haiku-amd64"}};
     for (const auto& row : rows) {
-        form.selectGuestOS(row.os, host);
+        here = host;
+        form.selectGuestOS(row.os);
         EXPECT_EQ(*form.selectedTemplateID, row.onARM64);
-        form.selectGuestOS(row.os, pc);
+        here = pc;
+        form.selectGuestOS(row.os);
         EXPECT_EQ(*form.selectedTemplateID, row.onPC);
     }
-    form.selectGuestOS(windows, pc);
+    form.selectGuestOS(windows);
     EXPECT_EQ(form.requestedMachine().storageBus, VMStorageBusType::sata) << "which Setup knows";
-    form.attachInstallerPath("plain-debian.iso", pc);
+    form.attachInstallerPath("plain-debian.iso");
     EXPECT_EQ(form.requestedMachine().tags, (QStringList{"linux", "x86_64"}));
 }
 
 TEST_F(CreationForm, AnImageForAnotherProcessorLeavesWhatAPersonChose) {
-    form.selectGuestOS(linux, host);
+    form.selectGuestOS(linux);
     form.chooseMemoryGB(7);
     form.diskIOProfile = VMDiskIOProfile::turbo;
     form.sshUser = "ada";
     form.togglePortPreset("HTTP Web");
-    form.attachInstallerPath("Win10_22H2_x64.iso", host);
+    form.attachInstallerPath("Win10_22H2_x64.iso");
     const auto request = form.requestedMachine();
     EXPECT_EQ(request.tags, (QStringList{"windows", "x86_64"}));
     EXPECT_EQ(request.memoryGB, 7);
@@ -123,16 +127,16 @@ TEST_F(CreationForm, AnImageForAnotherProcessorLeavesWhatAPersonChose) {
     EXPECT_EQ(request.sshUsername, "ada");
     EXPECT_EQ(*form.selectedPortPresets, (QSet<QString>{"Windows RDP", "HTTP Web"}));
 
-    VMCreationFormState untouched;
-    untouched.selectGuestOS(linux, host);
-    untouched.attachInstallerPath("Win10_22H2_x64.iso", host);
+    VMCreationFormState untouched(here);
+    untouched.selectGuestOS(linux);
+    untouched.attachInstallerPath("Win10_22H2_x64.iso");
     EXPECT_EQ(untouched.requestedMachine().memoryGB, 6);
     EXPECT_EQ(*untouched.sshUser, "Administrator");
 
-    VMCreationFormState tiered;
-    tiered.selectGuestOS(linux, host);
-    tiered.applyWorkloadTier(VMWorkloadTier::pro, host);
-    tiered.attachInstallerPath("debian-13-generic-amd64.qcow2", host);
+    VMCreationFormState tiered(here);
+    tiered.selectGuestOS(linux);
+    tiered.applyWorkloadTier(VMWorkloadTier::pro);
+    tiered.attachInstallerPath("debian-13-generic-amd64.qcow2");
     EXPECT_EQ(tiered.requestedMachine().memoryGB, 8);
     EXPECT_EQ(*tiered.selectedWorkloadTier, VMWorkloadTier::pro);
 }
@@ -146,22 +150,20 @@ TEST_F(CreationForm, SizesOfOneSystemDontGoToAnother) {
         {[](auto&) {}, {4, 6, 64}},
         {[](auto& form) { form.chooseMemoryGB(8); }, {4, 8, 64}},
         {[](auto& form) { form.chooseCPUCount(6); }, {6, 6, 64}},
-        {[this](auto& form) { form.applyWorkloadTier(VMWorkloadTier::micro, host); }, {4, 6, 64}},
-        {[this](auto& form) { form.applyWorkloadTier(VMWorkloadTier::balanced, host); },
-         {4, 6, 64},
-         VMWorkloadTier::balanced},
-        {[this](auto& form) {
-             form.applyWorkloadTier(VMWorkloadTier::micro, host);
-             form.attachInstallerPath("debian-13-amd64.iso", host);
+        {[](auto& form) { form.applyWorkloadTier(VMWorkloadTier::micro); }, {4, 6, 64}},
+        {[](auto& form) { form.applyWorkloadTier(VMWorkloadTier::balanced); }, {4, 6, 64}, VMWorkloadTier::balanced},
+        {[](auto& form) {
+             form.applyWorkloadTier(VMWorkloadTier::micro);
+             form.attachInstallerPath("debian-13-amd64.iso");
              form.chooseMemoryGB(5);
          },
          {4, 5, 64}},
     };
     for (const auto& row : rows) {
-        VMCreationFormState form;
-        form.selectGuestOS(linux, host);
+        VMCreationFormState form(here);
+        form.selectGuestOS(linux);
         row.choose(form);
-        form.attachInstallerPath("Win11_24H2_x64.iso", host);
+        form.attachInstallerPath("Win11_24H2_x64.iso");
         const VMMachineSizes sizes{*form.cpuCount, *form.memoryGB, *form.diskSizeGB};
         EXPECT_EQ(sizes, row.sizes) << &row - rows;
         EXPECT_EQ(*form.selectedWorkloadTier, row.tier) << &row - rows;
@@ -188,9 +190,9 @@ TEST_F(CreationForm, AnImagesNameDecidesSystemArchitectureAndUse) {
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.file.toStdString());
-        VMCreationFormState form;
+        VMCreationFormState form(here);
         const QString path = "/raw/windows-amd64/" + row.file; // folders say nothing
-        form.attachInstallerPath(path, host);
+        form.attachInstallerPath(path);
         const auto request = form.requestedMachine();
         EXPECT_EQ(request.tags, row.tags);
         EXPECT_EQ(row.isImported ? form.bootDiskImportPath() : request.isoInstallerPath, path);
@@ -211,55 +213,57 @@ TEST_F(CreationForm, AnImageGoesByItsOwnSystemUnlessAPersonTypedOtherwise) {
         {"Win11_24H2_English_x64.iso", {"Windows 11", "Administrator"}},
         {"FD13LIVE.iso", {"FreeDOS", "root"}}};
     for (const auto& [image, nameAndLogin] : inTurn) {
-        form.attachInstallerPath(image, host);
+        form.attachInstallerPath(image);
         EXPECT_EQ((QStringList{form.effectiveName(), *form.sshUser}), nameAndLogin) << image;
     }
     form.name = "mine";
     form.sshUser = "ada";
-    form.attachInstallerPath("debian-13-generic-arm64.qcow2", host);
+    form.attachInstallerPath("debian-13-generic-arm64.qcow2");
     EXPECT_EQ((QStringList{form.effectiveName(), *form.sshUser, *form.distroLabel}),
               (QStringList{"mine", "ada", "Debian"}));
 }
 
 TEST_F(CreationForm, AnImageThatTellsNoSystemGivesTheMachineItsName) {
-    form.attachInstallerPath("/moved/Work Server.vmdk", host);
+    form.attachInstallerPath("/moved/Work Server.vmdk");
     EXPECT_EQ(form.effectiveName(), "Work Server");
     EXPECT_FALSE(form.distroLabel->contains("Ubuntu"));
-    form.imageIsFor(x86_64QEMU, VMBootMode::efi, host);
-    form.selectGuestOS(windows, host);
+    form.imageIsFor(x86_64QEMU, VMBootMode::efi);
+    form.selectGuestOS(windows);
     EXPECT_EQ(form.effectiveName(), "Work Server");
-    form.attachInstallerPath("Accounts x64.vdi", host);
+    form.attachInstallerPath("Accounts x64.vdi");
     EXPECT_EQ(form.effectiveName(), "Accounts x64");
-    form.attachInstallerPath("debian-13-generic-amd64.qcow2", host);
+    form.attachInstallerPath("debian-13-generic-amd64.qcow2");
     EXPECT_TRUE(form.effectiveName().startsWith("Debian")) << qPrintable(form.effectiveName());
 
-    form.applyTemplate(*VMTemplateCatalog::find(u"debian-13-arm64"), host, true);
-    form.attachInstallerPath("netinst.iso", host);
+    form.applyTemplate(*VMTemplateCatalog::find(u"debian-13-arm64"), true);
+    form.attachInstallerPath("netinst.iso");
     EXPECT_EQ(form.effectiveName(), "Debian 13 ARM64") << "its installer, as far as anybody knows";
 }
 
 TEST_F(CreationForm, AnImagesBootLoadersDecideTheFirmwareWhateverIsChosenLater) {
+    here = pc;
     const auto choices = {
-        std::function([&] { form.selectGuestOS(windows, pc); }),
-        std::function([&] { form.applyTemplate(*VMTemplateCatalog::find(u"kali-amd64"), pc, true); }),
-        std::function([&] { form.selectArchitecture(x86_64QEMU, pc); }),
+        std::function([&] { form.selectGuestOS(windows); }),
+        std::function([&] { form.applyTemplate(*VMTemplateCatalog::find(u"kali-amd64"), true); }),
+        std::function([&] { form.selectArchitecture(x86_64QEMU); }),
     };
-    form.attachInstallerPath("Disk Doctor arm64.iso", pc);
-    form.imageStartsBy({.byBIOS = true}, pc);
+    form.attachInstallerPath("Disk Doctor arm64.iso");
+    form.imageStartsBy({.byBIOS = true});
     for (const auto& choose : choices) {
         choose();
         EXPECT_EQ(std::pair(*form.architecture, *form.bootMode), std::pair(x86_64QEMU, VMBootMode::legacyBIOS));
     }
-    form.selectArchitecture(arm64Native, pc);
+    form.selectArchitecture(arm64Native);
     EXPECT_EQ(*form.architecture, arm64Native) << "a person's own choice";
     form.detachInstaller();
-    form.selectGuestOS(windows, pc);
+    form.selectGuestOS(windows);
     EXPECT_EQ(*form.bootMode, VMBootMode::efi);
 }
 
 TEST_F(CreationForm, AnInstalledSystemsImageIsImportedWhateverItIsCalled) {
-    form.attachInstallerPath("server.img", pc);
-    form.imageStartsBy({.byUEFI = {x86_64QEMU}, .needsEntry = R"(\EFI\DEBIAN\SHIMX64.EFI)"}, pc);
+    here = pc;
+    form.attachInstallerPath("server.img");
+    form.imageStartsBy({.byUEFI = {x86_64QEMU}, .needsEntry = R"(\EFI\DEBIAN\SHIMX64.EFI)"});
     EXPECT_EQ(form.bootDiskImportPath(), "server.img");
 }
 
@@ -269,11 +273,11 @@ TEST_F(CreationForm, ACloudImageBringsItsSeedAlongAndTakesItAway) {
         {"debian-13-generic-amd64.qcow2", true},          {"debian-13-nocloud-amd64.qcow2", false},
         {"haos_generic-aarch64-13.2.qcow2", false},       {"Rocky-9-GenericCloud-Base.latest.aarch64.qcow2", true}};
     for (const auto& [image, isSeeded] : inTurn) {
-        form.attachInstallerPath(image, host);
+        form.attachInstallerPath(image);
         EXPECT_EQ(*form.autoProvisionSeedISO, isSeeded) << image;
     }
     form.autoProvisionSeedISO = false;
-    form.attachInstallerPath("Arch-Linux-x86_64-cloudimg.qcow2", host);
+    form.attachInstallerPath("Arch-Linux-x86_64-cloudimg.qcow2");
     EXPECT_FALSE(*form.autoProvisionSeedISO) << "turned off by hand";
 }
 
@@ -293,7 +297,8 @@ TEST_F(CreationForm, ChoicesThatAreHiddenStayOutOfTheRequest) {
     EXPECT_TRUE(form.requestedMachine().headlessByDefault && form.requestedMachine().enableNestedVirtualization);
 
     form.guestOS = windows;
-    form.selectNetworkMode(VMNetworkMode::bridged, {.bridgedInterfaces = {{"virbr0"}}});
+    here = HostVirtualizationCapabilities{.bridgedInterfaces = {{"virbr0"}}};
+    form.selectNetworkMode(VMNetworkMode::bridged);
     request = form.requestedMachine();
     EXPECT_FALSE(request.headlessByDefault) << "an installer needs its window";
     EXPECT_FALSE(request.enableNestedVirtualization || request.enableRosettaForLinux);
@@ -301,7 +306,7 @@ TEST_F(CreationForm, ChoicesThatAreHiddenStayOutOfTheRequest) {
 }
 
 TEST_F(CreationForm, AnEmptiedLoginIsTheUsualOneOfTheSystem) {
-    form.selectGuestOS(bsd, host);
+    form.selectGuestOS(bsd);
     form.sshUser = "  ";
     EXPECT_EQ(form.requestedMachine().sshUsername, "freebsd");
 }
@@ -335,7 +340,7 @@ TEST_F(CreationForm, OptimizingLeavesNothingToAdvise) {
     form.storageBus = VMStorageBusType::nvme;
     form.diskIOProfile = VMDiskIOProfile::safe;
     EXPECT_EQ(VMPerformanceAdvisor::audit(form.requestedMachine(), host).recommendations.size(), 4);
-    form.applyAutoOptimize(host);
+    form.applyAutoOptimize();
     EXPECT_EQ(VMPerformanceAdvisor::audit(form.requestedMachine(), host).score, 100);
     EXPECT_EQ(*form.diskSizeGB, 32);
 }

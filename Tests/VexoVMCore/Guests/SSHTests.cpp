@@ -29,7 +29,7 @@ TEST(SSH, AnUnreachableGuestIsAResult) {
     ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
     const quint16 port = server.serverPort();
     server.close();
-    const auto result = QCoro::waitFor(VMGuestSSHExecEngine::runCommand({"127.0.0.1", port}, "me", "true"));
+    const auto result = await(VMGuestSSHExecEngine::runCommand({"127.0.0.1", port}, "me", "true"));
     EXPECT_EQ(result.exitCode, 255);
     EXPECT_TRUE(result.standardError.contains("refused")) << qPrintable(result.standardError);
 }

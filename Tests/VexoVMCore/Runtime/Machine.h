@@ -10,15 +10,10 @@ struct Machine {
     VMMachineSpec spec = VMMachineSpec::forGuest(VMGuestOS::linux);
 
     explicit Machine(VMArchitecture architecture = VMArchitecture::arm64Native) {
-        const TinyGuest& guest = architecture == VMArchitecture::arm64Native ? TinyGuest::arm64() : TinyGuest::amd64();
         spec.architecture = architecture;
         spec.name = QStringLiteral("Tiny");
         spec.bundlePath = folder.path();
-        spec.memoryGB = spec.cpuCount = 1;
-        spec.bootMode = VMBootMode::directLinuxKernel;
-        spec.linuxKernelPath = guest.kernel;
-        spec.linuxInitrdPath = guest.initialRAMDisk;
-        spec.linuxKernelCmdline = guest.commandLine;
+        (architecture == VMArchitecture::arm64Native ? TinyGuest::arm64() : TinyGuest::amd64()).install(spec);
         QFile disk(spec.diskImagePath());
         EXPECT_TRUE(disk.open(QFile::WriteOnly) && disk.write("the disk's first words") && disk.resize(8 << 20));
     }

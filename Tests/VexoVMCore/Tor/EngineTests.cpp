@@ -13,8 +13,6 @@ namespace {
 namespace Files = Platform::Files;
 using testing::HasSubstr;
 
-std::string failureOf(QCoro::Task<> task) { return await(Platform::Failure::of(std::move(task))).text().toStdString(); }
-
 // Any guest can send these. A name is asked for after them, whose answer is the exits'.
 bool outlivesStrangeDatagrams() {
     QUdpSocket guest;
@@ -64,14 +62,14 @@ TEST(VMTorGatewayEngine, WithARealTor) {
     EXPECT_TRUE(outlivesStrangeDatagrams());
     EXPECT_FALSE(QUdpSocket().bind(QHostAddress::LocalHost, status.ports.dns, QUdpSocket::ShareAddress))
         << "whoever has it too hears the names that guests ask for";
-    EXPECT_THAT(failureOf(engine.start({.bridgeMode = VMTorBridgeMode::obfs4, .bridgeLines = "# none"})),
+    EXPECT_THAT(failureOf(engine.start({.bridgeMode = VMTorBridgeMode::obfs4, .bridgeLines = "# none"})).toStdString(),
                 HasSubstr("Paste"));
     EXPECT_TRUE(status.isBootstrapped);
 
     EXPECT_EQ(failureOf(engine.requestNewIdentity()), "");
     EXPECT_THROW(ask("SIGNAL NONSENSE"), Platform::Error); // after a login that was accepted
     Files::replace(cookie, QByteArray(32, 'x'));
-    EXPECT_THAT(failureOf(engine.requestNewIdentity()), HasSubstr("Tor ControlPort command failed: 515"));
+    EXPECT_THAT(failureOf(engine.requestNewIdentity()).toStdString(), HasSubstr("Tor ControlPort command failed: 515"));
 
     // Restarts on each other's heels, with a check of the old run under way.
     auto stale = engine.probeExitIP();

@@ -1,4 +1,5 @@
 // Machines in password-protected files.
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/NewFile.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"

@@ -1,5 +1,6 @@
 // Hands a guest to another program of the host, or its command line to the user where there is no such program.
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
@@ -102,7 +103,7 @@ Operation VMStudioGuests::launchWindowsRDP(QUuid id) {
     const QString file = machine.bundlePath + "/connect.rdp", place = hostAndPort(*endpoint), name = machine.name;
     const QString content = VMSecurityVaultEngine::buildWindowsRDPFileContent(
         {endpoint->host, endpoint->port, machine.sshUsername, machine.displayWidth, machine.displayHeight});
-    co_await Platform::inBackground(Platform::Files::replace, file, content.toUtf8(), Platform::Files::sharedFile);
+    co_await Platform::inBackground(OwnFiles::replace, file, content.toUtf8(), Platform::Files::sharedFile);
     // Until a client has registered its kind, the file is plain text and would open in an editor.
     const bool isKnown = QMimeDatabase().mimeTypeForFile(file).name() != u"text/plain";
     if (isKnown && studio.desktop.open(QUrl::fromLocalFile(file)))

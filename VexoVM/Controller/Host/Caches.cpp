@@ -1,6 +1,7 @@
 // What lies on the disk and takes time to find out, for whoever shows it.
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Suite/VexoSuiteTelemetryBus.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Host/USBDeviceInventoryProbe.h"
@@ -37,7 +38,7 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
         else if (*hasMemory)
             facts.hibernated += machine.id;
         if (const QString disc = machine.isoInstallerPath.value_or(QString());
-            !disc.isEmpty() && Platform::driveAnswers(disc) && !QFileInfo::exists(disc))
+            !disc.isEmpty() && Platform::driveAnswers(disc) && !OwnFiles::exists(disc))
             facts.missingInstaller += machine.id;
         if (machine.guestOS != VMGuestOS::macOS && VZConfigurationBuilder::isSecureBootEnabled(machine))
             facts.secureBoot += machine.id;

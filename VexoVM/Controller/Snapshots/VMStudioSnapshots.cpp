@@ -1,6 +1,7 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
@@ -168,7 +169,7 @@ Operation VMStudioSnapshots::discardHibernatedState(QUuid id) {
     // The next start would go on from a memory that comes back, over a disk that has changed since.
     const auto remove = [](const VMMachineClaim&, const VMMachineSpec& machine, const VMDiskWork&) {
         VMManagerService::requireChangeableBundle(machine);
-        QFile memory(machine.savedStatePath());
+        OwnFiles::File memory(machine.savedStatePath());
         if (memory.exists() && !memory.remove())
             throw Platform::Files::Error(memory.fileName(), Platform::systemError(memory.errorString()));
         Platform::syncFolder(machine.bundlePath);

@@ -1,5 +1,6 @@
 // What a person does with their own hands: installing Tor, and routing a guest that the studio can't enter.
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/MissingQEMU.h"
@@ -67,8 +68,8 @@ Operation VMStudioTor::sendScripts(VMMachineSpec machine) {
         QStringList written;
         for (const auto& [name, contents] : scripts) {
             written << Files::child(folder, name);
-            Files::replace(written.last(), contents,
-                           Files::sharedFile | QFile::ExeOwner | QFile::ExeGroup | QFile::ExeOther);
+            OwnFiles::replace(written.last(), contents,
+                              Files::sharedFile | QFile::ExeOwner | QFile::ExeGroup | QFile::ExeOther);
         }
         return written;
     });

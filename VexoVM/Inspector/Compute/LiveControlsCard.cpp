@@ -1,4 +1,4 @@
-#include "VexoVM/Inspector/Compute/LiveControlsCard.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVMCore/Machines/VMHostFit.h"
 
 using namespace UI;

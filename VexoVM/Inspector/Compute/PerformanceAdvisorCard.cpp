@@ -1,4 +1,4 @@
-#include "VexoVM/Inspector/Compute/PerformanceAdvisorCard.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVM/Look/VMAccelerationNotice.h"
 #include "VexoVMCore/Host/VMPerformanceAdvisor.h"
 #include "VexoVMCore/Machines/VMHostFit.h"

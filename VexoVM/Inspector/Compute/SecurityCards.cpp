@@ -1,5 +1,5 @@
-#include "VexoVM/Inspector/Compute/SecurityCards.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVM/Look/VMActionButton.h"
 
 using namespace UI;

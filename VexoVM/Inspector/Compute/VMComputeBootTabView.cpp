@@ -1,9 +1,4 @@
-#include "VexoVM/Inspector/Compute/VMComputeBootTabView.h"
-#include "VexoVM/Inspector/Compute/HardwareCards.h"
-#include "VexoVM/Inspector/Compute/LiveControlsCard.h"
-#include "VexoVM/Inspector/Compute/PerformanceAdvisorCard.h"
-#include "VexoVM/Inspector/Compute/SecurityCards.h"
-#include "VexoVM/Inspector/Compute/VMIdentityAndNotesCardView.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 
 using namespace UI;
 

@@ -1,5 +1,5 @@
-#include "VexoVM/Inspector/Compute/VMIdentityAndNotesCardView.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVM/Look/Drafts.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 

@@ -1,7 +1,7 @@
-#include "VexoVM/Inspector/Header/ConnectionsRow.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVM/Look/VMActionButton.h"
 
 using namespace UI;

@@ -1,7 +1,5 @@
-#include "VexoVM/Inspector/Header/HeaderCard.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
-#include "VexoVM/Inspector/Header/ConnectionsRow.h"
-#include "VexoVM/Inspector/Header/PendingSetupNotice.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include "VexoVM/Look/BurnerMeaning.h"
 #include "VexoVM/Look/VMActionButton.h"
 

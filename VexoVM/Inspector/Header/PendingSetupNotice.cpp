@@ -1,5 +1,5 @@
-#include "VexoVM/Inspector/Header/PendingSetupNotice.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;

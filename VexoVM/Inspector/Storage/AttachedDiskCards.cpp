@@ -1,6 +1,6 @@
-#include "VexoVM/Inspector/Storage/AttachedDiskCards.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include <QFileInfo>
 
 using namespace UI;

@@ -1,7 +1,7 @@
-#include "VexoVM/Inspector/Storage/PrimaryDiskCard.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Inspector/InspectorViews.h"
 #include <set>
 
 using namespace UI;

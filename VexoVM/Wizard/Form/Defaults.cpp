@@ -16,18 +16,19 @@ bool VMCreationFormState::hasOwnName() const {
     return !name->isEmpty() && std::ranges::find(templates, *name, &VMTemplateItem::name) == templates.end();
 }
 
-void VMCreationFormState::applyTemplate(const VMTemplateItem& item, const Host& host, bool overwriteName) {
+void VMCreationFormState::applyTemplate(const VMTemplateItem& item, bool overwriteName) {
     selectedTemplateID = item.id;
     guestOS = item.guestOS;
     architecture = item.architecture;
     bootMode = item.defaultBootMode.value_or(VMMachineSpec::forGuest(item.guestOS).bootMode);
     distroLabel = item.name;
     if (overwriteName) name = item.name;
-    setSizes({qMin(item.recommendedCPU, host.recommendedMaxCPUCount()),
-              qMin(item.recommendedRAMGB, host.recommendedMaxMemoryGB()), item.recommendedDiskGB});
+    setSizes({qMin(item.recommendedCPU, m_host->recommendedMaxCPUCount()),
+              qMin(item.recommendedRAMGB, m_host->recommendedMaxMemoryGB()), item.recommendedDiskGB});
     storageBus = item.preferredStorageBus.value_or(VMHostFit::usualStorageBus(item.guestOS, item.architecture));
     diskIOProfile = VMDiskIOProfile::balanced;
-    setRosetta(item.supportsRosetta && item.architecture == VMArchitecture::arm64Native && host.rosettaLinuxAvailable);
+    setRosetta(item.supportsRosetta && item.architecture == VMArchitecture::arm64Native &&
+               m_host->rosettaLinuxAvailable);
     sshUser = item.defaultSSHUser;
     const QStringList ports = item.defaultPortPresetLabels.value_or(facts(item.guestOS).defaultPortPresetLabels);
     selectedPortPresets = QSet<QString>(ports.begin(), ports.end());
@@ -50,7 +51,7 @@ VMCreationFormState::Tuning VMCreationFormState::tuning() const {
 }
 
 // Another system needs other sizes: there a tier means others, or is too small, and only single sizes stay.
-void VMCreationFormState::keepSizes(const Tuning& chosen, const Tuning& given, bool isForSameSystem, const Host& host) {
+void VMCreationFormState::keepSizes(const Tuning& chosen, const Tuning& given, bool isForSameSystem) {
     const bool isTierChosen = chosen.tier != given.tier && chosen.tier;
     if (isForSameSystem) {
         if (!isTierChosen && chosen.sizes == given.sizes) return;
@@ -58,8 +59,8 @@ void VMCreationFormState::keepSizes(const Tuning& chosen, const Tuning& given, b
         selectedWorkloadTier = chosen.tier;
         m_given.sizes = given.sizes;
     } else if (isTierChosen) {
-        const VMMachineSizes sizes = sizesFor(*chosen.tier, *guestOS, host);
-        if (sizes.memoryGB >= *memoryGB && sizes.diskSizeGB >= *diskSizeGB) applyWorkloadTier(*chosen.tier, host);
+        const VMMachineSizes sizes = sizesFor(*chosen.tier, *guestOS, *m_host);
+        if (sizes.memoryGB >= *memoryGB && sizes.diskSizeGB >= *diskSizeGB) applyWorkloadTier(*chosen.tier);
     } else {
         if (chosen.sizes.cpuCount != given.sizes.cpuCount) cpuCount = chosen.sizes.cpuCount;
         if (chosen.sizes.memoryGB != given.sizes.memoryGB) memoryGB = chosen.sizes.memoryGB;
@@ -67,25 +68,25 @@ void VMCreationFormState::keepSizes(const Tuning& chosen, const Tuning& given, b
     }
 }
 
-void VMCreationFormState::keepingTuning(const std::function<void()>& change, const Host& host) {
+void VMCreationFormState::keepingTuning(const std::function<void()>& change) {
     const Tuning given = m_given, chosen = tuning();
     const VMGuestOS system = *guestOS;
     change();
-    keepSizes(chosen, given, *guestOS == system, host);
+    keepSizes(chosen, given, *guestOS == system);
     if (chosen.diskIOProfile != given.diskIOProfile) diskIOProfile = chosen.diskIOProfile;
     if (chosen.sshUser != given.sshUser) sshUser = chosen.sshUser;
     selectedPortPresets = *selectedPortPresets - (given.ports - chosen.ports) + (chosen.ports - given.ports);
 }
 
-void VMCreationFormState::selectGuestOS(VMGuestOS os, const Host& host) {
+void VMCreationFormState::selectGuestOS(VMGuestOS os) {
     templateSearchQuery = QString();
     if (os != VMGuestOS::linux) enableNestedVirt = false;
     if (os == VMGuestOS::macOS) headlessByDefault = false;
-    applyTemplate(VMTemplateCatalog::usual(os, host), host, !hasOwnName());
-    imageStartsBy(m_loaders, host);
+    applyTemplate(VMTemplateCatalog::usual(os, *m_host), !hasOwnName());
+    imageStartsBy(m_loaders);
 }
 
-void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& host) {
+void VMCreationFormState::selectArchitecture(VMArchitecture wanted) {
     if (*guestOS == VMGuestOS::macOS) {
         architecture = VMArchitecture::arm64Native;
         bootMode = VMBootMode::macOS;
@@ -93,7 +94,7 @@ void VMCreationFormState::selectArchitecture(VMArchitecture wanted, const Host& 
     }
     architecture = wanted;
     if (wanted == VMArchitecture::arm64Native && *bootMode == VMBootMode::legacyBIOS) bootMode = VMBootMode::efi;
-    if (const auto item = VMTemplateCatalog::first(*guestOS, wanted)) applyTemplate(*item, host, !hasOwnName());
+    if (const auto item = VMTemplateCatalog::first(*guestOS, wanted)) applyTemplate(*item, !hasOwnName());
     suitFirmware();
 }
 
@@ -131,7 +132,7 @@ void VMCreationFormState::nameAfterImage() {
     m_given.sshUser = system->usualLogin;
 }
 
-void VMCreationFormState::attachInstallerPath(const QString& path, const Host& host) {
+void VMCreationFormState::attachInstallerPath(const QString& path) {
     const auto hints = ImageNameHints::of(path);
     if (hints.isCloudImage != ImageNameHints::of(*isoPath).isCloudImage) autoProvisionSeedISO = hints.isCloudImage;
     forgetNameOfImage();
@@ -143,10 +144,10 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
     if (!tellsSystem && !hasOwnName() && (hints.isBootDisk || name->isEmpty()))
         name = m_nameOfImage = QFileInfo(path).completeBaseName();
     const auto follow = [&] {
-        if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS, host);
-        if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture, host);
+        if (hints.guestOS && hints.guestOS != *guestOS) selectGuestOS(*hints.guestOS);
+        if (hints.architecture && hints.architecture != *architecture) selectArchitecture(*hints.architecture);
     };
-    keepingTuning(follow, host);
+    keepingTuning(follow);
     if (*guestOS == VMGuestOS::macOS) return;
     nameAfterImage();
     if (hints.needsLegacyBIOS) {
@@ -155,19 +156,19 @@ void VMCreationFormState::attachInstallerPath(const QString& path, const Host& h
     }
 }
 
-void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host) {
+void VMCreationFormState::imageIsFor(VMArchitecture processor, VMBootMode mode) {
     if (mode != *bootMode) storageBus = VMHostFit::usualStorageBus(*guestOS, processor);
-    if (processor != *architecture) keepingTuning([&] { selectArchitecture(processor, host); }, host);
+    if (processor != *architecture) keepingTuning([&] { selectArchitecture(processor); });
     nameAfterImage();
     bootMode = mode;
 }
 
-void VMCreationFormState::imageStartsBy(const BootLoaders& found, const Host& host) {
+void VMCreationFormState::imageStartsBy(const BootLoaders& found) {
     m_loaders = found;
     if (startsOnlyAsDisk()) importAsBootDisk = true;
     VMMachineSpec machine = hardware();
     found.suit(machine);
-    if (machine != hardware()) imageIsFor(machine.architecture, machine.bootMode, host);
+    if (machine != hardware()) imageIsFor(machine.architecture, machine.bootMode);
 }
 
 void VMCreationFormState::forgetNameOfImage() {

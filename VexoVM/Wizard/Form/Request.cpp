@@ -76,8 +76,8 @@ VMMachineSpec VMCreationFormState::requestedMachine() const {
     return VMManagerService::requestedMachine(machine);
 }
 
-void VMCreationFormState::applyAutoOptimize(const Host& host) {
-    const VMMachineSpec optimized = VMPerformanceAdvisor::optimizedSpec(requestedMachine(), host);
+void VMCreationFormState::applyAutoOptimize() {
+    const VMMachineSpec optimized = VMPerformanceAdvisor::optimizedSpec(requestedMachine(), *m_host);
     cpuCount = optimized.cpuCount;
     memoryGB = optimized.memoryGB;
     storageBus = optimized.storageBus;

@@ -72,18 +72,18 @@ void VMCreationFormState::toggleSharedFolderReadOnly(const QUuid& id) {
     });
 }
 
-void VMCreationFormState::selectNetworkMode(VMNetworkMode mode, const Host& host) {
+void VMCreationFormState::selectNetworkMode(VMNetworkMode mode) {
     networkMode = mode;
-    if (mode == VMNetworkMode::bridged) preselectBridgedInterface(host);
+    if (mode == VMNetworkMode::bridged) preselectBridgedInterface();
 }
 
-void VMCreationFormState::preselectBridgedInterface(const Host& host) {
-    if (bridgedInterfaceID->isEmpty()) bridgedInterfaceID = host.bridgedInterfaces.value(0).id;
+void VMCreationFormState::preselectBridgedInterface() {
+    if (bridgedInterfaceID->isEmpty()) bridgedInterfaceID = m_host->bridgedInterfaces.value(0).id;
 }
 
-void VMCreationFormState::applyWorkloadTier(VMWorkloadTier tier, const Host& host) {
+void VMCreationFormState::applyWorkloadTier(VMWorkloadTier tier) {
     selectedWorkloadTier = tier;
-    setSizes(sizesFor(tier, *guestOS, host));
+    setSizes(sizesFor(tier, *guestOS, *m_host));
     m_given.sizes = tuning().sizes;
 }
 

@@ -16,6 +16,8 @@ class VMCreationFormState {
     using Host = HostVirtualizationCapabilities;
 
 public:
+    explicit VMCreationFormState(const Field<Host>& host) : m_host(host) {}
+
     Field<VMCreationStep> step{VMCreationStep::systemAndTemplate};
     Field<std::optional<QString>> selectedTemplateID{"ubuntu-2404-arm64"};
     Field<std::optional<VMWorkloadTier>> selectedWorkloadTier{VMWorkloadTier::balanced};
@@ -63,22 +65,22 @@ public:
     void addSharedFolder(const QString& path);
     void removeSharedFolder(const QUuid& id);
     void toggleSharedFolderReadOnly(const QUuid& id);
-    void selectNetworkMode(VMNetworkMode mode, const Host& host);
-    void preselectBridgedInterface(const Host& host);
+    void selectNetworkMode(VMNetworkMode mode);
+    void preselectBridgedInterface();
 
     // Sizes: a tier stays marked until one of them is chosen by hand.
-    void applyWorkloadTier(VMWorkloadTier tier, const Host& host);
+    void applyWorkloadTier(VMWorkloadTier tier);
     void chooseCPUCount(qint64 count);
     void chooseMemoryGB(qint64 size);
     void chooseDiskSizeGB(qint64 size);
 
     // Choices that bring their defaults along.
-    void applyTemplate(const VMTemplateItem& item, const Host& host, bool overwriteName);
-    void selectGuestOS(VMGuestOS os, const Host& host);
-    void selectArchitecture(VMArchitecture wanted, const Host& host);
-    void attachInstallerPath(const QString& path, const Host& host);
-    void imageIsFor(VMArchitecture processor, VMBootMode mode, const Host& host); // the attached one, as a person says
-    void imageStartsBy(const BootLoaders& found, const Host& host);               // or as its boot loaders do
+    void applyTemplate(const VMTemplateItem& item, bool overwriteName);
+    void selectGuestOS(VMGuestOS os);
+    void selectArchitecture(VMArchitecture wanted);
+    void attachInstallerPath(const QString& path);
+    void imageIsFor(VMArchitecture processor, VMBootMode mode); // the attached one, as a person says
+    void imageStartsBy(const BootLoaders& found);               // or as its boot loaders do
     void detachInstaller();
     bool startsOnlyAsDisk() const { return !m_loaders.needsEntry.isEmpty(); } // an installed system, as it was moved
 
@@ -86,7 +88,7 @@ public:
     QList<VMPortForwardRule::Preset> offeredPorts() const; // each at a port of the host that no other machine has
     QList<VMPortForwardRule> activePortForwardRules() const;
     VMMachineSpec requestedMachine() const;
-    void applyAutoOptimize(const Host& host);
+    void applyAutoOptimize();
 
 private:
     // What a person may have changed since it was given. An image that is attached later leaves that alone.
@@ -98,8 +100,8 @@ private:
         QString sshUser;
     };
     Tuning tuning() const;
-    void keepingTuning(const std::function<void()>& change, const Host& host);
-    void keepSizes(const Tuning& chosen, const Tuning& given, bool isForSameSystem, const Host& host);
+    void keepingTuning(const std::function<void()>& change);
+    void keepSizes(const Tuning& chosen, const Tuning& given, bool isForSameSystem);
 
     void setSizes(const VMMachineSizes& sizes);
     void setRosetta(bool on);
@@ -108,6 +110,7 @@ private:
     void forgetNameOfImage();
     bool hasOwnName() const; // one that a person typed
 
+    const Field<Host>& m_host;
     Tuning m_given = tuning(); // by the last template, and the sizes by a tier
     QString m_nameOfImage;     // which the machine got, since it tells no system
     BootLoaders m_loaders;     // of the attached image: they decide the firmware, whatever else is chosen

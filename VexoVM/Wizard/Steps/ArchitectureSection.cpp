@@ -60,7 +60,7 @@ static View engineCard(VMCreationWizard& wizard, VMArchitecture architecture) {
                           : VexoBadge(isNative ? vexoText("NATIVE", "YEREL") : vexoText("QEMU READY", "QEMU HAZIR"),
                                       choice.color, {.size = 8.5});
     return choiceCard(choice, *wizard.form.architecture == architecture, [&wizard, architecture] {
-        animated(0.16, [&] { wizard.form.selectArchitecture(architecture, wizard.host()); });
+        animated(0.16, [&] { wizard.form.selectArchitecture(architecture); });
     });
 }
 
@@ -87,7 +87,7 @@ static View missingQEMUNotice(VMCreationWizard& wizard, bool isX86) {
         warning,
         {.title =
              vexoText("{0} was not detected on this computer yet.", "Bu bilgisayarda henüz {0} bulunamadı.", {program}),
-         .trailing = copyCommandButton(wizard, command)});
+         .trailing = copyInstallation(wizard, command)});
 }
 
 View architectureEngineSection(VMCreationWizard& wizard) {

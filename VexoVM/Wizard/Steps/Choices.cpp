@@ -1,5 +1,6 @@
 #include "VexoVM/Wizard/Steps/Choices.h"
 #include "Platform/Foundation/DebianPackages.h"
+#include "VexoVM/Look/VMActionButton.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -27,11 +28,8 @@ View choiceTile(const View& title, const View& detail, bool selected, Action cho
         Column(2, Leading, {title.font(11, QFont::DemiBold), detail.font(10).foreground(textSecondary)}).lineLimit(1));
 }
 
-View copyCommandButton(VMCreationWizard& wizard, const QString& command) {
-    return when(Platform::DebianPackages::canBeInstalled(), [&] {
-        return VexoButton(vexoText("Copy Command", "Komutu Kopyala"), "doc.on.doc",
-                          [&wizard, command] { wizard.copyCommand(command); });
-    });
+View copyInstallation(VMCreationWizard& wizard, const QString& command) {
+    return when(Platform::DebianPackages::canBeInstalled(), [&] { return copyCommandButton(wizard.studio, command); });
 }
 
 View headroomBar(double fraction, const QColor& tint) {

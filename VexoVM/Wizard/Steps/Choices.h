@@ -33,7 +33,7 @@ UI::View choiceCard(const WizardChoice& choice, bool selected, UI::Action choose
 UI::View choiceTile(const UI::View& title, const UI::View& detail, bool selected, UI::Action choose);
 
 // For what installs a program, where there is a command for it.
-UI::View copyCommandButton(VMCreationWizard& wizard, const QString& command);
+UI::View copyInstallation(VMCreationWizard& wizard, const QString& command);
 
 // How much of the host something takes.
 UI::View headroomBar(double fraction, const QColor& tint);

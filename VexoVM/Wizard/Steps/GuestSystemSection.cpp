@@ -48,7 +48,7 @@ View osHeroCard(VMCreationWizard& wizard, VMGuestOS os) {
     const View name = Column(3, Leading, {title.padding({.trailing = 22}), tags}); // beside the mark
     return VexoSelectableCard(
         {.selected = selected, .color = tint},
-        [&wizard, os] { animated(0.16, [&] { wizard.form.selectGuestOS(os, wizard.host()); }); },
+        [&wizard, os] { animated(0.16, [&] { wizard.form.selectGuestOS(os); }); },
         Column(8, Leading,
                {Row(9, {VexoTile(facts(os).symbolName, tint), name.fillWidth(Leading)}), VexoCaption(words.subtitle)})
             .overlay(mark, Trailing | Top));

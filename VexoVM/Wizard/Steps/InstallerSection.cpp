@@ -56,17 +56,17 @@ static View dropCard(VMCreationWizard& wizard) {
                         .fixedSize()})
         .padding(12)
         .background(dropCardGround(isChosen, *form.isDropTargeted))
-        .onDrop([](const QMimeData& data) { return VMCreationWizard::droppedImage(data).has_value(); },
-                [&wizard](const QMimeData& data) { wizard.attachImage(VMCreationWizard::droppedImage(data).value()); },
-                [&form](bool over) { form.isDropTargeted = over; });
+        .onDrop(
+            [&wizard](const QStringList& files) { wizard.attachImage(VMCreationWizard::imageAmong(files).value()); },
+            [&form](bool over) { form.isDropTargeted = over; },
+            [](const QStringList& files) { return VMCreationWizard::imageAmong(files).has_value(); });
 }
 
 static View processorQuestion(VMCreationWizard& wizard) {
     const auto answer = [&wizard](VMArchitecture processor) {
         return VexoSelectablePill(
             {.selected = *wizard.form.architecture == processor},
-            [&wizard, processor] { wizard.form.imageIsFor(processor, VMBootMode::efi, wizard.host()); },
-            architectureTag(processor));
+            [&wizard, processor] { wizard.form.imageIsFor(processor, VMBootMode::efi); }, architectureTag(processor));
     };
     return VexoNotice(vexoText("Neither its name nor its boot loader tells which processor this image is for.",
                                "Bu imajın hangi işlemci için olduğu ne adından ne de önyükleyicisinden anlaşılıyor."),
@@ -84,7 +84,7 @@ static View conversionWarning(VMCreationWizard& wizard) {
     const QString command = Platform::QEMUPackages::installDiskTool();
     return VexoNotice(vexoText("Converting .qcow2/.vhdx/.vmdk/.vdi requires `qemu-img` (`{0}`).",
                                ".qcow2/.vhdx/.vmdk/.vdi dönüştürmek için `qemu-img` gerekir (`{0}`).", {command}),
-                      warning, {.trailing = copyCommandButton(wizard, command)});
+                      warning, {.trailing = copyInstallation(wizard, command)});
 }
 
 // The sheet hides the studio's news, so a download that was started here shows here how it goes.

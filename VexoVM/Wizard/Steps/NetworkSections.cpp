@@ -10,8 +10,7 @@ using namespace VexoGlassTokens;
 static View networkModeCard(VMCreationWizard& wizard, VMNetworkMode mode, const QString& symbol, const QColor& tint,
                             const QString& subtitle) {
     return choiceCard({symbol, vexoText(facts(mode).labelEN, facts(mode).labelTR), subtitle, tint},
-                      *wizard.form.networkMode == mode,
-                      [&wizard, mode] { wizard.form.selectNetworkMode(mode, wizard.host()); });
+                      *wizard.form.networkMode == mode, [&wizard, mode] { wizard.form.selectNetworkMode(mode); });
 }
 
 static View bridgedInterfaceRow(VMCreationWizard& wizard) {

@@ -14,8 +14,7 @@ View workloadTierCard(VMCreationWizard& wizard, VMWorkloadTier tier) {
     const bool selected = *wizard.form.selectedWorkloadTier == tier;
     const QColor& accent = VMVisualStyle::accent();
     return VexoSelectableCard(
-        {.selected = selected},
-        [&wizard, tier] { animated(0.16, [&] { wizard.form.applyWorkloadTier(tier, wizard.host()); }); },
+        {.selected = selected}, [&wizard, tier] { animated(0.16, [&] { wizard.form.applyWorkloadTier(tier); }); },
         Column(5, Leading,
                {Row(0, {Symbol(symbolName(tier)).font(14).foreground(selected ? accent : textSecondary), Spacer(),
                         when(selected, [&] { return VexoDot(accent, 7); })}),
@@ -70,21 +69,21 @@ View cpuResourceCard(VMCreationWizard& wizard) {
         const qint64 most = VMHostFit::maxCPUCount(hardware, host);
         const qint64 count = wizard.cpuCount(), limit = VMResourceLimits::pCoreLimit(host);
         const QColor color = count > limit ? warning : VMVisualStyle::accent();
-        return resourceCard(
-            {.title = vexoText("Virtual CPU Cores", "Sanal CPU Çekirdeği"),
-             .symbol = "cpu.fill",
-             .color = color,
-             .amount = {count, [&wizard](qint64 value) { wizard.form.chooseCPUCount(value); }},
-             .span = {double(host.minAllowedCPUCount), double(qMax(most, host.minAllowedCPUCount + 1)), 1},
-             .quickPicks = VMResourceLimits::cpuQuickOptions(host, hardware),
-             .pickLabel =
-                 [&](qint64 value) {
-                     return QString::number(value) + (value == host.performanceCoreCount ? "c (P-Max)" : "c");
-                 },
-             .amountText = processorsText(count),
-             .ofHost = Text("/ " + QString::number(host.hostCPUCount)),
-             .note = processorNote(host, count > limit)},
-            headroomBar(double(count) / qMax(host.hostCPUCount, 1), color));
+        return resourceCard({.title = vexoText("Virtual CPU Cores", "Sanal CPU Çekirdeği"),
+                             .symbol = "cpu.fill",
+                             .color = color,
+                             .amount = {count, [&wizard](qint64 value) { wizard.form.chooseCPUCount(value); }},
+                             .span = {host.minAllowedCPUCount, qMax(most, host.minAllowedCPUCount + 1)},
+                             .quickPicks = VMResourceLimits::cpuQuickOptions(host, hardware),
+                             .pickLabel =
+                                 [&](qint64 value) {
+                                     return QString::number(value) +
+                                            (value == host.performanceCoreCount ? "c (P-Max)" : "c");
+                                 },
+                             .amountText = processorsText(count),
+                             .ofHost = Text("/ " + QString::number(host.hostCPUCount)),
+                             .note = processorNote(host, count > limit)},
+                            headroomBar(double(count) / qMax(host.hostCPUCount, 1), color));
     });
 }
 
@@ -101,7 +100,7 @@ View ramResourceCard(VMCreationWizard& wizard) {
              .symbol = "memorychip.fill",
              .color = color,
              .amount = {size, [&wizard](qint64 value) { wizard.form.chooseMemoryGB(value); }},
-             .span = {1, double(VMHostFit::mostMemoryGB(host)), 1},
+             .span = {1, VMHostFit::mostMemoryGB(host)},
              .quickPicks = VMResourceLimits::ramQuickOptions(host),
              .amountText = gigabytesText(size),
              .unit = "GB",

@@ -31,8 +31,7 @@ static View templateCard(VMCreationWizard& wizard, const VMTemplateItem& item) {
         VexoBadge(item.badgeText, selected ? VMVisualStyle::color(item.guestOS) : textSecondary, {.size = 8.5});
     const auto size = [](const QString& text) { return VexoBadge(text, textSecondary, {.plain = true}); };
     return VexoSelectableCard(
-        {.selected = selected},
-        [&wizard, item] { animated(0.15, [&] { wizard.form.applyTemplate(item, wizard.host(), true); }); },
+        {.selected = selected}, [&wizard, item] { animated(0.15, [&] { wizard.form.applyTemplate(item, true); }); },
         Column(7, Leading,
                {Row(6, {Text(item.name).font(12, QFont::Bold).lineLimit(1).fillWidth(Leading), badge.fixedSize()}),
                 VexoCaption(vexoText(item.subtitleEN, item.subtitleTR)).frame({.minHeight = 28, .align = Top}),

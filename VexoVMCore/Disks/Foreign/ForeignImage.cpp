@@ -1,4 +1,5 @@
 #include "VexoVMCore/Disks/Foreign/ForeignImage.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/Foreign/Qcow2File.h"
 #include "VexoVMCore/Disks/Foreign/VmdkFile.h"
@@ -23,7 +24,7 @@ ForeignImage::ForeignImage(const Platform::GuestGround::Found& image, const QStr
     : m_folder(image.folder())
     , m_links(Platform::Files::temporary() + u"/image-XXXXXX"_s)
     , m_stop(std::move(stop)) {
-    Descriptor file(::open(QFile::encodeName(image.path()).constData(), O_PATH | O_CLOEXEC));
+    Platform::Descriptor file = OwnFiles::open(image.path(), O_PATH);
     m_description = describe(hold(QFileInfo(image.realPath()).fileName(), std::move(file)), format);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include <QFile>
 #include <QtEndian>
 
@@ -25,6 +26,6 @@ public:
     template<class T> T littleEndian(quint64 position) const { return qbswap(bigEndian<T>(position)); }
 
 private:
-    mutable QFile m_file;
+    mutable OwnFiles::File m_file;
     quint64 m_size = 0;
 };

@@ -1,12 +1,13 @@
 #include "VexoVMCore/Guests/Bridge/BridgeTokens.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Security/Hash.h"
 #include "Platform/Security/Random.h"
 
 BridgeTokens::BridgeTokens(QString file) : m_file(std::move(file)) {
     try {
-        const auto stored = Json::read<QMap<QString, QString>>(Platform::Files::read(m_file));
+        const auto stored = Json::read<QMap<QString, QString>>(OwnFiles::read(m_file));
         for (auto entry = stored.begin(); entry != stored.end(); ++entry)
             if (const QUuid id = QUuid::fromString(entry.key()); !id.isNull() && !entry->isEmpty())
                 m_tokens.insert(id, *entry);
@@ -43,7 +44,7 @@ void BridgeTokens::store() {
     m_writer.async([file = m_file, bytes = Json::write(stored, {.pretty = false})] {
         try {
             Platform::Files::makeFolder(QFileInfo(file).path());
-            Platform::Files::replace(file, bytes, Platform::Files::privateFile);
+            OwnFiles::replace(file, bytes, Platform::Files::privateFile);
         } catch (const Platform::Error& error) {
             qWarning("Guests' tokens last only until quitting: %s", error.what());
         }

@@ -1,5 +1,6 @@
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVMCore/Disks/Utf8Names.h"
 #include "VexoVMCore/Guests/FileTree.h"
@@ -45,11 +46,10 @@ QString safePath(archive_entry* entry) {
     return path;
 }
 
-Archive openZip(const QString& path) {
+Archive openZip(int file) {
     Archive zip(archive_read_new(), archive_read_free);
     archive_read_support_format_zip_seekable(zip.get()); // only the directory at its end tells links from files
-    if (archive_read_open_filename(zip.get(), QFile::encodeName(path).constData(), 256 << 10) != ARCHIVE_OK)
-        throw Refused();
+    if (archive_read_open_fd(zip.get(), file, 256 << 10) != ARCHIVE_OK) throw Refused();
     return zip;
 }
 
@@ -57,7 +57,8 @@ constexpr qint64 blockSize = 4096; // what even an empty entry takes
 
 // What its directory says that it holds.
 qint64 announcedSize(const QString& archive, qint64 limit) {
-    const Archive zip = openZip(archive);
+    const Platform::Descriptor file = OwnFiles::open(archive, O_RDONLY);
+    const Archive zip = openZip(file.get());
     qint64 size = 0;
     while (archive_entry* entry = nextEntry(zip)) {
         const qint64 announced = archive_entry_size(entry);
@@ -80,7 +81,7 @@ void take(qint64 size, qint64& limit) {
 void unpackFile(const Archive& zip, archive_entry* entry, const QString& path, qint64& limit,
                 Platform::PromisedRoom& room) {
     Files::makeFolder(QFileInfo(path).path());
-    QFile file(path);
+    OwnFiles::File file(path);
     if (!file.open(QIODevice::NewOnly | QIODevice::Unbuffered)) throw Files::Error(file);
     passData(zip, [&](const char* bytes, qint64 size) {
         take(size, limit);
@@ -95,7 +96,7 @@ void unpackFile(const Archive& zip, archive_entry* entry, const QString& path, q
 // That of an empty folder is only the record that ends every archive, which the library takes for none.
 bool hasNoEntries(const QString& archive) {
     const QByteArray endRecord = QByteArray("PK\5\6").append(18, '\0');
-    return QFileInfo(archive).size() == endRecord.size() && Files::read(archive) == endRecord;
+    return QFileInfo(archive).size() == endRecord.size() && OwnFiles::read(archive) == endRecord;
 }
 
 } // namespace
@@ -108,7 +109,7 @@ void pack(const QString& folder, const QString& name, const QString& archive) {
     check(disk, archive_read_disk_open(disk.get(), root.constData()));
     archive_write_set_format_zip(zip.get());
     archive_write_set_options(zip.get(), "hdrcharset=UTF-8,compression-level=1"); // it travels no further than memory
-    QFile file(archive);
+    OwnFiles::File file(archive);
     if (!file.open(QIODevice::NewOnly | QIODevice::Unbuffered)) throw Files::Error(file);
     check(zip, archive_write_open_fd(zip.get(), file.handle()));
     Platform::PromisedRoom room;
@@ -134,10 +135,11 @@ void unpack(const QString& archive, const QString& folder, qint64 limit) {
     const qint64 size = announcedSize(archive, limit);
     Files::makeFolder(folder);
     Platform::PromisedRoom room(folder, size);
-    const Archive zip = openZip(archive);
+    const Platform::Descriptor file = OwnFiles::open(archive, O_RDONLY);
+    const Archive zip = openZip(file.get());
     while (archive_entry* entry = nextEntry(zip)) {
         const QString path = QDir::cleanPath(folder + u'/' + safePath(entry));
-        for (QString made = path; !QFileInfo::exists(made); made = QFileInfo(made).path()) take(blockSize, limit);
+        for (QString made = path; !OwnFiles::exists(made); made = QFileInfo(made).path()) take(blockSize, limit);
         if (archive_entry_filetype(entry) == AE_IFDIR)
             Files::makeFolder(path);
         else

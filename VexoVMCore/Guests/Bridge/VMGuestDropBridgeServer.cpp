@@ -1,4 +1,5 @@
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Security/Hash.h"
@@ -104,8 +105,8 @@ static QList<VMDroppedItemRecord> stageItems(const QStringList& paths, const QSt
         const bool isFolder = QFileInfo(path).isDir();
         const QString id = QUuid::createUuid().toString(QUuid::WithoutBraces);
         const QString name = sanitizeFilename(path), ending = isFolder ? u".zip"_s : QString();
-        const QString staged = folder + u'/' + fitted(id + u'-' + name, ending);
-        items.append({id, fitted(name, ending), 0, isFolder, staged});
+        const QString staged = folder + u'/' + Platform::fittingName(id + u'-' + name, ending);
+        items.append({id, Platform::fittingName(name, ending), 0, isFolder, staged});
         isFolder ? packFolder(path, name, staged) : copy(path, staged);
         items.last().sizeBytes = QFileInfo(staged).size();
     }

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Guests/Tools/VMWindowsGuestToolsISOBuilder.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
@@ -85,7 +86,7 @@ void buildInstantDropUSBISO(const QStringList& paths, const Agent& agent, const 
         if (!Platform::isThere(path)) continue;
         QString name = DroppedFiles::sanitizeFilename(path);
         if (taken.contains(name, Qt::CaseInsensitive))
-            name = DroppedFiles::fitted(QUuid::createUuid().toString(QUuid::Id128).left(4).toUpper() + u'-' + name);
+            name = Platform::fittingName(QUuid::createUuid().toString(QUuid::Id128).left(4).toUpper() + u'-' + name);
         taken << name;
         files << DiscFile{.name = name, .hostPath = workplace.path(name)};
         DroppedFiles::copy(path, files.last().hostPath, FileTree::Content::linked);

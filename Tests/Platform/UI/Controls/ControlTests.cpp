@@ -73,22 +73,20 @@ TEST(Controls, TheTabKeyPassesAListInOneStepAndTheArrowKeysGoFromRowToRow) {
 
 TEST(Controls, ShowingAValueNeverWritesIt) {
     // Between the steps, outside the span, none of the choices.
-    Watched<int> cores(7), memory(900);
-    Watched<double> disk(0.333);
+    Watched<qint64> cores(7), memory(900);
     Watched<QString> system("beos"), name("a  b\nc");
     Watched<bool> on(true);
     const QList<Choice<QString>> choices{{"linux", "Linux"}, {"windows", "Windows"}};
     Screen screen(Component([&] {
-        return Column(4,
-                      {Stepper("Cores", cores.binding(), {2, 64, 8}), Slider("Cores", cores.binding(), {2, 64, 8}),
-                       Stepper("Memory", memory.binding(), {4, 64, 4}), Slider("Memory", memory.binding(), {4, 64, 4}),
-                       Slider("Disk", disk.binding(), {0, 1, 0.25}), PopUp("System", system.binding(), choices),
-                       Segments("System", system.binding(), choices), TextField("Name", name.binding()),
-                       TextArea("Notes", name.binding(), {2, 5}), Toggle("On", on.binding())});
+        return Column(4, {Stepper("Cores", cores.binding(), {2, 64, 8}), Slider("Cores", cores.binding(), {2, 64, 8}),
+                          Stepper("Memory", memory.binding(), {4, 64, 4}),
+                          Slider("Memory", memory.binding(), {4, 64, 4}), PopUp("System", system.binding(), choices),
+                          Segments("System", system.binding(), choices), TextField("Name", name.binding()),
+                          TextArea("Notes", name.binding(), {2, 5}), Toggle("On", on.binding())});
     }));
     screen.root.resize(500, 500);
     screen.settle();
-    EXPECT_EQ(cores.writes + memory.writes + disk.writes + system.writes + name.writes + on.writes, 0);
+    EXPECT_EQ(cores.writes + memory.writes + system.writes + name.writes + on.writes, 0);
 }
 
 TEST(Controls, ALongSegmentGetsTheRoomThatOthersSpare) {
@@ -103,7 +101,7 @@ TEST(Controls, ALongSegmentGetsTheRoomThatOthersSpare) {
 TEST(Controls, TakeWhatAScreenReaderEnters) {
     Watched<QString> system("linux"), name("a");
     Watched<bool> on(false);
-    Watched<int> memory(4);
+    Watched<qint64> memory(4);
     Screen screen(Component([&] {
         return Column(4,
                       {Segments("System", system.binding(), QList<Choice<QString>>{{"linux", "L"}, {"windows", "W"}}),
@@ -125,7 +123,7 @@ TEST(Controls, TakeWhatAScreenReaderEnters) {
 }
 
 TEST(Controls, SteppingStartsFromTheValueAndStaysInTheSpan) {
-    Watched<int> value(12);
+    Watched<qint64> value(12);
     Screen screen(Component([&] { return Stepper("Memory", value.binding(), {4, 20, 8}); }));
     auto* stepper = screen.widget("Memory");
     ASSERT_TRUE(stepper);
@@ -153,7 +151,7 @@ TEST(Controls, SteppingStartsFromTheValueAndStaysInTheSpan) {
 
 TEST(Controls, ASliderGoesWhereItIsPressedAndMirrors) {
     for (const bool mirrored : {false, true}) {
-        Watched<int> value(0);
+        Watched<qint64> value(0);
         Screen screen(Component([&] {
                           return Slider("Size", value.binding(), {0, 100, 10}).width(216);
                       }).mirrored(mirrored));
@@ -437,7 +435,7 @@ TEST(Controls, ADisclosureBuildsItsContentOnlyWhileOpen) {
 // What changes is painted alone: it must come out as it does when all is painted.
 TEST(Controls, PaintingAPartLeavesThePictureWhole) {
     Published<bool> on{true};
-    Published<int> size{3};
+    Published<qint64> size{3};
     Screen screen(Component([&] {
         return Column(4, {Group({Toggle("Sound", on), Group({Slider("Size", size, {0, 10}), Button("Start", [] {})})})})
             .padding(200)

@@ -18,7 +18,7 @@ public:
 };
 
 TEST(LogoutByClosing, KeepsTheWindowsUntilTheHandlerHasSavedEverything) {
-    const PrivateBus daemon(PrivateBus::Kind::session);
+    const PrivateBus daemon;
     int saved = 0;
     const UI::LogoutByClosing logout([&] {
         ++saved;
