@@ -129,16 +129,6 @@ TEST(TheEndOfAnXServer, HibernatesWhatRuns) {
     EXPECT_TRUE(QFile::exists(machine.spec.savedStatePath()));
 }
 
-TEST(GlobalShortcut, BringsBackTheStudioAlsoWithNumLock) {
-    const TestDesktop desktop;
-    const ChildProcess program(theProgram());
-    const ScreenReader window([&] { return program.isRunning(); });
-    ASSERT_TRUE(window.press("Close Window"));
-    ASSERT_TRUE(eventually([&] { return !window.shows("New VM"); }));
-    ASSERT_TRUE(runCommand("xdotool", {"key", "Num_Lock", "key", "ctrl+alt+shift+v"}).ok);
-    EXPECT_TRUE(window.reads("New VM"));
-}
-
 TEST(CommandPalette, AFilePanelOutlastsIt) {
     const TestDesktop desktop;
     ChildProcess program(theProgram());

@@ -127,9 +127,11 @@ TEST(Phones, DriveARealGuest) {
     const auto consoleShows = [&](const char* text) { return studio.ask("GET", "console").body.contains(text); };
     studio->selectedSection = VMStudioSection::dashboard;
     ASSERT_EQ(studio.act("startHeadless"), "200 Booting 'Box' in Headless Serial Mode…");
-    EXPECT_THAT(studio.post("drop?name=early.txt", "sent while it boots"), StartsWith("200 SCP transferred"));
+    EXPECT_THAT(studio.post("drop?name=early.txt", "sent while it boots"), StartsWith("200 "));
     ASSERT_TRUE(eventually([&] { return studio->status(studio.id()).isLive(); }, 300));
     await(studio->guests().runInGuest(studio.id(), {.text = "true", .patience = 300s}), 400s);
+    const auto early = [&] { return SshGuest::arm64().run(studio.id(), "cat ~/*/early.txt").output; };
+    EXPECT_TRUE(eventually([&] { return early() == "sent while it boots"; }, 120));
     EXPECT_EQ(studio.act("startHeadless"), "200 'Box' is already running.");
     EXPECT_EQ(*studio->selectedSection, VMStudioSection::dashboard) << "Somebody may be at work there.";
 

@@ -1,7 +1,6 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestDisplay.h"
-#include "Platform/Virtualization/GuestGround.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/GuestPeers.h"
@@ -585,29 +584,6 @@ TEST(FolderAsDisk, neitherKeepsAMemoryFromBeingSavedNorOutlivesItsWish) {
     EXPECT_EQ(await(std::move(second)), 0);
     EXPECT_TRUE(eventually([&] { return copies() == 0; }));
     await(controller.forceStop(runtime.id));
-}
-
-// A guest can put a link in the place of a folder that is shared below another one.
-TEST(SharedFolders, areWithdrawnWhateverAGuestMakesOfTheOthers) {
-    Machine machine;
-    const QTemporaryDir host;
-    const QString mine = host.filePath(u"mine"_s), guests = host.filePath(u"guests"_s), inner = guests + u"/inner"_s;
-    for (const QString& folder : {mine, inner}) QDir().mkpath(folder);
-    machine.spec.sharedFolders = {{.hostPath = guests}, {.hostPath = inner}, {.hostPath = mine}};
-    Platform::GuestGround::set({guests, inner, mine});
-    const auto isOpen = [&] {
-        const auto all = QDir(u"/proc/self/fd"_s).entryInfoList(QDir::AllEntries | QDir::System);
-        return std::ranges::any_of(all, [&](const QFileInfo& file) { return file.symLinkTarget() == mine; });
-    };
-    Runtime runtime(machine);
-    await(runtime.controller.start(machine.spec, {}));
-    EXPECT_TRUE(isOpen());
-    ASSERT_TRUE(QDir().rmdir(inner) && QFile::link(u"/etc"_s, inner));
-    machine.spec.sharedFolders.removeLast();
-    EXPECT_THROW(await(runtime.controller.hotSyncSharedFolders(machine.spec)), Platform::Error); // it tells of the link
-    EXPECT_FALSE(isOpen());
-    await(runtime.controller.forceStop(runtime.id));
-    Platform::GuestGround::set({});
 }
 
 TEST(FailedHibernation, isNoReasonForTheNextOne) {

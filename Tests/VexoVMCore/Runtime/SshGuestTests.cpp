@@ -1,3 +1,4 @@
+#include "Platform/Virtualization/GuestGround.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/SshGuest.h"
@@ -72,6 +73,14 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
     const QString move =
         "cd /mnt; mkdir Letters/a; echo text > Letters/a/b; mv Letters/a Sent; truncate -s 2 Sent/a/b; cat Sent/a/b";
     EXPECT_EQ(guest.run(machine.id, "sudo sh -ec '" + move + "'").output, "te");
+
+    // A guest can put a link in the place of a folder that is shared below another one. Others go all the same.
+    const QString letters = folder.filePath("Letters");
+    Platform::GuestGround::set({folder.path()});
+    ASSERT_TRUE(QDir(letters).removeRecursively() && QFile::link("/etc", letters));
+    EXPECT_THROW(share({{.hostPath = letters}}), Platform::Error); // it tells of the link
+    EXPECT_EQ(guest.run(machine.id, "ls /mnt/Sent; ls /mnt/Letters").output, "");
+    Platform::GuestGround::set({});
 }
 
 // As when its drive is pulled. Told of the error, a guest would give up its file system.
