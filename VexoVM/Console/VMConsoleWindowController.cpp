@@ -228,9 +228,11 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
         alert.buttons = {{.title = vexoText("Hibernate (Save RAM)", "Hazırda Beklet (RAM'i Kaydet)")},
                          {.title = keepRunning},
                          {.title = vexoText("Shut Down VM", "VM'i Kapat")}};
+    }
+    // Who has chosen to hibernate is asked only where that can't be done, and keeps the choice for the others.
+    if (!isBurner && m_viewModel.settings->consoleCloseBehavior == VMConsoleCloseBehavior::ask)
         alert.suppression =
             vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)");
-    }
     alert.buttons.append({.title = vexoText("Cancel", "Vazgeç"), .cancels = true});
 
     alert.window = m_windows.contains(vmID) ? m_windows.at(vmID).get() : nullptr;
