@@ -48,20 +48,20 @@ struct GuestsStudio {
     std::unique_ptr<VMStudioViewModel> studio;
 };
 
-void dropFolderOf500Files(benchmark::State& state) {
+void dropFolderOf5000Files(benchmark::State& state) {
     const GuestsStudio ground;
     if (!ground.start()) return state.SkipWithError("no guest");
     const QString many = ground.folder.filePath(u"many"_s);
-    runCommand(u"sh"_s, {u"-c"_s, u"mkdir %1; seq 2000000 | split -l 4000 -a 4 - %1/"_s.arg(many)});
+    runCommand(u"sh"_s, {u"-c"_s, u"mkdir %1; seq 200000 | split -l 40 -a 4 - %1/"_s.arg(many)});
     const auto endpoint = await(Platform::GuestNetwork::reach(ground.id(), {}, 22));
-    const QStringList scp =
-        QProcess::splitCommand(u"-rqF none -o StrictHostKeyChecking=no -o LogLevel=error "
-                               u"-o UserKnownHostsFile=/dev/null -P %1 %2 %3@%4:"_s.arg(endpoint.port)
-                                   .arg(many, SshGuest::user, endpoint.host));
+    const QString tar = u"tar c -C %1 many | ssh -p %2 -F none -o StrictHostKeyChecking=no -o LogLevel=error "
+                        "-o UserKnownHostsFile=/dev/null %3@%4 tar x"_s.arg(ground.folder.path())
+                            .arg(endpoint.port)
+                            .arg(SshGuest::user, endpoint.host);
     for (auto _ : state) {
         state.counters["seconds"] = GuestsStudio::secondsOf(
             [&] { await(ground.studio->guests().transferDroppedFilesToGuest(ground.id(), {many})); });
-        state.counters["scpSeconds"] = GuestsStudio::secondsOf([&] { runCommand(u"scp"_s, scp); });
+        state.counters["tarSeconds"] = GuestsStudio::secondsOf([&] { runCommand(u"sh"_s, {u"-c"_s, tar}); });
         ground.guest.run(ground.id(), u"rm -r Downloads many; sync"_s);
     }
     await(ground.studio->forceStop(ground.id()));
@@ -85,7 +85,7 @@ void shutDown(benchmark::State& state) {
     }
 }
 
-BENCHMARK(dropFolderOf500Files)->Iterations(1)->Unit(benchmark::kMillisecond);
+BENCHMARK(dropFolderOf5000Files)->Iterations(1)->Unit(benchmark::kMillisecond);
 BENCHMARK(shutDown)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 } // namespace
