@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QFile>
 #include <QThread>
+#include <sys/stat.h>
 
 namespace Platform::Http {
 namespace {
@@ -38,6 +39,13 @@ struct Part {
     std::optional<Writeback> writeback;
     PromisedRoom room;
 
+    // Guests may write in its folder too, where a link of that name would lead to another file.
+    bool isInItsPlace() const {
+        struct stat named {
+        }, opened{};
+        return ::lstat(QFile::encodeName(file.fileName()).constData(), &named) == 0 &&
+               ::fstat(file.handle(), &opened) == 0 && named.st_ino == opened.st_ino && named.st_dev == opened.st_dev;
+    }
     [[noreturn]] void fail() const { throw Files::Error(file); }
     void promiseRoom(qint64 bytes) { room = PromisedRoom(file.handle(), bytes); }
     void write(const QByteArray& bytes) {
@@ -56,7 +64,10 @@ struct Part {
 };
 using SharedPart = std::shared_ptr<Part>; // a copy goes to each piece of work on other threads
 
-SharedPart openPart(const QString& path, const QString& url) {
+// After a power cut a file may end in zeros that nobody sent, on ext4 in 32 MB of them. So the download goes on some
+// way before its end, or from where this run has left it.
+SharedPart openPart(const QString& path, const QString& url, std::optional<qint64> left) {
+    constexpr qint64 onItsWayToTheDisk = 96 << 20;
     const auto part = std::make_shared<Part>(partPath(path));
     try {
         const auto origin = Json::read<Origin>(Files::read(originPath(path)));
@@ -65,18 +76,20 @@ SharedPart openPart(const QString& path, const QString& url) {
     } catch (const Platform::Error&) {
         // No part, or nothing known about it: it starts anew.
     }
-    if (part->file.isOpen() && !part->file.seek(part->file.size())) part->fail();
+    const qint64 size = part->file.isOpen() && part->isInItsPlace() ? part->file.size() : 0;
+    if (size > 0 && !part->file.seek(qBound(0, left.value_or(size - onItsWayToTheDisk), size))) part->fail();
     return part;
 }
 
 void startAnew(const SharedPart& part, const QString& path, const QString& url, const QString& version) {
-    if (!part->file.isOpen() && !part->file.open(QIODevice::ReadWrite)) part->fail();
-    if (!part->file.resize(0) || !part->file.seek(0)) part->fail();
-    QFile::remove(originPath(path));
+    part->file.close();
+    discardPartialDownload(path);
+    if (!part->file.open(QIODevice::ReadWrite | QIODevice::NewOnly)) part->fail();
     if (!version.isEmpty()) Files::replace(originPath(path), Json::write(Origin{url, version}));
 }
 
 void complete(const SharedPart& part, const QString& path) {
+    if (!part->file.resize(part->file.pos())) part->fail();
     part->file.close();
     if (part->file.error() != QFile::NoError) part->fail(); // some drives say only now that they had no room
     Files::moveOver(part->file.fileName(), path);
@@ -85,8 +98,13 @@ void complete(const SharedPart& part, const QString& path) {
 
 QCoro::Task<> receive(Request request, QString path, Progress progress) {
     const QString url = request.url.toString(QUrl::FullyEncoded);
-    const SharedPart part = co_await inBackground(openPart, path, url);
-    qint64 received = part->file.pos();                    // there is no file before the server has agreed
+    static QMap<QString, qint64> left; // how far this run has got with each
+    const auto before = left.contains(path) ? std::optional(left.take(path)) : std::nullopt;
+    const SharedPart part = co_await inBackground(openPart, path, url, before);
+    qint64 received = part->file.pos(); // there is no file before the server has agreed
+    auto kept = qScopeGuard([&] {
+        if (part->file.isOpen() && part->file.error() == QFile::NoError) left.insert(path, received);
+    });
     request.headers.insert("Accept-Encoding", "identity"); // a part of something packed is of no use
     Request whole = request;
     if (received > 0) {
@@ -115,7 +133,8 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
         received = 0;
         co_await inBackground(startAnew, part, path, url, versionOf(head));
     }
-    const qint64 total = stream->expectedSize() < 0 ? -1 : received + stream->expectedSize();
+    qint64 total = stream->expectedSize() < 0 ? -1 : received + stream->expectedSize();
+    if (goesOn) total = qMax(total, head.headers.value("content-range").split('/').last().toLongLong());
     co_await inBackground(&Part::promiseRoom, part, qMax(stream->expectedSize(), 0));
     for (QDeadlineTimer nextReport;;) {
         if (nextReport.hasExpired()) {
@@ -128,6 +147,10 @@ QCoro::Task<> receive(Request request, QString path, Progress progress) {
         received += bytes.size();
     }
     progress(received, total);
+    if (received < total) // some send less than they were asked for
+        throw Error(Error::Kind::unreachable,
+                    translated("The server %1 ended the transfer early.").arg(head.url.host()));
+    kept.dismiss();
     co_await inBackground(complete, part, path);
 }
 
