@@ -98,7 +98,10 @@ void makeFolder(const QString& path) {
 
 void makePrivateFolder(const QString& path) {
     makeFolder(path);
-    if (!QFile::setPermissions(path, privateFile | QFileDevice::ExeOwner))
+    const QByteArray name = QFile::encodeName(path);
+    struct stat now {};
+    // One that is private already can't be changed where its drive has turned read-only, and needn't be.
+    if ((::stat(name.constData(), &now) != 0 || (now.st_mode & 0777) != 0700) && ::chmod(name.constData(), 0700) != 0)
         throw Error(path, translated("The folder can't be made private."));
 }
 

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/SmallDrive.h"
 #include <QLocalSocket>
 #include <QTemporaryDir>
 #include <fcntl.h>
@@ -62,6 +63,17 @@ TEST_F(OneFolder, WhoeverEndsIsWaitedFor) {
     first.reset();
     later.join();
     EXPECT_TRUE(isNext);
+}
+
+// Its system turns a failing drive read-only, and people want to save their machines from it.
+TEST_F(OneFolder, IsHadAlsoWhereItsDriveHasTurnedReadOnly) {
+    const SmallDrive drive(1);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    const QString place = drive.path() + QStringLiteral("/data");
+    EXPECT_FALSE(SingleInstance(place).claim({}));
+    ASSERT_EQ(::mount("small", QFile::encodeName(drive.path()).constData(), "tmpfs", MS_REMOUNT | MS_RDONLY, nullptr),
+              0);
+    EXPECT_FALSE(SingleInstance(place).claim({}));
 }
 
 // Where only the lock is shared, as between two computers with one home.
