@@ -78,6 +78,7 @@ static std::optional<qint64> roomFor(const QStringList& disks) {
 // its file systems.
 QCoro::Task<> MachineProcess::haltBeforeDriveIsFull() {
     constexpr qint64 reserve = 64 << 20;
+    constexpr qint64 most = qint64(4) << 30; // nobody writes as much between two looks, but some reserve more at once
     QStringList disks;
     for (const MachineDisk& disk : m_configuration.disks)
         if (disk.bus == MachineDisk::Bus::nvme && !disk.readOnly && !disk.isRemote()) disks << disk.source;
@@ -85,7 +86,7 @@ QCoro::Task<> MachineProcess::haltBeforeDriveIsFull() {
         const auto room = co_await inBackground(roomFor, disks);
         const qint64 taken = room ? before.value_or(*room) - *room : 0; // since the last look
         before = room;
-        if (room && *room < std::max(reserve, 4 * taken)) co_await Failure::of(haltFor(systemError(ENOSPC)));
+        if (room && *room < std::clamp(4 * taken, reserve, most)) co_await Failure::of(haltFor(systemError(ENOSPC)));
     }
 }
 

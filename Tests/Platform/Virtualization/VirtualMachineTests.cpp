@@ -10,6 +10,7 @@
 #include "Tests/Platform/Virtualization/GuestConsole.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
 #include <QNetworkInterface>
 #include <QTemporaryDir>
@@ -653,6 +654,22 @@ TEST(EquippedMachine, mayBeStoppedAtAnyMomentAndStartedAgain) {
     eventually([] { return false; }, 1);
     EXPECT_EQ(machine.state(), VirtualMachine::State::running);
     EXPECT_EQ(stops, 0);
+}
+
+// As for a download, or a file to swap to: the guest stood still until somebody came.
+TEST(EquippedMachine, runsOnWhenMuchOfItsDriveIsReservedAtOnce) {
+    const SmallDrive drive(48'000);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    const QString disk = drive.path() + u"/disk.img"_s;
+    ASSERT_TRUE(QFile(disk).open(QFile::WriteOnly) && QFile::resize(disk, qint64(1) << 30));
+    const GuestConsole console;
+    MachineConfiguration configuration = tinyMachine(console, u"52:54:00:aa:00:04"_s);
+    configuration.disks = {{.source = disk, .bus = MachineDisk::Bus::nvme}}; // of the others QEMU says when it is full
+    VirtualMachine machine(configuration);
+    ASSERT_EQ(failureOf(machine.start()), QString());
+    EXPECT_FALSE(eventually([&] { return machine.driveError().has_value(); }, 1));
+    ASSERT_EQ(::mount("small", qPrintable(drive.path()), nullptr, MS_REMOUNT, "size=36000m"), 0);
+    EXPECT_FALSE(eventually([&] { return machine.driveError().has_value(); }, 2));
 }
 
 TEST(EquippedMachine, saysWhyItCannotStart) {
