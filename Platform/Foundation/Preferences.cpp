@@ -35,7 +35,7 @@ public:
     }
 
     void flush() {
-        m_writer.sync([] {});
+        m_writer.sync([this] { save(); }); // again, where there was no room before
     }
 
 private:

@@ -48,6 +48,17 @@ TEST(Preferences, SurviveRestartsAndOtherProcesses) {
     QFile again(file.fileName());
     ASSERT_TRUE(again.open(QIODevice::ReadOnly));
     EXPECT_EQ(Json::read<QJsonObject>(again.readAll()), (QJsonObject{{key, 5}, {QStringLiteral("new"), true}}));
+
+    // What found no place at first, as on a full disk, is written at the end.
+    const QString folder = QFileInfo(file.fileName()).path(), aside = folder + QStringLiteral(".aside");
+    ASSERT_TRUE(QFile::rename(folder, aside) && QFile(folder).open(QIODevice::WriteOnly));
+    Preferences::set(key, 6);
+    Preferences::flush();
+    ASSERT_TRUE(QFile::remove(folder) && QFile::rename(aside, folder));
+    Preferences::flush();
+    QFile last(file.fileName());
+    ASSERT_TRUE(last.open(QIODevice::ReadOnly));
+    EXPECT_EQ(Json::read<QJsonObject>(last.readAll())[key], 6);
 }
 
 // As for a program that cron or a system service has started.

@@ -17,10 +17,9 @@ BridgeTokens::BridgeTokens(QString file) : m_file(std::move(file)) {
 }
 
 QString BridgeTokens::of(const QUuid& vmID) {
-    if (!m_tokens.contains(vmID)) {
-        m_tokens.insert(vmID, QString::fromLatin1(Platform::Security::randomBytes(32).toHex()));
-        store();
-    }
+    const bool isNew = !m_tokens.contains(vmID);
+    if (isNew) m_tokens.insert(vmID, QString::fromLatin1(Platform::Security::randomBytes(32).toHex()));
+    if (isNew || m_isUnsaved.exchange(false)) store();
     return m_tokens.value(vmID);
 }
 
@@ -41,11 +40,12 @@ void BridgeTokens::store() {
     QMap<QString, QString> stored;
     for (auto entry = m_tokens.cbegin(); entry != m_tokens.cend(); ++entry)
         stored.insert(Json::encode(entry.key()).toString(), *entry);
-    m_writer.async([file = m_file, bytes = Json::write(stored, {.pretty = false})] {
+    m_writer.async([this, bytes = Json::write(stored, {.pretty = false})] {
         try {
-            Platform::Files::makeFolder(QFileInfo(file).path());
-            OwnFiles::replace(file, bytes, Platform::Files::privateFile);
+            Platform::Files::makeFolder(QFileInfo(m_file).path());
+            OwnFiles::replace(m_file, bytes, Platform::Files::privateFile);
         } catch (const Platform::Error& error) {
+            m_isUnsaved = true; // until one is asked for again
             qWarning("Guests' tokens last only until quitting: %s", error.what());
         }
     });

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Tasks.h"
 #include <QMap>
 #include <QUuid>
+#include <atomic>
 
 // The secret by which the bridge knows each machine. Agents have theirs written into them, so it never changes.
 class BridgeTokens {
@@ -18,5 +19,6 @@ private:
 
     const QString m_file;
     QMap<QUuid, QString> m_tokens;
+    std::atomic<bool> m_isUnsaved = false; // as on a full disk
     Platform::SerialQueue m_writer{QStringLiteral("bridge tokens")};
 };
