@@ -74,6 +74,7 @@ struct Used {
 
 constexpr qsizetype longestRequest = (1 << 20) + 4096;
 constexpr qsizetype longestName = 4096; // with all that comes before it
+constexpr quint32 longestChain = 1024;  // of buffers: QEMU's own devices take no longer one
 
 struct Broken {}; // the guest or QEMU breaks the rules: the device stops
 
@@ -97,6 +98,7 @@ struct Ring {
     Available* available = nullptr;
     Used* used = nullptr;
     quint16 next = 0;
+    quint32 unanswered = 0;
     bool enabled = false;
     Descriptor kick, call;
 };
@@ -299,6 +301,8 @@ private:
     void serve(Ring& ring) {
         if (!ring.enabled || !ring.descriptors || !ring.kick) return;
         while (ring.next != ring.available->index.load(std::memory_order_acquire)) {
+            // Each takes memory of this program. A guest that asks for more than its ring holds means to use that up.
+            if (ring.unanswered++ == ring.size) throw Broken{};
             const Asked asked = find(ring, ring.available->ring[ring.next++ % ring.size]);
             const QByteArray beginning = asked.beginning(longestName);
             auto& lane = m_lanes[m_files->folderOf(beginning)];
@@ -332,7 +336,7 @@ private:
         auto table = reinterpret_cast<const char*>(ring.descriptors); // the guest may put the next one anywhere
         quint32 count = ring.size, steps = 0;
         for (quint32 index = head;;) {
-            if (index >= count || ++steps > 2 * 32768) throw Broken{};
+            if (index >= count || ++steps > longestChain) throw Broken{};
             Buffer buffer; // a copy: the guest may change it meanwhile
             memcpy(&buffer, table + index * sizeof buffer, sizeof buffer);
             char* const memory = find(&MemoryRegion::guestAddress, buffer.address, buffer.length);
@@ -354,6 +358,7 @@ private:
     void reply(quint64 number, QByteArrayView reply) {
         const Asked asked = m_asked.extract(number).mapped();
         Ring& ring = asked.ring;
+        --ring.unanswered;
         auto& used = ring.used->ring[ring.used->index.load(std::memory_order_relaxed) % ring.size];
         used.head = asked.head;
         used.length = quint32(reply.size());

@@ -11,6 +11,7 @@
 #include <QTemporaryDir>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sanitizer/allocator_interface.h>
 
 using namespace Platform;
@@ -368,6 +369,16 @@ TEST(SharedFolderDevice, aRingAtAnOddPlaceIsNotServed) {
     EXPECT_TRUE(isAnswered(memoryWithARequest(true), {}));
     for (const Places places : {Places{.descriptors = 1}, Places{.available = 65}, Places{.used = 97}})
         EXPECT_FALSE(isAnswered(memoryWithARequest(true, places), places));
+}
+
+// Whatever waits for an answer takes memory of this program, and with the studio all guests would go.
+TEST(SharedFolderDevice, aGuestThatAsksForMoreThanItsRingHoldsIsServedNoLonger) {
+    using namespace FolderDevicePeer;
+    QByteArray memory = memoryWithARequest(false);
+    memory[Places().available + 2] = ringSize + 1;
+    const Device device(memory);
+    pollfd end{device.qemu.get(), POLLIN, 0};
+    EXPECT_EQ(::poll(&end, 1, 10'000), 1);
 }
 
 // A host that runs out of memory ends whoever seems to have the most, and with the studio all guests would go.
