@@ -16,18 +16,18 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     : actions(actions)
     , session(machine, actions)
     , bridge(actions.desktop) {
-    // What goes wrong with this machine is told here too, once.
-    m_problem = std::make_unique<Platform::Observation>([this, told = quint64(0)]() mutable {
-        QStringList untold;
-        quint64 latest = told;
-        for (const VMNews& news : this->actions.news.all()) {
-            if (news.kind != VMNews::problem || news.machine != session.vmID || news.id <= told) continue;
-            untold << news.text;
-            latest = qMax(latest, news.id);
-        }
-        told = latest;
-        if (!untold.isEmpty()) tellError(untold.join(u'\n'));
-    });
+    // What goes wrong with this machine is told here too, and again only when it is told again.
+    m_problem =
+        std::make_unique<Platform::Observation>([this, told = std::chrono::steady_clock::time_point()]() mutable {
+            QStringList untold;
+            const auto before = told;
+            for (const VMNews& news : this->actions.news.all()) {
+                if (news.kind != VMNews::problem || news.machine != session.vmID || news.toldAt <= before) continue;
+                untold << news.text;
+                told = std::max(told, news.toldAt);
+            }
+            if (!untold.isEmpty()) tellError(untold.join(u'\n'));
+        });
     m_noticeEnds.setSingleShot(true);
     m_noticeEnds.callOnTimeout([this] { showWhatHolds(); });
     m_truth = std::make_unique<Platform::Observation>([this] {

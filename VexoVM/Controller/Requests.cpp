@@ -82,7 +82,7 @@ void VMStudioViewModel::warn(VMNews problem) {
     news.add(problem);
     if (!isNew) return;
     logger.warn(problem.text, "studio");
-    if (isStudioWindowInFront && !m->isInSight(problem)) Platform::spawn(m->notifyIfUnseen(problem));
+    if (isStudioWindowInFront) Platform::spawn(m->notifyIfUnseen(problem));
 }
 
 // A console shows what goes wrong with its machine.
@@ -90,7 +90,8 @@ bool VMStudioViewModel::Private::isInSight(const VMNews& problem) const {
     return studio.isStudioWindowInFront() || (studio.isConsoleInFront && studio.isConsoleInFront(problem.machine));
 }
 
-// Right after a question was answered, no window is in front for a moment.
+// Right after a question was answered, no window is in front for a moment, and the console of a guest that has died
+// still is.
 QCoro::Task<> VMStudioViewModel::Private::notifyIfUnseen(VMNews problem) {
     if (!isQuitting()) co_await QCoro::sleepFor(std::chrono::milliseconds(500));
     if (!isInSight(problem)) studio.desktop.notify("VexoVM", problem.text);

@@ -163,6 +163,25 @@ TEST_F(Consoles, tellAllThatGoesWrongAndEachOnlyOnce) {
     EXPECT_FALSE(eventually([&] { return shown() == "A folder is missing."; }, 1));
 }
 
+// It closes in the same instant, and nothing else is open: a guest whose host has no memory left would just vanish.
+TEST_F(Consoles, takeNoReasonAlongWhenTheirGuestDies) {
+    studio->isStudioWindowInFront = [] { return false; };
+    studio->isConsoleInFront = [](const QUuid&) { return !windows().isEmpty(); };
+    studio->runtimeController.onStatusChange(studio.id(), {.state = VMRunState::error, .lastErrorMessage = u"OOM"_s});
+    ASSERT_TRUE(windows().isEmpty());
+    EXPECT_TRUE(eventually([&] { return !studio.desktop.notifications.isEmpty(); }, 3));
+}
+
+TEST_F(Consoles, tellWhatIsAddedToAnEarlierProblem) {
+    VMConsole console(studio.machine(), *studio.studio);
+    const auto shown = [&] { return console.ui.notice->value_or(VMConsoleUIState::Notice()).text; };
+    const auto& bridge = studio->guests().guestDropBridge;
+    bridge.onUploadFailed(studio.id(), u"film"_s, {});
+    ASSERT_TRUE(eventually([&] { return shown().contains(u"'film' stays"); }));
+    bridge.onUploadFailed(studio.id(), u"diary"_s, u"No space left on device"_s);
+    EXPECT_TRUE(eventually([&] { return shown().contains(u"'diary' stays"); }, 2)) << qPrintable(shown());
+}
+
 // The second click of a double click would press the button that moved below the pointer.
 TEST_F(Consoles, keepEachButtonInItsPlaceWhileTheMemoryIsSaved) {
     const auto button = [](const QString& name) -> QAbstractButton* {
