@@ -107,10 +107,20 @@ void VMConsoleWindowController::closeConsole(const QUuid& vmID) {
     node.mapped().release()->deleteLater();
 }
 
-std::optional<QUuid> VMConsoleWindowController::machineOfWindowInUse() {
+VMConsoleWindowController::Window* VMConsoleWindowController::windowInUse() {
     for (QWidget* widget = QApplication::activeWindow(); widget; widget = widget->parentWidget())
-        if (auto* window = dynamic_cast<Window*>(widget)) return window->console().session.vmID;
+        if (auto* window = dynamic_cast<Window*>(widget)) return window;
+    return nullptr;
+}
+
+std::optional<QUuid> VMConsoleWindowController::machineOfWindowInUse() {
+    if (auto* window = windowInUse()) return window->console().session.vmID;
     return {};
+}
+
+void VMConsoleWindowController::request(VMStudioViewModel& viewModel, Operation operation) {
+    if (auto* window = windowInUse()) return window->console().runAndTell(std::move(operation));
+    viewModel.request(std::move(operation));
 }
 
 void VMConsoleWindowController::updateWindowTitle(const VMMachineSpec& machine) {

@@ -14,6 +14,8 @@ public:
     void closeConsole(const QUuid& vmID);
     void updateWindowTitle(const VMMachineSpec& machine);
     static std::optional<QUuid> machineOfWindowInUse(); // none unless that window is a console
+    // A person's, from a menu: told where they are.
+    static void request(VMStudioViewModel& viewModel, Operation operation);
 
     // For a phone that looks on and joins in: on machines whose console is open.
     QCoro::Task<std::optional<MobileScreenFrame>> captureDisplayFrame(QUuid vmID, int maxWidth, double quality) const;
@@ -21,6 +23,7 @@ public:
 
 private:
     class Window;
+    static Window* windowInUse(); // if it is a console
     void windowShouldClose(const QUuid& vmID);
     void closeBy(const QUuid& vmID, VMConsoleCloseBehavior behavior);
     void closeConsoleOnlyKeepVMRunning(const QUuid& vmID);

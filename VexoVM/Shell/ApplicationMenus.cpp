@@ -2,6 +2,7 @@
 #include "Platform/UI/Desktop/Activation.h"
 #include "Platform/UI/Font.h"
 #include "VexoKit/Texts/VexoText.h"
+#include "VexoVM/Console/VMConsoleWindowController.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
@@ -30,7 +31,9 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, MeantMachine meant
         Divider{},
         Item{[] { return vexoText("Mount ISO Installer…", "ISO Kurulum Diski Tak…"); },
              [&viewModel, meant] {
-                 if (const auto id = meant()) viewModel.action(VMMachineAction::mountISO, *id)();
+                 if (const auto id = meant())
+                     VMConsoleWindowController::request(viewModel,
+                                                        viewModel.action(VMMachineAction::mountISO, *id).run());
              },
              Qt::CTRL | Qt::Key_O, [meant] { return meant().has_value(); }},
         import(
@@ -55,7 +58,7 @@ QList<VexoMenuElement> fileMenu(VMStudioViewModel& viewModel, MeantMachine meant
                [&viewModel] { return viewModel.stackManager().importBlueprintYAML(); }),
         Divider{},
         Item{[] { return vexoText("Sync ~/.ssh/config Aliases", "~/.ssh/config Takma Adlarını Eşitle"); },
-             [&viewModel] { viewModel.request(viewModel.guests().syncSSHConfig()); }},
+             [&viewModel] { VMConsoleWindowController::request(viewModel, viewModel.guests().syncSSHConfig()); }},
     };
 }
 
@@ -71,8 +74,8 @@ QList<VexoMenuElement> machineMenu(VMStudioViewModel& viewModel, MeantMachine me
         if (!title) title = [&viewModel, kind] { return viewModel.action(kind, {}).title(); };
         return VexoMenuElement(
             Item{std::move(title),
-                 [action] {
-                     if (const auto chosen = action()) (*chosen)();
+                 [&viewModel, action] {
+                     if (const auto chosen = action()) VMConsoleWindowController::request(viewModel, chosen->run());
                  },
                  key, [action, offered] { return action() && (offered == always || action()->isAvailable()); }});
     };

@@ -1,4 +1,6 @@
 #include "Platform/Foundation/Files.h"
+#include "Platform/UI/Accessible.h"
+#include "Platform/UI/Root.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
 #include "VexoVM/Shell/ApplicationMenus.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -42,6 +44,12 @@ TEST(ApplicationMenus, AConsolesMenusMeanItsOwnMachine) {
         for (QAction* action : QApplication::activeWindow()->findChildren<QAction*>())
             if (action->text() == "Mount ISO Installer…") action->trigger();
         EXPECT_TRUE(eventually([&] { return application.status().endsWith(image); }));
+        EXPECT_TRUE(eventually([&] { // where it was chosen: the studio may be hidden
+            return std::ranges::any_of(UI::Root::all(), [&](UI::Root* part) {
+                return QApplication::activeWindow()->isAncestorOf(part) &&
+                       UI::textWithin(part->element()).contains(application.status());
+            });
+        }));
     };
     application.app->launch({});
     mountIn("VexoVM", "selected.iso");
