@@ -137,6 +137,23 @@ TEST(Reports, NewsEndWithWhatTheyAreAbout) {
     EXPECT_EQ(studio.error(), "");
 }
 
+// "Create & Launch" starts it in the same instant.
+TEST(Reports, AStartTakesAwayOnlyWhatItMayHaveChanged) {
+    TestStudio studio({}, [](auto& state) { state.settings.vmStorageRootPath = "/proc/nowhere"; });
+    VMMachineSpec wanted = VMMachineSpec::forGuest(VMGuestOS::linux);
+    wanted.name = "web";
+    ASSERT_TRUE(studio.request(studio->createMachine(wanted, {})));
+    studio->warn("It crashed.", studio.id());
+    studio->warn({.text = "Its partition is small.", .machine = studio.id(), .action = VMNews::Action{"Grow", [] {}}});
+    QFile::remove(studio.machine().diskImagePath());
+    await(Platform::Failure::of(studio->startMachine(studio.id())));
+    QStringList left;
+    for (const VMNews& news : studio->news.all()) left << news.text.section(' ', 0, 2);
+    EXPECT_EQ(left.filter("It"), QStringList{"Its partition is"});
+    EXPECT_TRUE(left.contains("The storage folder")) << qPrintable(left.join('\n'));
+    EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
+}
+
 // Each of them would stand over every page, and be one of many to close by hand.
 TEST(Reports, WhatIsNoLongerTrueGoesByItself) {
     TestStudio studio({"web", "db"});

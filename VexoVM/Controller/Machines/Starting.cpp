@@ -123,8 +123,9 @@ Operation VMStudioViewModel::Private::startFromRest(QUuid id, StartOptions optio
     const QString name = studio.requireMachine(id).name;
     const bool mustEndFirst = studio.engine(id).isForcedOff(id);
     if (studio.isUnfinished(id)) co_await setUpBeforeStart(id, options.by);
-    studio.news.closeIf(
-        [id](const VMNews& news) { return news.kind == VMNews::problem && news.machine == id; }); // of old
+    studio.news.closeIf([id](const VMNews& news) { // of old, but for what still offers its remedy
+        return news.kind == VMNews::problem && news.machine == id && !news.action;
+    });
     studio.runStates.startAsked(id, options.burner);
     const ForcedOff isForcedOff(studio.runStates, id);
     const auto started = atExit([&] {

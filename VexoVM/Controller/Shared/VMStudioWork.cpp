@@ -192,10 +192,10 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
                   folder = QFileInfo(machine.bundlePath).path();
     const auto isThere = [wanted] { return Platform::isThere(wanted); };
     if (folder != wanted && (co_await storageRoot() != wanted || !co_await Platform::inBackground(isThere)))
-        m_studio.warn(vexoText("The storage folder {0} can't be reached: '{1}' lies in {2}",
-                               "{0} depolama klasörüne ulaşılamıyor: '{1}' şurada: {2}",
-                               {wanted, machine.name, folder}),
-                      machine.id);
+        m_studio.warn(
+            {.text = vexoText("The storage folder {0} can't be reached: '{1}' lies in {2}",
+                              "{0} depolama klasörüne ulaşılamıyor: '{1}' şurada: {2}", {wanted, machine.name, folder}),
+             .holds = [this, id = machine.id] { return m_studio.machine(id).has_value(); }}); // also started
     co_await stored({machine.bundlePath});
 }
 
