@@ -188,8 +188,12 @@ QCoro::Task<QString> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUu
     if (action == stop) co_await m_viewModel.hasShutDown(id);
     if (action != start && action != startHeadless && action != launchBurner) co_return QString();
     co_await m_viewModel.guests().hasAlias(id);
-    if (const auto machine = m_viewModel.machine(id); machine && !facts(m_viewModel.status(id).state).isActive)
-        throw Platform::Error(vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {machine->name}));
+    const VMRuntimeStatus status = m_viewModel.status(id);
+    if (const auto machine = m_viewModel.machine(id); machine && !facts(status.state).isActive) {
+        QString text = vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {machine->name});
+        if (const auto& why = status.lastErrorMessage) text += u' ' + *why;
+        throw Platform::Error(text);
+    }
     co_return m_viewModel.whatPortsLack(id);
 }
 

@@ -160,9 +160,10 @@ TEST(Opening, AStartFailsIfTheMachineEndsBeforeAnybodyCouldReachIt) {
     std::optional<Platform::Failure> answer;
     Platform::spawn(open(*application.app, "vexovm://start/web?headless=1", answer));
     EXPECT_FALSE(eventually([&] { return answer.has_value(); }, 1));
-    application.report(VMRunState::stopped);
+    application.model().runtimeController.onStatusChange(
+        application.id(), {.state = VMRunState::error, .lastErrorMessage = "No memory is left."});
     ASSERT_TRUE(eventually([&] { return answer.has_value(); }));
-    EXPECT_EQ(answer->text(), "'web' isn't running.");
+    EXPECT_EQ(answer->text(), "'web' isn't running. No memory is left.");
 }
 
 TEST(Opening, AStartShowsTheStudioUnlessItIsInTheBackground) {

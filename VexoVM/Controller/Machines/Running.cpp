@@ -128,8 +128,8 @@ QCoro::Task<> VMStudioViewModel::hasShutDown(QUuid id) {
         if (!facts(now.state).isActive) co_return;
         // One that stands still won't shut down: its drive is full, or somebody paused it.
         if (now.state == VMRunState::paused || (wasAsked && now.isLive()))
-            throw Platform::Error(
-                now.lastErrorMessage.value_or(vexoText(facts(now.state).labelEN, facts(now.state).labelTR)));
+            throw Platform::Error(now.lastErrorMessage.value_or(
+                requireMachine(id).name + ": " + vexoText(facts(now.state).labelEN, facts(now.state).labelTR)));
         wasAsked |= now.state == VMRunState::stopping || now.state == VMRunState::savingState; // which may fail
     }
 }
