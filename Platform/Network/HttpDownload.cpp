@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QFile>
 #include <QThread>
+#include <fcntl.h>
 #include <sys/stat.h>
 
 namespace Platform::Http {
@@ -30,6 +31,17 @@ struct Origin {
 QString versionOf(const Head& head) {
     const QByteArray tag = head.headers.value("etag");
     return QString::fromLatin1(tag.startsWith('"') ? tag : head.headers.value("last-modified"));
+}
+
+// Several computers may download into one folder in the network. False where another one is at this part.
+bool lock(const QFile& part) {
+    const struct flock start { .l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 1 };
+    return ::fcntl(part.handle(), F_SETLK, &start) == 0 || (errno != EACCES && errno != EAGAIN);
+}
+
+bool isAnothers(const QString& partPath) {
+    QFile part(partPath);
+    return part.open(QIODevice::ReadWrite | QIODevice::ExistingOnly) && !lock(part);
 }
 
 struct Part {
@@ -69,15 +81,17 @@ using SharedPart = std::shared_ptr<Part>; // a copy goes to each piece of work o
 SharedPart openPart(const QString& path, const QString& url, std::optional<qint64> left) {
     constexpr qint64 onItsWayToTheDisk = 96 << 20;
     const auto part = std::make_shared<Part>(partPath(path));
+    if (!part->file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly) || !part->isInItsPlace()) return part;
+    if (!lock(part->file)) throw Files::Error(part->file.fileName(), systemError(EBUSY));
     try {
         const auto origin = Json::read<Origin>(Files::read(originPath(path)));
-        if (origin.url == url && part->file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly))
-            part->version = origin.version;
-    } catch (const Platform::Error&) {
-        // No part, or nothing known about it: it starts anew.
+        if (origin.url != url) return part;
+        part->version = origin.version;
+    } catch (const Platform::Error&) { // nothing is known about it: it starts anew
+        return part;
     }
-    const qint64 size = part->file.isOpen() && part->isInItsPlace() ? part->file.size() : 0;
-    if (size > 0 && !part->file.seek(qBound(0, left.value_or(size - onItsWayToTheDisk), size))) part->fail();
+    const qint64 size = part->file.size();
+    if (!part->file.seek(qBound(0, left.value_or(size - onItsWayToTheDisk), size))) part->fail();
     return part;
 }
 
@@ -85,6 +99,7 @@ void startAnew(const SharedPart& part, const QString& path, const QString& url, 
     part->file.close();
     discardPartialDownload(path);
     if (!part->file.open(QIODevice::ReadWrite | QIODevice::NewOnly)) part->fail();
+    lock(part->file);
     if (!version.isEmpty()) Files::replace(originPath(path), Json::write(Origin{url, version}));
 }
 
@@ -192,6 +207,7 @@ QCoro::Task<> download(Request request, QString path, Progress progress) {
 }
 
 void discardPartialDownload(const QString& path) {
+    if (isAnothers(partPath(path))) return;
     QFile::remove(partPath(path));
     QFile::remove(originPath(path));
 }
@@ -199,6 +215,7 @@ void discardPartialDownload(const QString& path) {
 QList<PartialDownload> partialDownloads(const QString& folder) {
     QList<PartialDownload> found;
     for (const QFileInfo& part : QDir(folder).entryInfoList({partPath(QStringLiteral("*"))}, QDir::Files)) try {
+            if (isAnothers(part.filePath())) continue;
             const QString path = part.path() + u'/' + part.completeBaseName();
             found.append({QUrl(Json::read<Origin>(Files::read(originPath(path))).url), path, part.size()});
         } catch (const Platform::Error&) { // it is somebody else's
