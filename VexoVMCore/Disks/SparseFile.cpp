@@ -179,6 +179,7 @@ void fill(int from, int to, VMDiskMeter& meter) {
 static void syncUnlessStopped(Platform::NewFile& file, const VMDiskWork& work) {
     file.sync();
     if (work.stop.stop_requested()) throw VMDiskWorkStopped();
+    if (work.mustGoOn) work.mustGoOn();
 }
 
 void finish(Platform::NewFile& file, const VMDiskWork& work) {

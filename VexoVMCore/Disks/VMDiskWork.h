@@ -10,7 +10,8 @@
 struct VMDiskWork {
     std::stop_token stop;
     std::function<void(qint64 done, qint64 total)> progress; // bytes or another measure; on the working thread
-    qint64 reserve = 0; // a copy that would leave less room than this on its drive isn't made
+    qint64 reserve = 0;                  // a copy that would leave less room than this on its drive isn't made
+    std::function<void()> mustGoOn = {}; // throws once there is no sense in it; asked all along, and at its very end
 };
 
 class VMDiskWorkStopped : public Platform::Error {
@@ -27,9 +28,10 @@ public:
         if (m_work.stop.stop_requested()) throw VMDiskWorkStopped();
         m_done = qMin(m_done + bytes, m_total);
         const bool isDue = !m_sinceReport.isValid() || m_sinceReport.elapsed() >= 100 || m_done == m_total;
-        if (!m_work.progress || !isDue) return;
+        if (!isDue) return;
         m_sinceReport.start();
-        m_work.progress(m_done, m_total);
+        if (m_work.mustGoOn) m_work.mustGoOn();
+        if (m_work.progress) m_work.progress(m_done, m_total);
     }
 
     qint64 reserve() const { return m_work.reserve; }

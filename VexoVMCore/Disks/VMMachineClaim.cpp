@@ -1,7 +1,7 @@
 #include "VexoVMCore/Disks/VMMachineClaim.h"
-#include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Texts/VexoText.h"
 #include <QDir>
 #include <QHash>
@@ -130,5 +130,7 @@ void VMMachineClaim::mustCover(const QString& path) const {
     if (clean != m_holder->path && !clean.startsWith(m_holder->path + u'/'))
         throw std::logic_error("a machine's files are opened by the claim of another");
 }
+
+void VMMachineClaim::mustStillBeAlone() const { mustNotRunElsewhere(m_holder->path); }
 
 std::stop_token VMMachineClaim::giveWay() const { return m_holder->giveWay; }

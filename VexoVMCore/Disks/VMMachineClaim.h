@@ -24,6 +24,8 @@ public:
 
     // Throws std::logic_error unless the path is the claimed bundle or something in it.
     void mustCover(const QString& path) const;
+    // Throws VMMachineBusy once a guest of another studio runs: nothing keeps that from starting one meanwhile.
+    void mustStillBeAlone() const;
     std::stop_token giveWay() const;          // somebody waits for this machine
     static void keepOtherGuestsOut(int disk); // for as long as that descriptor is open
 

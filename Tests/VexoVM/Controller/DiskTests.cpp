@@ -5,6 +5,7 @@
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QProcess>
 
 namespace {
 namespace Files = Platform::Files;
@@ -86,6 +87,59 @@ TEST(Disks, ACloneOfWhatNeverRanSaysHowToGetIn) {
     EXPECT_TRUE(remark());
     studio->updateMachine(studio.id(1), [](auto& machine) { machine.lastBootedAt = QDateTime::currentDateTime(); });
     EXPECT_FALSE(remark());
+}
+
+// Starts a guest of another studio in the moment in which this one begins to work on the machine's files.
+class GuestElsewhere : Platform::Reader {
+public:
+    GuestElsewhere(const VMStudioViewModel& studio, const QString& disk) : m_studio(studio), m_disk(disk) { follow(); }
+    ~GuestElsewhere() {
+        m_guest.kill();
+        m_guest.waitForFinished();
+    }
+
+private:
+    void follow() {
+        const auto isWork = [](const VMNews& news) { return news.kind == VMNews::work && news.action; };
+        const bool hasBegun = track([&] { return std::ranges::any_of(m_studio.news.all(), isWork); });
+        if (!hasBegun || m_guest.state() != QProcess::NotRunning) return;
+        m_guest.start("qemu-io", {"-f", "raw", m_disk, "-c", "write -P 0x67 0 1M", "-c", "sleep 600000"});
+        while (!Files::read(m_disk).startsWith('g')) QThread::msleep(10);
+    }
+    void sourceChanged() override { follow(); }
+
+    const VMStudioViewModel& m_studio;
+    const QString m_disk;
+    QProcess m_guest;
+};
+
+// On a drive in the network, for instance. Its work would be gone with the disk that is replaced, and a copy would hold
+// one half from before it and one from after.
+TEST(Disks, WorkOnAMachineThatIsStartedElsewhereMeanwhileCountsForNothing) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        Files::replace(state.machines[0].diskImagePath(), QByteArray(4 << 20, 'd'));
+    });
+    const QUuid id = studio.id();
+    const QString disk = studio.machine().diskImagePath(), archive = studio.folder.filePath("web.tar.gz");
+    ASSERT_TRUE(studio.request(studio->snapshots().createSnapshot(id, "Before", {})));
+    const VMMachineSpec before = studio.machine();
+    const std::function<Operation()> operations[]{
+        [&] { return studio->snapshots().restoreSnapshot(before.snapshots[0].id, id); },
+        [&] { return studio->snapshots().createSnapshot(id, "Torn", {}); },
+        [&] { return studio->cloneMachine(id); },
+        [&] { return studio->disks().exportPortableArchive(id); },
+    };
+    for (const auto& operation : operations) {
+        studio.desktop.targets = {archive};
+        const GuestElsewhere guest(*studio.studio, disk);
+        EXPECT_FALSE(studio.request(operation()));
+        EXPECT_EQ(studio.error(), "Another program uses this disk: " + disk);
+        EXPECT_TRUE(Files::read(disk).startsWith('g'));
+        studio.forgetNews();
+    }
+    EXPECT_EQ(studio->machines->size(), 1);
+    EXPECT_EQ(studio.machine().snapshots, before.snapshots);
+    EXPECT_FALSE(QFileInfo::exists(archive));
 }
 
 } // namespace

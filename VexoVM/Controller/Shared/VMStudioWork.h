@@ -71,6 +71,7 @@ public:
         // Looked up anew: who held the machine until now may have changed or deleted it. The claim isn't const, so
         // that the background lets go of its copy before the result is there.
         auto run = [work, claim, machine = m_studio.requireMachine(id), report = progress.diskWork()]() mutable {
+            report.mustGoOn = [claim] { claim.mustStillBeAlone(); };
             return work(claim, machine, report);
         };
         Finished<T> finished{claim, {}};
