@@ -36,6 +36,9 @@ VMConsole::VMConsole(const VMMachineSpec& machine, VMStudioViewModel& actions)
     });
     if (session.status().isBurnerSession) note(burnerMeaning());
     bridge.sharesClipboard = [this] { return this->actions.guests().guestDropBridge.sharesClipboard(session.vmID); };
+    bridge.onCopy = [this](const QString& text, GuestClipboard& clipboard) {
+        this->actions.guests().putOnHost(session.vmID, text, clipboard);
+    };
 }
 
 void VMConsole::show(const Notice& notice) {

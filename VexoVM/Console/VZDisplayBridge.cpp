@@ -23,9 +23,7 @@ QCoro::Task<> VZDisplayBridge::open(std::shared_ptr<VirtualMachine> machine) {
     std::unique_ptr<GuestDisplay> display = co_await machine->openDisplay();
     m_machine = machine;
     machine->onClipboard = [this](const QString& text) {
-        // Who works on the host has left the guest, which could else put a command in the place of what they copied.
-        const bool hasKeyboard = view && view->hasFocus();
-        if (sharesClipboard() && (hasKeyboard || !m_clipboard.isHosts())) m_clipboard.putFromGuest(text);
+        if (onCopy) onCopy(text, m_clipboard);
     };
     show(std::move(display));
 }

@@ -28,6 +28,7 @@ public:
 
     std::function<bool()> sharesClipboard = [] { return false; }; // asked each time
     void offerClipboard();                                        // the guest may paste what the user has copied
+    std::function<void(const QString& text, GuestClipboard& clipboard)> onCopy; // in the guest
 
     // Whoever sends keys or clicks goes on by typing: these give the guest the window's keyboard.
     QFuture<GuestTyping::Result> typeTextAsKeystrokes(const QString& text);

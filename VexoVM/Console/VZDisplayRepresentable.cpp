@@ -56,6 +56,7 @@ public:
         });
     }
     ~GuestScreen() override {
+        if (hasFocus()) leaveClipboard();
         m_bridge.onDamage = {};
         m_bridge.onCursor = {};
         m_bridge.onResize = {};
@@ -81,9 +82,11 @@ protected:
     void focusInEvent(QFocusEvent*) override {
         holdKeyboard(m_capturesKeys);
         m_console.actions.guests().lastConsoleWithKeyboard = m_console.session.vmID;
+        m_console.actions.guests().clipboardAtLeaving.reset();
         m_bridge.offerClipboard();
     }
     void focusOutEvent(QFocusEvent*) override {
+        leaveClipboard();
         holdKeyboard(false);
         releaseKeys();
     }
@@ -196,6 +199,11 @@ private:
         const QSize size = (QSizeF(shape.size()) * factor).toSize().expandedTo({1, 1});
         setCursor(QCursor(QPixmap::fromImage(shape.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)),
                           int(hotSpot.x() * factor), int(hotSpot.y() * factor)));
+    }
+
+    // What is copied on the host from now on isn't the guest's to replace.
+    void leaveClipboard() {
+        m_console.actions.guests().clipboardAtLeaving = m_console.actions.desktop.clipboardChangeCount();
     }
 
     // ---- keyboard

@@ -70,20 +70,32 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
         for (const auto type : {QEvent::KeyPress, QEvent::KeyRelease}) key(code, type);
     EXPECT_TRUE(eventually([&] { return serial().contains(u"[Ab78]"_s); })) << serial().toStdString();
 
-    // What it copies is for the host, but doesn't replace what somebody copies there, or in another guest.
-    const auto copyInGuest = [&](const QString& text) {
-        studio->runtimeController.virtualMachine(id)->onClipboard(text);
-        return studio.desktop.clipboardText();
-    };
-    EXPECT_EQ(copyInGuest(u"wanted"_s), u"wanted"_s);
-    screen->clearFocus();
-    EXPECT_EQ(copyInGuest(u"late"_s), u"late"_s);
-    studio.desktop.setClipboardText(u"the host's"_s, false);
-    EXPECT_EQ(copyInGuest(u"rm -rf ~"_s), u"the host's"_s);
+    // What it copies is for the host, but doesn't replace what somebody copies there, or in another guest. That holds
+    // for both of its ways: the port of its display's agent, and VexoTools, which get the host's text at once.
+    auto& bridge = studio->guests().guestDropBridge;
+    for (const bool hasTools : {false, true}) {
+        const auto copyInGuest = [&](const QString& text) {
+            if (hasTools)
+                bridge.onGuestClipboardReceived(id, text);
+            else
+                studio->runtimeController.virtualMachine(id)->onClipboard(text);
+            return studio.desktop.clipboardText();
+        };
+        screen->setFocus();
+        EXPECT_EQ(copyInGuest(u"wanted"_s), u"wanted"_s);
+        screen->clearFocus();
+        EXPECT_EQ(copyInGuest(u"late"_s), u"late"_s);
+        EXPECT_EQ(copyInGuest(u"later"_s), u"later"_s);
+        studio.desktop.setClipboardText(u"the host's"_s, false);
+        studio->events.polled.post();
+        EXPECT_EQ(copyInGuest(u"rm -rf ~"_s), u"the host's"_s);
+        screen->setFocus();
+        EXPECT_EQ(copyInGuest(u"wanted"_s), u"wanted"_s);
+        studio->guests().lastConsoleWithKeyboard = QUuid::createUuid();
+        EXPECT_EQ(copyInGuest(u"rm -rf ~"_s), u"wanted"_s);
+        screen->clearFocus();
+    }
     screen->setFocus();
-    EXPECT_EQ(copyInGuest(u"wanted"_s), u"wanted"_s);
-    studio->guests().lastConsoleWithKeyboard = QUuid::createUuid();
-    EXPECT_EQ(copyInGuest(u"rm -rf ~"_s), u"wanted"_s);
 
     // Nor do those that are let go while the guest stands still, as when the host is short of memory. A text that is
     // being typed then goes on later.

@@ -276,7 +276,10 @@ TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {
     bool shares = false;
     QStringList texts;
     bridge.sharesClipboard = [&](const QUuid&) { return shares; };
-    bridge.onGuestClipboardReceived = [&](const QUuid&, const QString& text) { texts << text; };
+    bridge.onGuestClipboardReceived = [&](const QUuid&, const QString& text) {
+        texts << text;
+        return text != u"late";
+    };
     bridge.updateHostClipboard("host");
     bridge.updateHostClipboard(QString(262145, u'x'));
     const QByteArray rev = Platform::Security::Sha256::hex("host").toUtf8();
@@ -292,6 +295,9 @@ TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {
     curl("/v1/clipboard", "-d ığdır");
     curl("/v1/clipboard", "-d ığdır");
     EXPECT_EQ(texts, QStringList{"ığdır"});
+    // What isn't taken from one guest reaches no other either.
+    EXPECT_TRUE(curl("/v1/clipboard", "-d late").startsWith(R"({"ok":false)"));
+    EXPECT_TRUE(curl("/v1/clipboard").contains("ığdır"));
 }
 
 TEST_F(Bridge, ThePortalTakesNamesForText) {

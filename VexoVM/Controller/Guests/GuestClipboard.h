@@ -14,8 +14,6 @@ public:
         if (text.isEmpty() || text.toUtf8().size() > longestText) return {};
         return text;
     }
-    // What somebody has copied here since guests were last given a text, or gave one.
-    bool isHosts() const { return m_desktop.clipboardChangeCount() != m_given; }
     // A guest's text doesn't go back to the guests.
     void putFromGuest(const QString& text) {
         m_desktop.setClipboardText(text);

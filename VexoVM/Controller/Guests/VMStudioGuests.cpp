@@ -28,7 +28,7 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     };
     bridge.sharesClipboard = [this](const QUuid& id) { return sharesClipboard(id); };
     bridge.onGuestClipboardReceived = [this](const QUuid& id, const QString& text) {
-        if (sharesClipboard(id)) m_clipboard.putFromGuest(text);
+        return putOnHost(id, text, m_clipboard);
     };
 
     // An agent that was installed in an earlier run calls as soon as its guest is up.
@@ -165,6 +165,15 @@ bool VMStudioGuests::sharesClipboard(const QUuid& id) const {
     if (!machine || !machine->enableClipboardSync) return false;
     const bool hasOwnWindow = !studio.abilities(*machine).consoleWindow && !studio.status(id).isHeadless;
     return hasOwnWindow || lastConsoleWithKeyboard == id;
+}
+
+// Who works on the host has left the guest, which could else put a command in the place of what they copied there.
+bool VMStudioGuests::putOnHost(const QUuid& id, const QString& text, GuestClipboard& clipboard) {
+    const bool isLeft = lastConsoleWithKeyboard == id && clipboardAtLeaving;
+    if (!sharesClipboard(id) || (isLeft && clipboardAtLeaving != studio.desktop.clipboardChangeCount())) return false;
+    clipboard.putFromGuest(text);
+    if (isLeft) clipboardAtLeaving = studio.desktop.clipboardChangeCount();
+    return true;
 }
 
 // Neither SSH nor a forward would answer, and nobody would know why.

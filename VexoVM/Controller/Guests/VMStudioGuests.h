@@ -33,6 +33,10 @@ public:
     Platform::PublishedMap<QUuid, QString> lastReceivedFileByVM;
     Platform::Published<QStringList> syncedSSHAliases;
     std::optional<QUuid> lastConsoleWithKeyboard; // what the user copies is for this machine's guest to paste
+    // The desktop's count as they left that guest, and with what it has copied since; none while they work in it.
+    std::optional<int> clipboardAtLeaving;
+    // Whichever way a guest's text comes, it passes here. False where it isn't to reach the host.
+    bool putOnHost(const QUuid& id, const QString& text, GuestClipboard& clipboard);
 
     // Commands. Each result goes to guestExecLogs; they throw when there is no way into the guest.
     QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command);  // whatever its exit code

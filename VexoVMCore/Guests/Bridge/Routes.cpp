@@ -106,14 +106,16 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::writeClipboard(QUuid vmID, Request r
         if (refusal.kind != Refusal::Kind::bodyTooLarge) throw;
     }
     if (bytes.isEmpty() || !bytes.isValidUtf8()) co_return Reply::text(400, u"Invalid clipboard text"_s);
-    const QString rev = Platform::Security::Sha256::hex(bytes);
-    // No error for a machine that doesn't share: its agent would offer the text again and again.
+    const QString rev = Platform::Security::Sha256::hex(bytes), text = QString::fromUtf8(bytes);
     const bool isShared = sharesClipboard && sharesClipboard(vmID);
-    if (isShared && std::exchange(m_clipboardRev, rev) != rev) {
-        m_clipboardText = QString::fromUtf8(bytes);
-        if (onGuestClipboardReceived) onGuestClipboardReceived(vmID, m_clipboardText);
+    const bool isTaken =
+        isShared && (rev == m_clipboardRev || !onGuestClipboardReceived || onGuestClipboardReceived(vmID, text));
+    if (isTaken) {
+        m_clipboardRev = rev;
+        m_clipboardText = text;
     }
-    co_return jsonReply({{"ok", isShared}, {"rev", rev}});
+    // No error for one that isn't taken: the agent would offer it again and again.
+    co_return jsonReply({{"ok", isTaken}, {"rev", rev}});
 }
 
 Reply VMGuestDropBridgeServer::download(const QUuid& vmID, const QString& itemID) const {

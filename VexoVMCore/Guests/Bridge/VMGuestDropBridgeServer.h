@@ -25,7 +25,7 @@ public:
     std::function<void(const QUuid& vmID, const QString& file, const QString& reason)> onUploadFailed;
     // What never gets into the guest. Its copy goes.
     std::function<void(const QUuid& vmID, const VMDroppedItemRecord& item, const QString& reason)> onItemRefused;
-    std::function<void(const QUuid& vmID, const QString& text)> onGuestClipboardReceived;
+    std::function<bool(const QUuid& vmID, const QString& text)> onGuestClipboardReceived; // false: it isn't taken
     std::function<void(const QString& folder)> onLeftovers; // of earlier runs, which can't be removed
     // The running machine whose connections come from there. Only that machine's token is worth anything to them.
     std::function<std::optional<QUuid>(const QHostAddress& peer)> machineAt;
