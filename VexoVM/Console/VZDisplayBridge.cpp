@@ -1,6 +1,7 @@
 #include "VexoVM/Console/VZDisplayBridge.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include <QBuffer>
@@ -122,7 +123,7 @@ static QString saveScreenshot(QImage picture, QString vmName) {
         }
         file.close();
         try {
-            OwnFiles::replace(file.fileName(), png);
+            GuestGround::newFile(file.fileName()).becomes(png, Files::sharedFile); // guests may share this folder
         } catch (...) {
             file.remove();
             throw;

@@ -145,6 +145,7 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::refuse(QUuid vmID, QString itemID, R
 void VMGuestDropBridgeServer::tellWhatStays(const QUuid& vmID, const QString& file, const QString& reason) {
     QSet<QString>& told = m_guests[vmID].whatStays;
     if (told.contains(file + u'\n' + reason)) return;
+    if (told.size() == 1000) told.clear(); // a guest can make up as many as our memory holds
     told.insert(file + u'\n' + reason);
     if (onUploadFailed) onUploadFailed(vmID, file, reason);
 }
