@@ -91,6 +91,7 @@ static ForeignImage opened(const GuestGround::Found& source, const QString& form
 
 static void copyInto(const Platform::NewFile& target, const GuestGround::Found& source, const VMDiskWork& work) {
     const ForeignImage image = opened(source, QStringLiteral("raw"), work);
+    image.mustBeUnchanged(); // else it would be copied in vain
     const Platform::Descriptor from = OwnFiles::open(source.path(), O_RDONLY);
     if (!from) throw Platform::Files::Error(source.realPath(), Platform::systemError());
     VMDiskMeter meter(work, SparseFile::size(source.path()).allocated);
@@ -104,6 +105,7 @@ static void convertInto(const Platform::NewFile& target, const GuestGround::Foun
     if (!qemuImg || !QFileInfo(*qemuImg).isFile() || !QFileInfo(*qemuImg).isExecutable())
         throw VMDiskError::qemuImgNotInstalled();
     const ForeignImage image = opened(source, format, work);
+    image.mustBeUnchanged();
     const auto report = [&](const QByteArray& output) {
         static const QRegularExpression percent(QStringLiteral("\\(([0-9.]+)/100%\\)"));
         const auto match = percent.match(QString::fromLatin1(output));

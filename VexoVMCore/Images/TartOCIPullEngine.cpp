@@ -106,7 +106,7 @@ public:
         });
         m_progress.totalLayers = image.diskLayers.size();
         m_progress.totalCompressedBytes = image.compressedBytes;
-        enter(vexoText("Downloading and unpacking the disk…", "Disk indiriliyor ve açılıyor…"));
+        enter(m_downloading);
         m_patience.hasNews();
         std::vector<QCoro::Task<>> workers;
         for (int count = 0; count < layersAtOnce; ++count) workers.push_back(takeLayers());
@@ -127,6 +127,7 @@ private:
         TartImage::DiskLayer stretch;
         PromisedRoom room;
         qint64 most = 0; // that has come of it at a time
+        int inVain = 0;  // how often a part of it came since, and no more than that
     };
 
     // The first failure ends the others, and is the one that counts.
@@ -143,8 +144,12 @@ private:
     QCoro::Task<> fetch(Layer& layer) {
         for (;;) {
             qint64 received = 0;
+            const qint64 mostBefore = layer.most;
             const Failure failure = co_await Failure::of(fetchOnce(layer, received));
             if (!failure) break;
+            layer.inVain = layer.most > mostBefore ? 0 : layer.inVain + (received > 0);
+            if (layer.inVain > 10) failure.rethrow(); // a proxy may always cut it short
+            enter(failure.text());
             co_await m_patience.outlast(failure, m_end.get_token());
             m_progress.bytesDownloaded -= received;
             co_await inBackground(&TartPull::clear, this, std::ref(layer));
@@ -169,9 +174,10 @@ private:
             if (piece.isEmpty()) break;
             co_await inBackground(&LayerWriter::add, &writer, piece);
             received += piece.size();
-            if (received > layer.most) m_patience.hasNews(); // or a proxy that cuts it short would do so for ever
+            if (received > layer.most) m_patience.hasNews();
             layer.most = std::max(layer.most, received);
             m_progress.bytesDownloaded += piece.size();
+            m_progress.phase = m_downloading;
             if (m_sinceReport.hasExpired(100)) report();
         }
         writer.finish();
@@ -192,8 +198,9 @@ private:
     OCIRegistryPullEngine m_registry;
     std::deque<Layer> m_waiting;
     Failure m_failure;
+    const QString m_downloading = vexoText("Downloading and unpacking the disk…", "Disk indiriliyor ve açılıyor…");
     TartPullProgress m_progress;
-    TransferPatience m_patience;
+    TransferPatience m_patience{std::chrono::hours(1)}; // nothing is left of a pull that gives up
     QElapsedTimer m_sinceReport;
 };
 

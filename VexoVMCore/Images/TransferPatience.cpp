@@ -16,7 +16,7 @@ static bool mayPass(const Platform::Failure& failure) try { failure.rethrow(); }
 
 QCoro::Task<> TransferPatience::outlast(Platform::Failure failure, std::stop_token stop) {
     const std::chrono::milliseconds silence(m_sinceNews.isValid() ? m_sinceNews.elapsed() : 0);
-    if (stop.stop_requested() || !m_sinceNews.isValid() || silence > 5min || !mayPass(failure)) failure.rethrow();
+    if (stop.stop_requested() || !m_sinceNews.isValid() || silence > m_most || !mayPass(failure)) failure.rethrow();
     const QDeadlineTimer end(std::clamp<std::chrono::milliseconds>(silence / 4, 1s, 16s));
     while (!end.hasExpired() && !stop.stop_requested()) co_await QCoro::sleepFor(50ms);
 }
