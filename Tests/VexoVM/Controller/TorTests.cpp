@@ -213,6 +213,9 @@ void TorGuest::losesItsRules() {
     inGuest("bash Desktop/Disable-VexoVM-Tor.sh");
     ASSERT_TRUE(warns("switched off inside the guest"));
     EXPECT_EQ(waysOut(), direct);
+    says(tor().routeVMThroughTor(id));
+    EXPECT_TRUE(tor().isRouted(id));
+    EXPECT_TRUE(eventually([&] { return !studio->error().contains("NOT routed"); })) << qPrintable(studio->error());
     EXPECT_EQ(says(tor().disableTorRoutingOnVM(id)), "'Box' reaches the internet directly again.");
     EXPECT_THAT(says(tor().verifyGuestTorIP(id)), HasSubstr("is NOT routed"));
     EXPECT_EQ(tor().routing(id).state, Routing::direct);

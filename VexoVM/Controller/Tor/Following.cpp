@@ -10,8 +10,7 @@
 void VMStudioTor::guestWillBoot(const VMMachineSpec& machine, Asker by) {
     if (!machine.autoRouteThroughTorOnBoot) return;
     if (!guestGatewayIP(machine)) {
-        if (machine.networkMode != VMNetworkMode::isolated)
-            studio.warn(fail(machine.id, whyUnroutable(machine)).text(), machine.id);
+        if (machine.networkMode != VMNetworkMode::isolated) warnOf(fail(machine.id, whyUnroutable(machine)));
         return;
     }
     Platform::spawn(studio.announced(startTorGatewayForMachineIfNeeded(machine, by)));
@@ -32,7 +31,7 @@ void VMStudioTor::guestHasAddress(const QUuid& id) {
 Operation VMStudioTor::routeByScripts(VMMachineSpec machine) {
     const QString advice =
         vexoText("Run Enable-VexoVM-Tor.bat inside it. ", "İçinde Enable-VexoVM-Tor.bat çalıştırın. ");
-    studio.warn(fail(machine.id, advice).text(), machine.id);
+    warnOf(fail(machine.id, advice));
     co_return co_await sendScripts(machine);
 }
 
@@ -85,7 +84,7 @@ QCoro::Task<> VMStudioTor::watchRules(QUuid id, std::stop_token token) {
     if (isObsolete(token)) co_return;
     const auto giveUp = [&](const QString& reason) {
         m_quickLosses.remove(id);
-        studio.warn(fail(id, reason).text(), id);
+        warnOf(fail(id, reason));
     };
     if (end.exitCode == TorGuestCommands::disabledInGuest)
         co_return giveUp(

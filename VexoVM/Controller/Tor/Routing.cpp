@@ -43,10 +43,14 @@ static QString notRoutedThroughTor(const QString& name) {
 }
 
 // Keeps it for the card, and returns it for whoever asked.
-Platform::Error VMStudioTor::fail(const QUuid& id, const QString& reason) {
+Refused VMStudioTor::fail(const QUuid& id, const QString& reason) {
     const QString text = notRoutedThroughTor(studio.requireMachine(id).name) + reason;
     m_routings.set(id, {TorRouting::State::failed, text});
-    return Platform::Error(text);
+    return Refused(text, {.machine = id, .holds = [this, id] { return !isRouted(id); }});
+}
+
+void VMStudioTor::warnOf(const Refused& failure) {
+    studio.warn({.text = failure.text(), .machine = failure.about.machine, .holds = failure.about.holds});
 }
 
 // What says "Tor" mustn't outlast that.

@@ -80,7 +80,8 @@ private:
     QCoro::Task<VMGuestExecResult> runInTurn(QUuid id, QString command, std::stop_token token);
     QCoro::Task<bool> gatewayConnects(std::stop_token token);
     Outcome whileItHolds(const QUuid& id, const QString& news);
-    Platform::Error fail(const QUuid& id, const QString& reason);
+    Refused fail(const QUuid& id, const QString& reason);
+    void warnOf(const Refused& failure);
     bool isReachable(const QUuid& id) const;
 
     // Following.cpp
