@@ -234,12 +234,12 @@ void ScreenConnection::hear(sd_bus_message* news) {
         if (!read("iiii", &width, &height, &x, &y) || !readBytes()) return;
         const QRect whole = checkedRect(0, 0, width, height);
         if (whole.isEmpty() || pixels.size / 4 / size_t(width) < size_t(height)) return;
-        m_cursor =
-            QImage(static_cast<const uchar*>(pixels.bytes), width, height, QImage::Format_ARGB32_Premultiplied).copy();
+        const QImage shape(static_cast<const uchar*>(pixels.bytes), width, height, QImage::Format_ARGB32_Premultiplied);
+        const std::lock_guard guard(m_lock);
+        m_cursor = shape.copy();
         m_hotSpot = {std::clamp(x, 0, width - 1), std::clamp(y, 0, height - 1)};
-        tell([shape = m_cursor, hotSpot = m_hotSpot](GuestDisplay& display) {
-            if (display.onCursor) display.onCursor(shape, hotSpot);
-        });
+        m_news.hasCursor = true;
+        announce();
     }
 }
 
@@ -276,27 +276,33 @@ void ScreenConnection::paint(const QRect& part, const Pixels& pixels, QSize whol
     if (whole.isValid() && m_picture.size() != whole) {
         m_picture = QImage(whole, QImage::Format_RGB32);
         m_picture.fill(Qt::black);
-        tell([whole](GuestDisplay& display) {
-            if (display.onResize) display.onResize(whole);
-        });
+        m_news.isResized = true;
+        announce();
     }
     if (!m_picture.rect().contains(part)) return; // an older size's
     for (int y = 0; y < part.height(); ++y)
         copyOpaque(reinterpret_cast<const quint32*>(static_cast<const char*>(pixels.bytes) + qint64(y) * pixels.stride),
                    reinterpret_cast<quint32*>(m_picture.scanLine(part.y() + y)) + part.x(), part.width(), *colours);
     if (!m_isSeen) return;
-    m_damage += part;
-    // A busy main thread finds one message with all that changed.
+    m_news.damage += part;
+    announce();
+}
+
+// A busy main thread finds one message with all that changed: a guest could else keep it busy for ever.
+void ScreenConnection::announce() {
     if (std::exchange(m_isAnnounced, true)) return;
     onMainThread([self = shared_from_this()] {
-        QRegion damage;
-        {
-            const std::lock_guard guard(self->m_lock);
-            damage = std::exchange(self->m_damage, {});
-            self->m_isAnnounced = false;
-        }
-        self->forEachView([&damage](GuestDisplay& display) {
-            if (display.onDamage) display.onDamage(damage);
+        std::unique_lock guard(self->m_lock);
+        self->m_isAnnounced = false;
+        const News news = std::exchange(self->m_news, {});
+        const QSize size = self->m_picture.size();
+        const QImage shape = self->m_cursor;
+        const QPoint hotSpot = self->m_hotSpot;
+        guard.unlock();
+        self->forEachView([&](GuestDisplay& display) {
+            if (news.isResized && display.onResize) display.onResize(size);
+            if (news.hasCursor && display.onCursor) display.onCursor(shape, hotSpot);
+            if (!news.damage.isEmpty() && display.onDamage) display.onDamage(news.damage);
         });
     });
 }

@@ -50,6 +50,7 @@ private:
     void paintShared(const QRect& part);
     void greet(const GuestDisplay* view);
     void order(std::function<void(sd_bus* qemu)> work);
+    void announce(); // with the lock held
     void tell(std::function<void(GuestDisplay&)> news);
     void forEachView(const std::function<void(GuestDisplay&)>& news) const;
     void end();
@@ -61,14 +62,17 @@ private:
 
     mutable std::mutex m_lock; // guards the next ones
     QImage m_picture;
-    QRegion m_damage;
+    QImage m_cursor;
+    QPoint m_hotSpot;
+    struct News {
+        QRegion damage;
+        bool isResized = false, hasCursor = false;
+    } m_news;
     bool m_isAnnounced = false, m_isSeen = false, m_hasEnded = false;
     std::vector<std::function<void(sd_bus*)>> m_orders;
     Descriptor m_sockets[2];
 
     // The thread's.
-    QImage m_cursor;
-    QPoint m_hotSpot;
     struct {
         Descriptor file;
         quint32 offset = 0, stride = 0, format = 0;

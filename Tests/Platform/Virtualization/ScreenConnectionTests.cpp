@@ -56,6 +56,23 @@ TEST(ScreenConnection, showsOnlyWhatIsThere) {
     EXPECT_EQ(display.copy().pixel(0, 0), 0xff102030);
 }
 
+// Else a guest could keep the studio busy, and fill its memory, by changing its pointer or its screen's size for ever.
+TEST(ScreenConnection, tellsABusyStudioOnlyTheLast) {
+    ScreenPeer qemu;
+    GuestDisplay display(ScreenConnection::open(qemu.takeSocket(), true));
+    int cursors = 0, sizes = 0;
+    QSize last;
+    display.onCursor = [&](const QImage& shape, QPoint) { ++cursors, last = shape.size(); };
+    display.onResize = [&](QSize) { ++sizes; };
+    for (quint32 side = 1; side <= 100; ++side) {
+        qemu.tell("Scanout", "uuuuay", {side, 1, 4 * side, usual}, pixels(side, 0), true);
+        qemu.tell("CursorDefine", "iiiiay", {side, 1, 0, 0}, pixels(side, 0), true);
+    }
+    EXPECT_TRUE(eventually([&] { return last == QSize(100, 1) && display.size() == last; }, 10));
+    EXPECT_LE(cursors, 2);
+    EXPECT_LE(sizes, 2);
+}
+
 // Newer QEMUs keep the picture in a file that they share.
 TEST(ScreenConnection, readsAPictureThatIsShared) {
     ScreenPeer qemu;
