@@ -67,11 +67,13 @@ protected:
             return false;
         case QEvent::MouseButtonPress:
             if (!target->isWindowType()) return false;
+            finishWord();
             m_isLost = isTooLate(*static_cast<QWindow*>(target), *static_cast<QMouseEvent*>(event));
             m_sinceInput.start();
             return m_isLost;
         case QEvent::MouseButtonDblClick: return target->isWindowType() && m_isLost; // it follows its press
         case QEvent::MouseButtonRelease: m_sinceInput.start(); return false;
+        case QEvent::InputMethod: return comesTwice(static_cast<QInputMethodEvent*>(event)->commitString());
         case QEvent::Show:
         case QEvent::Hide:
             if (target->isWindowType()) windowMoved(*static_cast<QWindow*>(target));
@@ -87,6 +89,22 @@ private:
     bool isHeld(const QKeyEvent& press) const {
         return press.isAutoRepeat() ||
                (press.timestamp() > 0 && m_released == std::pair(press.key(), press.timestamp()));
+    }
+    // What an input method still composes, as the last word in Vietnamese, is in the field only to the eye. Qt puts it
+    // there when the focus moves, but a button leaves that where it is: "rm -r /srv/old" would run as "rm -r /srv/".
+    void finishWord() {
+        const QWidget* typed = QApplication::focusWidget();
+        if (!typed || typed->underMouse()) return;
+        m_isFinishing = true;
+        QGuiApplication::inputMethod()->commit();
+        m_isFinishing = false;
+    }
+    // IBus then sends the word by itself, too.
+    bool comesTwice(const QString& word) {
+        if (word.isEmpty()) return false;
+        if (m_isFinishing) m_sinceWord.start();
+        const QString last = std::exchange(m_word, m_isFinishing ? word : QString());
+        return !m_isFinishing && word == last && isWithin(m_sinceWord, 500);
     }
     static bool isWithin(const QElapsedTimer& since, int milliseconds) {
         return since.isValid() && !since.hasExpired(milliseconds);
@@ -135,6 +153,9 @@ private:
     QRect m_moved;              // where a window has come or gone
     QPointer<QWindow> m_stayed; // the one that had the focus then
     bool m_isLost = false;
+    QString m_word; // that a click has finished
+    QElapsedTimer m_sinceWord;
+    bool m_isFinishing = false;
 };
 
 QObject* rulesForHands() {

@@ -7,7 +7,8 @@ namespace UI {
 // - a key that is held goes on moving, scrolling and typing, but acts only once;
 // - a press means what stood there when the hand began to move. It is lost where the click before it has brought
 //   something else, as the first half of a double click does, and where a window has just come or gone by itself;
-// - what is typed reaches the question or sheet in front, also after a click beside it.
+// - what is typed reaches the question or sheet in front, also after a click beside it;
+// - a click acts on what stands in the fields, the word that is still being composed included.
 QObject* rulesForHands(); // an event filter for the application
 
 // A widget whose keys act elsewhere, as in a guest. It gets all of them: one that is let go and pressed anew, as X

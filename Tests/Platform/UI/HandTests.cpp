@@ -9,6 +9,8 @@
 #include <QPlainTextEdit>
 #include <QScrollBar>
 #include <QWindow>
+#include <private/qinputmethod_p.h>
+#include <qpa/qplatforminputcontext.h>
 
 using namespace UI;
 
@@ -41,6 +43,28 @@ void repeatUnseen(QWindow* window, int key, const QString& text) {
         QCoreApplication::sendEvent(window, &event);
     }
 }
+
+// As one composes a word, which ends with a blank.
+struct InputMethod : QPlatformInputContext {
+    InputMethod() { QInputMethodPrivate::get(QGuiApplication::inputMethod())->testContext = this; }
+    ~InputMethod() override { QInputMethodPrivate::get(QGuiApplication::inputMethod())->testContext = nullptr; }
+    void compose(const QString& letters) {
+        word = letters;
+        QInputMethodEvent event(letters, {});
+        QCoreApplication::sendEvent(QGuiApplication::focusObject(), &event);
+    }
+    void commit() override {
+        for (int i = 0; i < 2; ++i)
+            QMetaObject::invokeMethod(
+                this, [this] { send(); }, i ? Qt::QueuedConnection : Qt::DirectConnection);
+    }
+    void send() const {
+        QInputMethodEvent event;
+        event.setCommitString(word);
+        QCoreApplication::sendEvent(QGuiApplication::focusObject(), &event);
+    }
+    QString word;
+};
 
 struct Guest : QWidget, HandsKeysOn {
     Guest() { setFocusPolicy(Qt::StrongFocus); }
@@ -219,4 +243,21 @@ TEST(Hand, AStepperStopsWhereItCantBeUsedAnyMore) {
     runs = true;
     eventually([] { return false; }, 1);
     EXPECT_EQ(*memory, 5) << "of a machine that runs";
+}
+
+TEST(Hand, AClickActsOnTheWordThatIsStillBeingComposed) {
+    Published<QString> command{"rm -r /srv/"};
+    QString run;
+    Screen screen(Component([&] {
+        return Column(8, {TextField("Command", command), Button("Execute", [&] { run = *command; })});
+    }));
+    InputMethod method;
+    screen.widget("Command")->setFocus();
+    method.compose("old");
+    eventually([] { return false; }, 1); // the hand rests
+    auto* button = screen.widget("Execute");
+    click(screen.root.windowHandle(), button->mapTo(&screen.root, button->rect().center()), 0);
+    EXPECT_EQ(run, "rm -r /srv/old");
+    screen.settle();
+    EXPECT_EQ(*command, run) << "though IBus sends the word twice";
 }

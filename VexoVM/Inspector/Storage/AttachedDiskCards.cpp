@@ -56,6 +56,9 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
                                        studio.request(studio.disks().promptRemoveSecondaryDisk(diskID, id));
                                    });
         };
+        const auto add = [&studio, id, &form] {
+            studio.request(studio.disks().addSecondaryDisk(id, *form.newDiskName, *form.newDiskSizeGB));
+        };
         return VexoTitledCard(
             {vexoText("Secondary {0} Data Disks ({1})", "İkincil {0} Veri Diskleri ({1})", {bus, count}),
              "externaldrive.fill.badge.plus"},
@@ -66,10 +69,7 @@ View secondaryDisksCard(const InspectedMachine& shown, VMStorageFormState& form)
                       .monospacedDigits()
                       .width(56, Trailing),
                   Stepper(vexoText("Disk size", "Disk boyutu"), form.newDiskSizeGB, {4, 1024, 8}).accessible({}, "GB"),
-                  VexoPrimaryButton(vexoText("Add Disk", "Disk Ekle"), "plus.circle.fill",
-                                    shown.request(shown.studio.disks(), &VMStudioDisks::addSecondaryDisk,
-                                                  *form.newDiskName, *form.newDiskSizeGB))
-                      .fixedSize()}),
+                  VexoPrimaryButton(vexoText("Add Disk", "Disk Ekle"), "plus.circle.fill", add).fixedSize()}),
              each(shown.machine.extraDisks, &VMExtraDisk::id, row)});
     });
 }
@@ -98,15 +98,15 @@ View networkDisksCard(const InspectedMachine& shown, VMStorageFormState& form) {
                                        studio.request(studio.disks().removeNBDDisk(diskID, id));
                                    });
         };
+        const auto add = [&studio, id = shown.machine.id, &form] {
+            studio.request(studio.disks().addNBDDisk(id, *form.newNBDName, *form.newNBDURL, *form.newNBDReadOnly));
+        };
         return VexoTitledCard(
             {vexoText("Remote NBD Network Disks (`nbd://`)", "Uzak NBD Ağ Diskleri (`nbd://`)"), "server.rack"},
             {Row(8, {TextField("Name", form.newNBDName).width(120),
                      TextField("nbd://host:10809/export", form.newNBDURL).font(12.5).monospaced(),
                      Toggle("RO", form.newNBDReadOnly).with(ToggleStyle::CheckBox).fixedSize(),
-                     VexoPrimaryButton(vexoText("Attach", "Bağla"), "plus",
-                                       shown.request(shown.studio.disks(), &VMStudioDisks::addNBDDisk, *form.newNBDName,
-                                                     *form.newNBDURL, *form.newNBDReadOnly))
-                         .fixedSize()}),
+                     VexoPrimaryButton(vexoText("Attach", "Bağla"), "plus", add).fixedSize()}),
              each(shown.machine.nbdDisks, &VMNetworkBlockDisk::id, row)});
     });
 }
