@@ -100,6 +100,17 @@ private:
     bool m_verified = false;
 };
 
+// Reading all of it takes minutes where it is large. After a slip in the password nothing begins like an archive.
+// Earlier versions took the line break along that a pasted password may end with.
+QString passwordThatFits(QFile& file, const QString& typed, VMDiskMeter& meter) {
+    for (const QString& password : {typed, typed + u'\n'}) {
+        QByteArray start(gzipMagic.size(), '\0');
+        VaultReader(file, password, meter).read(start.data(), start.size());
+        if (start == gzipMagic) return password;
+    }
+    throw VMProVaultError(Kind::wrongPasswordOrCorrupted);
+}
+
 } // namespace
 
 namespace VMSecurityVaultEngine {
@@ -150,17 +161,15 @@ VMBundleArchive::Imported importEncryptedBundle(const QString& path, const QStri
     requirePassword(password);
     const auto file = Platform::GuestGround::openFile(path);
     VMDiskMeter meter(work, 2 * file->size());
+    const QString fitting = passwordThatFits(*file, password, meter);
     {
         // Nothing is unpacked before all of it is known to be genuine.
-        VaultReader reader(*file, password, meter);
+        VaultReader reader(*file, fitting, meter);
         QByteArray buffer(1 << 20, Qt::Uninitialized);
-        // That takes minutes where it is large. After a slip in the password nothing begins like an archive.
-        reader.read(buffer.data(), gzipMagic.size());
-        if (!buffer.startsWith(gzipMagic)) throw VMProVaultError(Kind::wrongPasswordOrCorrupted);
         while (reader.read(buffer.data(), buffer.size()) > 0) {
         }
     }
-    VaultReader reader(*file, password, meter);
+    VaultReader reader(*file, fitting, meter);
     const auto read = [&](char* buffer, qsizetype size) { return reader.read(buffer, size); };
     return VMBundleArchive::read(read, storageRoot, file->size());
 }

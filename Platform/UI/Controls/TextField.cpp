@@ -145,6 +145,12 @@ protected:
     }
 };
 
+// Qt keeps the line break of a line that was copied and pasted, and shows it as a blank or, in a password, as a dot.
+static QString withoutLineEnd(QString text) {
+    while (text.endsWith(u'\n') || text.endsWith(u'\r')) text.chop(1);
+    return text;
+}
+
 class TextFieldElement : public FieldElement<TextFieldNode> {
 public:
     void update(const TextFieldNode* before) override {
@@ -156,7 +162,7 @@ public:
             // Not textEdited: that leaves out what a screen reader or dictation enters.
             QObject::connect(m_line, &QLineEdit::textChanged, m_line, [this](const QString& text) {
                 const auto set = node().text.set;
-                set(text);
+                set(withoutLineEnd(text));
                 afterEdit();
             });
             QObject::connect(m_line, &QLineEdit::returnPressed, m_line, [this] {

@@ -69,6 +69,9 @@ TEST(Vault, BringsAMachineBackAndNothingOfADamagedFile) {
     const auto imported = import(password);
     EXPECT_EQ(imported.name, QStringLiteral("Dev (Imported)"));
     EXPECT_EQ(Machine::contents(imported.bundlePath), Machine::contents(machine.spec.bundlePath));
+
+    Vault::exportEncryptedBundle(machine.claim(), machine.spec, file, password + u'\n'); // pasted, in earlier versions
+    EXPECT_FALSE(refusal([&] { import(password); }));
 }
 
 TEST(Vault, TellsOfAWrongPasswordBeforeItHasReadAll) {

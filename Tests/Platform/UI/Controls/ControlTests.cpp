@@ -12,6 +12,7 @@
 #include "Tests/Platform/UI/Screen.h"
 #include <QAbstractButton>
 #include <QAccessible>
+#include <QClipboard>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QMenu>
@@ -503,4 +504,18 @@ TEST(Controls, AnActionThatIsATaskOutlivesItsButton) {
     ASSERT_FALSE(screen.shows("Say"));
     go.wake();
     EXPECT_TRUE(screen.waitFor([&] { return said == "done"; }));
+}
+
+// As a terminal copies a line: nobody sees the break, and a vault would never open again without it.
+TEST(Controls, AFieldLeavesOutTheLineBreakBehindWhatIsPasted) {
+    Published<QString> password;
+    Screen screen(Component([&] { return TextField("Password", password, {.masked = true}); }));
+    screen.widget("Password")->setFocus();
+    for (const QString& copied : {"secret\n", "secret\r\n", "sec ret"}) {
+        QGuiApplication::clipboard()->setText(copied);
+        screen.key(Qt::Key_A, Qt::ControlModifier);
+        screen.key(Qt::Key_V, Qt::ControlModifier);
+        EXPECT_EQ(*password, copied.trimmed());
+        EXPECT_EQ(screen.widget<QLineEdit>("Password")->text(), copied.trimmed());
+    }
 }
