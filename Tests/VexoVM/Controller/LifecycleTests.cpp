@@ -276,6 +276,18 @@ TEST(Lifecycle, WhatIsMadeShowsItselfOnlyToWhoStillLooksAtTheSame) {
     EXPECT_EQ(*studio->selectedMachineID, another.created);
 }
 
+TEST(Lifecycle, TheFirstMachineKeepsItsPageWhenAnotherComes) {
+    TestStudio studio;
+    for (const QString& name : {"first", "second"}) {
+        VMMachineSpec wanted = VMMachineSpec::forGuest(VMGuestOS::linux);
+        wanted.name = name;
+        auto creation = studio->createMachine(wanted, {});
+        studio->selectedSection = name == "first" ? VMStudioSection::settings : VMStudioSection::machines;
+        await(std::move(creation));
+        EXPECT_EQ(studio->selectedMachine()->name, "first");
+    }
+}
+
 // What somebody tries out "in the copy" mustn't happen to the machine, nor be thrown away when it was meant to stay.
 TEST(Lifecycle, AStartIsDoneWhereTheMachineIsUpAndNotWhereOnlyACopyIs) {
     using enum VMRunState;

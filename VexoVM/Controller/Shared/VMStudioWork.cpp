@@ -184,6 +184,7 @@ QCoro::Task<QString> VMStudioWork::storageRoot() {
 QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
     machine.name = freeName(plainName(machine.name));
     m_studio.machines = QList{machine} + *m_studio.machines;
+    if (!*m_studio.selectedMachineID) m_studio.selectedMachineID = machine.id; // or the next one would take its page
     m_studio.persist();
     m_studio.refreshDiskAndHibernationCache();
     m_studio.publishTelemetry();

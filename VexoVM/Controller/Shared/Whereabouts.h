@@ -33,7 +33,12 @@ private:
     Place now() const {
         return {*m_studio.selectedSection, *m_studio.selectedMachineID, *m_studio.selectedInspectorTab};
     }
-    bool isAwaited() const { return !m_isTouched && m_asked == now(); }
+    bool isAwaited() const {
+        Place now = this->now();
+        auto& machine = std::get<std::optional<QUuid>>(now);
+        if (!std::get<std::optional<QUuid>>(m_asked)) machine.reset(); // the first is selected as it comes
+        return !m_isTouched && m_asked == now;
+    }
     bool eventFilter(QObject*, QEvent* event) override {
         const bool isTouch = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress;
         m_isTouched |= isTouch && isWindowInUse(m_studio); // an answer to its question is given in another window
