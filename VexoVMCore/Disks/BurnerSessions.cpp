@@ -37,10 +37,10 @@ static bool hasAnswered(const VMMachineSpec& machine) {
 }
 
 // By another studio that lists the machine.
-static bool isRunElsewhere(const QString& workspace) {
+static bool isUsedElsewhere(const QString& workspace) {
     try {
         VMMachineClaim::take(workspace, VMMachineClaim::Use::compacting);
-        return false;
+        return Unrecorded::isBeingFilled(workspace);
     } catch (const VMMachineBusy&) {
         return true;
     }
@@ -59,7 +59,7 @@ int sweepOrphanBurnerSessions(const QList<VMMachineSpec>& machines) {
             memory.remove(); // the disks have changed since
             for (const QFileInfo& entry :
                  sessions.entryInfoList(QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot))
-                if (!isRunElsewhere(entry.filePath()))
+                if (!isUsedElsewhere(entry.filePath()))
                     removed += entry.isDir() && !entry.isSymLink() ? QDir(entry.filePath()).removeRecursively()
                                                                    : QFile::remove(entry.filePath());
             sessions.rmdir(sessions.path()); // only when it is empty

@@ -91,11 +91,19 @@ static QStringList entries(const QString& folder, const QString& prefix) {
     return QDir(folder).entryList({prefix + u'*'}, QDir::Files | QDir::Dirs | QDir::Hidden | QDir::NoSymLinks);
 }
 
-void Unrecorded::sweepUnfinished(const QString& folder) {
+static bool isAbandoned(const QString& unfinished) {
     static const QRegularExpression ours(QStringLiteral("^[^-]+-([0-9a-f]{16}[0-9]+)-[A-Za-z]{6}$"));
+    const auto match = ours.match(unfinished);
+    return match.hasMatch() && isOver(match.captured(1));
+}
+
+bool Unrecorded::isBeingFilled(const QString& folder) {
+    return !std::ranges::all_of(entries(folder, unfinishedPrefix), isAbandoned);
+}
+
+void Unrecorded::sweepUnfinished(const QString& folder) {
     for (const QString& name : entries(folder, unfinishedPrefix))
-        if (const auto match = ours.match(name); match.hasMatch() && isOver(match.captured(1)))
-            removeIfPossible(folder + u'/' + name);
+        if (isAbandoned(name)) removeIfPossible(folder + u'/' + name);
 }
 
 void Unrecorded::sweep(const QString& folder, const QStringList& recorded) {

@@ -15,6 +15,7 @@ bool isMark(const QString& name);
 
 // The name of something that isn't whole yet and gets its own name later. XXXXXX stands for random characters.
 QString unfinishedName();
+bool isBeingFilled(const QString& folder); // by this process or another studio
 
 // Settles what an earlier process left in a folder. `recorded` are the names that the inventory knows.
 void sweep(const QString& folder, const QStringList& recorded);

@@ -283,6 +283,10 @@ TEST(MachineClaim, AMachineThatRunsElsewhereIsLeftAlone) {
         const GuestElsewhere guest(burner);
         EXPECT_EQ(Engine::sweepOrphanBurnerSessions({machine.spec}), 0);
     }
+    const QString disk = burner + u'/' + Machine::unfinished(false); // which is still being copied there
+    Machine::write(disk, 0, "disk");
+    EXPECT_EQ(Engine::sweepOrphanBurnerSessions({machine.spec}), 0);
+    ASSERT_TRUE(QFile::rename(disk, burner + u'/' + Machine::unfinished()));
     EXPECT_EQ(Engine::sweepOrphanBurnerSessions({machine.spec}), 1);
 }
 
