@@ -4,6 +4,8 @@
 #include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
 #include <QDir>
+#include <fcntl.h>
+#include <sys/stat.h>
 
 namespace MovedBundles {
 
@@ -37,6 +39,13 @@ std::optional<Found> find(const VMMachineSpec& machine, const VMStore::Persisted
     if (latest && machine.lastBootedAt)
         latest->isOutdated = latest->lastWritten.addDuration(idle) < *machine.lastBootedAt;
     return latest;
+}
+
+void wasUsed(const VMMachineSpec& machine) {
+    if (!answers(machine.bundlePath)) return;
+    // A memory knows its disk by the time.
+    const QString file = machine.hasHibernatedState() ? machine.machineIdentifierPath() : machine.diskImagePath();
+    ::utimensat(AT_FDCWD, QFile::encodeName(file).constData(), nullptr, 0);
 }
 
 void follow(VMMachineSpec& machine, const QString& bundlePath) {

@@ -13,6 +13,8 @@ struct Found {
     bool isOutdated = false; // it is a copy: the machine has run on since, and only a person can want that back
 };
 std::optional<Found> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory);
+// After a run or a rollback: its files are the latest, however long its guest has written nothing. Blocks.
+void wasUsed(const VMMachineSpec& machine);
 
 // The record's paths follow its folder, and whatever came along beside it.
 void follow(VMMachineSpec& machine, const QString& bundlePath);

@@ -5,13 +5,12 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/AutomaticSnapshots.h"
 #include "VexoVMCore/Disks/DiskAndAPFSSnapshotEngine.h"
+#include "VexoVMCore/Disks/MovedBundles.h"
 #include "VexoVMCore/Disks/NewBundle.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
 #include <QFileInfo>
-#include <fcntl.h>
-#include <sys/stat.h>
 
 namespace DiskAndAPFSSnapshotEngine {
 
@@ -210,9 +209,7 @@ bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, co
     }
     memory.commit();
     replaced.remove();
-    // On another drive it would else count as an older copy of itself. A memory knows its disk by the time.
-    const QString touched = isHibernated ? machine.machineIdentifierPath() : machine.diskImagePath();
-    ::utimensat(AT_FDCWD, QFile::encodeName(touched).constData(), nullptr, 0);
+    MovedBundles::wasUsed(machine);
     return isHibernated;
 }
 

@@ -116,9 +116,7 @@ private:
 // On a drive in the network, for instance. Its work would be gone with the disk that is replaced, and a copy would hold
 // one half from before it and one from after.
 TEST(Disks, WorkOnAMachineThatIsStartedElsewhereMeanwhileCountsForNothing) {
-    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
-        Files::replace(state.machines[0].diskImagePath(), QByteArray(4 << 20, 'd'));
-    });
+    TestStudio studio({"web"});
     const QUuid id = studio.id();
     const QString disk = studio.machine().diskImagePath(), archive = studio.folder.filePath("web.tar.gz");
     ASSERT_TRUE(studio.request(studio->snapshots().createSnapshot(id, "Before", {})));
@@ -131,6 +129,7 @@ TEST(Disks, WorkOnAMachineThatIsStartedElsewhereMeanwhileCountsForNothing) {
     };
     for (const auto& operation : operations) {
         studio.desktop.targets = {archive};
+        Files::replace(disk, QByteArray(4 << 20, 'd'));
         const GuestElsewhere guest(*studio.studio, disk);
         EXPECT_FALSE(studio.request(operation()));
         EXPECT_EQ(studio.error(), "Another program uses this disk: " + disk);

@@ -55,6 +55,15 @@ TEST(Drives, AHibernatedMachineThatIsAwayIsStillHibernated) {
 TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
     TestStudio studio({"web", "db"});
     const QString root = studio->settings->vmStorageRootPath, larger = studio.folder.filePath("larger");
+    for (int i : {0, 1}) { // its guest had nothing to write, and was forced off
+        const VMRuntimeStatus running{.state = VMRunState::running, .startedAt = QDateTime::currentDateTimeUtc()};
+        studio->runtimeController.onStatusChange(studio.id(i), running);
+        QFile disk(studio.machine(i).diskImagePath());
+        ASSERT_TRUE(disk.open(QFile::ReadWrite) &&
+                    disk.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
+        studio.report(VMRunState::stopped, i);
+    }
+    Platform::blockingPool().waitForDone();
     ASSERT_TRUE(QDir().rename(root, larger));
     studio->updateSettings([&](auto& settings) { settings.vmStorageRootPath = larger; });
     for (int i : {0, 1})

@@ -59,9 +59,11 @@ void VMStudioViewModel::Private::guestHasAddress(const QUuid& id, const QString&
 void VMStudioViewModel::Private::machineCameToRest(const QUuid& id, const VMRuntimeStatus& before) {
     if (studio.onCloseConsoleWindow) studio.onCloseConsoleWindow(id);
     studio.portForwardMetrics.remove(id);
-    // Until now it has written its disk: that tells an outdated copy from the machine itself.
-    if (before.startedAt && !before.isBurnerSession)
+    // Until now it could write its disk: that tells an outdated copy from the machine itself.
+    if (const auto machine = studio.machine(id); machine && before.startedAt && !before.isBurnerSession) {
         studio.updateMachine(id, [](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
+        Platform::inBackground(MovedBundles::wasUsed, *machine);
+    }
     studio.events.machineCameToRest.post(id, before);
     studio.refreshDiskAndHibernationCache();
 }
