@@ -21,6 +21,13 @@ Size size(const QString& path) {
     return {info.st_size, info.st_blocks * 512};
 }
 
+bool isThere(const QString& path) {
+    struct stat info;
+    if (::stat(QFile::encodeName(path).constData(), &info) == 0) return true;
+    if (errno == ENOENT || errno == ENOTDIR) return false;
+    throw Platform::Files::Error(path, Platform::systemError());
+}
+
 void forEachRegion(int descriptor, qint64 size, const std::function<void(qint64, qint64, bool)>& region) {
     for (qint64 position = 0; position < size;) {
         qint64 data = ::lseek(descriptor, position, SEEK_DATA);
@@ -192,7 +199,7 @@ void finish(Platform::NewFile& file, const VMDiskWork& work) {
 void FileCopies::add(const QString& from, const QString& to) { m_copies.push_back({from, to}); }
 
 bool FileCopies::addIfPresent(const QString& from, const QString& to) {
-    const bool present = OwnFiles::exists(from);
+    const bool present = SparseFile::isThere(from);
     if (present) add(from, to);
     return present;
 }

@@ -203,12 +203,13 @@ Contents contentsOf(const VMMachineSpec& machine) {
     Contents contents;
     const QDir bundle(machine.bundlePath);
     const QString seed = QDir::cleanPath(machine.cloudInitSeedISOPath.value_or(QString()));
+    const QStringList files = recordedFiles(machine) + QStringList{machine.diskImagePath()};
     QStringList recorded;
-    for (const QString& file : recordedFiles(machine)) recorded += QFileInfo(file).fileName();
-    QDirIterator files(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
-                       QDirIterator::Subdirectories);
-    while (files.hasNext()) {
-        const QFileInfo file(files.next());
+    for (const QString& file : files) recorded += QFileInfo(file).fileName();
+    QDirIterator entries(bundle.path(), QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
+                         QDirIterator::Subdirectories);
+    while (entries.hasNext()) {
+        const QFileInfo file(entries.next());
         const QString name = bundle.relativeFilePath(file.filePath());
         if (staysBehind(name) || name == manifestName || file.filePath() == seed) continue;
         if (file.filePath() == machine.savedStatePath() && machine.writesToNetworkDisks()) continue;
@@ -222,6 +223,10 @@ Contents contentsOf(const VMMachineSpec& machine) {
         contents.names.append(name);
         contents.size += SparseFile::size(file.filePath()).allocated;
     }
+    // A folder that can't be read looks like an empty one.
+    for (const QString& file : files)
+        if (!contents.names.contains(bundle.relativeFilePath(file)) && SparseFile::isThere(file))
+            throw Platform::Files::Error(file, Platform::systemError(EIO));
     contents.names.sort();
     return contents;
 }

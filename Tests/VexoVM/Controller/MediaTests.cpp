@@ -16,15 +16,16 @@ TEST(Media, AnInstallerIsStoredInTheCurrentRecordOfAMachineAtRest) {
 }
 
 TEST(Media, AnInstallerDecidesTheFirmwareUntilSomethingIsInstalled) {
-    TestStudio studio({"new", "old"}, [](auto& state) {
+    TestStudio studio({"new", "old", "away"}, [](auto& state) {
         for (VMMachineSpec& machine : state.machines) machine.bootMode = VMBootMode::efi;
         Platform::Files::replace(state.machines[0].diskImagePath(), "");
         Platform::Files::replace(state.machines[1].diskImagePath(), "a system");
+        QDir(state.machines[2].bundlePath).removeRecursively();
     });
     const QTemporaryDir folder;
     const QString disc = folder.filePath("tools.img");
     Platform::Files::replace(disc, "code" + QByteArray(506, 0) + "\x55\xaa"); // for a BIOS
-    for (int i : {0, 1}) {
+    for (int i : {0, 1, 2}) {
         studio.desktop.choices = {{disc}};
         await(studio->pickISOForMachine(studio.id(i)));
         EXPECT_EQ(studio->machine(studio.id(i))->hasLegacyBIOS(), i == 0);

@@ -1,8 +1,11 @@
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Json.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include "VexoVMCore/Disks/VMBundleArchive.h"
 #include <QProcess>
+#include <fcntl.h>
 #include <linux/magic.h>
+#include <sys/mount.h>
 #include <sys/syscall.h>
 #include <sys/vfs.h>
 
@@ -241,6 +244,23 @@ TEST(BundleArchive, AFailedExportKeepsTheEarlierArchive) {
     const QByteArray earlier = Platform::Files::read(machine.archive());
     QFile::remove(machine.spec.diskImagePath());
     EXPECT_THROW(machine.save(), VMDiskError);
+    EXPECT_EQ(Platform::Files::read(machine.archive()), earlier);
+}
+
+TEST(BundleArchive, NoCopyLeavesOutADiskWhoseDriveHasFailed) {
+    const Archived machine;
+    machine.save();
+    const QByteArray earlier = Platform::Files::read(machine.archive());
+    const QByteArray disks = QFile::encodeName(machine.spec.extraDisksDirectory());
+    Platform::Descriptor drive(::open("/dev/fuse", O_RDWR | O_CLOEXEC));
+    const QByteArray options = "fd=" + QByteArray::number(drive.get()) + ",rootmode=40000,user_id=0,group_id=0";
+    if (::mount("failing", disks.constData(), "fuse", 0, options.constData()) != 0)
+        GTEST_SKIP() << "only root can mount one";
+    drive = {};
+    EXPECT_THROW(machine.save(), Platform::Files::Error);
+    EXPECT_THROW(VMManagerService::cloneMachine(machine.claim(), machine.spec, QStringLiteral("Copy"), machine.root()),
+                 Platform::Files::Error);
+    ::umount2(disks.constData(), MNT_DETACH);
     EXPECT_EQ(Platform::Files::read(machine.archive()), earlier);
 }
 
