@@ -215,9 +215,9 @@ bool VMRuntimeController::ActiveSession::canBeSaved() const {
     return isUp() && !options.burner && !m_hibernation && VZConfigurationBuilder::canSaveMemory(specSnapshot);
 }
 
-QCoro::Task<> VMRuntimeController::ActiveSession::promiseRoom() {
+QCoro::Task<> VMRuntimeController::ActiveSession::promiseRoom(std::chrono::seconds patience) {
     const QString drive = QFileInfo(specSnapshot.bundlePath).path();
-    if (!co_await inBackground([drive] { return driveAnswers(drive); }))
+    if (!co_await inBackground([=] { return driveAnswers(drive, patience); }))
         throw Files::Error(drive, systemError(ETIMEDOUT));
     try {
         m_room = co_await m_machine->promiseRoom(specSnapshot.savedStatePath());
@@ -231,7 +231,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::promiseRoom() {
 
 QCoro::Task<> VMRuntimeController::ActiveSession::saveMemory() {
     Failure failure;
-    if (!m_room) failure = co_await Failure::of(promiseRoom());
+    if (!m_room) failure = co_await Failure::of(promiseRoom(untilDisksSpin)); // one in the network may be busy
     const QString draft = Unrecorded::unfinishedName(); // after a kill, the next launch removes it
     if (!failure)
         failure = co_await Failure::of(

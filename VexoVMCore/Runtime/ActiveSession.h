@@ -20,7 +20,8 @@ public:
     QCoro::Task<> hibernate(); // or waits for the one under way
     bool canBeSaved() const;
     bool hasSharedFilesOpen() const override { return canBeSaved() && m_machine->hasSharedFilesOpen(); }
-    QCoro::Task<> promiseRoom(); // for its memory; throws when there is none
+    // For its memory. Throws when there is none, or when its drive says nothing for so long.
+    QCoro::Task<> promiseRoom(std::chrono::seconds patience);
     void giveRoomBack() { m_room.reset(); }
 
     // What changes while it runs: LiveChanges.cpp.

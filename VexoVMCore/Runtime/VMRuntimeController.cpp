@@ -107,9 +107,10 @@ QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::promiseRoomToAll() {
         if (const auto session = active(id); session->canBeSaved()) sessions.push_back(session);
     // The smallest first, so that as many as possible fit.
     std::ranges::sort(sessions, {}, [](const auto& session) { return session->virtualMachine()->memoryTaken(); });
+    constexpr std::chrono::seconds briefly(3); // the others wait for it
     QMap<QUuid, QString> reasons;
     for (const auto& session : sessions)
-        if (const Failure failure = co_await Failure::of(session->promiseRoom()))
+        if (const Failure failure = co_await Failure::of(session->promiseRoom(briefly)))
             reasons.insert(session->specSnapshot.id, failure.text());
     co_return reasons;
 }

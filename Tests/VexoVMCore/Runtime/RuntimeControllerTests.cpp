@@ -17,6 +17,7 @@
 #include <linux/input-event-codes.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <thread>
 
@@ -39,6 +40,13 @@ extern "C" int fsync(int descriptor) {
     }
     isMemoryWaiting = false;
     return int(::syscall(SYS_fsync, descriptor));
+}
+
+// One in the network that has much to write answers late.
+static std::atomic<bool> isDriveBusy;
+extern "C" int statvfs(const char* path, struct statvfs* drive) noexcept {
+    if (isDriveBusy) std::this_thread::sleep_for(std::chrono::seconds(5));
+    return ::fstatvfs(Platform::Descriptor(::open(path, O_PATH | O_CLOEXEC)).get(), drive);
 }
 
 using namespace Qt::StringLiterals;
@@ -397,6 +405,18 @@ TEST(Quitting, leavesAMemoryThatIsStillBeingReadWhereItIs) {
     isDriveSlow = false;
     EXPECT_TRUE(await(std::move(start)));
     EXPECT_EQ(file(), before) << "it was written anew";
+}
+
+TEST(Quitting, savesAMachineAlsoWhereItsDriveIsBusy) {
+    const Machine machine;
+    VMRuntimeController controller;
+    controller.shutdownGrace = 500ms;
+    await(controller.start(machine.spec, {}));
+    isDriveBusy = true;
+    const auto losses = await(controller.stopAllForTermination(true));
+    isDriveBusy = false;
+    EXPECT_EQ(losses.value(machine.spec.id).whyNotHibernated, QString());
+    EXPECT_TRUE(machine.spec.hasHibernatedState());
 }
 
 // As many as fit are saved, and the others know it beforehand. Nothing fills the drive, on which other machines run.

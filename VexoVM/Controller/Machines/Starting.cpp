@@ -301,7 +301,8 @@ QCoro::Task<> VMStudioViewModel::Private::mustOwnNetworkDisks(QUuid id) const {
     const auto hibernated = co_await Platform::inBackground([others] {
         QSet<QUuid> hibernated;
         for (const VMMachineSpec& other : others)
-            if (Platform::driveAnswers(QFileInfo(other.bundlePath).path()) && other.hasHibernatedState())
+            if (Platform::driveAnswers(QFileInfo(other.bundlePath).path(), Platform::untilDisksSpin) &&
+                other.hasHibernatedState())
                 hibernated += other.id;
         return hibernated;
     });
