@@ -59,9 +59,16 @@ TEST(Disks, OneInTheNetworkBelongsToTheMachineThatHasItInItsMemory) {
         state.machines[1].nbdDisks[0].nbdURL = "NBD://127.0.0.1:10809/data ";
         Files::replace(state.machines[0].savedStatePath(), "memory");
     });
-    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(1), {.headless = true})));
-    EXPECT_TRUE(studio.error().startsWith("'db' is using the disk nbd://localhost/data."))
-        << qPrintable(studio.error());
+    const auto isRefused = [&] {
+        return !studio.request(studio->startMachine(studio.id(1), {.headless = true})) &&
+               studio.error().startsWith("'db' is using the disk nbd://localhost/data.");
+    };
+    EXPECT_TRUE(isRefused()) << qPrintable(studio.error());
+    ASSERT_TRUE(eventually([&] { return studio->runStates.hasSavedMemory(studio.id(0)); }));
+    const QString folder = studio.machine(0).bundlePath;
+    ASSERT_TRUE(QDir().rename(folder, folder + ".away")); // its drive is unplugged, and comes back with the memory
+    EXPECT_TRUE(isRefused()) << qPrintable(studio.error());
+    ASSERT_TRUE(QDir().rename(folder + ".away", folder));
     studio->updateMachine(studio.id(0), [](VMMachineSpec& machine) { machine.nbdDisks[0].readOnly = true; });
     EXPECT_TRUE(studio.request(studio->startMachine(studio.id(1), {.headless = true}))) << qPrintable(studio.error());
     await(studio->forceStop(studio.id(1)));

@@ -299,16 +299,16 @@ QCoro::Task<> VMStudioViewModel::Private::mustOwnNetworkDisks(QUuid id) const {
         [&](const VMMachineSpec& other) { return other.id == id || sharedNetworkDisk(machine, other).isEmpty(); });
     if (others.isEmpty()) co_return;
     const auto hibernated = co_await Platform::inBackground([others] {
-        QSet<QUuid> hibernated;
+        QHash<QUuid, bool> known;
         for (const VMMachineSpec& other : others)
-            if (Platform::driveAnswers(QFileInfo(other.bundlePath).path(), Platform::untilDisksSpin) &&
-                other.hasHibernatedState())
-                hibernated += other.id;
-        return hibernated;
+            if (Platform::driveAnswers(QFileInfo(other.bundlePath).path(), Platform::untilDisksSpin))
+                if (const auto hasMemory = hasMemoryOnDisk(other)) known[other.id] = *hasMemory;
+        return known;
     });
     for (const VMMachineSpec& other : std::as_const(others)) {
         const bool runs = studio.engine(other.id).isRunning(other.id) && !studio.status(other.id).isBurnerSession;
-        if (!runs && !hibernated.contains(other.id)) continue;
+        const bool wentHibernated = studio.runStates.hasSavedMemory(other.id); // with its drive, and comes back so
+        if (!runs && !hibernated.value(other.id, wentHibernated)) continue;
         throw Platform::Error(
             vexoText("'{0}' is using the disk {1}. Two machines that write to one disk destroy what is on it: "
                      "remove it from one of them, or attach it read-only.",
