@@ -129,8 +129,11 @@ TEST(Stacks, ABlueprintOfThreeBootsInOrderHibernatesAndStops) {
         // During the pause that follows, somebody edits the last one.
         studio->updateMachine(stack.machineIDs.last(), [](auto& last) { last.name = "c, renamed"; });
     });
-    studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl("vexovm://stack/lab"))));
+    studio->updateMachine(stack.machineIDs[1], [](auto& b) { b.sharedFolders = {{.hostPath = "/media/away"}}; });
+    const auto booted = studio.request(studio->handleURLCommand(*VMURLCommand::parse(QUrl("vexovm://stack/lab"))));
     EXPECT_EQ(studio.status(), "Stack 'Lab' boot sequence complete (3 VMs).") << qPrintable(studio.error());
+    EXPECT_TRUE(booted.value_or(Outcome()).lacks.contains("/media/away")) << "a script's next line may need it";
+    studio->updateMachine(stack.machineIDs[1], [](auto& b) { b.sharedFolders.clear(); });
     EXPECT_EQ(order.join('|'), "a|b|c, renamed");
     ASSERT_TRUE(all([](const auto& status) { return status.guestIPAddress.has_value(); }));
 

@@ -67,17 +67,25 @@ QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::funct
 
 static Operation nothingToDo() { co_return {}; }
 
+static Operation noting(Operation start, QStringList& lacks) {
+    const Outcome outcome = co_await start;
+    if (!outcome.lacks.isEmpty()) lacks << outcome.lacks;
+    co_return outcome;
+}
+
 Operation VMStudioStacks::startStack(QUuid id, VMStudioViewModel::StartOptions options) {
     const VMStackSpec stack = requireStack(id);
     options.isInStack = true;
-    const auto start = [this, options, first = machines(stack).value(0).id](QUuid member) {
+    QStringList lacks;
+    const auto start = [this, options, &lacks, first = machines(stack).value(0).id](QUuid member) {
         const bool isShown = member == first && !facts(studio.status(member).state).isActive;
-        return isShown ? studio.startAndShow(member, options) : studio.startMachine(member, options);
+        return noting(isShown ? studio.startAndShow(member, options) : studio.startMachine(member, options), lacks);
     };
     const QString count =
         co_await forEachMember(stack, start, std::chrono::seconds(stack.staggerSeconds), m_boots[id].get_token());
-    co_return {vexoText("Stack '{0}' boot sequence complete ({1} VMs).", "'{0}' yığını başlatıldı ({1} VM).",
-                        {stack.name, count})};
+    co_return {.text = vexoText("Stack '{0}' boot sequence complete ({1} VMs).", "'{0}' yığını başlatıldı ({1} VM).",
+                                {stack.name, count}),
+               .lacks = lacks.join(u'\n')};
 }
 
 void VMStudioStacks::giveUpBoot(const QUuid& id) { m_boots.take(id).request_stop(); }
