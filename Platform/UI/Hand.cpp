@@ -28,8 +28,9 @@ static bool moves(const QKeyEvent& key) {
     }
 }
 
+static bool isGuest(const QObject* target) { return dynamic_cast<const HandsKeysOn*>(target); }
+
 static bool acts(const QKeyEvent& key, const QWidget& target) {
-    if (dynamic_cast<const HandsKeysOn*>(&target)) return false;
     const bool hasLines = qobject_cast<const QPlainTextEdit*>(&target) || qobject_cast<const QTextEdit*>(&target);
     switch (key.key()) {
     case Qt::Key_Escape: return true;
@@ -61,19 +62,25 @@ protected:
             return true;
         case QEvent::KeyPress:
             m_sinceInput.start();
-            return target->isWidgetType() && isHeld(key()) && acts(key(), *static_cast<QWidget*>(target));
+            if (target->isWindowType()) follow(key(), static_cast<QWindow*>(target));
+            if (!target->isWidgetType()) return false;
+            if (isGuest(target)) return m_isMeantElsewhere;
+            return isHeld(key()) && acts(key(), *static_cast<QWidget*>(target));
         case QEvent::KeyRelease:
             if (target->isWindowType()) m_released = {key().key(), key().timestamp()};
             return false;
         case QEvent::MouseButtonPress:
             if (!target->isWindowType()) return false;
             finishWord();
+            m_typedIn = nullptr;
             m_isLost = isTooLate(*static_cast<QWindow*>(target), *static_cast<QMouseEvent*>(event));
             m_sinceInput.start();
             return m_isLost;
         case QEvent::MouseButtonDblClick: return target->isWindowType() && m_isLost; // it follows its press
         case QEvent::MouseButtonRelease: m_sinceInput.start(); return false;
-        case QEvent::InputMethod: return comesTwice(static_cast<QInputMethodEvent*>(event)->commitString());
+        case QEvent::InputMethod:
+            if (!isGuest(target)) isTyping(QGuiApplication::focusWindow());
+            return comesTwice(static_cast<QInputMethodEvent*>(event)->commitString());
         case QEvent::Show:
         case QEvent::Hide:
             if (target->isWindowType()) windowMoved(*static_cast<QWindow*>(target));
@@ -89,6 +96,21 @@ private:
     bool isHeld(const QKeyEvent& press) const {
         return press.isAutoRepeat() ||
                (press.timestamp() > 0 && m_released == std::pair(press.key(), press.timestamp()));
+    }
+    // Whoever types on while a guest's screen comes to the front means what had the keyboard until then: a shell there
+    // would run the end of a note. After a click, a shortcut or Return they may mean the window that these have led to.
+    void follow(const QKeyEvent& press, QWindow* window) {
+        m_isMeantElsewhere = m_typedIn && m_typedIn != window && isWithin(m_sinceTyped, 1000);
+        if (m_isMeantElsewhere) return m_sinceTyped.start();
+        if (press.key() == Qt::Key_Shift || press.key() == Qt::Key_AltGr) return;
+        const QWidget* typed = QApplication::focusWidget();
+        const bool isChord = press.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+        const bool isText = !isChord && !press.text().isEmpty() && typed && (isGuest(typed) || !acts(press, *typed));
+        isTyping(isText ? window : nullptr);
+    }
+    void isTyping(QWindow* window) {
+        m_typedIn = window;
+        m_sinceTyped.start();
     }
     // What an input method still composes, as the last word in Vietnamese, is in the field only to the eye. Qt puts it
     // there when the focus moves, but a button leaves that where it is: "rm -r /srv/old" would run as "rm -r /srv/".
@@ -153,7 +175,10 @@ private:
     QRect m_moved;              // where a window has come or gone
     QPointer<QWindow> m_stayed; // the one that had the focus then
     bool m_isLost = false;
-    QString m_word; // that a click has finished
+    QPointer<QWindow> m_typedIn;
+    QElapsedTimer m_sinceTyped;
+    bool m_isMeantElsewhere = false; // the key that is pressed now
+    QString m_word;                  // that a click has finished
     QElapsedTimer m_sinceWord;
     bool m_isFinishing = false;
 };

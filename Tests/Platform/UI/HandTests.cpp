@@ -245,6 +245,32 @@ TEST(Hand, AStepperStopsWhereItCantBeUsedAnyMore) {
     EXPECT_EQ(*memory, 5) << "of a machine that runs";
 }
 
+// As the console of a machine that has started meanwhile.
+TEST(Hand, WhatIsTypedGoesOnInNoGuestThatComesToTheFront) {
+    Published<QString> notes;
+    Screen studio(Component([&] { return TextField("Notes", notes); }));
+    const auto type = [](QWindow* window, int key, const QString& text) {
+        QKeyEvent press(QEvent::KeyPress, key, {}, text);
+        QCoreApplication::sendEvent(window, &press);
+    };
+    for (const auto& [key, text, reaches] : {std::tuple{Qt::Key_A, "a", false}, {Qt::Key_Return, "\r", true}}) {
+        studio.root.activateWindow();
+        studio.widget("Notes")->setFocus();
+        type(studio.root.windowHandle(), key, text);
+        Guest guest;
+        guest.isDown = false;
+        guest.show();
+        guest.activateWindow();
+        guest.setFocus();
+        studio.settle();
+        type(guest.windowHandle(), Qt::Key_B, "b");
+        EXPECT_EQ(guest.isDown, reaches);
+        QThread::msleep(1100);
+        type(guest.windowHandle(), Qt::Key_B, "b");
+        EXPECT_TRUE(guest.isDown) << "after a pause";
+    }
+}
+
 TEST(Hand, AClickActsOnTheWordThatIsStillBeingComposed) {
     Published<QString> command{"rm -r /srv/"};
     QString run;
