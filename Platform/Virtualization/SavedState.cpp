@@ -232,8 +232,8 @@ std::optional<SavedState::Obstacle> SavedState::obstacle(const GuestHost& host, 
                        "guest uses.")
                 .arg(processor->model, host.processor.model)};
     if (!isAccelerated() && !emulatesAlike(QVersionNumber::fromString(qemu), host.qemu, architecture()))
-        return Obstacle{translated("It was saved by QEMU %1, and QEMU %2 can't read that.")
-                            .arg(qemu.isEmpty() ? u"7.2"_s : qemu, host.qemu.toString())};
+        return Obstacle{translated("QEMU %1 can't read the memory that QEMU %2 saves.")
+                            .arg(host.qemu.toString(), qemu.isEmpty() ? u"7.2"_s : qemu)};
     if (host.memoryLeft && size > *host.memoryLeft)
         return Obstacle{
             .text = translated("It holds %1 GB of memory, and this computer has only %2 GB left. Close other programs "

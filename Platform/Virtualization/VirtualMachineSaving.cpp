@@ -14,9 +14,18 @@ bool VirtualMachine::hasSharedFilesOpen() const { return m_hasShare && m_files->
 
 qint64 VirtualMachine::memoryTaken() const { return m_process ? m_process->memory()->allocated() : 0; }
 
+// QEMU may have been updated since the guest started, and the new one is what the memory comes back to.
+static void mustComeBack(const SavedState& saved, const SavedState::Machine& machine) {
+    const auto obstacle = saved.obstacle(GuestHost::of(saved.architecture()), machine);
+    if (obstacle && !obstacle->mayPass) throw VirtualMachineError(obstacle->text);
+}
+
 QCoro::Task<PromisedRoom> VirtualMachine::promiseRoom(QString file) {
     const Process process = running();
-    co_return co_await inBackground([file, process] { return SavedState::promiseRoom(file, *process->memory()); });
+    co_return co_await inBackground([=, saved = *m_description, machine = SavedState::Machine::of(m_configuration)] {
+        mustComeBack(saved, machine);
+        return SavedState::promiseRoom(file, *process->memory());
+    });
 }
 
 QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName, PromisedRoom room) {
@@ -39,7 +48,6 @@ static void syncDisks(const MachineConfiguration& configuration) {
 QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName, PromisedRoom room) {
     co_await process->cancelDiskCopy();
     SavedState saved = *m_description;
-    saved.qemu = co_await process->version();
     saved.hadSharesMounted = m_hasShare && m_files->isMounted();
     if (process->network()) saved.guestAddress = process->network()->guestsOwnAddress();
     if (saved.isAccelerated()) saved.processor = co_await inBackground(HostProcessor::current);

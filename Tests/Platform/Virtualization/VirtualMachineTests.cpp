@@ -5,10 +5,12 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/MachineArguments.h"
+#include "Platform/Virtualization/QEMUPackages.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Platform/Virtualization/GuestConsole.h"
 #include "Tests/Support/Await.h"
+#include "Tests/Support/Command.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
@@ -366,6 +368,30 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
         EXPECT_EQ(obstacle ? obstacle->mayPass ? later : never : goesOn, test.answer)
             << qPrintable(test.hardware.last() + u' ' + test.writer + u" on "_s + test.here.qemu.toString());
     }
+}
+
+// An update of QEMU leaves the running one as it is, until the restart that follows hibernates all guests.
+TEST(SavedMachine, isNotMadeForAnUpdateThatCannotReadIt) {
+    if (!qEnvironmentVariableIsSet("VEXO_OWN_MOUNTS")) {
+        const CommandResult inside = runCommand(
+            u"unshare"_s, {u"-m"_s, u"env"_s, u"VEXO_OWN_MOUNTS=1"_s, QCoreApplication::applicationFilePath(),
+                           u"--gtest_filter=SavedMachine.isNotMadeForAnUpdateThatCannotReadIt"_s});
+        EXPECT_TRUE(inside.ok) << qPrintable(inside.output + u'\n' + inside.error);
+        return;
+    }
+    GuestConsole console;
+    VirtualMachine machine(tinyMachine(console, u"52:54:00:aa:00:04"_s));
+    ASSERT_EQ(failureOf(machine.start()), QString());
+    const QTemporaryDir folder;
+    const QString memory = folder.filePath(u"memory"_s), update = folder.filePath(u"qemu"_s);
+    EXPECT_EQ(failureOf(machine.promiseRoom(memory)), QString());
+
+    QFile file(update);
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("#!/bin/sh\necho QEMU emulator version 5.2.0\n") > 0);
+    file.setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+    file.close();
+    ASSERT_TRUE(runCommand(u"mount"_s, {u"--bind"_s, update, QEMUPackages::program(GuestArchitecture::aarch64)}).ok);
+    EXPECT_TRUE(failureOf(machine.promiseRoom(memory)).contains("5.2.0"_L1));
 }
 
 // To make room for it, the kernel would end the person's other programs.
