@@ -30,6 +30,9 @@
 #include <QMessageBox>
 #include <QRegularExpression>
 #include <QSessionManager>
+#include <QVersionNumber>
+#include <dlfcn.h>
+#include <link.h>
 
 // Files are named from where the user stands; the studio that opens them may stand elsewhere.
 static QStringList addressed(QStringList arguments) {
@@ -68,6 +71,18 @@ static QString isTaken(const Platform::SingleInstance::Holder& holder) {
                     "Bu makinelere '{1}' üzerindeki {0} numaralı süreçte çalışan VexoVM bakıyor ve ona buradan "
                     "ulaşılamıyor. Önce onu kapatın.",
                     {process, computer});
+}
+
+// An upgrade of the system brings another QCoro under the same name, whose coroutines are laid out differently: the
+// program would start, and fall over with all guests as soon as it awaits one of them.
+static bool isBuiltForThisSystem() {
+    void* library = ::dlopen("libQCoro6Core.so.0", RTLD_LAZY | RTLD_NOLOAD);
+    link_map* loaded = nullptr;
+    if (!library || ::dlinfo(library, RTLD_DI_LINKMAP, &loaded) != 0) return true; // it is built in
+    const QString file = QFileInfo(QFile::decodeName(loaded->l_name)).canonicalFilePath();
+    const auto here = QVersionNumber::fromString(file.section(".so.", 1)),
+               then = QVersionNumber::fromString(VEXO_QCORO);
+    return here.isNull() || (here.majorVersion() == then.majorVersion() && here.minorVersion() == then.minorVersion());
 }
 
 // Where versions before this one had their lock and socket.
@@ -156,6 +171,11 @@ int main(int argc, char** argv) {
     } catch (const Platform::Error& error) {
         problem = error.text();
     }
+    if (problem.isEmpty() && !isBuiltForThisSystem())
+        problem = vexoText("This computer's system was upgraded, and VexoVM was built for the one before. Run ./run in "
+                           "its sources again.",
+                           "Bu bilgisayarın sistemi yükseltildi, VexoVM ise öncekisi için derlenmiş. Kaynak "
+                           "klasöründe ./run komutunu yeniden çalıştırın.");
     if (!problem.isEmpty()) {
         Platform::Terminal::complain(problem);
         if (!isSilent) QMessageBox::critical(nullptr, "VexoVM", problem);
