@@ -91,7 +91,8 @@ const QHash<QByteArray, QString>& turkishTexts() {
          "Belleği KVM ile çalışırken kaydedildi, ama KVM şu anda kullanılamıyor."},
         {"It was saved on a computer with another processor (%1). This one (%2) lacks what the guest uses.",
          "Başka işlemcili bir bilgisayarda kaydedildi (%1). Buradakinde (%2) misafirin kullandığı özellikler yok."},
-        {"It was saved by QEMU %1, and QEMU %2 can't read that.", "QEMU %1 ile kaydedildi; QEMU %2 bunu okuyamıyor."},
+        {"QEMU %1 can't read the memory that QEMU %2 saves.",
+         "QEMU %1, QEMU %2 sürümünün kaydettiği belleği okuyamıyor."},
         {"This computer ran out of memory, and the system ended the virtual machine.",
          "Bu bilgisayarın belleği tükendi ve sistem sanal makineyi sonlandırdı."},
 
