@@ -2,6 +2,7 @@
 #include <QByteArray>
 #include <QLocalSocket>
 #include <QString>
+#include <QTimer>
 #include <functional>
 
 namespace Platform {
@@ -12,7 +13,8 @@ class ClipboardPort {
 public:
     explicit ClipboardPort(int socket); // a connected one, which it takes over
 
-    std::function<void(const QString& text)> onCopy; // in the guest
+    // The guest has copied a text. Of many in a row it tells the first and the last: each takes the desktop a moment.
+    std::function<void(const QString& text)> onCopy;
     void offer(const QString& text);
 
 private:
@@ -21,8 +23,11 @@ private:
     void read();
     void take(QByteArrayView part);
     void answer();
+    void tell();
 
     QLocalSocket m_socket;
+    QTimer m_pause; // until the next one is told
+    QString m_copied;
     QByteArray m_offered;
     quint32 m_chunk = 0;       // what is still to come of it
     QByteArray m_head, m_body; // of the message that is coming in
