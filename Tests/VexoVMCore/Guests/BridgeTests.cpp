@@ -265,7 +265,8 @@ TEST_F(Bridge, NoArchiveFillsTheDisk) {
 
     for (const char* entries : {"[z.writestr(str(n), 'x' * 300000, zipfile.ZIP_DEFLATED) for n in range(4)]",
                                 "[z.writestr('%d/' % n, '') for n in range(300)]",
-                                "[z.writestr('%d/' % n + 'a/' * 99, '') for n in range(3)]"}) {
+                                "[z.writestr('%d/' % n + 'a/' * 99, '') for n in range(3)]",
+                                "z.writestr('a', ''); z.filelist *= 300"}) { // each takes memory
         makeZip(entries);
         const QTemporaryDir folder;
         EXPECT_THROW(FolderZip::unpack(root.filePath("a.zip"), folder.path(), 1 << 20), FolderZip::TooLarge) << entries;

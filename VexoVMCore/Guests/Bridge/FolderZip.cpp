@@ -55,8 +55,20 @@ Archive openZip(int file) {
 
 constexpr qint64 blockSize = 4096; // what even an empty entry takes
 
+// The library first reads its whole directory into memory, where a record of 46 bytes takes 160, and however many name
+// the same entry.
+void requireFewRecords(const QString& archive, qint64 most) {
+    const QByteArray sign = "PK\1\2";
+    OwnFiles::File file(archive);
+    if (!file.open(QIODevice::ReadOnly | QIODevice::Unbuffered)) throw Files::Error(file);
+    QByteArray end; // of the piece before, which may have begun a sign
+    for (QByteArray piece; !(piece = file.read(1 << 20)).isEmpty(); end = piece.right(sign.size() - 1))
+        if ((most -= (end + piece).count(sign)) < 0) throw TooLarge();
+}
+
 // What its directory says that it holds.
 qint64 announcedSize(const QString& archive, qint64 limit) {
+    requireFewRecords(archive, limit / blockSize);
     const Platform::Descriptor file = OwnFiles::open(archive, O_RDONLY);
     const Archive zip = openZip(file.get());
     qint64 size = 0;
