@@ -22,6 +22,7 @@ public:
     void close();
     bool isMounted() const { return m_isMounted; }
     bool hasOpenFiles() const;
+    std::atomic<bool> isBeingTakenOut = false; // from a guest that runs on
 
 private:
     using Trees = std::vector<std::shared_ptr<SharedTree>>;

@@ -1,5 +1,6 @@
 #include "Platform/Virtualization/SharedFolderDevice.h"
 #include "Platform/Foundation/Callbacks.h"
+#include <QDeadlineTimer>
 #include <atomic>
 #include <condition_variable>
 #include <linux/virtio_config.h>
@@ -100,6 +101,7 @@ struct Ring {
     quint16 next = 0;
     quint32 unanswered = 0;
     bool enabled = false;
+    bool stands = true; // from a pause on, until what was asked before has been found again
     Descriptor kick, call;
 };
 
@@ -156,12 +158,13 @@ public:
 
     void run() {
         std::unique_lock guard(m_lock, std::defer_lock);
+        bool isAwaited = false; // some answer
         try {
             while (true) {
                 pollfd ready[3] = {{m_socket.get(), POLLIN, 0},
                                    {m_rings[0].kick.get(), POLLIN, 0},
                                    {m_rings[1].kick.get(), POLLIN, 0}};
-                if (::poll(ready, 3, -1) < 0) continue;
+                if (::poll(ready, 3, isAwaited ? 1000 : -1) < 0) continue;
                 guard.lock();
                 if (ready[0].revents && !control(guard)) break;
                 for (Ring& ring : m_rings) {
@@ -170,6 +173,8 @@ public:
                     if (kicked.revents && kicked.fd == ring.kick.get()) ::eventfd_read(kicked.fd, &count);
                     serve(ring);
                 }
+                letGo(guard);
+                isAwaited = !m_asked.empty();
                 guard.unlock();
             }
         } catch (const Broken&) {
@@ -254,14 +259,15 @@ private:
         case getQueueCount: return reply(quint64(std::size(m_rings)));
         case getRingBase: {
             Ring& stopped = ring(take<RingState>(payload).index);
-            settle(guard);
+            // After a pause the guest still gets what it waits for. Without the device it never would.
+            if (m_files->isBeingTakenOut) settle(guard);
             stopped.enabled = false;
+            stopped.stands = true;
             stopped.kick.close();
             return reply(RingState{take<RingState>(payload).index, stopped.next});
         }
         case setMemoryTable: {
-            settle(guard);
-            for (Ring& ring : m_rings) ring.enabled = false, ring.descriptors = nullptr;
+            for (Ring& ring : m_rings) ring.enabled = false, ring.stands = true, ring.descriptors = nullptr;
             m_memory.clear();
             const auto count = take<quint32>(payload);
             if (count != passed.size()) throw Broken{};
@@ -278,8 +284,11 @@ private:
         }
         case setRingBase: {
             const auto state = take<RingState>(payload);
+            Ring& ring = this->ring(state.index);
             // After a pause it goes on where it was. Otherwise the guest has reset the device, as when it boots.
-            if (std::exchange(ring(state.index).next, quint16(state.number)) != state.number) m_files->close();
+            if (std::exchange(ring.next, quint16(state.number)) == state.number) break;
+            giveUp(ring);
+            m_files->close();
             break;
         }
         case setRingAddresses: {
@@ -291,7 +300,12 @@ private:
             break;
         }
         case setRingKick: ring(take<quint64>(payload) & 0xff).kick = signal(); break;
-        case setRingCall: ring(take<quint64>(payload) & 0xff).call = signal(); break;
+        case setRingCall: {
+            Ring& ring = this->ring(take<quint64>(payload) & 0xff);
+            ring.call = signal();
+            if (!ring.stands && ring.call) ::eventfd_write(ring.call.get(), 1); // the answers since then called nobody
+            break;
+        }
         case setRingEnabled: ring(take<RingState>(payload).index).enabled = take<RingState>(payload).number == 1; break;
         default: break; // the rest needs no action here
         }
@@ -300,6 +314,7 @@ private:
 
     void serve(Ring& ring) {
         if (!ring.enabled || !ring.descriptors || !ring.kick) return;
+        if (ring.stands) goOn(ring);
         while (ring.next != ring.available->index.load(std::memory_order_acquire)) {
             // Each takes memory of this program. A guest that asks for more than its ring holds means to use that up.
             if (ring.unanswered++ == ring.size) throw Broken{};
@@ -317,18 +332,45 @@ private:
     void answer(quint64 number, QByteArray request) {
         qsizetype room = 0;
         {
-            const std::lock_guard guard(m_lock);
-            const auto asked = m_asked.find(number);
-            if (asked != m_asked.end()) {
-                request = asked->second.beginning(longestRequest);
-                room = std::min(Asked::sizeOf(asked->second.room), longestRequest);
+            std::unique_lock guard(m_lock);
+            if (const Asked* const asked = whileItRuns(number, guard)) {
+                request = asked->beginning(longestRequest);
+                room = std::min(Asked::sizeOf(asked->room), longestRequest);
             } else if (request.size() == longestName) {
                 return; // a write that the guest takes for failed
             }
         }
         const QByteArray reply = m_files->answer(request, room);
-        const std::lock_guard guard(m_lock);
-        if (m_asked.contains(number)) this->reply(number, reply);
+        std::unique_lock guard(m_lock);
+        if (whileItRuns(number, guard)) this->reply(number, reply);
+    }
+
+    // Nobody touches the memory of a guest that stands still: it may begin anew. Null when nobody waits any longer.
+    const Asked* whileItRuns(quint64 number, std::unique_lock<std::mutex>& guard) {
+        auto asked = m_asked.end();
+        m_news.wait(guard, [&] {
+            asked = m_asked.find(number);
+            return asked == m_asked.end() || !asked->second.ring.stands;
+        });
+        return asked == m_asked.end() ? nullptr : &asked->second;
+    }
+
+    // Its memory lies elsewhere now.
+    void goOn(Ring& ring) {
+        for (auto& [number, asked] : m_asked) {
+            if (&asked.ring != &ring) continue;
+            Asked again = find(ring, asked.head);
+            asked.request = std::move(again.request);
+            asked.room = std::move(again.room);
+        }
+        ring.stands = false;
+        m_news.notify_all();
+    }
+
+    void giveUp(Ring& ring) {
+        std::erase_if(m_asked, [&](const auto& entry) { return &entry.second.ring == &ring; });
+        ring.unanswered = 0;
+        m_news.notify_all();
     }
 
     Asked find(Ring& ring, quint16 head) const {
@@ -374,12 +416,26 @@ private:
         // host without memory would end it, and every guest with it.
         if (number % 64 == 0)
             for (const auto& mapping : m_memory) mapping->leaveToGuest();
-        m_settled.notify_all();
+        m_news.notify_all();
     }
 
-    // QEMU waits for this, and would for ever where a drive is silent: a pause or a quit never came to its end.
+    // A guest gives the device back once it has all its answers. Taken from it before that, its driver would wait for
+    // ever, and no folder could be shared with it again until it has booted.
+    void letGo(std::unique_lock<std::mutex>& guard) {
+        constexpr std::chrono::seconds patience(8); // of the twenty that the guest gets
+        if (!m_files->isBeingTakenOut)
+            m_patience = QDeadlineTimer(QDeadlineTimer::Forever);
+        else if (m_patience.isForever())
+            m_patience.setRemainingTime(patience);
+        else if (m_patience.hasExpired())
+            settle(guard);
+    }
+
+    // The device ends. QEMU waits for this, and would for ever where a drive is silent.
     void settle(std::unique_lock<std::mutex>& guard) {
-        m_settled.wait_for(guard, std::chrono::seconds(3), [this] { return m_asked.empty(); });
+        for (Ring& ring : m_rings)
+            if (ring.stands) giveUp(ring);
+        m_news.wait_for(guard, std::chrono::seconds(3), [this] { return m_asked.empty(); });
         while (!m_asked.empty()) {
             const auto& [number, asked] = *m_asked.begin();
             const auto refuse = [](const auto&...) -> QByteArray { throw FileProtocol::Refusal{EIO}; };
@@ -390,11 +446,12 @@ private:
     Descriptor m_socket;
     const std::shared_ptr<SharedFileSystem> m_files;
     std::mutex m_lock; // of all that follows; nobody waits for a drive with it
-    std::condition_variable m_settled;
+    std::condition_variable m_news;
     std::vector<std::unique_ptr<Mapping>> m_memory;
     Ring m_rings[2]; // what the guest forgets, and what it asks
     std::map<quint64, Asked> m_asked;
     quint64 m_lastAsked = 0;
+    QDeadlineTimer m_patience{QDeadlineTimer::Forever};
     std::map<QString, std::shared_ptr<Lane>> m_lanes;
 };
 

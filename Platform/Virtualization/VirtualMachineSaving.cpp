@@ -99,6 +99,8 @@ QCoro::Task<> VirtualMachine::undoSaving(Process process, bool wasPaused) {
 }
 
 QCoro::Task<> VirtualMachine::unplugUnsavable(Process process) {
+    m_files->isBeingTakenOut = true;
+    const auto isOut = qScopeGuard([files = m_files] { files->isBeingTakenOut = false; });
     if (m_hasShare) co_await process->unplugShare();
     m_hasShare = false;
     for (const QString& name : m_images.keys()) {

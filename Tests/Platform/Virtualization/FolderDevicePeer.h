@@ -45,30 +45,51 @@ inline void tell(const Descriptor& device, quint32 request, const QByteArray& pa
 
 // The device, connected to a guest that has just asked.
 struct Device {
+    enum : quint32 {
+        setMemoryTable = 5,
+        setRingSize = 8,
+        setRingAddresses,
+        setRingBase,
+        getRingBase,
+        setRingKick,
+        setRingCall,
+        setRingEnabled = 18
+    };
     const Descriptor memory{::memfd_create("guest", MFD_CLOEXEC)}, kick{::eventfd(1, EFD_CLOEXEC)},
         call{::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)};
+    const Places places;
+    const quint64 size;
     Descriptor qemu;
 
     explicit Device(const QByteArray& guestMemory, Places places = {},
-                    const std::shared_ptr<Platform::SharedFileSystem>& files = {}) {
-        enum : quint32 {
-            setMemoryTable = 5,
-            setRingSize = 8,
-            setRingAddresses,
-            setRingKick = 12,
-            setRingCall,
-            setRingEnabled = 18
-        };
-        const QByteArray whole = guestMemory.leftJustified(memorySize, 0);
+                    const std::shared_ptr<Platform::SharedFileSystem>& files = {})
+        : places(places)
+        , size(std::max(memorySize, quint64(guestMemory.size()))) {
+        const QByteArray whole = guestMemory.leftJustified(qsizetype(size), 0);
         ::write(memory.get(), whole.constData(), size_t(whole.size()));
         int ends[2];
         ::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends);
         qemu = Descriptor(ends[0]);
         Platform::serveSharedFolders(ends[1], files ? files : std::make_shared<Platform::SharedFileSystem>());
 
-        const vhost_memory_region region{.memory_size = quint64(whole.size())};
+        goOn(0);
+    }
+
+    // Returns how many requests the device has taken.
+    quint32 pause() const {
+        tell(qemu, getRingBase, bytesOf(vhost_vring_state{1, 0}));
+        struct {
+            quint32 header[3];
+            vhost_vring_state ring;
+        } reply{};
+        ::recv(qemu.get(), &reply, sizeof reply, MSG_WAITALL);
+        return reply.ring.num;
+    }
+    void goOn(quint32 taken) const {
+        const vhost_memory_region region{.memory_size = size};
         tell(qemu, setMemoryTable, bytesOf(quint64(1), region), memory);
         tell(qemu, setRingSize, bytesOf(vhost_vring_state{1, ringSize}));
+        tell(qemu, setRingBase, bytesOf(vhost_vring_state{1, taken}));
         tell(qemu, setRingAddresses,
              bytesOf(vhost_vring_addr{1, 0, places.descriptors, places.used, places.available}));
         tell(qemu, setRingKick, bytesOf(quint64(1)), kick);
