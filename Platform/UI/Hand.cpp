@@ -42,6 +42,21 @@ static bool acts(const QKeyEvent& key, const QWidget& target) {
     }
 }
 
+static bool types(const QKeyEvent& key, const QWidget& target) {
+    switch (key.key()) { // they begin a shortcut, perhaps of the desktop
+    case Qt::Key_Control:
+    case Qt::Key_Alt:
+    case Qt::Key_Meta:
+    case Qt::Key_Super_L:
+    case Qt::Key_Super_R: return false;
+    default: break;
+    }
+    if (isGuest(&target)) return true;
+    const bool isChord = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
+    if (isChord || key.text().isEmpty() || acts(key, target)) return false;
+    return target.testAttribute(Qt::WA_InputMethodEnabled) || key.text().front().isPrint();
+}
+
 class RulesForHands : public QObject {
 public:
     RulesForHands() {
@@ -57,30 +72,30 @@ protected:
         const auto key = [&]() -> const QKeyEvent& { return *static_cast<QKeyEvent*>(event); };
         switch (event->type()) {
         case QEvent::ShortcutOverride: // who accepts it keeps the key from all shortcuts
-            if (!isHeld(key()) || moves(key())) return false;
+            if (!isMeantElsewhere(target, key()) && (!isHeld(key()) || moves(key()))) return false;
             event->accept();
             return true;
         case QEvent::KeyPress:
             m_sinceInput.start();
-            if (target->isWindowType()) follow(key(), static_cast<QWindow*>(target));
-            if (!target->isWidgetType()) return false;
-            if (isGuest(target)) return m_isMeantElsewhere;
-            return isHeld(key()) && acts(key(), *static_cast<QWidget*>(target));
+            if (isMeantElsewhere(target, key())) return true;
+            return target->isWidgetType() && !isGuest(target) && isHeld(key()) &&
+                   acts(key(), *static_cast<QWidget*>(target));
         case QEvent::KeyRelease:
             if (target->isWindowType()) m_released = {key().key(), key().timestamp()};
             return false;
         case QEvent::MouseButtonPress:
             if (!target->isWindowType()) return false;
             finishWord();
-            m_typedIn = nullptr;
+            m_sinceTyped.invalidate();
             m_isLost = isTooLate(*static_cast<QWindow*>(target), *static_cast<QMouseEvent*>(event));
             m_sinceInput.start();
             return m_isLost;
         case QEvent::MouseButtonDblClick: return target->isWindowType() && m_isLost; // it follows its press
         case QEvent::MouseButtonRelease: m_sinceInput.start(); return false;
-        case QEvent::InputMethod:
-            if (!isGuest(target)) isTyping(QGuiApplication::focusWindow());
-            return comesTwice(static_cast<QInputMethodEvent*>(event)->commitString());
+        case QEvent::InputMethod: return composes(*static_cast<QInputMethodEvent*>(event));
+        case QEvent::ZOrderChange: // by the program
+            if (target->isWidgetType() && static_cast<QWidget*>(target)->isWindow()) m_sinceRaise.start();
+            return false;
         case QEvent::Show:
         case QEvent::Hide:
             if (target->isWindowType()) windowMoved(*static_cast<QWindow*>(target));
@@ -97,20 +112,28 @@ private:
         return press.isAutoRepeat() ||
                (press.timestamp() > 0 && m_released == std::pair(press.key(), press.timestamp()));
     }
-    // Whoever types on while a guest's screen comes to the front means what had the keyboard until then: a shell there
-    // would run the end of a note. After a click, a shortcut or Return they may mean the window that these have led to.
-    void follow(const QKeyEvent& press, QWindow* window) {
-        m_isMeantElsewhere = m_typedIn && m_typedIn != window && isWithin(m_sinceTyped, 1000);
-        if (m_isMeantElsewhere) return m_sinceTyped.start();
-        if (press.key() == Qt::Key_Shift || press.key() == Qt::Key_AltGr) return;
-        const QWidget* typed = QApplication::focusWidget();
-        const bool isChord = press.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier);
-        const bool isText = !isChord && !press.text().isEmpty() && typed && (isGuest(typed) || !acts(press, *typed));
-        isTyping(isText ? window : nullptr);
+    bool isMeantElsewhere(QObject* target, const QKeyEvent& press) {
+        if (!target->isWindowType() || press.key() == Qt::Key_Shift || press.key() == Qt::Key_AltGr) return false;
+        const QWidget* typed = QApplication::activePopupWidget() ? nullptr : QApplication::focusWidget();
+        return goesOnElsewhere(static_cast<QWindow*>(target), typed && types(press, *typed));
     }
-    void isTyping(QWindow* window) {
+    // Whoever types on while a window comes or goes means the one that had the keyboard until then: a guest's shell
+    // would run the end of a note, and "cd Doc", Tab, Return would choose what a question warns of. After a click, a
+    // shortcut or Return they may mean the window that these have led to, and always the one that they went to.
+    bool goesOnElsewhere(QWindow* window, bool isText) {
+        if (window && !isOrdinary(*window)) return false;
+        const bool isElsewhere = window != m_typedIn && isWithin(m_sinceTyped, 1000) && isWithin(m_sinceRaise, 3000);
+        if (isText) m_sinceTyped.start();
+        if (isElsewhere && isText) m_sinceRaise.start();
+        if (isElsewhere) return true;
         m_typedIn = window;
-        m_sinceTyped.start();
+        if (!isText) m_sinceTyped.invalidate();
+        return false;
+    }
+    bool composes(const QInputMethodEvent& event) {
+        if (comesTwice(event.commitString())) return true;
+        const bool isText = !event.commitString().isEmpty() || !event.preeditString().isEmpty();
+        return isText && goesOnElsewhere(QGuiApplication::focusWindow(), true);
     }
     // What an input method still composes, as the last word in Vietnamese, is in the field only to the eye. Qt puts it
     // there when the focus moves, but a button leaves that where it is: "rm -r /srv/old" would run as "rm -r /srv/".
@@ -160,7 +183,9 @@ private:
 
     void windowMoved(const QWindow& window) {
         constexpr int answer = 100; // what comes later isn't what the hand has just done
-        if (!isOrdinary(window) || isWithin(m_sinceInput, answer)) return;
+        if (!isOrdinary(window)) return;
+        m_sinceRaise.start();
+        if (isWithin(m_sinceInput, answer)) return;
         m_moved = window.geometry();
         m_stayed = QGuiApplication::focusWindow();
         m_sinceMove.start();
@@ -176,9 +201,8 @@ private:
     QPointer<QWindow> m_stayed; // the one that had the focus then
     bool m_isLost = false;
     QPointer<QWindow> m_typedIn;
-    QElapsedTimer m_sinceTyped;
-    bool m_isMeantElsewhere = false; // the key that is pressed now
-    QString m_word;                  // that a click has finished
+    QElapsedTimer m_sinceTyped, m_sinceRaise;
+    QString m_word; // that a click has finished
     QElapsedTimer m_sinceWord;
     bool m_isFinishing = false;
 };

@@ -8,7 +8,7 @@ namespace UI {
 // - a press means what stood there when the hand began to move. It is lost where the click before it has brought
 //   something else, as the first half of a double click does, and where a window has just come or gone by itself;
 // - what is typed reaches the question or sheet in front, also after a click beside it;
-// - who types on while a guest's screen comes to the front by itself types nothing into that guest;
+// - who types on while another window comes to the front by itself types nothing into that one;
 // - a click acts on what stands in the fields, the word that is still being composed included.
 QObject* rulesForHands(); // an event filter for the application
 

@@ -35,6 +35,12 @@ void click(QWindow* window, QPointF at, quint64 time) {
     }
 }
 
+void press(QWindow* window, int key, const QString& text) {
+    if (qt_sendShortcutOverrideEvent(window, 0, key, Qt::NoModifier, text, false, 1)) return;
+    QKeyEvent event(QEvent::KeyPress, key, Qt::NoModifier, text);
+    QCoreApplication::sendEvent(window, &event);
+}
+
 // As an X server repeats a key, where Qt doesn't see that.
 void repeatUnseen(QWindow* window, int key, const QString& text) {
     for (const auto type : {QEvent::KeyRelease, QEvent::KeyPress}) {
@@ -249,26 +255,76 @@ TEST(Hand, AStepperStopsWhereItCantBeUsedAnyMore) {
 TEST(Hand, WhatIsTypedGoesOnInNoGuestThatComesToTheFront) {
     Published<QString> notes;
     Screen studio(Component([&] { return TextField("Notes", notes); }));
-    const auto type = [](QWindow* window, int key, const QString& text) {
-        QKeyEvent press(QEvent::KeyPress, key, {}, text);
-        QCoreApplication::sendEvent(window, &press);
-    };
-    for (const auto& [key, text, reaches] : {std::tuple{Qt::Key_A, "a", false}, {Qt::Key_Return, "\r", true}}) {
-        studio.root.activateWindow();
-        studio.widget("Notes")->setFocus();
-        type(studio.root.windowHandle(), key, text);
+    enum { typed, entered, composedAndClicked, wentThere };
+    for (const auto before : {typed, entered, composedAndClicked, wentThere}) {
         Guest guest;
         guest.isDown = false;
+        if (before == wentThere) {
+            guest.show();
+            QThread::msleep(3100);
+        }
+        studio.root.activateWindow();
+        studio.widget("Notes")->setFocus();
+        studio.settle();
+        if (before == composedAndClicked) {
+            InputMethod method;
+            method.compose("old");
+            click(studio.root.windowHandle(), {1, 1}, 0);
+            studio.settle();
+        } else {
+            press(studio.root.windowHandle(), before == entered ? Qt::Key_Return : Qt::Key_A, "a");
+        }
         guest.show();
+        if (before == typed) press(studio.root.windowHandle(), Qt::Key_A, "a"); // it isn't there yet
         guest.activateWindow();
         guest.setFocus();
         studio.settle();
-        type(guest.windowHandle(), Qt::Key_B, "b");
-        EXPECT_EQ(guest.isDown, reaches);
-        QThread::msleep(1100);
-        type(guest.windowHandle(), Qt::Key_B, "b");
+        press(guest.windowHandle(), Qt::Key_B, "b");
+        EXPECT_EQ(guest.isDown, before != typed) << before;
+        if (before == typed) QThread::msleep(1100);
+        press(guest.windowHandle(), Qt::Key_B, "b");
         EXPECT_TRUE(guest.isDown) << "after a pause";
+        click(guest.windowHandle(), {1, 1}, 0);
     }
+}
+
+// As in a shell, of which another guest's question knows nothing, or that is gone.
+TEST(Hand, WhatIsTypedAnswersNoQuestionAndGoesOnInNoOtherGuest) {
+    WidgetDesktop desktop;
+    Guest other;
+    other.isDown = false;
+    other.show();
+    auto guest = std::make_unique<Guest>();
+    guest->show();
+    guest->setFocus();
+    const auto type = [&] {
+        guest->activateWindow();
+        EXPECT_TRUE(eventually([&] { return guest->hasFocus(); }));
+        press(guest->windowHandle(), Qt::Key_C, "c");
+    };
+    type();
+
+    const auto answer = desktop.ask(
+        {.message = "Lose its memory?", .buttons = {{.title = "Lose"}, {.title = "Cancel", .cancels = true}}});
+    const auto isInFront = [&](const QWidget* window) { return window && window != guest.get(); };
+    ASSERT_TRUE(eventually([&] { return isInFront(QApplication::activeWindow()); }));
+    const QPointer<QWidget> question = QApplication::activeWindow();
+    for (int i = 0; i < 5; ++i) {
+        QThread::msleep(300);
+        press(question->windowHandle(), Qt::Key_D, "d");
+        for (const int key : {Qt::Key_Space, Qt::Key_Return, Qt::Key_Escape}) press(question->windowHandle(), key, " ");
+    }
+    EXPECT_TRUE(question->isVisible());
+    QThread::msleep(1100);
+    press(question->windowHandle(), Qt::Key_Escape, {});
+    EXPECT_TRUE(eventually([&] { return answer.isReady(); }));
+
+    type();
+    guest = nullptr;
+    other.activateWindow();
+    other.setFocus();
+    press(other.windowHandle(), Qt::Key_D, "d");
+    EXPECT_FALSE(other.isDown);
 }
 
 TEST(Hand, AClickActsOnTheWordThatIsStillBeingComposed) {
