@@ -3,6 +3,7 @@
 DNS       every name is 198.51.100.7 for the exits (which ask 127.0.0.2) and 198.51.100.8 for anybody else
 HTTP(S)   answers as the exit check does
 port 7    echoes, by UDP and TCP
+port 853  echoes too, on the host: a router may answer there when it is asked for names over TLS
 """
 import json
 import socket
@@ -54,7 +55,7 @@ secure = Web(("::", 443), ExitCheck)
 tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
 tls.load_cert_chain("certificate.pem", "key.pem")
 secure.socket = tls.wrap_socket(secure.socket, server_side=True, do_handshake_on_connect=False)
-for server in secure, Web(("::", 80), ExitCheck), ThreadingTCPServer(("", 7), Echo):
+for server in secure, Web(("::", 80), ExitCheck), ThreadingTCPServer(("", 7), Echo), ThreadingTCPServer(("127.0.0.1", 853), Echo):
     threading.Thread(target=server.serve_forever, daemon=True).start()
 for address, answer in ("127.0.0.1", "198.51.100.8"), ("127.0.0.2", "198.51.100.7"):
     threading.Thread(target=answer_datagrams, args=((address, 53), resolve_to(answer)), daemon=True).start()

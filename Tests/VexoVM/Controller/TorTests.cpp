@@ -79,11 +79,12 @@ struct TorGuest : testing::Test {
                 grep -o 'true\|false' | xargs -r echo web &
             getent ahostsv4 example.test | awk 'NR == 1 { print "dns", $1 }' &
             { echo udp >&3 && timeout 5 head -c 4 <&3; } 3<>/dev/udp/198.51.100.7/7 &
+            { echo names by TLS >&3 && timeout 5 head -1 <&3; } 3<>/dev/tcp/192.168.64.1/853 &
             sudo busybox ping -c 1 -W 5 198.51.100.7 >/dev/null && echo ping
             wait
         )");
     }
-    const std::string direct = "dns 198.51.100.8\nping\nudp\nweb false false false",
+    const std::string direct = "dns 198.51.100.8\nnames by TLS\nping\nudp\nweb false false false",
                       throughTor = "dns 198.51.100.7\nweb true true";
 
     void isRoutedWhenAsked();

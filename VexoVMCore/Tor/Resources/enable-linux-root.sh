@@ -38,10 +38,12 @@ chain() {
 # That holds for older connections too. The second chain is on every packet's way out: it also stops the containers of
 # this guest, and what a firewall or a VPN lets pass ahead of the first.
 fence() {
-  local program=$1 name=$2 what="-p tcp" rules=("-o lo -j RETURN" "-p udp --dport 53 -j DROP" "-p tcp --dport 53 -j DROP"); shift 2
+  local program=$1 name=$2 what="-p tcp" reset="-j REJECT --reject-with tcp-reset" rules=("-o lo -j RETURN"); shift 2
   [ "$KS" = 0 ] || what=
+  # Names are asked for by Tor only. One that asks over TLS is refused at once, and asks in the usual way.
+  for names in "udp --dport 53" "tcp --dport 53" "tcp --dport 853"; do rules+=("-p $names -j DROP"); done
   for network in "$@"; do rules+=("-d $network -j RETURN"); done
-  chain $program filter OUTPUT $name "${rules[@]}" "-p tcp -j REJECT --reject-with tcp-reset" "$what -j REJECT"
+  chain $program filter OUTPUT $name "! -o lo -p tcp --dport 853 $reset" "${rules[@]}" "-p tcp $reset" "$what -j REJECT"
   chain $program mangle POSTROUTING $name "${rules[@]}" "$what -j DROP"
 }
 fence iptables VEXOVM_TOR_KS 127.0.0.0/8 192.168.0.0/16 10.0.0.0/8 172.16.0.0/12 255.255.255.255
