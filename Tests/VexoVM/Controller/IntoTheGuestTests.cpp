@@ -7,6 +7,7 @@
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 #include "VexoVMCore/Machines/VMGuestRecipe.h"
+#include <QTcpServer>
 
 namespace {
 
@@ -383,6 +384,29 @@ TEST_F(HandOffs, SSHTakesNoForwardThatItsMachineDoesNotHold) {
         studio.request(guests.syncSSHConfig());
         return Files::read(VMSSHConfigSyncEngine::defaultSSHConfigURL()).contains("Port 2222");
     }));
+}
+
+// As one that boots in a loop, or means ill: each login that nobody waits for any longer would keep a thread.
+TEST_F(HandOffs, AGuestThatTakesALoginAndSaysNothingIsLeftAlone) {
+    QTcpServer guest;
+    ASSERT_TRUE(guest.listen(QHostAddress::LocalHost));
+    const VMPortForwardRule rule{.id = QUuid::createUuid(), .hostPort = guest.serverPort(), .guestPort = 22};
+    studio->updateMachine(id, [&](VMMachineSpec& machine) { machine.portForwards = {rule}; });
+    studio->runStates.engineReported(id, {.state = VMRunState::stopped}); // which ends its address
+    studio->runStates.engineReported(id, {.state = VMRunState::running});
+    QTimer forwarding;
+    forwarding.callOnTimeout([&] { studio->portForwardMetrics.set(id, {{rule.id, {.isListening = true}}}); });
+    forwarding.start(10ms);
+
+    std::stop_source stop;
+    QElapsedTimer sinceStop;
+    QObject::connect(&guest, &QTcpServer::newConnection, &guest, [&] {
+        stop.request_stop();
+        sinceStop.start();
+    });
+    EXPECT_FALSE(await(guests.answersWithin(id, 60s, stop.get_token()), 100s));
+    ASSERT_TRUE(sinceStop.isValid());
+    EXPECT_LT(sinceStop.elapsed(), 10'000) << "ssh itself gives up after 15 s";
 }
 
 TEST_F(HandOffs, ARefusedADBIsNoSuccess) {

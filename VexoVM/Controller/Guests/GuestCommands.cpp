@@ -6,6 +6,7 @@
 #include "VexoVMCore/Guests/MaskSecrets.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include <QCoroTimer>
+#include <QTimer>
 
 QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestCommand command) {
     const Endpoint endpoint = co_await requireSSHEndpoint(id);
@@ -21,9 +22,19 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestComman
 // is waited out only where cloud-init makes the user, which comes after the server: elsewhere it stays refused.
 QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds patience, std::stop_token stop) {
     const QDeadlineTimer deadline(patience);
-    while (!deadline.hasExpired() && !stop.stop_requested() && facts(studio.status(id).state).isActive) {
+    // A guest may take the login and then say nothing. Each command holds a thread, which others need.
+    std::stop_source over;
+    const auto end = [over]() mutable { over.request_stop(); };
+    const std::stop_callback stopped(stop, end);
+    QTimer slowestLogin;
+    slowestLogin.setSingleShot(true);
+    slowestLogin.callOnTimeout(end);
+    slowestLogin.start(patience + std::chrono::minutes(1));
+    while (!deadline.hasExpired() && !over.stop_requested() && facts(studio.status(id).state).isActive) {
         if (co_await sshEndpoint(id)) {
-            const VMGuestExecResult tried = co_await runUnlogged(id, {"exit 0"});
+            const VMGuestExecResult tried =
+                co_await runUnlogged(id, {.text = "exit 0", .interruption = over.get_token()});
+            if (over.stop_requested()) break;
             if (tried.exitCode != VMGuestSSHExecEngine::noConnection) co_return true;
             const auto machine = studio.machine(id);
             const bool awaitsUser = machine && machine->cloudInitSeedISOPath;

@@ -54,13 +54,13 @@ QCoro::Task<> VMStudioTor::followMemory(QUuid id) {
     const auto machine = studio.machine(id);
     if (!machine || !TorGuestCommands::isRoutedByRules(machine->guestOS) || m_routings.contains(id)) co_return;
     const std::stop_token token = beginAnew(id);
-    const auto isEnabled = [](VMStudioTor& tor, QUuid id) -> QCoro::Task<bool> {
-        if (!co_await tor.studio.guests().answersWithin(id, std::chrono::seconds(30))) co_return false;
+    const auto isEnabled = [](VMStudioTor& tor, QUuid id, std::stop_token token) -> QCoro::Task<bool> {
+        if (!co_await tor.studio.guests().answersWithin(id, std::chrono::seconds(30), token)) co_return false;
         co_return (co_await tor.studio.guests().runUnlogged(id, {TorGuestCommands::renderIsEnabledCommand()}))
             .succeeded();
     };
     bool hasRules = false;
-    co_await Platform::Failure::of(isEnabled(*this, id), &hasRules);
+    co_await Platform::Failure::of(isEnabled(*this, id, token), &hasRules);
     if (!hasRules || isObsolete(token)) co_return;
     Platform::spawn(studio.announced(startTorGatewayForMachineIfNeeded(*machine, Asker::launch)));
     co_await studio.announced(applyRouting(id, bootPatience));

@@ -131,7 +131,7 @@ QCoro::Task<VMGuestExecResult> VMStudioTor::runEnableCommand(QUuid id, TorGuestC
         id);
     for (int attempt = 1;; ++attempt) {
         // If it doesn't, the command's own result says why.
-        const bool answered = co_await studio.guests().answersWithin(id, patience);
+        const bool answered = co_await studio.guests().answersWithin(id, patience, token);
         const VMGuestExecResult result =
             co_await runInTurn(id, TorGuestCommands::renderEnableCommand(machine.guestOS, route), token);
         if (attempt == 3) co_return result;
