@@ -137,9 +137,12 @@ QString QemuProcess::errorText() const {
     if (wasKilledForMemory())
         return translated("This computer ran out of memory, and the system ended the virtual machine.");
     const std::lock_guard guard(m_complaints->lock);
-    // One that was killed had no time to say anything: what stands there is old. One that we stopped names our signal.
+    // One that a signal has ended, as a crash does, had no time to say anything: what stands there is old. Only abort()
+    // follows a complaint. One that we stopped names our signal.
+    const int signal = m_process && !isRunning() ? m_process->exit().result().signal : 0;
     QString text;
-    if (!wasKilled() && !m_isStopped) text = QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
+    if (!m_isStopped && (signal == 0 || signal == SIGABRT))
+        text = QString::fromUtf8(m_complaints->text).trimmed().section(u'\n', -1);
     // It asks that, and the disk stands between brackets.
     if (text.startsWith(u"Is another process using the image ["_s))
         return translated("Another program uses this disk: %1").arg(text.section(u'[', 1).section(u']', 0, -2));

@@ -6,6 +6,7 @@
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/QEMUPackages.h"
+#include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Virtualization/SavedState.h"
 #include "Platform/Virtualization/VirtualMachine.h"
 #include "Tests/Platform/Virtualization/GuestConsole.h"
@@ -708,4 +709,16 @@ TEST(EquippedMachine, saysWhyItCannotStart) {
     machine.kernel->path = u"/bin/true"_s;
     machine.disks = {{.source = u"/no/disk"_s}};
     EXPECT_EQ(failureOf(VirtualMachine(machine).start()), u"Could not open '/no/disk': No such file or directory"_s);
+}
+
+// Whoever believed that looked for the fault in their processor.
+TEST(EquippedMachine, thatCrashesIsNotExplainedByAnEarlierWarning) {
+    QemuProcess process;
+    const QString program = QEMUPackages::program(GuestArchitecture::x86_64);
+    const QStringList arguments =
+        u"-machine q35,accel=tcg -cpu Skylake-Client -nodefaults -display none"_s.split(u' '); // which lacks features
+    ASSERT_EQ(failureOf(process.launch({.program = program, .arguments = arguments})), QString());
+    ::kill(pid_t(process.pid()), SIGSEGV);
+    await(process.exit());
+    EXPECT_EQ(process.errorText(), u"The virtual machine's process has ended."_s);
 }
