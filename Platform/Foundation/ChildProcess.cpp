@@ -252,22 +252,24 @@ ChildProcess::ChildProcess(const Options& options) : m_state(std::make_shared<St
     ssize_t size;
     do size = ::read(status.read.get(), &problem, sizeof problem);
     while (size < 0 && errno == EINTR);
+    m_state->pid = pid;
+    if (options.endsOnlyByUs) m_state->endingSignal = SIGINT;
+    m_state->promise.start();
     if (size <= 0) {
         m_state->process = Descriptor(int(::syscall(SYS_pidfd_open, pid, 0)));
-        if (!m_state->process) {
-            problem = errno;
-            ::kill(pid, SIGKILL); // nobody would learn of its end
+        if (!m_state->process) problem = errno;
+        try {
+            if (!problem) inThreadOfItsOwn([state = m_state] { state->watch(); });
+        } catch (const std::system_error& error) { // the system has no thread left
+            problem = error.code().value();
         }
+        if (problem) ::kill(pid, SIGKILL); // nobody would learn of its end
     }
     if (problem) {
         while (::waitpid(pid, nullptr, 0) < 0 && errno == EINTR) {
         }
         throw Error(options.program, problem);
     }
-    m_state->pid = pid;
-    if (options.endsOnlyByUs) m_state->endingSignal = SIGINT;
-    m_state->promise.start();
-    inThreadOfItsOwn([state = m_state] { state->watch(); });
 }
 
 ChildProcess::~ChildProcess() {

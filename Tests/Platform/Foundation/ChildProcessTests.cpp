@@ -58,6 +58,22 @@ TEST(ChildProcess, TellsHowItEnded) {
     }
 }
 
+// A machine's process would keep its disks, and nobody could end it.
+TEST(ChildProcess, LeavesNothingRunningWhereTheSystemHasNoThreadLeft) {
+    Shell(QStringLiteral("true")).exit();
+    const QTemporaryDir folder;
+    const QString file = folder.filePath(QStringLiteral("written"));
+    pthread_attr_t usual, impossible;
+    ASSERT_EQ(::pthread_getattr_default_np(&usual), 0);
+    ::pthread_attr_init(&impossible);
+    ::pthread_attr_setstacksize(&impossible, size_t(1) << 46);
+    ASSERT_EQ(::pthread_setattr_default_np(&impossible), 0);
+    EXPECT_THROW(Shell(QStringLiteral("sleep 1; : > '%1'").arg(file)), ChildProcess::Error);
+    ::pthread_setattr_default_np(&usual);
+    std::this_thread::sleep_for(2s);
+    EXPECT_FALSE(QFile::exists(file));
+}
+
 TEST(ChildProcess, NobodyWaitsForWhatItLeavesBehind) {
     QElapsedTimer timer;
     timer.start();
