@@ -81,10 +81,12 @@ private:
     }
 
     void readVariables() {
+        constexpr qsizetype most = 1000; // a guest can write a million, whose comparison takes hours
         for (qsizetype at = m_start + logHeader; number<quint16>(at) == 0x55aa;) {
             const qsizetype nameSize = number<quint32>(at + 36), valueSize = number<quint32>(at + 40);
             const qsizetype size = recordHeader + nameSize + valueSize;
             if (at + size > m_end) break;
+            if (variables.size() == most) throw Error(translated("no UEFI variables"));
             Variable variable;
             variable.record = m_volume.mid(at, size);
             variable.value = variable.record.last(valueSize);

@@ -47,6 +47,29 @@ TEST_P(SecureBootOf, ChangesNothingElseOfTheFirmware) {
     EXPECT_FALSE(contents().contains(entry));
 }
 
+// Comparing a million with each other would take a day, in which its machine starts and ends no more.
+TEST(SecureBoot, AGuestCanWriteAnyNumberOfVariables) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"variables"_s);
+    SecureBoot::enroll(path, GuestArchitecture::aarch64);
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    QByteArray store = file.readAll();
+    const auto put = [&](qsizetype at, quint64 number, qsizetype size) {
+        store.replace(at, size, reinterpret_cast<const char*>(&number), size);
+    };
+    const qsizetype log = quint8(store[48]);
+    put(32, quint64(store.size()), 8);
+    put(log + 16, quint64(store.size() - log), 4);
+    QByteArray variable = QByteArray::fromHex("aa553f00").leftJustified(60, 0);
+    for (qsizetype at = log + 28, number = 0; number < 2000; at += 60, ++number) {
+        store.replace(at, 60, variable);
+        put(at + 44, quint64(number), 8);
+    }
+    ASSERT_TRUE(file.seek(0) && file.write(store) == store.size() && file.flush());
+    EXPECT_THROW(SecureBoot::isEnabled(path), Error);
+}
+
 // By Debian's signed loaders, which also start without it: the guest's kernel knows what the firmware insisted on. They
 // lie where Debian installs them, and no firmware looks by itself.
 TEST_P(SecureBootOf, IsWhatTheGuestStartsUnder) {
