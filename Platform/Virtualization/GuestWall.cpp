@@ -10,7 +10,7 @@ extern "C" const char guestWallBegin[], guestWallEnd[];
 
 namespace Platform::GuestWall {
 
-static constexpr char fileName[] = "vexovm-guest-wall";
+static constexpr char fileName[] = "vexovm-guest-wall", originVariable[] = "VEXOVM_GUEST_ORIGIN";
 
 // In memory, since no place for files is sure to let programs load from it.
 static Descriptor makeLibrary() {
@@ -31,12 +31,21 @@ int library() {
 QMap<QString, QString> environment(int inherited, const QString& origin) {
     QString preload = QStringLiteral("/proc/self/fd/%1").arg(inherited);
     if (const QString others = qEnvironmentVariable("LD_PRELOAD"); !others.isEmpty()) preload += u':' + others;
-    return {{QStringLiteral("LD_PRELOAD"), preload}, {QStringLiteral("VEXOVM_GUEST_ORIGIN"), origin}};
+    return {{QStringLiteral("LD_PRELOAD"), preload}, {QString::fromLatin1(originVariable), origin}};
 }
 
 bool standsIn(qint64 pid) {
     QFile maps(QStringLiteral("/proc/%1/maps").arg(pid));
     return maps.open(QFile::ReadOnly) && maps.readAll().contains(fileName);
+}
+
+QHostAddress originOf(qint64 pid) {
+    const QByteArray start = QByteArray(originVariable) + '=';
+    QFile environment(QStringLiteral("/proc/%1/environ").arg(pid));
+    if (environment.open(QFile::ReadOnly))
+        for (const QByteArray& variable : environment.readAll().split('\0'))
+            if (variable.startsWith(start)) return QHostAddress(QString::fromLatin1(variable.mid(start.size())));
+    return {};
 }
 
 } // namespace Platform::GuestWall

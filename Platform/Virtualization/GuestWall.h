@@ -1,4 +1,5 @@
 #pragma once
+#include <QHostAddress>
 #include <QMap>
 #include <QString>
 
@@ -12,5 +13,6 @@ int library(); // a descriptor for QEMU to inherit; throws Error
 QMap<QString, QString> environment(int inherited, const QString& origin);
 
 bool standsIn(qint64 pid);
+QHostAddress originOf(qint64 pid); // null for a program that is no such QEMU
 
 } // namespace Platform::GuestWall

@@ -1,4 +1,6 @@
+#include "Tests/Support/Command.h"
 #include "Tests/Support/TinyDisc.h"
+#include "Tests/Support/XServer.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -53,6 +55,37 @@ TEST(EmulatedMachine, StartsAnswersPausesAndEndsWithTheStudio) {
     await(studio->shutdownAllForTermination(true));
     EXPECT_EQ(state(), VMRunState::stopped);
     EXPECT_EQ(studio->runningCount(), 0);
+}
+
+// Its window is QEMU's own. What it copies mustn't replace what somebody copies on the host meanwhile, and it could
+// read all of that.
+TEST(EmulatedMachine, SharesTheClipboardOnlyWithWhoWorksInItsWindow) {
+    const XServer screen;
+    TestStudio studio({"old"}, [](auto& state) {
+        state.machines[0].architecture = VMArchitecture::x86_64QEMU;
+        state.machines[0].bootMode = VMBootMode::legacyBIOS;
+        state.machines[0].memoryGB = 1;
+    });
+    const QUuid id = studio.id();
+    studio.request(studio->startMachine(id));
+    ASSERT_EQ(studio->status(id).state, VMRunState::running) << qPrintable(studio.error());
+    const auto& bridge = studio->guests().guestDropBridge;
+    const auto copyInGuest = [&](const QString& text) {
+        QThread::msleep(300);
+        if (bridge.sharesClipboard(id)) bridge.onGuestClipboardReceived(id, text);
+        return studio.desktop.clipboardText();
+    };
+    const auto window = [](const char* command) {
+        return runCommand("xdotool", {"search", "--sync", "--onlyvisible", "--name", "QEMU", command}).ok;
+    };
+    EXPECT_TRUE(window("windowfocus"));
+    EXPECT_TRUE(eventually([&] { return copyInGuest("wanted") == "wanted"; }, 20));
+    EXPECT_TRUE(window("windowunmap"));
+    EXPECT_EQ(copyInGuest("late"), "late");
+    studio.desktop.setClipboardText("the host's", false);
+    EXPECT_EQ(copyInGuest("rm -rf ~"), "the host's");
+    await(studio->engine(id).forceStop(id));
+    qunsetenv("DISPLAY");
 }
 
 } // namespace

@@ -1,8 +1,22 @@
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "Platform/Desktop/Display.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/GuestWall.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+
+// A PC with a legacy BIOS has a window of QEMU's own: only the X server knows that somebody works there.
+static void noticeWindowOfQEMU(VMStudioViewModel& studio) {
+    static QDeadlineTimer next; // a guest can have it asked for without end
+    if (!next.hasExpired()) return;
+    next.setRemainingTime(250);
+    const auto program = Platform::programWithKeyboard();
+    const auto id = program ? Platform::GuestNetwork::machineAt(Platform::GuestWall::originOf(*program)) : std::nullopt;
+    if (!id) return;
+    studio.guests().lastConsoleWithKeyboard = id;
+    studio.guests().clipboardAtLeaving = studio.desktop.clipboardChangeCount(); // they may be gone a moment later
+}
 
 VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(studio) {
     auto& bridge = guestDropBridge;
@@ -26,7 +40,10 @@ VMStudioGuests::VMStudioGuests(VMStudioViewModel& studio) : VMStudioCapability(s
     bridge.onItemRefused = [this](const QUuid& id, const VMDroppedItemRecord& item, const QString& reason) {
         itemRefused(id, item, reason);
     };
-    bridge.sharesClipboard = [this](const QUuid& id) { return sharesClipboard(id); };
+    bridge.sharesClipboard = [this](const QUuid& id) {
+        noticeWindowOfQEMU(this->studio);
+        return sharesClipboard(id);
+    };
     bridge.onGuestClipboardReceived = [this](const QUuid& id, const QString& text) {
         return putOnHost(id, text, m_clipboard);
     };
@@ -163,8 +180,9 @@ void VMStudioGuests::fileReceived(const QUuid& id, const QString& path) {
 bool VMStudioGuests::sharesClipboard(const QUuid& id) const {
     const auto machine = studio.machine(id);
     if (!machine || !machine->enableClipboardSync) return false;
-    const bool hasOwnWindow = !studio.abilities(*machine).consoleWindow && !studio.status(id).isHeadless;
-    return hasOwnWindow || lastConsoleWithKeyboard == id;
+    const bool isInOwnWindow = !studio.abilities(*machine).consoleWindow && !studio.status(id).isHeadless;
+    const bool canBeSeen = !isInOwnWindow || !qEnvironmentVariableIsEmpty("DISPLAY"); // see QemuProcess::launch()
+    return lastConsoleWithKeyboard == id || !canBeSeen;
 }
 
 // Who works on the host has left the guest, which could else put a command in the place of what they copied there.
