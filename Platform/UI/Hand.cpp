@@ -86,7 +86,7 @@ protected:
         case QEvent::MouseButtonPress:
             if (!target->isWindowType()) return false;
             finishWord();
-            m_sinceTyped.invalidate();
+            hasActed();
             m_isLost = isTooLate(*static_cast<QWindow*>(target), *static_cast<QMouseEvent*>(event));
             m_sinceInput.start();
             return m_isLost;
@@ -94,7 +94,7 @@ protected:
         case QEvent::MouseButtonRelease: m_sinceInput.start(); return false;
         case QEvent::InputMethod: return composes(*static_cast<QInputMethodEvent*>(event));
         case QEvent::ZOrderChange: // by the program
-            if (target->isWidgetType() && static_cast<QWidget*>(target)->isWindow()) m_sinceRaise.start();
+            if (target->isWidgetType() && static_cast<QWidget*>(target)->isWindow()) keyboardMoves();
             return false;
         case QEvent::Show:
         case QEvent::Hide:
@@ -127,8 +127,16 @@ private:
         if (isElsewhere && isText) m_sinceRaise.start();
         if (isElsewhere) return true;
         m_typedIn = window;
-        if (!isText) m_sinceTyped.invalidate();
+        if (!isText) hasActed();
         return false;
+    }
+    void hasActed() {
+        m_sinceTyped.invalidate();
+        m_sinceRaise.invalidate();
+    }
+    // What comes right after a click or shortcut is what it has led to, also for who types before it is there.
+    void keyboardMoves() {
+        if (isWithin(m_sinceTyped, 1000)) m_sinceRaise.start();
     }
     bool composes(const QInputMethodEvent& event) {
         if (comesTwice(event.commitString())) return true;
@@ -184,7 +192,7 @@ private:
     void windowMoved(const QWindow& window) {
         constexpr int answer = 100; // what comes later isn't what the hand has just done
         if (!isOrdinary(window)) return;
-        m_sinceRaise.start();
+        keyboardMoves();
         if (isWithin(m_sinceInput, answer)) return;
         m_moved = window.geometry();
         m_stayed = QGuiApplication::focusWindow();

@@ -275,7 +275,8 @@ TEST(Hand, WhatIsTypedGoesOnInNoGuestThatComesToTheFront) {
             press(studio.root.windowHandle(), before == entered ? Qt::Key_Return : Qt::Key_A, "a");
         }
         guest.show();
-        if (before == typed) press(studio.root.windowHandle(), Qt::Key_A, "a"); // it isn't there yet
+        if (before == typed || before == entered) // it isn't there yet
+            press(studio.root.windowHandle(), Qt::Key_A, "a");
         guest.activateWindow();
         guest.setFocus();
         studio.settle();
