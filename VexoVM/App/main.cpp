@@ -144,11 +144,12 @@ int main(int argc, char** argv) {
     }
 
     // Before anything is read or swept: two studios would take each other's running machines for stopped ones.
-    Platform::SingleInstance instance(VMStore::defaultDirectory(), formerInstanceFolder());
+    std::optional<Platform::SingleInstance> instance(std::in_place, VMStore::defaultDirectory(),
+                                                     formerInstanceFolder());
     const bool isSilent = headless || isUnseen;
     QString problem;
     try {
-        if (const auto answer = instance.claim(QStringList(activationToken) + arguments)) {
+        if (const auto answer = instance->claim(QStringList(activationToken) + arguments)) {
             const bool hasQuit = answer->isFailure && answer->text.isEmpty();
             const QString text =
                 hasQuit ? vexoText("VexoVM has quit before this was done.", "VexoVM bu iş bitmeden kapandı.")
@@ -177,6 +178,7 @@ int main(int argc, char** argv) {
                            "Bu bilgisayarın sistemi yükseltildi, VexoVM ise öncekisi için derlenmiş. Kaynak "
                            "klasöründe ./run komutunu yeniden çalıştırın.");
     if (!problem.isEmpty()) {
+        instance.reset(); // people do what it says while its window still stands
         Platform::Terminal::complain(problem);
         if (!isSilent) QMessageBox::critical(nullptr, "VexoVM", problem);
         return 1;
@@ -198,8 +200,8 @@ int main(int argc, char** argv) {
     const std::unique_ptr<UI::WidgetDesktop> desktop(isUnseen ? new UI::UnseenDesktop(log) : new UI::WidgetDesktop);
     VMStore store;
     VexoVMAppDelegate delegate(store, *desktop);
-    delegate.onQuitting = [&instance] { instance.refuseOthers(); };
-    instance.onOtherStart = [&delegate](const QStringList& message, const std::stop_token& left) {
+    delegate.onQuitting = [&instance] { instance->refuseOthers(); };
+    instance->onOtherStart = [&delegate](const QStringList& message, const std::stop_token& left) {
         UI::useActivationToken(message.value(0));
         return delegate.openFromOtherStart(message.mid(1), left);
     };
