@@ -1,5 +1,6 @@
 #include "VexoVM/Network/VMPortForwardsTabView.h"
 #include "VexoKit/Look/VexoLook.h"
+#include "VexoVM/Controller/Shared/TypedPort.h"
 #include "VexoVM/Look/Drafts.h"
 #include "VexoVM/Network/PortForwardRow.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -14,17 +15,18 @@ struct VMPortForwardFormState {
     Published<bool> bindAll;
 };
 
+Operation addRule(VMStudioViewModel& studio, QUuid id, VMPortForwardRule rule, QString hostPort, QString guestPort) {
+    rule.hostPort = typedPort(hostPort);
+    rule.guestPort = typedPort(guestPort);
+    studio.addPortForward(rule, id);
+    co_return {};
+}
+
 View addRuleForm(VMStudioViewModel& studio, const QUuid& id) {
     return Drafting<VMPortForwardFormState>(id, [&studio, id](VMPortForwardFormState& form) {
         const auto add = [&studio, id, &form] {
-            const auto host = VMPortForwardRule::parsePort(*form.newHostPort);
-            const auto guest = VMPortForwardRule::parsePort(*form.newGuestPort);
-            if (!host || !guest) return;
-            studio.addPortForward({.label = *form.newPortLabel,
-                                   .hostPort = *host,
-                                   .guestPort = *guest,
-                                   .bindAllInterfaces = *form.bindAll},
-                                  id);
+            const VMPortForwardRule rule{.label = *form.newPortLabel, .bindAllInterfaces = *form.bindAll};
+            studio.request(addRule(studio, id, rule, *form.newHostPort, *form.newGuestPort));
         };
         const auto portField = [&](const QString& title, Published<QString>& text) {
             return TextField(title, text, {.onSubmit = add}).font(11.5).monospaced().width(85);

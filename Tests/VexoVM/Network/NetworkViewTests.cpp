@@ -35,12 +35,13 @@ private:
 
 TEST_F(NetworkViews, RulesAreAddedSwitchedAndDeleted) {
     Screen screen(forwardsTab(), {900, 700});
-    for (const char* port : {"", "80a", "8080 ", "65536", "-1"}) {
+    for (const char* port : {"", "80a", "65536", "-1"}) {
         screen.type("Host Port", QString::fromLatin1(port));
         screen.click("Add");
         EXPECT_TRUE(screen.shows("Configured Rules (0)")) << port;
+        EXPECT_EQ(studio.error(), QStringLiteral("'%1' isn't a port.").arg(port));
     }
-    screen.type("Host Port", "+22");
+    screen.type("Host Port", "+22 "); // as copied
     screen.click("LAN 0.0.0.0");
     screen.click("Add");
     EXPECT_TRUE(screen.shows("0.0.0.0:22 → guest:80"));
