@@ -16,6 +16,7 @@ VMStudioViewModel::VMStudioViewModel(VMStore& store, Platform::Desktop& desktop)
     const VexoVMSettings before = state.settings;
     MovedBundles::settle(state.settings);
     if (!state.machines.isEmpty()) selectedMachineID = state.machines.first().id;
+    runStates.filesSay(QSet<QUuid>(state.hibernated.cbegin(), state.hibernated.cend()));
     machines = std::move(state.machines);
     stacks = std::move(state.stacks);
     settings = std::move(state.settings);

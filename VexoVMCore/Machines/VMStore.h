@@ -18,6 +18,7 @@ public:
         QList<VMStackSpec> stacks;
         VexoVMSettings settings;
         QStringList quittingHasCost; // and nobody has closed that yet
+        QList<QUuid> hibernated;     // when their drives were last seen: one may be away at the next launch
         bool operator==(const PersistedState&) const = default;
 
         static void fields(auto& f) {
@@ -25,6 +26,7 @@ public:
             f.field("stacks", &PersistedState::stacks);
             f.field("settings", &PersistedState::settings);
             f.field("quittingHasCost", &PersistedState::quittingHasCost);
+            f.field("hibernated", &PersistedState::hibernated);
         }
     };
 

@@ -46,10 +46,17 @@ TEST(Drives, AHibernatedMachineThatIsAwayIsStillHibernated) {
     ASSERT_TRUE(QDir().rename(before.bundlePath, before.bundlePath + "-away"));
     studio->refreshDiskAndHibernationCache();
     ASSERT_TRUE(eventually([&] { return studio->allocatedDiskBytes(before.id) == 0; }));
-    EXPECT_EQ(studio->status(before.id).state, VMRunState::hibernated);
-    studio.desktop.buttons = {"Discard Saved RAM & Continue"};
-    EXPECT_FALSE(studio.request(studio->disks().addNBDDisk(before.id, "", "nbd://nas/disk", false)));
-    EXPECT_EQ(studio.machine(), before);
+    for (bool isNextDay : {false, true}) {
+        if (isNextDay) {
+            studio->cleanupBackgroundServicesBeforeExit();
+            studio.studio.reset();
+            studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+        }
+        EXPECT_EQ(studio->status(before.id).state, VMRunState::hibernated);
+        studio.desktop.buttons = {"Discard Saved RAM & Continue"};
+        EXPECT_FALSE(studio.request(studio->disks().addNBDDisk(before.id, "", "nbd://nas/disk", false)));
+        EXPECT_EQ(studio.machine(), before);
+    }
 }
 
 TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
