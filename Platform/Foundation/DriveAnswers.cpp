@@ -51,6 +51,13 @@ void mustAnswer(const QString& path) {
     if (!driveAnswers(path, untilDisksSpin)) throw Files::Error(path, systemError(ETIMEDOUT));
 }
 
+bool hasFile(const QString& path) {
+    struct stat info {};
+    if (::stat(QFile::encodeName(path).constData(), &info) == 0) return true;
+    if (errno == ENOENT || errno == ENOTDIR) return false;
+    throw Files::Error(path, systemError());
+}
+
 bool awaitsDrive(const QString& path, const QString& table) {
     static std::mutex mutex;
     static auto& drives = *new QSet<QString>;

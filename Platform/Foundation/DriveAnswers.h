@@ -13,6 +13,10 @@ void mustAnswer(const QString& path);                     // by then; throws Fil
 // Whether something that a person chose is there. What a silent drive holds isn't, once disks would spin.
 bool isThere(const QString& path, std::chrono::seconds patience = untilDisksSpin);
 
+// Whether one of a machine's files is there. Throws Files::Error when its drive can't tell, as one in the network that
+// is just coming back: taken for "no", a copy would lack that disk, and a saved memory would be given up.
+bool hasFile(const QString& path);
+
 // Whether it is the empty place of a drive that was there before, or that the system's table mounts there: what is
 // written now would be hidden once the drive comes.
 bool awaitsDrive(const QString& path, const QString& table = QStringLiteral("/etc/fstab"));

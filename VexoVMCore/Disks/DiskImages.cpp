@@ -52,7 +52,7 @@ std::optional<qint64> writtenBytes(const QString& disk) {
 
 bool isBlank(const QString& disk) {
     Platform::mustAnswer(disk);
-    if (!SparseFile::isThere(disk)) return false; // it may be away
+    if (!Platform::hasFile(disk)) return false; // it may be away
     if (const auto written = writtenBytes(disk)) return *written == 0;
     OwnFiles::File file(disk);
     if (!file.open(QFile::ReadOnly)) return false;

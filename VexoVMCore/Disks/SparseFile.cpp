@@ -1,5 +1,6 @@
 #include "VexoVMCore/Disks/SparseFile.h"
 #include "Platform/Foundation/Descriptor.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Foundation/Writeback.h"
@@ -19,13 +20,6 @@ Size size(const QString& path) {
     struct stat info;
     if (::stat(QFile::encodeName(path).constData(), &info) != 0) return {};
     return {info.st_size, info.st_blocks * 512};
-}
-
-bool isThere(const QString& path) {
-    struct stat info;
-    if (::stat(QFile::encodeName(path).constData(), &info) == 0) return true;
-    if (errno == ENOENT || errno == ENOTDIR) return false;
-    throw Platform::Files::Error(path, Platform::systemError());
 }
 
 void forEachRegion(int descriptor, qint64 size, const std::function<void(qint64, qint64, bool)>& region) {
@@ -199,7 +193,7 @@ void finish(Platform::NewFile& file, const VMDiskWork& work) {
 void FileCopies::add(const QString& from, const QString& to) { m_copies.push_back({from, to}); }
 
 bool FileCopies::addIfPresent(const QString& from, const QString& to) {
-    const bool present = SparseFile::isThere(from);
+    const bool present = Platform::hasFile(from);
     if (present) add(from, to);
     return present;
 }

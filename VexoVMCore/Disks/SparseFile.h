@@ -12,8 +12,6 @@ struct Size {
     qint64 logical = 0, allocated = 0;
 };
 Size size(const QString& path); // zeros when it can't be read
-// Throws when its drive can't tell. Taken for "no", a copy of a machine would lack a disk that is there.
-bool isThere(const QString& path);
 
 // Calls `region(from, to, isData)` for each stretch of data and each hole, in order.
 void forEachRegion(int descriptor, qint64 size, const std::function<void(qint64 from, qint64 to, bool isData)>& region);

@@ -225,7 +225,7 @@ Contents contentsOf(const VMMachineSpec& machine) {
     }
     // A folder that can't be read looks like an empty one.
     for (const QString& file : files)
-        if (!contents.names.contains(bundle.relativeFilePath(file)) && SparseFile::isThere(file))
+        if (!contents.names.contains(bundle.relativeFilePath(file)) && Platform::hasFile(file))
             throw Platform::Files::Error(file, Platform::systemError(EIO));
     contents.names.sort();
     return contents;

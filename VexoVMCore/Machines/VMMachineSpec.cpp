@@ -1,6 +1,6 @@
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
-#include "Platform/Foundation/OwnFiles.h"
 #include <QFileInfo>
 #include <QRandomGenerator>
 #include <QRegularExpression>
@@ -135,4 +135,4 @@ QString VMMachineSpec::diskBusName() const {
     return storageBus == VMStorageBusType::nvme && architecture == VMArchitecture::arm64Native ? "NVMe" : "VirtIO";
 }
 
-bool VMMachineSpec::hasHibernatedState() const { return OwnFiles::exists(savedStatePath()); }
+bool VMMachineSpec::hasHibernatedState() const { return Platform::hasFile(savedStatePath()); }

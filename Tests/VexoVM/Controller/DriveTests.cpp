@@ -59,6 +59,16 @@ TEST(Drives, AHibernatedMachineThatIsAwayIsStillHibernated) {
     }
 }
 
+// One in the network that is just coming back fails at one file and has the next.
+TEST(Drives, OneThatCantTellOfASavedMemoryDoesntCostIt) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        const QString memory = state.machines[0].savedStatePath();
+        ASSERT_TRUE(QFile::link(memory, memory));
+    });
+    EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.headless = true}))) << "it boots afresh";
+    EXPECT_TRUE(studio.error().contains(studio.machine().savedStatePath())) << qPrintable(studio.error());
+}
+
 TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {
     TestStudio studio({"web", "db"});
     const QString root = studio->settings->vmStorageRootPath, larger = studio.folder.filePath("larger");

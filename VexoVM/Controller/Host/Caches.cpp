@@ -48,8 +48,10 @@ DiskFacts measure(const QList<VMMachineSpec>& machines) {
 
 } // namespace
 
-std::optional<bool> hasMemoryOnDisk(const VMMachineSpec& machine) {
+std::optional<bool> hasMemoryOnDisk(const VMMachineSpec& machine) try {
     return QFileInfo(machine.bundlePath).isDir() ? std::optional(machine.hasHibernatedState()) : std::nullopt;
+} catch (const Platform::Files::Error&) { // its drive can't tell
+    return {};
 }
 
 void VMStudioViewModel::refreshDiskAndHibernationCache() {
