@@ -4,6 +4,7 @@
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QKeyEvent>
 #include <QStorageInfo>
@@ -135,6 +136,7 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
 
     // A memory that can't come back is given up by nobody but a person who was asked.
     write(studio.machine().savedStatePath(), "no memory");
+    SavedMemory(studio.machine()).putAside(); // where a crash may leave it
     const auto pressStart = [&] { studio.request(studio->action(VMMachineAction::start, id).run()); };
     studio.desktop.buttons = {"Cancel"};
     pressStart();

@@ -8,6 +8,7 @@
 #include "VexoVM/Controller/Shared/Whereabouts.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
+#include "VexoVMCore/Disks/SavedMemory.h"
 #include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
@@ -241,6 +242,7 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
         Growth growth = {};
     };
     const auto grow = [&logger = studio.logger](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork) {
+        SavedMemory(machine).bringBack(); // after a crash, ahead of the launch's own look
         if (machine.hasHibernatedState()) return Disk();
         const qint64 free = HostVirtualizationProbe::sampleLiveTelemetry(machine.bundlePath).storageFreeBytes;
         try {
