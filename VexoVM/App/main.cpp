@@ -82,7 +82,8 @@ static bool isBuiltForThisSystem() {
     const QString file = QFileInfo(QFile::decodeName(loaded->l_name)).canonicalFilePath();
     const auto here = QVersionNumber::fromString(file.section(".so.", 1)),
                then = QVersionNumber::fromString(VEXO_QCORO);
-    return here.isNull() || (here.majorVersion() == then.majorVersion() && here.minorVersion() == then.minorVersion());
+    return here.segmentCount() < 2 ||
+           (here.majorVersion() == then.majorVersion() && here.minorVersion() == then.minorVersion());
 }
 
 // Where versions before this one had their lock and socket.
