@@ -326,6 +326,17 @@ TEST_F(HandOffs, WhatFindsNoWayInWaitsForTheGuestsBrowser) {
     EXPECT_TRUE(eventually([&] { return !QFile::exists(waiting[0].stagedPath); }));
 }
 
+// Of a machine without a network, the disc is the only way: VexoTools would fetch nothing either.
+TEST_F(HandOffs, WhyADiscCouldNotBeMadeIsToldWhereNothingElseHelps) {
+    studio->updateMachine(id, [](VMMachineSpec& machine) {
+        machine.guestOS = VMGuestOS::windows;
+        machine.networkMode = VMNetworkMode::isolated;
+        machine.bundlePath = "/dev/null/full";
+    });
+    EXPECT_FALSE(studio.request(guests.transferDroppedFilesToGuest(id, {studio.folder.path()})));
+    EXPECT_TRUE(studio.error().startsWith("/dev/null/full: ")) << qPrintable(studio.error());
+}
+
 // A phone that waits for minutes takes that for a failure, and sends the file again.
 TEST_F(HandOffs, APhoneHearsOfItsFileWhileTheGuestStillBoots) {
     studio->runtimeController.onStatusChange(

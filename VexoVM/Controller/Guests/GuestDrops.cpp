@@ -34,23 +34,26 @@ Operation VMStudioGuests::transferDroppedFilesToGuest(QUuid id, QStringList path
     if (guestDropBridge.isAgentConnected(id)) co_return co_await dropThroughAgent(machine, paths);
 
     const bool isWindows = machine.guestOS == VMGuestOS::windows;
-    if (isWindows && machine.enableUSBController && studio.action(VMMachineAction::hotPlugISO, id).isAvailable()) try {
-            co_return co_await dropOnDisc(machine, paths);
-        } catch (const Platform::Error& error) {
-            studio.logger.error("VEXODROP hot-plug USB fallback triggered: " + error.text(), "general");
-        }
     Outcome sent;
+    Platform::Failure onDisc;
+    if (isWindows && machine.enableUSBController && studio.action(VMMachineAction::hotPlugISO, id).isAvailable()) {
+        onDisc = co_await Platform::Failure::of(dropOnDisc(machine, paths), &sent);
+        if (!onDisc) co_return sent;
+        studio.logger.error("VEXODROP hot-plug USB fallback triggered: " + onDisc.text(), "general");
+    }
     const Platform::Failure failure = co_await Platform::Failure::of(dropWithoutAgent(machine, paths), &sent);
     if (!failure) co_return sent;
+    // Without a network that leads here, the disc was the only way, and VexoTools would fetch nothing either.
+    if (!studio.status(id).isLive() || !MachineNetwork::hostAddress(machine))
+        throw Platform::Error((onDisc ? onDisc : failure).text());
+    if (isWindows) studio.logger.warn("Files don't get into '" + machine.name + "': " + failure.text(), "general");
     const QString reason =
-        isWindows && studio.status(id).isLive()
-            ? vexoText("Click 'VexoTools' to install Windows Guest Tools (1 double-click) for direct "
-                       "Host ↔ Windows drag & drop.",
-                       "Doğrudan Ana Makine ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
-                       "Windows içine tek tıkla Guest Tools kurun.")
-            : failure.text();
+        isWindows ? vexoText("Click 'VexoTools' to install Windows Guest Tools (1 double-click) for direct "
+                             "Host ↔ Windows drag & drop.",
+                             "Doğrudan Ana Makine ↔ Windows sürükle-bırak için 'VexoTools' düğmesine tıklayıp "
+                             "Windows içine tek tıkla Guest Tools kurun.")
+                  : failure.text();
     // A browser in the guest can still fetch them.
-    if (!studio.status(id).isLive() || !MachineNetwork::hostAddress(machine)) throw Platform::Error(reason);
     const auto items = co_await guestDropBridge.enqueueFiles(paths, id, agentFor(machine).vmName);
     Platform::spawn(waitForGuest(machine, items));
     throw Declined(waitingText(machine, items.size()) + u' ' + reason); // nobody has it yet
