@@ -182,11 +182,25 @@ static QString nothingDone(const VMStudioViewModel& studio, const QUrl& address,
                    : vexoText("There is no machine '{0}'.", "'{0}' adında bir makine yok.", {name});
 }
 
+QList<QUuid> VexoVMAppDelegate::machinesMeant(const VMURLCommand& command) const {
+    using enum VMURLCommand::Action;
+    switch (command.action) {
+    case installPlugin:
+    case startPlugin:
+    case stopPlugin: return {}; // a machine may have the same name
+    case bootStack: return m_viewModel.stackManager().findStack(command.nameOrID).value_or(VMStackSpec()).machineIDs;
+    default: break;
+    }
+    const auto machine = command.nameOrID.isEmpty() ? std::nullopt : m_viewModel.findMachine(command.nameOrID);
+    return machine ? QList{machine->id} : QList<QUuid>();
+}
+
 // A script's next line counts on what this one has asked for. Returns what it can't count on.
 QCoro::Task<QString> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUuid id) {
     using enum VMURLCommand::Action;
     if (action == stop) co_await m_viewModel.hasShutDown(id);
-    if (action != start && action != startHeadless && action != launchBurner) co_return QString();
+    if (action != start && action != startHeadless && action != launchBurner && action != bootStack)
+        co_return QString();
     co_await m_viewModel.guests().hasAlias(id);
     const VMRuntimeStatus status = m_viewModel.status(id);
     if (const auto machine = m_viewModel.machine(id); machine && !facts(status.state).isActive) {
@@ -195,6 +209,20 @@ QCoro::Task<QString> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUu
         throw Platform::Error(text);
     }
     co_return m_viewModel.whatPortsLack(id);
+}
+
+// Side by side: one that has no system is waited for in vain.
+QCoro::Task<QStringList> VexoVMAppDelegate::allSettled(VMURLCommand::Action action, QList<QUuid> machines) {
+    std::vector<QCoro::Task<QString>> ends;
+    for (const QUuid& id : machines) ends.push_back(settled(action, id));
+    QStringList lacks, problems;
+    for (auto& end : ends) {
+        QString lack;
+        const auto failure = co_await Platform::Failure::of(std::move(end), &lack);
+        failure ? problems << failure.text() : lacks << lack;
+    }
+    if (!problems.isEmpty()) throw Platform::Error(problems.join(u'\n'));
+    co_return lacks;
 }
 
 Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_token left) {
@@ -219,12 +247,12 @@ Operation VexoVMAppDelegate::open(QUrl address, bool isConfirmed, std::stop_toke
         if (command) Platform::spawn(m_viewModel.announced(m_viewModel.handleURLCommand(*command)));
         throw Declined(vexoText("VexoVM doesn't understand {0}", "VexoVM şunu anlamıyor: {0}", {shown}));
     }
-    const auto machine = m_viewModel.findMachine(command->nameOrID);
+    const QList<QUuid> meant = machinesMeant(*command);
     try {
-        const QUuid id = machine ? machine->id : QUuid();
+        const QUuid id = meant.size() == 1 ? meant.first() : QUuid();
         Outcome outcome = co_await m_viewModel.reported(m_viewModel.handleURLCommand(*command, left), id);
         QStringList texts{outcome.text, outcome.lacks};
-        if (machine) texts << co_await settled(command->action, id);
+        texts << co_await allSettled(command->action, meant);
         texts.removeAll(QString());
         outcome.text = texts.join(u'\n');
         const bool onlyShows = command->requiresStudioWindow() && command->action != VMURLCommand::Action::launchBurner;

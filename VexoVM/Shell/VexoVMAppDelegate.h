@@ -37,7 +37,9 @@ private:
     std::vector<Operation> openAll(const Start& start, const std::stop_token& left = {});
     Operation openInTurn(QUrl address, bool isConfirmed, std::stop_token left, std::shared_ptr<Platform::Turns> turns);
     Operation open(QUrl address, bool isConfirmed, std::stop_token left = {}); // without a yes it asks where it matters
+    QList<QUuid> machinesMeant(const VMURLCommand& command) const;
     QCoro::Task<QString> settled(VMURLCommand::Action action, QUuid id);
+    QCoro::Task<QStringList> allSettled(VMURLCommand::Action action, QList<QUuid> machines);
     QCoro::Task<std::optional<bool>> askHowToQuit(); // whether machines are hibernated; none: not at all
     QCoro::Task<bool> mayCutOffWork();               // or has waited for it
     QCoro::Task<> workIsFinished();                  // throws when somebody has decided otherwise meanwhile

@@ -155,15 +155,20 @@ TEST(Opening, AScriptDoesNotFailBecauseSomebodyWasQuicker) {
 }
 
 TEST(Opening, AStartFailsIfTheMachineEndsBeforeAnybodyCouldReachIt) {
-    TestApplication application({"web"});
-    application.report(VMRunState::running);
-    std::optional<Platform::Failure> answer;
-    Platform::spawn(open(*application.app, "vexovm://start/web?headless=1", answer));
-    EXPECT_FALSE(eventually([&] { return answer.has_value(); }, 1));
-    application.model().runtimeController.onStatusChange(
-        application.id(), {.state = VMRunState::error, .lastErrorMessage = "No memory is left."});
-    ASSERT_TRUE(eventually([&] { return answer.has_value(); }));
-    EXPECT_EQ(answer->text(), "'web' isn't running. No memory is left.");
+    for (const QString& link : {QString("vexovm://start/web?headless=1"), QString("vexovm://stack/lab")}) {
+        SCOPED_TRACE(qPrintable(link));
+        TestApplication application({"web"}, [](auto& state) {
+            state.stacks = {{.id = QUuid::createUuid(), .name = "lab", .machineIDs = {state.machines[0].id}}};
+        });
+        application.report(VMRunState::running);
+        std::optional<Platform::Failure> answer;
+        Platform::spawn(open(*application.app, link, answer));
+        EXPECT_FALSE(eventually([&] { return answer.has_value(); }, 1));
+        application.model().runtimeController.onStatusChange(
+            application.id(), {.state = VMRunState::error, .lastErrorMessage = "No memory is left."});
+        ASSERT_TRUE(eventually([&] { return answer.has_value(); }));
+        EXPECT_EQ(answer->text(), "'web' isn't running. No memory is left.");
+    }
 }
 
 TEST(Opening, AStartShowsTheStudioUnlessItIsInTheBackground) {
