@@ -177,6 +177,8 @@ TEST(Quitting, WhatItHasCostIsToldFromTheNextLaunchOnUntilThatIsClosed) {
 TEST(Quitting, ByACrashOrAPowerCutIsToldToo) {
     for (const VMRunState state : {running, stopped}) {
         TestApplication application({"web", "db"});
+        application.model().runtimeController.onStatusChange(
+            application.id(), {.state = running, .isBurnerSession = true}); // whose disks are thrown away
         for (const VMRunState reported : {running, state}) application.report(reported, 1);
         EXPECT_TRUE(application.store.flush()); // a moment later
         application.app.reset();

@@ -43,8 +43,10 @@ void VMStudioWork::recall(const QStringList& losses) {
 // A program that is killed, or loses its power, can't write that down any more.
 QStringList VMStudioWork::losses() const {
     QStringList names, losses = m_losses;
-    for (const VMMachineSpec& machine : *m_studio.machines)
-        if (facts(m_studio.runStates.reported(machine.id).state).isActive) names.append(machine.name);
+    for (const VMMachineSpec& machine : *m_studio.machines) {
+        const VMRuntimeStatus run = m_studio.runStates.reported(machine.id);
+        if (facts(run.state).isActive && !run.isBurnerSession) names.append(machine.name);
+    }
     const QString list = names.join(", ");
     if (!names.isEmpty())
         losses << vexoText("VexoVM was ended before these had been hibernated or shut down: {0}",
