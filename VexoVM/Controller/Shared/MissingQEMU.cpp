@@ -38,7 +38,8 @@ QCoro::Task<Declined> presentMissingQEMUAlert(VMStudioViewModel& studio, bool fo
                                        "değil. Terminal'de bir kez şu komutu çalıştırmanız yeterlidir:",
                                        {vmName});
     const bool copies = offerToInstall(alert, command);
-    const Platform::AlertAnswer answer = co_await studio.ask(alert, {.by = by});
+    const Platform::AlertAnswer answer =
+        co_await studio.ask(alert, {.by = by, .refusal = alert.message + ": " + command});
     if (!copies || answer.button != 0) co_return Declined(alert.message);
     studio.desktop.setClipboardText(command);
     co_return Declined(vexoText(
