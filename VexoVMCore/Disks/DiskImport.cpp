@@ -89,14 +89,21 @@ static ForeignImage opened(const GuestGround::Found& source, const QString& form
     return {source, format, work.stop};
 }
 
+// Else it would be copied in vain, or its copy be done while whoever writes to it pauses between two pieces.
+static void mustBeFinished(const ForeignImage& image) {
+    if (image.isFresh()) std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    image.mustBeUnchanged();
+}
+
 static void copyInto(const Platform::NewFile& target, const GuestGround::Found& source, const VMDiskWork& work) {
     const ForeignImage image = opened(source, QStringLiteral("raw"), work);
-    image.mustBeUnchanged(); // else it would be copied in vain
+    mustBeFinished(image);
     const Platform::Descriptor from = OwnFiles::open(source.path(), O_RDONLY);
     if (!from) throw Platform::Files::Error(source.realPath(), Platform::systemError());
-    VMDiskMeter meter(work, SparseFile::size(source.path()).allocated);
-    if (const auto room = SparseFile::shareOrPromiseRoom(from.get(), target.descriptor(), work))
-        SparseFile::fill(from.get(), target.descriptor(), meter);
+    const qint64 total = SparseFile::size(source.path()).allocated;
+    VMDiskMeter meter(work, total);
+    const auto room = SparseFile::shareOrPromiseRoom(from.get(), target.descriptor(), work);
+    room ? SparseFile::fill(from.get(), target.descriptor(), meter) : meter.advance(total);
     image.mustBeUnchanged();
 }
 
@@ -105,7 +112,7 @@ static void convertInto(const Platform::NewFile& target, const GuestGround::Foun
     if (!qemuImg || !QFileInfo(*qemuImg).isFile() || !QFileInfo(*qemuImg).isExecutable())
         throw VMDiskError::qemuImgNotInstalled();
     const ForeignImage image = opened(source, format, work);
-    image.mustBeUnchanged();
+    mustBeFinished(image);
     const auto report = [&](const QByteArray& output) {
         static const QRegularExpression percent(QStringLiteral("\\(([0-9.]+)/100%\\)"));
         const auto match = percent.match(QString::fromLatin1(output));

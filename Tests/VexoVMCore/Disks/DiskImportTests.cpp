@@ -1,6 +1,8 @@
 #include "Platform/Virtualization/GuestGround.h"
 #include "Tests/VexoVMCore/Disks/Machine.h"
 #include <QProcess>
+#include <QThread>
+#include <thread>
 
 namespace {
 
@@ -194,6 +196,17 @@ TEST(DiskImport, ADownloadThatIsStillUnderWayIsRefused) {
                                                 {.progress = goesOn}),
                  VMDiskError);
     EXPECT_EQ(Machine::contents(machine.root()), machine.before);
+}
+
+// A copy that is small, or shares its blocks with the image, is done between two pieces.
+TEST(DiskImport, ADownloadThatPausesBetweenItsPiecesIsRefused) {
+    const Importing machine;
+    const QString image = machine.file(QStringLiteral("source.raw"));
+    const std::jthread download([&](std::stop_token stop) {
+        for (; !stop.stop_requested(); QThread::msleep(100)) Machine::write(image, 10 * Machine::MiB, "the next piece");
+    });
+    QThread::msleep(50);
+    EXPECT_TRUE(machine.refusal(QStringLiteral("source.raw")).contains(u"was changed while it was read"));
 }
 
 TEST(DiskImport, OtherFormatsThatWereCutOffAreRefused) {

@@ -8,6 +8,7 @@
 #include <fcntl.h>
 
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 using Platform::Descriptor;
 
 std::optional<QString> ForeignImage::formatOf(const QString& path) {
@@ -50,6 +51,11 @@ static timespec timeOfChange(const Descriptor& file) {
     return status.st_ctim;
 }
 
+static std::chrono::nanoseconds since(const timespec& change) {
+    const auto then = std::chrono::seconds(change.tv_sec) + std::chrono::nanoseconds(change.tv_nsec);
+    return std::chrono::abs(std::chrono::system_clock::now().time_since_epoch() - then);
+}
+
 void ForeignImage::mustBeUnchanged() const {
     for (const auto& [path, part] : m_parts)
         if (const timespec now = timeOfChange(part.file);
@@ -59,13 +65,16 @@ void ForeignImage::mustBeUnchanged() const {
                                                          {QFileInfo(path).fileName()}));
 }
 
+bool ForeignImage::isFresh() const {
+    return std::ranges::any_of(m_parts, [](const auto& part) { return since(part.second.changed) < 10s; });
+}
+
 QString ForeignImage::hold(const QString& name, Descriptor file) {
     const QString path = m_links.filePath(name);
     if (m_parts.contains(path)) return path;
     timespec changed = timeOfChange(file);
     // A write right after another may leave the same time.
-    const auto last = std::chrono::seconds(changed.tv_sec) + std::chrono::nanoseconds(changed.tv_nsec);
-    if (std::chrono::abs(std::chrono::system_clock::now().time_since_epoch() - last) < timeStep) changed = {};
+    if (since(changed) < timeStep) changed = {};
     const QString target = u"/proc/%1/fd/%2"_s.arg(::getpid()).arg(file.get());
     if (!QFile::link(target, path)) throw Platform::Files::Error(name, Platform::systemError());
     if (!QFileInfo(path).isReadable()) throw Platform::Files::Error(name, Platform::systemError(EACCES));

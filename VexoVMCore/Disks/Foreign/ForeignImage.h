@@ -25,6 +25,7 @@ public:
     // A guest can still rewrite them so that they name other parts. What was read of them counts if this doesn't throw;
     // it does for files that were written to within `timeStep` before they were opened here.
     void mustBeUnchanged() const;
+    bool isFresh() const;                                    // somebody may still be writing to them
     static constexpr std::chrono::milliseconds timeStep{20}; // more than file systems take
 
 private:
