@@ -21,6 +21,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
         {"vexovm://stop/nobody", false, "", "There is no machine 'nobody'."},
         {"vexovm://stack/nothing", false, "", "There is no stack 'nothing'."},
         {"vexovm://strat/web", true, "", "VexoVM doesn't understand vexovm://strat/web"},
+        {"vexovm://plugin-install/web", false, "Unknown catalog plugin ID 'web'."},
         {"https://example.com/debian.iso", false, "", "VexoVM doesn't understand https://example.com/debian.iso"},
         {"--background", false},
     };
@@ -31,6 +32,7 @@ TEST(Opening, FilesAndLinksGoWhereTheyBelong) {
         EXPECT_EQ(failure.text(), c.answer);
         EXPECT_EQ(application.app->studio().isShown(), c.showsStudio);
         EXPECT_EQ(application.error(), c.error);
+        EXPECT_TRUE(TestStudio::latest(application.model(), true).machine.isNull()) << "it would go with its start";
     }
 }
 
