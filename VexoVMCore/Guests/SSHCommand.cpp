@@ -49,7 +49,10 @@ Line fileCommands(const Login& login) {
             unattended(login) + QStringList{"-b", "-", "-P", QString::number(login.port), "--", login.address()}};
 }
 
-Line probe(const Login& login) { return {ssh, QStringList{"-v"} + unattended(login) + destination(login) << "exit 0"}; }
+// A guest that has refused a login may take this one and say nothing.
+Line probe(const Login& login) {
+    return {u"/usr/bin/timeout"_s, QStringList{"30", ssh, "-v"} + unattended(login) + destination(login) << "exit 0"};
+}
 
 QStringList forwarding(const Login& login) { return unattended(login) + destination(login); }
 
