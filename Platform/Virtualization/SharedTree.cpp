@@ -241,12 +241,22 @@ void SharedTree::status(quint64 number, struct stat& status) {
     throw Refusal{ESTALE};
 }
 
+// With all that is known inside: there is no way to it any longer. A guest can nest folders without end, so this
+// doesn't call itself.
 void SharedTree::detach(quint64 parent, const QByteArray& name) {
     const auto found = m_byName.find({parent, name});
     if (found == m_byName.end()) return;
-    m_nodes[found->second].gone = true;
-    m_gone.push_back(found->second);
-    m_byName.erase(found);
+    const auto leave = [this](auto known) {
+        m_nodes[known->second].gone = true;
+        m_gone.push_back(known->second);
+        return m_byName.erase(known);
+    };
+    size_t next = m_gone.size();
+    for (leave(found); next < m_gone.size(); ++next) {
+        const quint64 left = m_gone[next];
+        auto inside = m_byName.lower_bound({left, {}});
+        while (inside != m_byName.end() && inside->first.first == left) inside = leave(inside);
+    }
 }
 
 // Finds a name, and gives it a number that the guest keeps until it forgets it. Whoever asks for many names of a folder
@@ -458,6 +468,8 @@ QByteArrayView SharedTree::recordsFrom(Handle& handle, quint64 place) {
 
 QByteArray SharedTree::list(quint64 number, quint64 place, qsizetype size, bool withAttributes) {
     Handle& folder = handle(number);
+    const auto known = m_nodes.constFind(folder.node);
+    const bool isGone = known == m_nodes.constEnd() || known->gone; // nothing in it gets a number any more
     QByteArray listed;
     listed.reserve(size);
     while (listed.isEmpty()) { // such an answer would be the folder's end
@@ -472,7 +484,7 @@ QByteArray SharedTree::list(quint64 number, quint64 place, qsizetype size, bool 
             if (name == "." || name == "..") continue;
             if (withAttributes) {
                 try {
-                    listed += bytes(enter(folder.node, name.toByteArray(), &folder.file));
+                    listed += bytes(isGone ? fuse_entry_out{} : enter(folder.node, name.toByteArray(), &folder.file));
                 } catch (const Refusal&) {
                     continue; // deleted meanwhile
                 }
