@@ -11,6 +11,8 @@ struct RefusalFacts {
     const char* text;
 };
 
+constexpr qsizetype mostParts = 200; // lines, and items of a query: the main thread reads them, for whoever sends them
+
 RefusalFacts factsOf(Refusal::Kind kind) {
     using enum Refusal::Kind;
     switch (kind) {
@@ -34,9 +36,11 @@ int Refusal::status() const { return factsOf(kind).status; }
 
 ServerRequest::ServerRequest(const QByteArray& head, std::shared_ptr<ServerConnection> connection)
     : m_connection(std::move(connection)) {
+    if (head.count('\n') > mostParts) throw Refusal(Refusal::Kind::headTooLarge);
     QList<QByteArray> lines = head.split('\n');
     const QList<QByteArray> words = lines.takeFirst().simplified().split(' ');
     if (words.size() < 2) throw Refusal(Refusal::Kind::badRequestLine);
+    if (words[1].count('&') > mostParts) throw Refusal(Refusal::Kind::headTooLarge);
     method = words[0].toUpper();
     readTarget(words[1]);
     for (const QByteArray& line : lines)

@@ -101,6 +101,9 @@ TEST_F(HttpServer, RefusalsArriveWholeAndLeaveNoFile) {
         EXPECT_EQ(statusOf(ask(request)), status) << request.left(40).toStdString();
         EXPECT_FALSE(QFile::exists(file));
     }
+    // The main thread reads these, for anybody.
+    EXPECT_EQ(statusOf(ask("GET / HTTP/1.1" + QByteArray("\na:").repeated(8000) + "\r\n\r\n")), 431);
+    EXPECT_EQ(statusOf(ask("GET /?" + QByteArray("a=&").repeated(8000) + "\r\n\r\n")), 431);
 }
 
 TEST_F(HttpServer, AFileGoesUpAndComesDown) {
