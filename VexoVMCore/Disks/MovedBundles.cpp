@@ -4,6 +4,7 @@
 #include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
 #include <QDir>
+#include <QStorageInfo>
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -23,6 +24,27 @@ static std::optional<QDateTime> lastWritten(VMMachineSpec machine, const QString
     return latest;
 }
 
+// Also where somebody mounts the storage folder's drive by hand.
+static bool awaitsDrive(const QString& place, const VexoVMSettings& settings) {
+    return Platform::awaitsDrive(place) ||
+           (place == settings.storageMountPoint && QStorageInfo(place).rootPath() != place);
+}
+
+// The usual folder of a home beside this one. Any other may lie on a drive that comes back.
+static bool isOfAnotherHome(const QString& path, const QString& usual, const VexoVMSettings& settings) {
+    const QString home = Platform::Files::home(), inHome = usual.mid(home.size());
+    if (path == usual || !path.endsWith(inHome)) return false;
+    const QString otherHome = path.chopped(inHome.size());
+    return QFileInfo(otherHome).path() == QFileInfo(home).path() && answers(path) && !isFolder(path) &&
+           !awaitsDrive(otherHome, settings);
+}
+
+// With all that lay there, as a drive that is unplugged or late.
+static bool mayComeBack(const QString& root, const VexoVMSettings& settings) {
+    return (!isFolder(root) || awaitsDrive(root, settings)) &&
+           !isOfAnotherHome(root, VexoVMSettings::defaultStorageRoot(), settings);
+}
+
 std::optional<Found> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory) {
     const QString known = QDir::cleanPath(machine.bundlePath), name = QFileInfo(known).fileName();
     if (name.isEmpty() || !answers(known) || isFolder(known)) return {};
@@ -36,8 +58,12 @@ std::optional<Found> find(const VMMachineSpec& machine, const VMStore::Persisted
     }
     // A guest that has little to do writes little, but it always does when it shuts down.
     constexpr std::chrono::minutes idle(5);
-    if (latest && machine.lastBootedAt)
-        latest->isOutdated = latest->lastWritten.addDuration(idle) < *machine.lastBootedAt;
+    if (latest && machine.lastBootedAt) {
+        // Whoever has moved it says so by choosing the storage folder. What else is in the home may be a backup.
+        const bool isChosen = QFileInfo(latest->path).path() == QDir::cleanPath(inventory.settings.vmStorageRootPath);
+        latest->isOutdated = latest->lastWritten.addDuration(idle) < *machine.lastBootedAt ||
+                             (!isChosen && mayComeBack(QFileInfo(known).path(), inventory.settings));
+    }
     return latest;
 }
 
@@ -62,18 +88,11 @@ void follow(VMMachineSpec& machine, const QString& bundlePath) {
     for (VMSharedFolder& folder : machine.sharedFolders) folder.hostPath = moved(folder.hostPath);
 }
 
-// The usual folder of a home beside this one. Any other may lie on a drive that comes back.
-static bool isOfAnotherHome(const QString& path, const QString& usual) {
-    const QString home = Platform::Files::home(), inHome = usual.mid(home.size());
-    if (path == usual || !path.endsWith(inHome)) return false;
-    return QFileInfo(path.chopped(inHome.size())).path() == QFileInfo(home).path() && answers(path) && !isFolder(path);
-}
-
 void settle(VexoVMSettings& settings) {
     for (const auto& [path, usual] :
          {std::pair{&settings.vmStorageRootPath, VexoVMSettings::defaultStorageRoot()},
           std::pair{&settings.imagesCacheDirectory, VexoVMSettings::defaultImagesCacheRoot()}})
-        if (isOfAnotherHome(*path, usual)) *path = usual;
+        if (isOfAnotherHome(*path, usual, settings)) *path = usual;
 }
 
 } // namespace MovedBundles

@@ -24,7 +24,7 @@ struct Moved : testing::Test {
 
     Machine machine;
     const QString name = QFileInfo(machine.spec.bundlePath).fileName(),
-                  formerRoot = QStringLiteral("/home/former/VexoVMs");
+                  formerRoot = QFileInfo(Platform::Files::home()).path() + QStringLiteral("/former/VexoVMs");
     VMStore::PersistedState inventory;
 };
 
@@ -94,11 +94,36 @@ TEST_F(Moved, AMachineThatWasRolledBackIsNoOlderCopy) {
 }
 
 TEST_F(Moved, OnlyTheUsualFoldersOfAnotherHomeBecomeThisOnes) {
-    const QString beside = QFileInfo(Platform::Files::home()).path() + QStringLiteral("/former/VexoVMs");
-    inventory.settings.imagesCacheDirectory = beside + QStringLiteral("/Images");
+    inventory.settings.imagesCacheDirectory = formerRoot + QStringLiteral("/Images");
     MovedBundles::settle(inventory.settings);
     EXPECT_EQ(inventory.settings.imagesCacheDirectory, VexoVMSettings::defaultImagesCacheRoot());
     EXPECT_EQ(inventory.settings.vmStorageRootPath, QStringLiteral("/media/away/VMs")) << "that drive may come back";
+
+    inventory.settings.vmStorageRootPath = formerRoot;
+    inventory.settings.storageMountPoint = QFileInfo(formerRoot).path();
+    MovedBundles::settle(inventory.settings);
+    EXPECT_EQ(inventory.settings.vmStorageRootPath, formerRoot) << "so may one beside the home";
+}
+
+// Its record would stay with the backup, which the next one writes over.
+TEST_F(Moved, ABackupInTheHomeIsNoMachineWhoseDriveIsAway) {
+    const QString drive = machine.folder.filePath(QStringLiteral("drive"));
+    moveTo(VexoVMSettings::defaultStorageRoot());
+    VMMachineSpec& spec = inventory.machines[0];
+    spec.lastBootedAt = QDateTime::currentDateTimeUtc().addSecs(-3600);
+    spec.bundlePath = drive + u'/' + name;
+    const auto isAsked = [&] {
+        const auto found = MovedBundles::find(spec, inventory);
+        return found && found->isOutdated;
+    };
+    inventory.settings.vmStorageRootPath = drive;
+    EXPECT_TRUE(isAsked());
+    Platform::Files::makeFolder(drive);
+    EXPECT_FALSE(isAsked()) << "only the machine has gone";
+    inventory.settings.storageMountPoint = drive;
+    EXPECT_TRUE(isAsked()) << "an empty mount point";
+    inventory.settings.vmStorageRootPath = VexoVMSettings::defaultStorageRoot();
+    EXPECT_FALSE(isAsked()) << "its new place was chosen";
 }
 
 TEST_F(Moved, AStorageFolderThatCantBeMadeGivesWayToTheUsualOne) {
