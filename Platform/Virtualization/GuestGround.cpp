@@ -98,19 +98,22 @@ Descriptor find(const QString& path, Place& place) {
     }();
     for (;;) {
         for (const QString& folder : folders) driveAnswers(folder, std::chrono::seconds(0)); // all at once
+        const bool isQuick = driveAnswers(path, std::chrono::seconds(1));
+        if (!isQuick && !driveAnswers(path, untilDisksSpin)) {
+            place = Place::inGuestsFolder; // perhaps
+            throw Files::Error(path, systemError(ETIMEDOUT));
+        }
+        // A folder on the same drive takes as long as the path did: its guest may keep it busy.
+        const std::chrono::seconds patience = isQuick ? std::chrono::seconds(3) : untilDisksSpin;
         std::set<Identity> ground;
         QStringList silent; // on drives that have nothing to do with this path, as a rule
         for (const QString& folder : folders) try {
-                if (driveAnswers(folder))
+                if (driveAnswers(folder, patience))
                     ground.insert(identityOf(find(folder, ground, place)));
                 else
                     silent << folder;
             } catch (const Files::Error&) { // it is away, or no guest's after all
             }
-        if (!driveAnswers(path, untilDisksSpin)) {
-            place = Place::inGuestsFolder; // perhaps
-            throw Files::Error(path, systemError(ETIMEDOUT));
-        }
         Descriptor found = find(path, ground, place);
         const auto isBack = [](const QString& folder) { return driveAnswers(folder, std::chrono::seconds(1)); };
         if (std::ranges::none_of(silent, isBack)) return found;
