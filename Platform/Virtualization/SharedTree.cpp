@@ -48,12 +48,17 @@ void SharedTree::lead(Descriptor root) {
     m_root = std::move(root);
 }
 
+// A drive in the network that is out of reach for a moment says other things, and goes on with what is open.
+static bool isGone(int problem) {
+    return problem == ENOENT || problem == ENOTDIR || problem == ENODEV || problem == ENOTCONN;
+}
+
 void SharedTree::lookAgain() {
     if (!m_root && !driveAnswers(folder.path, std::chrono::seconds(1))) return; // the guest would wait for it
     struct stat now {};
     const QByteArray inside = QFile::encodeName(folder.path) + "/."; // which has a drive mounted that comes when needed
     const bool isThere = ::stat(inside.constData(), &now) == 0;
-    if (isThere && identityOf(m_root) == std::pair(now.st_dev, now.st_ino)) return;
+    if (isThere ? identityOf(m_root) == std::pair(now.st_dev, now.st_ino) : m_root && !isGone(errno)) return;
     Descriptor root;
     if (isThere) try {
             root = rootAt(folder.path);

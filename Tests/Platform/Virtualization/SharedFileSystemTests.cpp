@@ -203,6 +203,22 @@ TEST_F(SharedFileSystemTest, whatTheGuestSavesLiesWhereThePersonSeesIt) {
     files.setFolders({});
 }
 
+// As a server says while the network is away. It mustn't end what the guest has open.
+TEST_F(SharedFileSystemTest, aFolderThatCannotBeSeenForAMomentStaysOpen) {
+    const QString drive = host.filePath(u"drive"_s);
+    QFile::link(host.path(), drive);
+    files.setFolders({{u"open"_s, drive + u"/open"_s, false}});
+    const quint64 handle = create(find(FUSE_ROOT_ID, "open"), "recording");
+    QFile::remove(drive);
+    QFile::link(drive, drive); // ELOOP
+    find(FUSE_ROOT_ID, "open");
+    QFile::remove(drive);
+    QFile::link(host.path(), drive);
+    write(handle, "text");
+    EXPECT_EQ(error, 0);
+    EXPECT_EQ(read(u"open/recording"_s), "text");
+}
+
 // A server that was switched off while the guest copied to it.
 TEST_F(SharedFileSystemTest, aDriveThatFallsSilentHoldsUpNoOtherFolder) {
     std::optional<SilentDrive> drive(std::in_place, host.filePath(u"open"_s));
