@@ -166,6 +166,8 @@ TEST(DiskImport, AGuestThatChangesItsImageMeanwhileBringsNothingElseIn) {
     for (const auto& [name, attack] :
          {std::pair("image.qcow2", swap), {"image.vmdk", swap}, {"image.vmdk", "cat evil.vmdk >image.vmdk"}}) {
         const Importing machine;
+        Platform::GuestGround::set({machine.file({})});
+        const auto forgotten = qScopeGuard([] { Platform::GuestGround::set({}); });
         const QString secret = machine.folder.filePath(QStringLiteral("secret"));
         Machine::write(secret, 0, QByteArray(10 << 20, 's'));
         machine.qemu(QStringLiteral("create -q -f qcow2 -F raw -b source.raw image.qcow2"));
@@ -196,6 +198,21 @@ TEST(DiskImport, ADownloadThatIsStillUnderWayIsRefused) {
                                                 {.progress = goesOn}),
                  VMDiskError);
     EXPECT_EQ(Machine::contents(machine.root()), machine.before);
+}
+
+TEST(DiskImport, WhoTidiesUpMeanwhileLosesNothing) {
+    for (const bool isDeleted : {false, true}) {
+        const Importing machine;
+        const QString image = machine.file(QStringLiteral("source.raw"));
+        const auto tidy = [&](qint64, qint64) {
+            isDeleted ? QFile::remove(image) : QFile::rename(image, image + u'2');
+        };
+        EXPECT_EQ(Engine::importPrimaryDiskImage(machine.claim(Use::importing), image, machine.spec.diskImagePath(), 1,
+                                                 {}, {.progress = tidy}),
+                  1);
+        EXPECT_FALSE(QFile::exists(image));
+        EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
+    }
 }
 
 // A copy that is small, or shares its blocks with the image, is done between two pieces.

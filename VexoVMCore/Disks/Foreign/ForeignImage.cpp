@@ -22,7 +22,8 @@ std::optional<QString> ForeignImage::formatOf(const QString& path) {
 }
 
 ForeignImage::ForeignImage(const Platform::GuestGround::Found& image, const QString& format, std::stop_token stop)
-    : m_folder(image.folder())
+    : m_isGuests(Platform::GuestGround::guestsCanChange(image.realPath()))
+    , m_folder(image.folder())
     , m_links(Platform::Files::temporary() + u"/image-XXXXXX"_s)
     , m_stop(std::move(stop)) {
     Platform::Descriptor file = OwnFiles::open(image.path(), O_PATH);
@@ -45,10 +46,12 @@ static void requireWhole(bool isWhole, const QString& path) {
             vexoText("The image is cut off: {0}", "İmajın sonu eksik: {0}", {QFileInfo(path).fileName()}));
 }
 
-static timespec timeOfChange(const Descriptor& file) {
+// Guests can set the time of the last write back. The other one also changes when a person moves or deletes the file,
+// which is still whole.
+timespec ForeignImage::timeOfChange(const Descriptor& file) const {
     struct stat status {};
     ::fstat(file.get(), &status);
-    return status.st_ctim;
+    return m_isGuests ? status.st_ctim : status.st_mtim;
 }
 
 static std::chrono::nanoseconds since(const timespec& change) {

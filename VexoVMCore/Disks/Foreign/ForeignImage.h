@@ -34,6 +34,7 @@ private:
         timespec changed; // none where that was just now
     };
 
+    timespec timeOfChange(const Platform::Descriptor& file) const;
     QString hold(const QString& name, Platform::Descriptor file);
     QString beside(const QByteArray& reference);
     QByteArray withoutOwnFolder(const QByteArray& reference) const;
@@ -44,6 +45,7 @@ private:
     void describeVmdk(const QString& path, QJsonObject& image);
     void checkExtents(const QString& vmdk);
 
+    const bool m_isGuests; // or one can change it
     const Platform::Descriptor m_folder;
     const QTemporaryDir m_links;
     const std::stop_token m_stop;
