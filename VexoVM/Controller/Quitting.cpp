@@ -1,5 +1,7 @@
+#include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Studio.h"
 #include <QCoroTimer>
+#include <QDeadlineTimer>
 
 QList<VMMachineSpec> VMStudioViewModel::activeMachines() const {
     QList<VMMachineSpec> active;
@@ -31,6 +33,21 @@ static QString loss(const QString& name, const VMTerminationLoss& loss) {
                                        "'{0}' hazırda bekletilemediği için kapatıldı ({1}).", {name, reason});
 }
 
+// What quitting cuts off gives the room that it was promised back once it has ended. A guest's memory may need that.
+static QCoro::Task<> leaveRoomToMemory(VMStudioViewModel& studio) {
+    bool isCutOff = !studio.work().inProgress().isEmpty();
+    for (const VMDownloadJob& job : QList(*studio.images().downloadJobs)) {
+        if (!job.isInProgress()) continue;
+        studio.images().downloader.pause(job.id); // the next launch lists it
+        isCutOff = true;
+    }
+    if (!isCutOff) co_return;
+    for (QDeadlineTimer patience(5000); !patience.hasExpired();) { // a logout leaves little time
+        if ((co_await studio.runtimeController.whyNotHibernated()).isEmpty()) co_return;
+        co_await QCoro::sleepFor(std::chrono::milliseconds(100));
+    }
+}
+
 QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst, bool isAttended) {
     note(hibernateFirst
              ? vexoText("Saving running VM RAM state to disk before quitting…",
@@ -41,6 +58,7 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst, 
     isEnding = true;
     m->isQuittingAttended = isAttended;
     Platform::spawn(m->askAboutSlowGuests());
+    if (hibernateFirst) co_await leaveRoomToMemory(*this);
     std::vector<QCoro::Task<QMap<QUuid, VMTerminationLoss>>> ends; // side by side
     for (VMEngine* engine : engines)
         ends.push_back(engine->stopAllForTermination(hibernateFirst, [this] { return *m->isQuittingAttended; }));

@@ -1,8 +1,12 @@
+#include "Platform/Foundation/PromisedRoom.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Shell/TestApplication.h"
+#include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QTcpServer>
+#include <QTcpSocket>
 
 using enum VMRunState;
 
@@ -91,6 +95,38 @@ TEST(Quitting, SaysBeforehandWhoseMemoryFindsNoRoom) {
         for (const auto& button : alert.buttons) EXPECT_EQ(button.isDefault, button.title == "Cancel");
         EXPECT_FALSE(application.app->hasQuit());
     }
+}
+
+// All that is still to come of it has been promised the room.
+TEST(Quitting, ADownloadLeavesItsRoomToAGuestsMemory) {
+    const SmallDrive drive(400);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    TestApplication application({"web"}, [&](auto& state) {
+        VMMachineSpec& machine = state.machines[0];
+        machine.bundlePath = drive.path();
+        machine.bootMode = VMBootMode::directLinuxKernel;
+        machine.linuxKernelPath = TinyGuest::arm64().kernel;
+        QFile disk(machine.diskImagePath());
+        ASSERT_TRUE(disk.open(QFile::WriteOnly) && disk.resize(1 << 20));
+    });
+    VMStudioViewModel& model = application.model();
+    const VMMachineSpec web = model.machines->first();
+    Platform::spawn(model.runtimeController.start(web, {.headless = true}));
+    ASSERT_TRUE(eventually([&] { return model.status(web.id).state == running; }, 60));
+
+    QTcpServer server; // says how much it will send, and sends nothing
+    QObject::connect(&server, &QTcpServer::newConnection, &server, [&] {
+        server.nextPendingConnection()->write("HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(380 << 20) +
+                                              "\r\n\r\n");
+    });
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    model.images().downloader.startDownload("image", QUrl(QString("http://127.0.0.1:%1/").arg(server.serverPort())),
+                                            drive.path() + "/Images/image.iso");
+    ASSERT_TRUE(eventually([&] { return Platform::PromisedRoom::left(drive.path()) < 30 << 20; }));
+    application.quit(Asker::logout);
+    EXPECT_TRUE(eventually([&] { return application.app->hasQuit(); }, 60));
+    EXPECT_EQ(application.desktop.notifications, QStringList());
+    EXPECT_TRUE(web.hasHibernatedState());
 }
 
 TEST(Quitting, FollowsTheRememberedChoiceWithoutAsking) {
