@@ -13,8 +13,8 @@ void mustAnswer(const QString& path);                     // by then; throws Fil
 // Whether something that a person chose is there. What a silent drive holds isn't, once disks would spin.
 bool isThere(const QString& path, std::chrono::seconds patience = untilDisksSpin);
 
-// Whether one of a machine's files is there. Throws Files::Error when its drive can't tell, as one in the network that
-// is just coming back: taken for "no", a copy would lack that disk, and a saved memory would be given up.
+// Whether a file is there that would be made anew, left out or given up otherwise. Throws Files::Error when its drive
+// can't tell, as one in the network that is just coming back: taken for "no", that would cost what the file holds.
 bool hasFile(const QString& path);
 
 // Whether it is the empty place of a drive that was there before, or that the system's table mounts there: what is

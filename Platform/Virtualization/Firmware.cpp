@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/Firmware.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/LenientJson.h"
 #include "Platform/Foundation/NewFile.h"
@@ -85,7 +86,7 @@ QString signedVariables(GuestArchitecture architecture, const QString& variables
 }
 
 void makeVariables(const QString& path, GuestArchitecture architecture) {
-    if (QFile::exists(path)) return;
+    if (hasFile(path)) return;
     QFile source(require(architecture, Kind::plain, path).variables);
     if (!source.open(QFile::ReadOnly)) throw Files::Error(source);
     NewFile made(path); // cut short by a power cut, it would keep the machine from ever starting

@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/SecureBoot.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/NewFile.h"
 #include "Platform/Virtualization/Firmware.h"
@@ -117,7 +118,7 @@ const QSet<QString> keys{u"PK"_s,         u"KEK"_s,         u"db"_s, u"dbx"_s, u
 
 void enroll(const QString& path, GuestArchitecture architecture) {
     VariableStore store(Firmware::signedVariables(architecture, path));
-    if (QFile::exists(path)) {
+    if (hasFile(path)) {
         const VariableStore present(path);
         if (!present.isBlank()) {
             store.variables.removeIf([](const auto& variable) { return !keys.contains(variable.name); });
@@ -129,7 +130,7 @@ void enroll(const QString& path, GuestArchitecture architecture) {
 }
 
 void disable(const QString& path) {
-    if (!QFile::exists(path)) return;
+    if (!hasFile(path)) return;
     VariableStore store(path);
     if (store.isBlank()) return;
     // Without its first key the firmware asks for no signature.
@@ -139,7 +140,7 @@ void disable(const QString& path) {
 }
 
 bool isEnabled(const QString& path) {
-    if (!QFile::exists(path)) return false;
+    if (!hasFile(path)) return false;
     const VariableStore store(path);
     const auto holds = [&](QLatin1StringView name) {
         return std::ranges::any_of(store.variables, [&](const auto& variable) {
@@ -150,7 +151,7 @@ bool isEnabled(const QString& path) {
 }
 
 void addBootEntry(const QString& path, const QString& loader, GuestArchitecture architecture, bool enrollsNewStore) {
-    if (enrollsNewStore && !QFile::exists(path)) enroll(path, architecture);
+    if (enrollsNewStore && !hasFile(path)) enroll(path, architecture);
     Firmware::makeVariables(path, architecture);
     if (VariableStore(path).isBlank()) {
         enroll(path, architecture); // only these are laid out before the first start

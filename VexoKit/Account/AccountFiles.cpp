@@ -1,4 +1,5 @@
 #include "VexoKit/Account/AccountFiles.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
 #include "VexoKit/Identity/VexoIdentifier.h"
@@ -28,7 +29,7 @@ AccountEntries readableEntries(const QString& path) {
 
 // A file that can't be read may hold other tokens, so that throws. A damaged one stays beside the new.
 AccountEntries entriesToKeep(const QString& path) {
-    if (!QFileInfo::exists(path)) return {};
+    if (!Platform::hasFile(path)) return {};
     try {
         return Json::read<AccountEntries>(Files::read(path));
     } catch (const Json::Error&) {

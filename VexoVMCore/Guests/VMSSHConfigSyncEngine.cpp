@@ -1,4 +1,5 @@
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
@@ -83,7 +84,7 @@ Rendering renderManagedConfig(const QByteArray& existingContent, const QList<VMM
 
 SyncSummary syncToDisk(const QList<VMMachineSpec>& machines, const Endpoints& endpoints, const QString& configPath) {
     const QFileInfo file(configPath);
-    const bool exists = file.exists();
+    const bool exists = Platform::hasFile(configPath);
     const QByteArray before = exists ? OwnFiles::read(configPath) : QByteArray();
     const Rendering after = renderManagedConfig(before, machines, endpoints);
     if (after.content != before) {

@@ -1,4 +1,5 @@
 #include "VexoVMCore/Plugins/VMPluginManagerEngine.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Virtualization/GuestGround.h"
@@ -17,7 +18,7 @@ QString VMPluginManagerEngine::defaultPluginsRootURL() {
 // ------------------------------------------------------------------------------------------------ files
 VMPluginManagerEngine::States VMPluginManagerEngine::readStates() {
     m_document = {};
-    if (!OwnFiles::exists(stateFile())) return {};
+    if (!Platform::hasFile(stateFile())) return {};
     try {
         return m_document.read<States>(OwnFiles::read(stateFile()));
     } catch (const Json::Error&) {

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/FailingLook.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
@@ -95,6 +96,15 @@ TEST_F(SSHConfig, ALinkedFileStaysLinkedWithItsModeAndAnUnreadableOneStays) {
     QFile::remove(real);
     Files::makeFolder(real); // which not even root can read
     EXPECT_THROW(sync(), Files::Error);
+}
+
+TEST_F(SSHConfig, KeepsTheOwnHostsWhereTheDriveCantTellOfThem) {
+    add("Web", "me", {{"10.0.0.2", 22}});
+    Files::makeFolder(home.filePath(".ssh"));
+    Files::replace(path, "Host a\n");
+    const FailingLook look(path);
+    EXPECT_THROW(sync(), Files::Error);
+    EXPECT_EQ(Files::read(path), "Host a\n");
 }
 
 } // namespace

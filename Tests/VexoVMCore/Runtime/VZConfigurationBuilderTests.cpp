@@ -1,8 +1,10 @@
 #include "Platform/Foundation/Enum.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/HostMemory.h"
+#include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/MachineArguments.h"
 #include "Platform/Virtualization/SavedState.h"
+#include "Tests/Support/FailingLook.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/VMMachineClaim.h"
 #include "VexoVMCore/Runtime/VZConfigError.h"
@@ -62,6 +64,24 @@ TEST(Configuration, HoldsWhatTheRecordSays) {
     const MachineConfiguration burner = buildConfiguration(spec, {.isBurnerSession = true});
     EXPECT_EQ(burner.disks[0].caching, Caching::unsafe);
     EXPECT_FALSE(burner.network);
+}
+
+// Windows would want to be activated again, and the guest's boot entries and keys would be gone.
+TEST(Configuration, KeepsTheIdentityAndTheFirmwaresSettingsWhereTheDriveCantTellOfThem) {
+    Machine machine(VMArchitecture::x86_64QEMU);
+    machine.spec.bootMode = VMBootMode::efi;
+    machine.spec.enableSecureBoot = true;
+    for (const QString& path : {machine.spec.machineIdentifierPath(), machine.spec.firmwareVariablesPath()}) {
+        buildConfiguration(machine.spec, {});
+        const QByteArray before = Files::read(path) + "unlike a new one";
+        Files::replace(path, before);
+        const FailingLook look(path);
+        EXPECT_THROW(buildConfiguration(machine.spec, {}), Files::Error);
+        EXPECT_EQ(Files::read(path), before);
+    }
+    const FailingLook look(machine.spec.firmwareVariablesPath());
+    EXPECT_THROW(Firmware::makeVariables(machine.spec.firmwareVariablesPath(), GuestArchitecture::x86_64),
+                 Files::Error);
 }
 
 // Changes every plain field of a machine's record and looks whether its saved memory would still fit.
