@@ -1,4 +1,6 @@
 #include "Platform/Virtualization/SavedState.h"
+#include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
 #include "Platform/Virtualization/GuestNetwork.h"
 #include "Platform/Virtualization/MachineArguments.h"
@@ -23,8 +25,18 @@ static constexpr qsizetype memoryStart = 1 << 20; // behind both
 
 static bool isImage(const MachineDisk& disk) { return disk.readOnly && !disk.isRemote(); }
 
+// Throws where the drive can't tell: any answer would pass for another disk, and cost the guest its memory.
+static struct stat factsOf(const QString& path) {
+    struct stat info {};
+    if (::stat(QFile::encodeName(path).constData(), &info) != 0) throw Files::Error(path, systemError());
+    return info;
+}
+
 static qint64 sizeOf(const MachineDisk& disk) {
-    return disk.standIn ? disk.standIn->size : disk.isRemote() ? 0 : QFileInfo(disk.source).size();
+    if (disk.standIn) return disk.standIn->size;
+    if (disk.isRemote()) return 0;
+    if (isImage(disk)) return QFileInfo(disk.source).size(); // it may be away
+    return hasFile(disk.source) ? factsOf(disk.source).st_size : 0;
 }
 
 SavedState SavedState::describe(const MachineConfiguration& configuration) {
@@ -150,17 +162,11 @@ SavedState::Machine SavedState::Machine::of(const MachineConfiguration& configur
     return machine;
 }
 
-static timespec timeOf(const QString& path) {
-    struct stat info {};
-    ::stat(QFile::encodeName(path).constData(), &info);
-    return info.st_mtim;
-}
-
 void SavedState::addDiskTimes(const QString& path, const MachineConfiguration& configuration) {
     const Descriptor file(::open(QFile::encodeName(path).constData(), O_WRONLY | O_CLOEXEC));
     DiskTimes times{.memory = QDateTime::currentSecsSinceEpoch()};
     for (const QString& disk : ownDisks(configuration)) {
-        const timespec time = timeOf(disk);
+        const timespec time = factsOf(disk).st_mtim;
         times.disks << time.tv_sec;
         times.nanoseconds << time.tv_nsec;
     }
@@ -182,7 +188,7 @@ QStringList SavedState::changedDisks(const Machine& machine) const {
             changed << name;
             continue;
         }
-        const timespec now = timeOf(machine.ownDisks[i]);
+        const timespec now = factsOf(machine.ownDisks[i]).st_mtim;
         const qint64 apart = qAbs(m_times->disks[i] - now.tv_sec), rest = m_times->nanoseconds.value(i, 0);
         // Some drives and archives keep whole seconds, or every other one, and some the first digits of the rest.
         const bool isRough = rest == 0 || now.tv_nsec % 10'000'000 == 0;

@@ -1,4 +1,5 @@
 #include "Platform/Foundation/Enum.h"
+#include "Platform/Foundation/Files.h"
 #include "Platform/Network/HttpServer.h"
 #include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/GuestDisplay.h"
@@ -487,6 +488,24 @@ TEST(SavedMachine, bringsNoAddressThatAGuestCannotHave) {
     for (const char* own : {"192.168.64.77", "10.1.2.3"}) EXPECT_EQ(addressRead(own), own);
     for (const char* forged : {"127.0.0.1", "0.0.0.0", "::1", "stranger.example", "-oProxyCommand=id", "10.1.2.3\\n"})
         EXPECT_EQ(addressRead(forged), "") << forged;
+}
+
+// Taken for an old disk, or a small one, it would cost the guest its memory.
+TEST(SavedMachine, isKeptWhereTheDriveCantTellOfItsDisk) {
+    const QTemporaryDir folder;
+    const QString memory = folder.filePath(u"memory"_s), disk = folder.filePath(u"disk"_s);
+    Files::replace(memory, "machine memory 1\n{\"hardware\":[],\"diskSizes\":[1]}\n");
+    Files::replace(disk, "x");
+    const MachineConfiguration machine{.disks = {{.source = disk}}};
+    SavedState::addDiskTimes(memory, machine);
+    Descriptor file;
+    const SavedState saved = SavedState::read(memory, file);
+    const GuestHost here{.qemu = {7, 2, 22}};
+    EXPECT_FALSE(saved.obstacle(here, SavedState::Machine::of(machine)));
+    ASSERT_TRUE(QFile::remove(disk) && QFile::link(disk, disk));
+    EXPECT_THROW(saved.obstacle(here, SavedState::Machine::of(machine)), Files::Error);
+    EXPECT_THROW(SavedState::describe(machine), Files::Error);
+    EXPECT_THROW(SavedState::addDiskTimes(memory, machine), Files::Error);
 }
 
 TEST(SavedMachine, getsTheDisplayAndTheImagesThatItHad) {
