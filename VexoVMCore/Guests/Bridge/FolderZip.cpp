@@ -36,6 +36,12 @@ void passData(const Archive& from, const std::function<void(const char*, qint64)
     }
 }
 
+// These take as much memory as the archive says, up to 4 GB. No agent makes them.
+void requireLittleMemory(const Archive& zip) {
+    const QByteArray format = archive_format_name(zip.get()); // with the entry's method: "ZIP 6.3 (lzma)"
+    if (format.endsWith("(lzma)") || format.endsWith("(xz)")) throw Refused();
+}
+
 // Archives made on Windows may part folders with backslashes.
 QString safePath(archive_entry* entry) {
     const QString path = QString::fromUtf8(archive_entry_pathname(entry)).replace(u'\\', u'/');
@@ -150,6 +156,7 @@ void unpack(const QString& archive, const QString& folder, qint64 limit) {
     const Platform::Descriptor file = OwnFiles::open(archive, O_RDONLY);
     const Archive zip = openZip(file.get());
     while (archive_entry* entry = nextEntry(zip)) {
+        requireLittleMemory(zip);
         const QString path = QDir::cleanPath(folder + u'/' + safePath(entry));
         for (QString made = path; !OwnFiles::exists(made); made = QFileInfo(made).path()) take(blockSize, limit);
         if (archive_entry_filetype(entry) == AE_IFDIR)
