@@ -236,7 +236,8 @@ TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
     const QString upload = "/v1/upload?name=photos.zip&extract=1";
     for (const char* entry : {"z.writestr('a/' * 140 + 'x', 'x')", "z.writestr('../x', 'x')",
                               "z.writestr('/tmp/x', 'x')", R"(z.writestr(r'a/..\..\x', 'x'))",
-                              "i = zipfile.ZipInfo('link'); i.external_attr = 0o120777 << 16; z.writestr(i, '/etc')"}) {
+                              "i = zipfile.ZipInfo('link'); i.external_attr = 0o120777 << 16; z.writestr(i, '/etc')",
+                              "z.writestr('takes as much memory as it says', 'x', zipfile.ZIP_LZMA)"}) {
         makeZip("z.writestr('fine', 'x'); " + QString(entry));
         EXPECT_EQ(curl(upload, "--data-binary @a.zip"), "Rejected unsafe archive entries 400") << entry;
     }
@@ -297,8 +298,16 @@ TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {
     curl("/v1/clipboard", "-d ığdır");
     EXPECT_EQ(texts, QStringList{"ığdır"});
     // What isn't taken from one guest reaches no other either.
-    EXPECT_TRUE(curl("/v1/clipboard", "-d late").startsWith(R"({"ok":false)"));
+    EXPECT_TRUE(eventually([&] {
+        EXPECT_TRUE(curl("/v1/clipboard", "-d late").startsWith(R"({"ok":false)"));
+        return texts.contains("late");
+    }));
     EXPECT_TRUE(curl("/v1/clipboard").contains("ığdır"));
+
+    texts.clear();
+    shell(R"(for n in {1..99}; do all+=(--next -s --noproxy '*' -H "X-VexoVM-Token: $TOKEN" -d $n "$URL/v1/clipboard")
+             done; curl "${all[@]:1}")");
+    EXPECT_LT(texts.size(), 50) << "each takes the desktop a moment";
 }
 
 TEST_F(Bridge, ThePortalTakesNamesForText) {

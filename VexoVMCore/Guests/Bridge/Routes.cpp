@@ -108,9 +108,11 @@ QCoro::Task<Reply> VMGuestDropBridgeServer::writeClipboard(QUuid vmID, Request r
     if (bytes.isEmpty() || !bytes.isValidUtf8()) co_return Reply::text(400, u"Invalid clipboard text"_s);
     const QString rev = Platform::Security::Sha256::hex(bytes), text = QString::fromUtf8(bytes);
     const bool isShared = sharesClipboard && sharesClipboard(vmID);
-    const bool isTaken =
-        isShared && (rev == m_clipboardRev || !onGuestClipboardReceived || onGuestClipboardReceived(vmID, text));
+    const bool isNew = rev != m_clipboardRev;
+    const bool isTaken = isShared && (!isNew || (m_clipboardPause.hasExpired() &&
+                                                 (!onGuestClipboardReceived || onGuestClipboardReceived(vmID, text))));
     if (isTaken) {
+        if (isNew) m_clipboardPause.setRemainingTime(200); // agents look for one every second or two
         m_clipboardRev = rev;
         m_clipboardText = text;
     }

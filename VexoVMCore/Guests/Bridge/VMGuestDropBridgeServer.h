@@ -2,6 +2,7 @@
 #include "Platform/Network/HttpServer.h"
 #include "VexoVMCore/Guests/Bridge/BridgeTokens.h"
 #include "VexoVMCore/Guests/Bridge/VMDroppedItemRecord.h"
+#include <QDeadlineTimer>
 #include <QElapsedTimer>
 #include <QSet>
 
@@ -86,6 +87,7 @@ private:
     BridgeTokens m_tokens;
     QHash<QUuid, Guest> m_guests;
     QString m_clipboardText, m_clipboardRev;
+    QDeadlineTimer m_clipboardPause; // each new text takes the desktop a moment, in which no window moves
     quint16 m_lastPort = 0;
     std::unique_ptr<Platform::Http::Server> m_server;
 };
