@@ -1,4 +1,5 @@
 #include "Platform/Security/UserPassword.h"
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -49,8 +50,9 @@ TEST(Guards, ASavedMemoryStateIsNotThrownAwayUnasked) {
 }
 
 TEST(Guards, AFullDiskStopsAStart) {
-    // The kernel's own file system has no free bytes; a folder that doesn't exist has no figure.
-    TestStudio full({"web"}, [](auto& state) { state.machines[0].bundlePath = "/proc/sys"; });
+    const SmallDrive drive(1), withoutSize(0);
+    if (!drive || !withoutSize) GTEST_SKIP() << "only root can mount them";
+    TestStudio full({"web"}, [&](auto& state) { state.machines[0].bundlePath = drive.path(); });
     EXPECT_FALSE(full.request(full->startMachine(full.id())));
     ASSERT_EQ(full.desktop.alerts.size(), 1);
     EXPECT_EQ(full.desktop.alerts[0].style, Platform::Alert::Style::critical);
@@ -80,11 +82,14 @@ TEST(Guards, AFullDiskStopsAStart) {
     EXPECT_TRUE(full.desktop.alerts.isEmpty());
     EXPECT_TRUE(full->logger.recentEntries(1)[0].message.startsWith("'web' starts with only"));
 
-    TestStudio unknown({"web"}, [](auto& state) {
-        state.machines[0].bundlePath = "/nowhere/web";
-        state.settings.vmStorageRootPath = "/proc"; // not where this machine lies
-    });
-    EXPECT_TRUE(unknown.passes(unknown->confirmHostStorageBeforeBoot(unknown.id(), Asker::person)));
+    for (const QString& place : {QString("/nowhere/web"), withoutSize.path()}) {
+        TestStudio unknown({"web"}, [&](auto& state) {
+            state.machines[0].bundlePath = place;
+            state.settings.vmStorageRootPath = drive.path(); // not where this machine lies
+        });
+        EXPECT_TRUE(unknown.passes(unknown->confirmHostStorageBeforeBoot(unknown.id(), Asker::person)));
+        EXPECT_TRUE(unknown.desktop.alerts.isEmpty()) << qPrintable(place);
+    }
 }
 
 TEST(Guards, ALockedMachineAsksForItsOwner) {

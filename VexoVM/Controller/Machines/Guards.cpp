@@ -1,5 +1,6 @@
 // What stands between a person and an operation that would hurt a machine.
 #include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Machines/MemoryLoss.h"
@@ -119,9 +120,7 @@ QCoro::Task<> VMStudioViewModel::confirmHostStorageBeforeBoot(QUuid id, Asker by
             throw Platform::Error(vexoText("'{0}' can't start: the drive with {1} doesn't answer.",
                                            "'{0}' başlatılamıyor: {1} klasörünün sürücüsü yanıt vermiyor.",
                                            {machine.name, folder}));
-        // A full disk has no free bytes either; only a missing folder has no figure.
-        if (!Platform::isThere(folder)) return {};
-        return HostVirtualizationProbe::sampleLiveTelemetry(folder).storageFreeBytes;
+        return Platform::PromisedRoom::left(folder);
     };
     const std::optional<qint64> free = co_await Platform::inBackground(look, requireMachine(id));
     const VMMachineSpec machine = requireMachine(id);

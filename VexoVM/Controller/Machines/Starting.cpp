@@ -1,6 +1,7 @@
 // What lies between "Start" and a running machine.
 #include "Platform/Desktop/Display.h"
 #include "Platform/Foundation/DriveAnswers.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
 #include "VexoVM/Controller/Guests/SharedMounts.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
@@ -9,7 +10,6 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
-#include "VexoVMCore/Host/HostVirtualizationProbe.h"
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
 
@@ -244,7 +244,7 @@ QCoro::Task<> VMStudioViewModel::Private::prepareDisk(QUuid id) {
     const auto grow = [&logger = studio.logger](const VMMachineClaim& claim, const VMMachineSpec& machine, VMDiskWork) {
         SavedMemory(machine).bringBack(); // after a crash, ahead of the launch's own look
         if (machine.hasHibernatedState()) return Disk();
-        const qint64 free = HostVirtualizationProbe::sampleLiveTelemetry(machine.bundlePath).storageFreeBytes;
+        const qint64 free = Platform::PromisedRoom::left(machine.bundlePath).value_or(0);
         try {
             return Disk{true, DiskAndAPFSSnapshotEngine::autoExpandDiskIfNeeded(claim, machine, free)};
         } catch (const std::exception& error) { // it starts with the disk that it has
