@@ -150,6 +150,7 @@ private:
         if (!typed || typed->underMouse()) return;
         m_isFinishing = true;
         QGuiApplication::inputMethod()->commit();
+        QGuiApplication::inputMethod()->reset(); // where Fcitx 5.0 does it
         m_isFinishing = false;
     }
     // IBus then sends the word by itself, too.

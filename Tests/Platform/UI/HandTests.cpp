@@ -59,7 +59,7 @@ struct InputMethod : QPlatformInputContext {
         QInputMethodEvent event(letters, {});
         QCoreApplication::sendEvent(QGuiApplication::focusObject(), &event);
     }
-    void commit() override {
+    void commit() override { // as IBus does
         for (int i = 0; i < 2; ++i)
             QMetaObject::invokeMethod(
                 this, [this] { send(); }, i ? Qt::QueuedConnection : Qt::DirectConnection);
@@ -70,6 +70,14 @@ struct InputMethod : QPlatformInputContext {
         QCoreApplication::sendEvent(QGuiApplication::focusObject(), &event);
     }
     QString word;
+};
+
+struct Fcitx : InputMethod {
+    void commit() override {}
+    void reset() override {
+        send();
+        word.clear();
+    }
 };
 
 struct Guest : QWidget, HandsKeysOn {
@@ -328,13 +336,13 @@ TEST(Hand, WhatIsTypedAnswersNoQuestionAndGoesOnInNoOtherGuest) {
     EXPECT_FALSE(other.isDown);
 }
 
-TEST(Hand, AClickActsOnTheWordThatIsStillBeingComposed) {
+template<typename Method> void clickWhileComposing() {
     Published<QString> command{"rm -r /srv/"};
     QString run;
     Screen screen(Component([&] {
         return Column(8, {TextField("Command", command), Button("Execute", [&] { run = *command; })});
     }));
-    InputMethod method;
+    Method method;
     screen.widget("Command")->setFocus();
     method.compose("old");
     eventually([] { return false; }, 1); // the hand rests
@@ -343,4 +351,9 @@ TEST(Hand, AClickActsOnTheWordThatIsStillBeingComposed) {
     EXPECT_EQ(run, "rm -r /srv/old");
     screen.settle();
     EXPECT_EQ(*command, run) << "though IBus sends the word twice";
+}
+
+TEST(Hand, AClickActsOnTheWordThatIsStillBeingComposed) {
+    clickWhileComposing<InputMethod>();
+    clickWhileComposing<Fcitx>();
 }

@@ -267,15 +267,18 @@ TEST(Lifecycle, WhatIsMadeShowsItselfOnlyToWhoStillLooksAtTheSame) {
     EXPECT_EQ(*studio->selectedMachineID, another.created);
     EXPECT_NE(made.created, another.created);
 
-    // Nor to who types there meanwhile.
+    // Nor to who types there meanwhile, or composes a word, of which no key arrives.
     studio->isStudioWindowInFront = [] { return true; };
-    clone = studio->cloneMachine(db);
-    QTimer::singleShot(0, [] {
-        QKeyEvent key(QEvent::KeyPress, Qt::Key_R, Qt::NoModifier, "r");
-        QCoreApplication::sendEvent(QCoreApplication::instance(), &key); // qApp would be taken for one with windows
-    });
-    await(std::move(clone));
-    EXPECT_EQ(*studio->selectedMachineID, another.created);
+    QKeyEvent key(QEvent::KeyPress, Qt::Key_R, Qt::NoModifier, "r");
+    QInputMethodEvent word("r", {});
+    for (QEvent* event : std::initializer_list<QEvent*>{&key, &word}) {
+        clone = studio->cloneMachine(db);
+        QTimer::singleShot(0, [event] { // qApp would be taken for one with windows
+            QCoreApplication::sendEvent(QCoreApplication::instance(), event);
+        });
+        await(std::move(clone));
+        EXPECT_EQ(*studio->selectedMachineID, another.created);
+    }
 }
 
 TEST(Lifecycle, TheFirstMachineKeepsItsPageWhenAnotherComes) {

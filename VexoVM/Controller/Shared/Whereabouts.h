@@ -1,7 +1,7 @@
 #pragma once
 #include "VexoVM/Controller/VMStudioViewModel.h"
 #include <QCoreApplication>
-#include <QEvent>
+#include <QInputMethodEvent>
 #include <QTimer>
 
 // A link may come from a script while somebody works there: their page stays.
@@ -40,9 +40,16 @@ private:
         return !m_isTouched && m_asked == now;
     }
     bool eventFilter(QObject*, QEvent* event) override {
-        const bool isTouch = event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress;
+        const bool isTouch =
+            event->type() == QEvent::KeyPress || event->type() == QEvent::MouseButtonPress || composes(*event);
         m_isTouched |= isTouch && isWindowInUse(m_studio); // an answer to its question is given in another window
         return false;
+    }
+
+    // The keys for it stay with the input method, which also tells of the word that a click has just finished.
+    static bool composes(const QEvent& event) {
+        return event.type() == QEvent::InputMethod &&
+               !static_cast<const QInputMethodEvent&>(event).preeditString().isEmpty();
     }
 
     VMStudioViewModel& m_studio;
