@@ -239,8 +239,10 @@ QCoro::Task<> VMConsoleWindowController::presentClosePrompt(QUuid vmID) {
                          {.title = keepRunning},
                          {.title = vexoText("Shut Down VM", "VM'i Kapat")}};
     }
-    // Who has chosen to hibernate is asked only where that can't be done, and keeps the choice for the others.
-    if (!isBurner && m_viewModel.settings->consoleCloseBehavior == VMConsoleCloseBehavior::ask)
+    // The choice holds for all machines, so it is made among all answers. Who has chosen to hibernate is asked only
+    // where that can't be done, and keeps the choice for the others.
+    if (choices.contains(VMConsoleCloseBehavior::hibernate) &&
+        m_viewModel.settings->consoleCloseBehavior == VMConsoleCloseBehavior::ask)
         alert.suppression =
             vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)");
     alert.buttons.append({.title = vexoText("Cancel", "Vazgeç"), .cancels = true});

@@ -124,6 +124,18 @@ TEST_F(Consoles, askBeforeTheyCloseAndRememberTheChoice) {
     EXPECT_EQ(studio->settings->consoleCloseBehavior, VMConsoleCloseBehavior::keepRunning);
 }
 
+// The others would be shut down, too, and never hibernate.
+TEST_F(Consoles, rememberNoAnswerToAQuestionThatLacksOne) {
+    studio->updateMachine(studio.id(), [](VMMachineSpec& machine) {
+        machine.architecture = VMArchitecture::arm64Native;
+        machine.storageBus = VMStorageBusType::nvme;
+    });
+    close(VMConsoleCloseBehavior::ask, u"Cancel"_s);
+    ASSERT_EQ(studio.desktop.alerts.size(), 1);
+    EXPECT_EQ(studio.desktop.alerts[0].message, u"Close 'Web'?"_s);
+    EXPECT_FALSE(studio.desktop.alerts[0].suppression);
+}
+
 TEST_F(Consoles, neverHibernateWhatIsThrownAway) {
     studio->runtimeController.onStatusChange(studio.id(), {.state = VMRunState::running, .isBurnerSession = true});
     close(VMConsoleCloseBehavior::hibernate);
