@@ -24,25 +24,27 @@ static std::optional<QDateTime> lastWritten(VMMachineSpec machine, const QString
     return latest;
 }
 
-// Also where somebody mounts the storage folder's drive by hand.
-static bool awaitsDrive(const QString& place, const VexoVMSettings& settings) {
-    return Platform::awaitsDrive(place) ||
-           (place == settings.storageMountPoint && QStorageInfo(place).rootPath() != place);
+// Whether it lies on a drive that is late or unplugged, also one that somebody mounts by hand. Folders may have been
+// made in its empty place.
+static bool awaitsDrive(const QString& path, const VexoVMSettings& settings) {
+    for (QString place = path; place.size() > 1; place = QFileInfo(place).path())
+        if (Platform::awaitsDrive(place) ||
+            (place == settings.storageMountPoint && QStorageInfo(place).rootPath() != place))
+            return true;
+    return false;
 }
 
 // The usual folder of a home beside this one. Any other may lie on a drive that comes back.
 static bool isOfAnotherHome(const QString& path, const QString& usual, const VexoVMSettings& settings) {
     const QString home = Platform::Files::home(), inHome = usual.mid(home.size());
     if (path == usual || !path.endsWith(inHome)) return false;
-    const QString otherHome = path.chopped(inHome.size());
-    return QFileInfo(otherHome).path() == QFileInfo(home).path() && answers(path) && !isFolder(path) &&
-           !awaitsDrive(otherHome, settings);
+    return QFileInfo(path.chopped(inHome.size())).path() == QFileInfo(home).path() && answers(path) &&
+           !isFolder(path) && !awaitsDrive(path, settings);
 }
 
-// With all that lay there, as a drive that is unplugged or late.
 static bool mayComeBack(const QString& root, const VexoVMSettings& settings) {
-    return (!isFolder(root) || awaitsDrive(root, settings)) &&
-           !isOfAnotherHome(root, VexoVMSettings::defaultStorageRoot(), settings);
+    return awaitsDrive(root, settings) ||
+           (!isFolder(root) && !isOfAnotherHome(root, VexoVMSettings::defaultStorageRoot(), settings));
 }
 
 std::optional<Found> find(const VMMachineSpec& machine, const VMStore::PersistedState& inventory) {

@@ -107,21 +107,21 @@ TEST_F(Moved, OnlyTheUsualFoldersOfAnotherHomeBecomeThisOnes) {
 
 // Its record would stay with the backup, which the next one writes over.
 TEST_F(Moved, ABackupInTheHomeIsNoMachineWhoseDriveIsAway) {
-    const QString drive = machine.folder.filePath(QStringLiteral("drive"));
+    const QString drive = machine.folder.filePath(QStringLiteral("drive")), root = drive + QStringLiteral("/VMs");
     moveTo(VexoVMSettings::defaultStorageRoot());
     VMMachineSpec& spec = inventory.machines[0];
     spec.lastBootedAt = QDateTime::currentDateTimeUtc().addSecs(-3600);
-    spec.bundlePath = drive + u'/' + name;
+    spec.bundlePath = root + u'/' + name;
     const auto isAsked = [&] {
         const auto found = MovedBundles::find(spec, inventory);
         return found && found->isOutdated;
     };
-    inventory.settings.vmStorageRootPath = drive;
+    inventory.settings.vmStorageRootPath = root;
     EXPECT_TRUE(isAsked());
-    Platform::Files::makeFolder(drive);
+    Platform::Files::makeFolder(root);
     EXPECT_FALSE(isAsked()) << "only the machine has gone";
     inventory.settings.storageMountPoint = drive;
-    EXPECT_TRUE(isAsked()) << "an empty mount point";
+    EXPECT_TRUE(isAsked()) << "that folder was made in the drive's empty place";
     inventory.settings.vmStorageRootPath = VexoVMSettings::defaultStorageRoot();
     EXPECT_FALSE(isAsked()) << "its new place was chosen";
 }
