@@ -277,7 +277,7 @@ fuse_entry_out SharedTree::enter(quint64 parent, const QByteArray& name, const D
         const int in = opened ? opened->get() : reached.get();
         if (::fstatat(in, name.constData(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
             const int problem = errno;
-            detach(parent, name);
+            if (isGone(problem)) detach(parent, name);
             throw Refusal{problem};
         }
     }
