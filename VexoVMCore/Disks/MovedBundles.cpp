@@ -71,9 +71,12 @@ std::optional<Found> find(const VMMachineSpec& machine, const VMStore::Persisted
 
 void wasUsed(const VMMachineSpec& machine) {
     if (!answers(machine.bundlePath)) return;
-    // A memory knows its disk by the time.
-    const QString file = machine.hasHibernatedState() ? machine.machineIdentifierPath() : machine.diskImagePath();
-    ::utimensat(AT_FDCWD, QFile::encodeName(file).constData(), nullptr, 0);
+    try {
+        // A memory knows its disk by the time.
+        const QString file = machine.hasHibernatedState() ? machine.machineIdentifierPath() : machine.diskImagePath();
+        ::utimensat(AT_FDCWD, QFile::encodeName(file).constData(), nullptr, 0);
+    } catch (const Platform::Files::Error&) { // the drive can't tell now; what the machine was used for is done
+    }
 }
 
 void follow(VMMachineSpec& machine, const QString& bundlePath) {

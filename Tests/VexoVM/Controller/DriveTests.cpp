@@ -67,6 +67,11 @@ TEST(Drives, OneThatCantTellOfASavedMemoryDoesntCostIt) {
     });
     EXPECT_FALSE(studio.request(studio->startMachine(studio.id(), {.headless = true}))) << "it boots afresh";
     EXPECT_TRUE(studio.error().contains(studio.machine().savedStatePath())) << qPrintable(studio.error());
+
+    const auto machines = [&] { return QDir(studio->settings->vmStorageRootPath).entryList(); };
+    const QStringList before = machines();
+    EXPECT_FALSE(studio.request(studio->cloneMachine(studio.id())));
+    EXPECT_EQ(machines(), before) << "a whole copy that no record names";
 }
 
 TEST(Drives, MachinesThatWereMovedAreFoundOnceTheirFolderIsChosen) {

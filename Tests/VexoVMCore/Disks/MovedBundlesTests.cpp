@@ -93,6 +93,20 @@ TEST_F(Moved, AMachineThatWasRolledBackIsNoOlderCopy) {
     }
 }
 
+TEST_F(Moved, ARollbackIsDoneAlsoWhereTheDriveCantTellOfASavedMemory) {
+    moveTo(VexoVMSettings::defaultStorageRoot());
+    VMMachineSpec here = machine.spec;
+    here.bundlePath = VexoVMSettings::defaultStorageRoot() + u'/' + name;
+    const QString memory = here.savedStatePath();
+    ASSERT_TRUE(QFile::link(memory, memory));
+    const QDateTime before(QDate(2026, 1, 3), QTime(9, 15));
+    QFile disk(here.diskImagePath());
+    ASSERT_TRUE(disk.open(QFile::ReadWrite) && disk.setFileTime(before, QFile::FileModificationTime));
+    disk.close();
+    EXPECT_NO_THROW(MovedBundles::wasUsed(here));
+    EXPECT_EQ(QFileInfo(disk.fileName()).lastModified(), before) << "a memory would no longer know it";
+}
+
 TEST_F(Moved, OnlyTheUsualFoldersOfAnotherHomeBecomeThisOnes) {
     inventory.settings.imagesCacheDirectory = formerRoot + QStringLiteral("/Images");
     MovedBundles::settle(inventory.settings);

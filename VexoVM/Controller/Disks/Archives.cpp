@@ -80,8 +80,9 @@ Operation VMStudioDisks::exportPortableArchive(QUuid id) {
     // Whoever deletes a snapshot meanwhile gets its room back afterwards.
     const auto reading = studio.work().reading(recordedFiles(studio.requireMachine(id)));
     const auto write = [target](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
+        const QString remark = memoryRemark(machine); // before the work, which is done even if this can't be told then
         DiskAndAPFSSnapshotEngine::exportBundleArchive(claim, machine, target, work);
-        return memoryRemark(machine);
+        return remark;
     };
     const auto written = co_await studio.work().workOnFiles(
         id, VMMachineClaim::Use::exporting, write, vexoText("Exporting '{0}'…", "'{0}' dışa aktarılıyor…", {name}));

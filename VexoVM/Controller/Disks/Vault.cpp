@@ -68,8 +68,9 @@ Operation VMStudioDisks::exportEncryptedVaultArchive(QUuid id) {
     const auto reading = studio.work().reading(recordedFiles(studio.requireMachine(id)));
     const auto encrypt = [target, password](const VMMachineClaim& claim, const VMMachineSpec& machine,
                                             const VMDiskWork& work) {
+        const QString remark = memoryRemark(machine); // before the work, which is done even if this can't be told then
         VMSecurityVaultEngine::exportEncryptedBundle(claim, machine, target, password, work);
-        return memoryRemark(machine);
+        return remark;
     };
     const auto written = co_await studio.work().workOnFiles(
         id, VMMachineClaim::Use::exporting, encrypt,

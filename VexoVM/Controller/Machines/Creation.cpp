@@ -164,8 +164,8 @@ Operation VMStudioViewModel::cloneMachine(QUuid id) {
         root = co_await work().storageRoot();
     }
     const auto copy = [name, root](const VMMachineClaim& claim, const VMMachineSpec& machine, const VMDiskWork& work) {
-        return std::pair(VMManagerService::cloneMachine(claim, machine, name + " Clone", root, work),
-                         machine.hasHibernatedState());
+        const bool leavesMemory = machine.hasHibernatedState(); // throws where the drive can't tell: not after the work
+        return std::pair(VMManagerService::cloneMachine(claim, machine, name + " Clone", root, work), leavesMemory);
     };
     const auto copied = co_await work().workOnFiles(id, Use::cloning, copy, meanwhile);
     const auto [clone, leavesMemory] = copied.result;
