@@ -474,7 +474,7 @@ QByteArrayView SharedTree::recordsFrom(Handle& handle, quint64 place) {
 QByteArray SharedTree::list(quint64 number, quint64 place, qsizetype size, bool withAttributes) {
     Handle& folder = handle(number);
     const auto known = m_nodes.constFind(folder.node);
-    const bool isGone = known == m_nodes.constEnd() || known->gone; // nothing in it gets a number any more
+    const bool hasGone = known == m_nodes.constEnd() || known->gone; // nothing in it gets a number any more
     QByteArray listed;
     listed.reserve(size);
     while (listed.isEmpty()) { // such an answer would be the folder's end
@@ -489,7 +489,7 @@ QByteArray SharedTree::list(quint64 number, quint64 place, qsizetype size, bool 
             if (name == "." || name == "..") continue;
             if (withAttributes) {
                 try {
-                    listed += bytes(isGone ? fuse_entry_out{} : enter(folder.node, name.toByteArray(), &folder.file));
+                    listed += bytes(hasGone ? fuse_entry_out{} : enter(folder.node, name.toByteArray(), &folder.file));
                 } catch (const Refusal&) {
                     continue; // deleted meanwhile
                 }

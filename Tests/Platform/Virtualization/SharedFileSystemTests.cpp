@@ -421,21 +421,22 @@ TEST_F(SharedFileSystemTest, whatLiesInAFolderThatHasGoneIsForgottenToo) {
     const quint64 folder = find(FUSE_ROOT_ID, "open");
     const quint64 handle = open(find(find(folder, "in"), "file"), O_RDONLY);
     const quint64 early = openFolder(find(folder, "in"));
+    int made = 0;
     const auto knowAndRename = [&](int times) {
         for (int i = 0; i < times; ++i) {
-            const QByteArray name = QByteArray::number(i + times) + '\0', in("in\0in\0", 6);
+            const QByteArray name = QByteArray::number(++made) + '\0', in("in\0in\0", 6);
             const quint64 inside = find(folder, "in");
             find(inside, "file");
             ask(FUSE_MKNOD, inside, bytesOf(fuse_mknod_in{.mode = S_IFREG | 0600}) + name);
-            for (const quint64 place : {quint64(INT64_MAX), quint64(0)}) // else it gets what was read before
-                ask(FUSE_READDIRPLUS, early, bytesOf(fuse_read_in{.fh = early, .offset = place, .size = 4096}));
+            list(early, list(early, 0).last().second); // only behind its end it is read anew
+            ask(FUSE_READDIRPLUS, early, bytesOf(fuse_read_in{.fh = early, .size = 4096}));
             ask(FUSE_UNLINK, inside, name);
             ask(FUSE_RENAME, folder, bytesOf(fuse_rename_in{.newdir = folder}) + in);
         }
     };
     knowAndRename(5000);
     const size_t before = __sanitizer_get_current_allocated_bytes();
-    knowAndRename(5001);
+    knowAndRename(5000);
     EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 200'000);
     EXPECT_EQ(contents(handle), "");
     EXPECT_EQ(error, 0);
