@@ -378,7 +378,11 @@ QCoro::Task<> VexoVMAppDelegate::quit(Asker by, QString successor) {
         m_isLoggingOut = true;
         m_viewModel.quitUnattended();
     }
-    if (*m_phase == Phase::ending || *m_phase == Phase::finished) co_return;
+    if (*m_phase == Phase::ending || *m_phase == Phase::finished) {
+        // The session and the host go on once this returns, whoever was the first to quit.
+        while (!asks && *m_phase != Phase::finished) co_await QCoro::sleepFor(std::chrono::milliseconds(100));
+        co_return;
+    }
     if (*m_phase == Phase::asking && asks) {
         m_desktop.activate(); // the question stands already, perhaps behind other windows
         co_return;

@@ -155,6 +155,19 @@ TEST(Quitting, IsAskedAboutOnce) {
     EXPECT_EQ(quitting, 1);
 }
 
+// They go on when they are told that it is done: a guest's memory may be half saved by then.
+TEST(Quitting, KeepsTheSessionAndTheHostWaitingWhoeverBeganIt) {
+    TestApplication application({"web"});
+    std::optional<QCoro::Task<>> late;
+    application.app->onQuitting = [&] {
+        late = application.app->quit(Asker::logout);
+        EXPECT_FALSE(late->isReady());
+    };
+    application.quit();
+    ASSERT_TRUE(application.quits() && late);
+    EXPECT_TRUE(eventually([&] { return late->isReady(); }));
+}
+
 TEST(Quitting, FinishesACopyWhenThatIsWanted) {
     TestApplication application({"web"});
     Platform::spawn(
