@@ -29,8 +29,9 @@ QStringList namedByAny(const QList<VMMachineSpec>& machines, const QStringList& 
     for (const VMMachineSpec& machine : machines) {
         const QString folder = QFileInfo(QDir::cleanPath(machine.bundlePath)).fileName();
         const auto mayBeIts = [&](const QString& path) { return path.split(u'/').contains(folder); };
-        if (std::ranges::none_of(paths, mayBeIts) || !Platform::driveAnswers(QFileInfo(machine.bundlePath).path()))
-            continue;
+        if (std::ranges::none_of(paths, mayBeIts)) continue;
+        // What is about to be deleted lies on one that has just answered within that.
+        if (!Platform::driveAnswers(QFileInfo(machine.bundlePath).path(), Platform::untilDisksSpin)) continue;
         named << place(machine.bundlePath) << QFileInfo(machine.bundlePath).canonicalFilePath();
         for (const QString& file : recordedFiles(machine)) named << place(file);
     }

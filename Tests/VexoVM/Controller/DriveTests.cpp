@@ -1,5 +1,6 @@
 // Drives that are away, silent, read-only or full.
 #include "Platform/Foundation/Files.h"
+#include "Tests/Support/BusyDrive.h"
 #include "Tests/Support/SilentDrive.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/TinyGuest.h"
@@ -143,8 +144,11 @@ TEST(Drives, AMachineThatStandsTwiceInTheListLosesOnlyOneRecord) {
         }
     });
     const QString disk = studio.machine().diskImagePath();
+    QThread::msleep(1100); // its last answer counts for a second
+    isDriveBusy = true;
     for (const char* left : {"two", "one"}) {
         EXPECT_TRUE(studio.request(studio->deleteMachine(studio.id()))) << qPrintable(studio.error());
+        isDriveBusy = false;
         EXPECT_TRUE(studio.status().contains("has the same folder")) << qPrintable(studio.status());
         EXPECT_TRUE(QFileInfo::exists(disk)) << left;
     }

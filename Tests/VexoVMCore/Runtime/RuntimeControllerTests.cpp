@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestDisplay.h"
 #include "Tests/Support/Await.h"
+#include "Tests/Support/BusyDrive.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/SmallDrive.h"
@@ -17,7 +18,6 @@
 #include <linux/input-event-codes.h>
 #include <sys/inotify.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <sys/syscall.h>
 #include <thread>
 
@@ -40,13 +40,6 @@ extern "C" int fsync(int descriptor) {
     }
     isMemoryWaiting = false;
     return int(::syscall(SYS_fsync, descriptor));
-}
-
-// One in the network that has much to write answers late.
-static std::atomic<bool> isDriveBusy;
-extern "C" int statvfs(const char* path, struct statvfs* drive) noexcept {
-    if (isDriveBusy) std::this_thread::sleep_for(std::chrono::seconds(5));
-    return ::fstatvfs(Platform::Descriptor(::open(path, O_PATH | O_CLOEXEC)).get(), drive);
 }
 
 using namespace Qt::StringLiterals;
