@@ -35,7 +35,6 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     }};
     QCoro::Task<> startMarkedMachines();
     QCoro::Task<> startWithItsDrive(QUuid id);
-    static bool hasDisk(const VMMachineSpec& machine);
 
     // What the engines report.
     void machineReported(const QUuid& id, const VMRuntimeStatus& status);

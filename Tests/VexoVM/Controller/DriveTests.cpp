@@ -260,6 +260,40 @@ TEST(Drives, AMarkedMachineStartsOnceItsDriveIsThere) {
     await(studio->forceStop(web.id));
 }
 
+// One in the network may be mounted long before it answers, which no mount tells.
+TEST(Drives, AMarkedMachineStartsOnceItsDriveCanTellOfIt) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        TinyGuest::arm64().install(state.machines[0]);
+        state.machines[0].autoStartOnAppLaunch = state.machines[0].headlessByDefault = true;
+        const QString bundle = state.machines[0].bundlePath;
+        ASSERT_TRUE(QDir().rename(bundle, bundle + "-away") && QFile::link(bundle, bundle));
+    });
+    ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
+    const VMMachineSpec web = studio.machine();
+    ASSERT_TRUE(QFile::remove(web.bundlePath) && QDir().rename(web.bundlePath + "-away", web.bundlePath));
+    EXPECT_TRUE(eventually([&] { return studio->status(web.id).state == VMRunState::running; }, 40))
+        << qPrintable(studio.error());
+    await(studio->forceStop(web.id));
+}
+
+// Whoever has shut it down may be about to copy it.
+TEST(Drives, AMarkedMachineThatRanMeanwhileDoesntStartWithAnotherDrive) {
+    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
+        TinyGuest::arm64().install(state.machines[0]);
+        state.machines[0].autoStartOnAppLaunch = state.machines[0].headlessByDefault = true;
+        ASSERT_TRUE(QDir().rename(state.machines[0].bundlePath, state.machines[0].bundlePath + "-away"));
+    });
+    ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
+    const VMMachineSpec web = studio.machine();
+    ASSERT_TRUE(QDir().rename(web.bundlePath + "-away", web.bundlePath));
+    ASSERT_TRUE(studio.request(studio->startMachine(web.id))) << qPrintable(studio.error());
+    await(studio->forceStop(web.id));
+    const SmallDrive comes(1);
+    if (!comes) GTEST_SKIP() << "only root can mount one";
+    EXPECT_FALSE(eventually([&] { return facts(studio->status(web.id).state).isActive; }, 3));
+    await(studio->forceStop(web.id));
+}
+
 TEST(Drives, DeletingSaysWhatItDidNotErase) {
     TestStudio studio({"stuck", "away"});
     for (const VMMachineSpec& machine : *studio->machines) ASSERT_TRUE(QDir(machine.bundlePath).removeRecursively());

@@ -2,6 +2,16 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "VexoVM/Controller/Studio.h"
 
+// Nothing while its drive can't tell, as one in the network that still wakes.
+static std::optional<bool> hasDisk(const VMMachineSpec& machine) {
+    try {
+        Platform::mustAnswer(machine.diskImagePath());
+        return Platform::hasFile(machine.diskImagePath());
+    } catch (const Platform::Files::Error&) {
+        return {};
+    }
+}
+
 // One after another, so that they don't all fight for the host at once. Nobody may be there: none waits for an answer.
 QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
     QList<QUuid> marked;
@@ -15,30 +25,34 @@ QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
         if (isQuitting()) co_return;
         const auto machine = studio.machine(id);
         if (!machine || facts(studio.status(id).state).isActive) continue;
-        const bool isWhole = co_await Platform::inBackground(hasDisk, *machine);
+        const auto isWhole = co_await Platform::inBackground(hasDisk, *machine);
         co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id);
-        if (!isWhole) Platform::spawn(startWithItsDrive(id));
+        if (isWhole != true) Platform::spawn(startWithItsDrive(id));
         co_await QCoro::sleepFor(pause);
     }
-}
-
-bool VMStudioViewModel::Private::hasDisk(const VMMachineSpec& machine) {
-    return Platform::isThere(machine.diskImagePath());
 }
 
 // One on USB comes only some seconds after the login.
 QCoro::Task<> VMStudioViewModel::Private::startWithItsDrive(QUuid id) {
     bool hasChanged = false;
     Platform::Wakeup news;
-    const Platform::MountWatch mounts([&] {
+    const auto lookAgain = [&] {
         hasChanged = true;
         news.wake();
-    });
+    };
+    const Platform::MountWatch mounts(lookAgain);
+    QTimer pause; // no mount tells that a drive can
+    pause.setSingleShot(true);
+    pause.callOnTimeout(lookAgain);
+    const auto before = studio.machine(id);
     for (;;) {
         const auto machine = studio.machine(id);
         if (!machine || !machine->autoStartOnAppLaunch || isQuitting()) co_return;
-        if (facts(studio.status(id).state).isActive) co_return;
-        if (co_await Platform::inBackground(hasDisk, *machine)) break;
+        // Whoever has shut it down since may be copying it.
+        if (facts(studio.status(id).state).isActive || machine->lastBootedAt != before->lastBootedAt) co_return;
+        const auto isWhole = co_await Platform::inBackground(hasDisk, *machine);
+        if (isWhole == true) break;
+        if (!isWhole) pause.start(std::chrono::seconds(10));
         while (!std::exchange(hasChanged, false)) co_await news;
     }
     co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id);
