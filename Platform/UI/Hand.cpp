@@ -42,6 +42,11 @@ static bool acts(const QKeyEvent& key, const QWidget& target) {
     }
 }
 
+static bool entersSetup(const QKeyEvent& key) { // or a boot menu, which waits for no pause
+    return key.key() == Qt::Key_Escape || key.key() == Qt::Key_Delete ||
+           (key.key() >= Qt::Key_F1 && key.key() <= Qt::Key_F12);
+}
+
 static bool types(const QKeyEvent& key, const QWidget& target) {
     switch (key.key()) { // they begin a shortcut, perhaps of the desktop
     case Qt::Key_Control:
@@ -60,8 +65,9 @@ static bool types(const QKeyEvent& key, const QWidget& target) {
 class RulesForHands : public QObject {
 public:
     RulesForHands() {
-        // Qt sees to it only for questions that lock all windows.
-        connect(qApp, &QGuiApplication::focusWindowChanged, this, [](QWindow* window) {
+        connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* window) {
+            if (window && m_holdsForGuests && isWithin(m_sinceRaise, 3000)) m_sinceTyped.start();
+            // Qt sees to it only for questions that lock all windows.
             if (!window || !isOrdinary(*window)) return;
             if (QWindow* front = foremostOver(window); front != window) front->requestActivate();
         });
@@ -94,7 +100,7 @@ protected:
         case QEvent::MouseButtonRelease: m_sinceInput.start(); return false;
         case QEvent::InputMethod: return composes(*static_cast<QInputMethodEvent*>(event));
         case QEvent::ZOrderChange: // by the program
-            if (target->isWidgetType() && static_cast<QWidget*>(target)->isWindow()) keyboardMoves();
+            if (target->isWidgetType() && static_cast<QWidget*>(target)->isWindow()) comesToFront();
             return false;
         case QEvent::Show:
         case QEvent::Hide:
@@ -115,6 +121,7 @@ private:
     bool isMeantElsewhere(QObject* target, const QKeyEvent& press) {
         if (!target->isWindowType() || press.key() == Qt::Key_Shift || press.key() == Qt::Key_AltGr) return false;
         const QWidget* typed = QApplication::activePopupWidget() ? nullptr : QApplication::focusWidget();
+        if (m_holdsForGuests && isGuest(typed) && entersSetup(press)) return false;
         return goesOnElsewhere(static_cast<QWindow*>(target), typed && types(press, *typed));
     }
     // Whoever types on while a window comes or goes means the one that had the keyboard until then: a guest's shell
@@ -122,6 +129,8 @@ private:
     // shortcut or Return they may mean the window that these have led to, and always the one that they went to.
     bool goesOnElsewhere(QWindow* window, bool isText) {
         if (window && !isOrdinary(*window)) return false;
+        const bool isFree = window != m_typedIn && !isGuest(QApplication::focusWidget());
+        if (std::exchange(m_holdsForGuests, false) && isFree) hasActed();
         const bool isElsewhere = window != m_typedIn && isWithin(m_sinceTyped, 1000) && isWithin(m_sinceRaise, 3000);
         if (isText) m_sinceTyped.start();
         if (isElsewhere && isText) m_sinceRaise.start();
@@ -137,6 +146,17 @@ private:
     // What comes right after a click or shortcut is what it has led to, also for who types before it is there.
     void keyboardMoves() {
         if (isWithin(m_sinceTyped, 1000)) m_sinceRaise.start();
+    }
+    // Who reads what a shell says, or works in another program, may type on just as a guest comes by itself.
+    void comesToFront() {
+        const QWindow* inUse = QGuiApplication::focusWindow();
+        const bool typesHere = inUse && inUse == m_typedIn && m_sinceTyped.isValid();
+        if (!isWithin(m_sinceTyped, 1000) && (typesHere || (!inUse && !isWithin(m_sinceInput, 1000)))) {
+            if (!inUse) m_typedIn = nullptr;
+            m_sinceTyped.start();
+            m_holdsForGuests = true;
+        }
+        keyboardMoves();
     }
     bool composes(const QInputMethodEvent& event) {
         if (comesTwice(event.commitString())) return true;
@@ -193,7 +213,7 @@ private:
     void windowMoved(const QWindow& window) {
         constexpr int answer = 100; // what comes later isn't what the hand has just done
         if (!isOrdinary(window)) return;
-        keyboardMoves();
+        window.isVisible() ? comesToFront() : keyboardMoves();
         if (isWithin(m_sinceInput, answer)) return;
         m_moved = window.geometry();
         m_stayed = QGuiApplication::focusWindow();
@@ -211,7 +231,8 @@ private:
     bool m_isLost = false;
     QPointer<QWindow> m_typedIn;
     QElapsedTimer m_sinceTyped, m_sinceRaise;
-    QString m_word; // that a click has finished
+    bool m_holdsForGuests = false; // else any window may be typed in at once
+    QString m_word;                // that a click has finished
     QElapsedTimer m_sinceWord;
     bool m_isFinishing = false;
 };

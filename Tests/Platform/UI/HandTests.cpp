@@ -297,6 +297,35 @@ TEST(Hand, WhatIsTypedGoesOnInNoGuestThatComesToTheFront) {
     }
 }
 
+// As the next console of a stack, which takes the keyboard from another program, too.
+TEST(Hand, WhatIsTypedOnAfterAPauseReachesNoGuestThatComesByItself) {
+    for (const bool isInStudio : {true, false}) {
+        QPlainTextEdit studio;
+        if (isInStudio) {
+            studio.show();
+            studio.activateWindow();
+            studio.setFocus();
+            ASSERT_TRUE(eventually([&] { return studio.hasFocus(); }));
+            press(studio.windowHandle(), Qt::Key_A, "a");
+        }
+        QThread::msleep(1100);
+        ASSERT_EQ(QGuiApplication::focusWindow() != nullptr, isInStudio);
+        Guest guest;
+        guest.isDown = false;
+        guest.show();
+        guest.activateWindow();
+        guest.setFocus();
+        ASSERT_TRUE(eventually([&] { return guest.hasFocus(); }));
+        press(guest.windowHandle(), Qt::Key_F2, {});
+        EXPECT_TRUE(std::exchange(guest.isDown, false)) << "its boot menu";
+        for (const int key : {Qt::Key_B, Qt::Key_Return}) press(guest.windowHandle(), key, "b");
+        EXPECT_FALSE(guest.isDown) << isInStudio;
+        click(guest.windowHandle(), {1, 1}, 0);
+        press(guest.windowHandle(), Qt::Key_B, "b");
+        EXPECT_TRUE(guest.isDown) << "after a click";
+    }
+}
+
 // As in a shell, of which another guest's question knows nothing, or that is gone.
 TEST(Hand, WhatIsTypedAnswersNoQuestionAndGoesOnInNoOtherGuest) {
     WidgetDesktop desktop;
