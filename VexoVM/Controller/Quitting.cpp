@@ -71,14 +71,16 @@ QCoro::Task<> VMStudioViewModel::shutdownAllForTermination(bool hibernateFirst, 
 
 void VMStudioViewModel::quitUnattended() { m->isQuittingAttended = false; }
 
-// A service may take minutes to stop, an update longer. Who sits there decides how long that may be.
+// A service may take minutes to stop, an update longer. Who sits there decides how long that may be. One whose drive is
+// full or gone halts again each time that its power button is pressed, and would never end.
 QCoro::Task<> VMStudioViewModel::Private::askAboutSlowGuests() {
+    const auto isUp = [this](const QUuid& id) { return facts(studio.status(id).state).isUp; }; // and isn't being saved
     while (*isQuittingAttended) {
         co_await QCoro::sleepFor(studio.runtimeController.shutdownGrace);
         QStringList names;
         QList<QUuid> slow;
         for (const auto& machine : studio.activeMachines()) {
-            if (studio.status(machine.id).state != VMRunState::stopping) continue;
+            if (!isUp(machine.id)) continue;
             names.append(machine.name);
             slow.append(machine.id);
         }
@@ -88,17 +90,14 @@ QCoro::Task<> VMStudioViewModel::Private::askAboutSlowGuests() {
         alert.message = vexoText("VexoVM quits once these have shut down: {0}",
                                  "Şunlar kapandığında VexoVM'den çıkılacak: {0}", {list});
         alert.isForAllWindows = true;
-        const auto isStopping = [this](const QUuid& id) { return studio.status(id).state == VMRunState::stopping; };
-        const auto holds = [this, slow, isStopping] {
-            return *isQuittingAttended && std::ranges::any_of(slow, isStopping);
-        };
+        const auto holds = [this, slow, isUp] { return *isQuittingAttended && std::ranges::any_of(slow, isUp); };
         try {
             if ((co_await studio.ask(alert, {.holds = holds})).button != 1) continue;
         } catch (const Platform::Error&) { // things have changed
             continue;
         }
         for (const QUuid& id : slow)
-            if (isStopping(id)) Platform::spawn(studio.engine(id).forceStop(id));
+            if (isUp(id)) Platform::spawn(studio.engine(id).forceStop(id));
     }
 }
 

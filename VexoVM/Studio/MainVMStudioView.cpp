@@ -199,7 +199,9 @@ static View endingMachine(VMStudioViewModel& viewModel, const VMMachineSpec& mac
     return Row(10, {Text(machine.name).font(13, QFont::DemiBold).lineLimit(1).truncation(Qt::ElideMiddle),
                     VexoCaption(vexoText(state.labelEN, state.labelTR)), Spacer(),
                     button(VMMachineAction::openConsole, vexoText("Display", "Ekran")),
-                    button(VMMachineAction::giveUpShutdown)});
+                    when(state.isUp, [&] { // it may also stand still, as when its drive is full
+                        return button(VMMachineAction::forceStop, vexoText("Force Off…", "Zorla Kapat…"));
+                    })});
 }
 
 static View endingOverlay(VMStudioViewModel& viewModel) {

@@ -1,4 +1,6 @@
 #include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/SmallDrive.h"
+#include "Tests/Support/SshGuest.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
@@ -31,6 +33,26 @@ TEST(Guest, ThatShutsDownSlowlyIsWaitedForWhileSomebodyIsThere) {
     ASSERT_EQ(studio.desktop.alerts.size(), 2);
     EXPECT_TRUE(studio.desktop.alerts[0].message.endsWith("tiny"));
     EXPECT_TRUE(studio.desktop.notifications.isEmpty()) << "it was their choice";
+}
+
+// Each press of its power button resumes it, and its next write halts it again.
+TEST(Guest, ThatStandsStillForAFullDriveCanBeForcedOffByWhoQuits) {
+    const SmallDrive drive(700);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    const SshGuest& guest = SshGuest::amd64();
+    TestStudio studio({"full"}, [&](auto& state) {
+        state.machines[0].bundlePath = drive.path();
+        guest.installLight(state.machines[0]);
+    });
+    const QUuid full = studio.id();
+    await(studio->runtimeController.start(studio.machine(), {.headless = true}));
+    ASSERT_TRUE(eventually([&] { return studio->status(full).guestIPAddress.has_value(); }, 240));
+    ASSERT_TRUE(guest.answers(full));
+    guest.run(full, "sudo setsid -f dd if=/dev/urandom of=/fill bs=1M count=300 conv=fsync >/dev/null 2>&1");
+    ASSERT_TRUE(eventually([&] { return studio->status(full).state == VMRunState::paused; }, 60));
+    studio.desktop.buttons = {"Force Off"};
+    await(studio->shutdownAllForTermination(true, true));
+    EXPECT_EQ(studio.desktop.alerts.size(), 1);
 }
 
 TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
