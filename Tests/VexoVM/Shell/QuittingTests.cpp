@@ -70,24 +70,30 @@ TEST(Quitting, DoesWhatWasAnswered) {
     }
 }
 
+static void putOn(const SmallDrive& drive, VMMachineSpec& machine) {
+    machine.bundlePath = drive.path();
+    machine.bootMode = VMBootMode::directLinuxKernel;
+    machine.linuxKernelPath = TinyGuest::arm64().kernel;
+    QFile disk(machine.diskImagePath());
+    ASSERT_TRUE(disk.open(QFile::WriteOnly) && disk.resize(1 << 20));
+}
+
+static bool starts(VMStudioViewModel& model) {
+    const VMMachineSpec machine = model.machines->first();
+    Platform::spawn(model.runtimeController.start(machine, {.headless = true}));
+    return eventually([&] { return model.status(machine.id).state == running; }, 60);
+}
+
 TEST(Quitting, SaysBeforehandWhoseMemoryFindsNoRoom) {
     const SmallDrive drive(40);
     if (!drive) GTEST_SKIP() << "only root can mount one";
     for (const auto behavior : {VMAppQuitBehavior::ask, VMAppQuitBehavior::hibernateAndQuit}) {
         ASSERT_TRUE(eventually([&] { return !VMMachineClaim::holder(drive.path()); })); // by the first one's guest
         TestApplication application({"web"}, [&](auto& state) {
-            VMMachineSpec& machine = state.machines[0];
-            machine.bundlePath = drive.path();
-            machine.bootMode = VMBootMode::directLinuxKernel;
-            machine.linuxKernelPath = TinyGuest::arm64().kernel;
+            putOn(drive, state.machines[0]);
             state.settings.appQuitBehavior = behavior;
-            QFile disk(machine.diskImagePath());
-            ASSERT_TRUE(disk.open(QFile::WriteOnly) && disk.resize(1 << 20));
         });
-        VMStudioViewModel& model = application.model();
-        const VMMachineSpec web = model.machines->first();
-        Platform::spawn(model.runtimeController.start(web, {.headless = true}));
-        ASSERT_TRUE(eventually([&] { return model.status(web.id).state == running; }, 60));
+        ASSERT_TRUE(starts(application.model()));
         application.quit();
         ASSERT_TRUE(eventually([&] { return !application.desktop.alerts.isEmpty(); }));
         const Platform::Alert& alert = application.desktop.alerts[0];
@@ -101,18 +107,9 @@ TEST(Quitting, SaysBeforehandWhoseMemoryFindsNoRoom) {
 TEST(Quitting, ADownloadLeavesItsRoomToAGuestsMemory) {
     const SmallDrive drive(400);
     if (!drive) GTEST_SKIP() << "only root can mount one";
-    TestApplication application({"web"}, [&](auto& state) {
-        VMMachineSpec& machine = state.machines[0];
-        machine.bundlePath = drive.path();
-        machine.bootMode = VMBootMode::directLinuxKernel;
-        machine.linuxKernelPath = TinyGuest::arm64().kernel;
-        QFile disk(machine.diskImagePath());
-        ASSERT_TRUE(disk.open(QFile::WriteOnly) && disk.resize(1 << 20));
-    });
+    TestApplication application({"web"}, [&](auto& state) { putOn(drive, state.machines[0]); });
     VMStudioViewModel& model = application.model();
-    const VMMachineSpec web = model.machines->first();
-    Platform::spawn(model.runtimeController.start(web, {.headless = true}));
-    ASSERT_TRUE(eventually([&] { return model.status(web.id).state == running; }, 60));
+    ASSERT_TRUE(starts(model));
 
     QTcpServer server; // says how much it will send, and sends nothing
     QObject::connect(&server, &QTcpServer::newConnection, &server, [&] {
@@ -126,7 +123,7 @@ TEST(Quitting, ADownloadLeavesItsRoomToAGuestsMemory) {
     application.quit(Asker::logout);
     EXPECT_TRUE(eventually([&] { return application.app->hasQuit(); }, 60));
     EXPECT_EQ(application.desktop.notifications, QStringList());
-    EXPECT_TRUE(web.hasHibernatedState());
+    EXPECT_TRUE(model.machines->first().hasHibernatedState());
 }
 
 TEST(Quitting, FollowsTheRememberedChoiceWithoutAsking) {
