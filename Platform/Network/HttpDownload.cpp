@@ -1,5 +1,6 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/NewFile.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Foundation/Tasks.h"
 #include "Platform/Foundation/Writeback.h"
@@ -100,7 +101,10 @@ void startAnew(const SharedPart& part, const QString& path, const QString& url, 
     discardPartialDownload(path);
     if (!part->file.open(QIODevice::ReadWrite | QIODevice::NewOnly)) part->fail();
     lock(part->file);
-    if (!version.isEmpty()) Files::replace(originPath(path), Json::write(Origin{url, version}));
+    if (version.isEmpty()) return;
+    const QFileInfo origin(originPath(path));
+    NewFile(Descriptor(::open(QFile::encodeName(origin.path()).constData(), O_PATH | O_CLOEXEC)), origin.fileName())
+        .becomes(Json::write(Origin{url, version}), Files::sharedFile); // in place of a guest's link, too
 }
 
 void complete(const SharedPart& part, const QString& path) {

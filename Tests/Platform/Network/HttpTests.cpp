@@ -348,6 +348,12 @@ TEST(Http, ADownloadWritesToNoFileThatAGuestsLinkLeadsTo) {
         EXPECT_EQ(Files::read(secret), "mine\n");
         EXPECT_EQ(Files::read(path), "all of it");
     }
+    // Nor if it comes back as soon as it has gone.
+    const std::jthread guest([&](std::stop_token stop) {
+        while (!stop.stop_requested()) QFile::link(secret, path + ".part.json");
+    });
+    for (int attempt = 0; attempt < 20; ++attempt) await(Http::download(request, path));
+    EXPECT_EQ(Files::read(secret), "mine\n");
 }
 
 TEST(Http, ADownloadIsWholeAlsoWhereAServerSendsLessThanItWasAskedFor) {
