@@ -120,6 +120,7 @@ void copy(const Place& from, const Place& to, Copying& copying, int depth) {
     checked(target.get(), to.name);
     for (const QByteArray& name : namesIn(source.get()))
         copy({source.get(), name}, {target.get(), name}, copying, depth + 1);
+    status.st_mode |= S_IRWXU; // or its owner could neither move it on nor delete it
     takeOver(status, target.get());
 }
 

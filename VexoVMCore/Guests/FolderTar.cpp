@@ -38,7 +38,7 @@ static void sendContent(const Archive& disk, const Archive& tar, archive_entry* 
     }
 }
 
-void send(const QString& folder, int socket) {
+void send(const QString& folder, const QString& lastName, const QByteArray& lastContent, int socket) {
     const QByteArray root = QFile::encodeName(QFileInfo(folder).canonicalFilePath());
     const Archive disk(archive_read_disk_new(), archive_read_free), tar(archive_write_new(), giveUp);
     archive_read_disk_set_symlink_physical(disk.get());
@@ -50,8 +50,7 @@ void send(const QString& folder, int socket) {
     for (int result; (result = archive_read_next_header(disk.get(), &entry)) != ARCHIVE_EOF;) {
         read(disk, result);
         archive_read_disk_descend(disk.get());
-        const QByteArray path = QByteArray(archive_entry_pathname(entry)).mid(root.size() + 1);
-        if (path.isEmpty()) continue; // the folder itself
+        const QByteArray path = "items" + QByteArray(archive_entry_pathname(entry)).mid(root.size());
         archive_entry_copy_pathname(entry, path.constData());
         archive_entry_set_perm(entry, archive_entry_perm(entry) & 0777);
         archive_entry_set_uid(entry, 0);
@@ -61,6 +60,12 @@ void send(const QString& folder, int socket) {
         sent(archive_write_header(tar.get(), entry));
         if (archive_entry_filetype(entry) == AE_IFREG) sendContent(disk, tar, entry);
     }
+    const std::unique_ptr<archive_entry, void (*)(archive_entry*)> last(archive_entry_new(), archive_entry_free);
+    archive_entry_copy_pathname(last.get(), QFile::encodeName(lastName).constData());
+    archive_entry_set_mode(last.get(), AE_IFREG | 0600);
+    archive_entry_set_size(last.get(), lastContent.size());
+    sent(archive_write_header(tar.get(), last.get()));
+    sent(archive_write_data(tar.get(), lastContent.constData(), size_t(lastContent.size())));
     sent(archive_write_close(tar.get()));
 }
 

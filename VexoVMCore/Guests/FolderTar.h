@@ -8,7 +8,8 @@ namespace FolderTar {
 struct ReceiverLeft : Platform::Error {
     ReceiverLeft() : Error(QStringLiteral("The receiver of an archive left")) {}
 };
-// Writes all that a folder holds into a socket, with names, dates and modes, but without owners. It blocks.
-void send(const QString& folder, int socket);
+// Writes a folder into a socket as "items", with names, dates and modes, but without owners. It blocks. Where an
+// archive is cut off, some unpack what has come and call it whole: so a file of ours is the last to arrive.
+void send(const QString& folder, const QString& lastName, const QByteArray& lastContent, int socket);
 
 } // namespace FolderTar

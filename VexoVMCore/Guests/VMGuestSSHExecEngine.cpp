@@ -174,60 +174,49 @@ struct Sent {
     int linksLeftOut = 0;
 };
 
-// What can't fit isn't begun: it would fill the guest's drive first, on which other programs want to save.
-static QString unpackingInto(const QString& folder, const QString& files) {
+// Unpacking replaces what it finds: so it fills a new folder, from which the script that comes last gives the items
+// their places. A copy that the studio's end has cut off is still there: one at a time is under way, so it can go. What
+// can't fit isn't begun: it would fill the guest's drive first, on which other programs want to save.
+static QString unpacking(const QString& files) {
     qint64 size = 0;
     QDirIterator all(files, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
     while (all.hasNext()) size += all.nextFileInfo().size();
-    return u"sh -c '[ \"$(df -Pk %1 | awk \"END {print \\$4}\")\" -lt %2 ] 2>/dev/null && "
-           u"echo No space left on device >&2 && exit 1; exec tar -C %1 -xpf -'"_s.arg(folder)
-               .arg(size >> 10);
+    return u"sh -c 'rm -rf .vexodrop; mkdir .vexodrop && cd .vexodrop || exit 1; "
+           u"if [ \"$(df -Pk . | awk \"END {print \\$4}\")\" -lt %1 ] 2>/dev/null; "
+           u"then echo No space left on device >&2; else tar -xpf - && sh finish-copy.sh && exit; fi; "
+           u"cd; rm -rf .vexodrop; exit 1'"_s.arg(size >> 10);
 }
 
 // One stream, which the guest unpacks: scp would wait for it several times a file.
-static QCoro::Task<int> copyAsStream(QStringList paths, SSHCommand::Login login, QString folder) {
+static QCoro::Task<Sent> copyAsStream(QStringList paths, SSHCommand::Login login) {
     co_return co_await Platform::inBackground([=] {
         const DroppedFiles::Workplace workplace;
         gathered(paths, workplace, {});
-        const int leftOut = workplace.removeLinksOut();
-        const SSHCommand::Line line = SSHCommand::run(login, unpackingInto(folder, workplace.path({})));
+        Sent sent{.linksLeftOut = workplace.removeLinksOut()};
+        const SSHCommand::Line line = SSHCommand::run(login, unpacking(workplace.path({})));
         Platform::SocketPair sockets;
-        QByteArray complaint;
-        const auto keep = [&complaint](const QByteArray& text) { complaint = (complaint + text).right(1 << 15); };
+        VexoProcessResult result;
+        const auto keepIn = [](QByteArray& said) {
+            return [&said](const QByteArray& text) { said = (said + text).right(1 << 15); };
+        };
         const Platform::ChildProcess guest({.program = line.program,
                                             .arguments = line.arguments,
                                             .input = sockets.theirs.get(),
-                                            .error = {.handler = keep},
+                                            .output = {.handler = keepIn(result.stdout)},
+                                            .error = {.handler = keepIn(result.stderr)},
                                             .signalWhenApplicationEnds = SIGTERM});
         sockets.theirs.close();
         try {
-            FolderTar::send(workplace.path({}), sockets.ours.get());
+            FolderTar::send(workplace.path({}), u"finish-copy.sh"_s, renderGuestFile(u"finish-copy.sh"_s).toUtf8(),
+                            sockets.ours.get());
         } catch (const FolderTar::ReceiverLeft&) { // its exit code and its complaint say more
         }
         sockets.ours.close();
-        requireTransferred(guest.exit().result().code, QString::fromUtf8(complaint));
-        return leftOut;
+        result.exitCode = guest.exit().result().code;
+        requireTransferred(result.exitCode, explainedError(result, login));
+        sent.folder = result.stdoutString().trimmed();
+        return sent;
     });
-}
-
-// Unpacking replaces what it finds: so it fills a new folder, and the guest's shell gives the items their places. A
-// copy that the studio's end has cut off is still there: one at a time is under way, so it can go.
-static QCoro::Task<Sent> copyReplacingNothing(QStringList paths, SSHCommand::Login login) {
-    const QString hidden = u".vexodrop"_s, folder = u"~/"_s + hidden;
-    const auto run = [&](const QString& command, const QByteArray& input = {}) {
-        return runCommand({login.target.host, login.port}, login.target.user, command, {.input = input});
-    };
-    const VMGuestExecResult made = co_await run(u"rm -rf %1; mkdir %1"_s.arg(folder));
-    requireTransferred(made.exitCode, made.standardError);
-    Sent sent;
-    if (const auto failure = co_await Platform::Failure::of(copyAsStream(paths, login, folder), &sent.linksLeftOut)) {
-        co_await run(u"rm -rf "_s + folder);
-        failure.rethrow();
-    }
-    const VMGuestExecResult moved = co_await run(u"sh -s "_s + hidden, renderGuestFile(u"finish-copy.sh"_s).toUtf8());
-    requireTransferred(moved.exitCode, moved.standardError);
-    sent.folder = moved.standardOutput.trimmed();
-    co_return sent;
 }
 
 QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec, std::optional<QString> guestIP) {
@@ -243,7 +232,7 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
         sent.linksLeftOut =
             co_await copyWithSCP(paths, login, sent.folder, co_await namesInGuestFolder(login, sent.folder));
     else
-        sent = co_await copyReplacingNothing(paths, login);
+        sent = co_await copyAsStream(paths, login);
     const QString text =
         vexoText("SCP transferred {0} item(s) → {1}@{2}:{3}", "SCP ile {0} öğe aktarıldı → {1}@{2}:{3}",
                  {paths.size(), target.user, target.host, sent.folder});

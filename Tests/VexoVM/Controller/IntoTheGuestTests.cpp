@@ -44,9 +44,11 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     script.setPermissions(QFile::ReadOwner | QFile::ExeOwner | QFile::ReadGroup);
     ASSERT_TRUE(script.open(QFile::ReadOnly) &&
                 script.setFileTime(QDateTime::fromSecsSinceEpoch(86400), QFile::FileModificationTime));
+    QFile::setPermissions(folder, QFile::ReadOwner | QFile::ExeOwner); // as on a disc
     EXPECT_THAT(qUtf8Printable(says(guests.transferDroppedFilesToGuest(id, {folder}))),
                 testing::AllOf(testing::StartsWith("SCP transferred 1 item(s)"),
                                testing::EndsWith("(without 1 link(s) that lead elsewhere)")));
+    QFile::setPermissions(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     QFile::remove(folder + "/out");
 
     const auto first =

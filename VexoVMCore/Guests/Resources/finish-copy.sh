@@ -1,11 +1,11 @@
 #!/bin/sh
-# Read by a guest's shell from its standard input: gives what has arrived in the home's hidden folder $1 free names among
-# the downloads, and says where those are.
-arrived=$HOME/$1
+# Comes last into a hidden folder of a guest's home: gives the items there free names among the downloads, and says where
+# those are.
+hidden=$PWD
 folder=$(xdg-user-dir DOWNLOAD 2>/dev/null)
 [ -n "$folder" ] && [ "$folder" != "$HOME" ] || folder=$HOME/Downloads
 mkdir -p "$folder" && cd "$folder" || exit 1
-for item in "$arrived"/* "$arrived"/.[!.]* "$arrived"/..?*; do
+for item in "$hidden"/items/* "$hidden"/items/.[!.]* "$hidden"/items/..?*; do
     [ -e "$item" ] || continue
     name=${item##*/}
     stem=${name%.*}
@@ -18,7 +18,7 @@ for item in "$arrived"/* "$arrived"/.[!.]* "$arrived"/..?*; do
     done
     mv "$item" "./$name" || exit 1
 done
-rmdir "$arrived"
+rm -rf "$hidden"
 case $folder in
 "$HOME"/*) echo "~${folder#"$HOME"}/" ;;
 *) echo "$folder/" ;;
