@@ -111,7 +111,7 @@ VMStore::PersistedState VMStore::load() {
     m_loadProblem.reset();
     try {
         removeDrafts(m_path);
-        if (OwnFiles::exists(m_path)) {
+        if (hasFile(m_path)) {
             const QByteArray bytes = OwnFiles::read(m_path);
             m_known = Known{readInventory(bytes, m_document), qHash(bytes)};
         }
@@ -128,7 +128,7 @@ VMStore::PersistedState VMStore::load() {
 }
 
 bool VMStore::isFileUnread() const {
-    if (!m_known || !QFileInfo(m_path).isFile()) return false;
+    if (!m_known || !hasFile(m_path)) return false;
     return !m_known->fileHash || qHash(OwnFiles::read(m_path)) != m_known->fileHash;
 }
 

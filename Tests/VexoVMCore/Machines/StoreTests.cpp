@@ -2,6 +2,7 @@
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Checkout.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/FailingLook.h"
 #include "Tests/Support/Keyring.h"
 #include "VexoKit/Host/VexoKeychainStore.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
@@ -47,6 +48,16 @@ TEST_F(Store, KeepsTheStateForItsOwnerAlone) {
     EXPECT_EQ(VMStore(folder).load(), state);
     EXPECT_EQ(QFile::permissions(file) & 0x077, 0);
     EXPECT_EQ(QFile::permissions(folder) & 0x077, 0);
+}
+
+// Homes may lie in the network.
+TEST_F(Store, TakesAListThatTheDriveCantTellOfForNoEmptyOne) {
+    VMStore store(folder);
+    store.save(someState());
+    const FailingLook look(file);
+    store.load();
+    EXPECT_TRUE(store.loadProblem());
+    EXPECT_THROW(store.save(someState(2)), Platform::Files::Error);
 }
 
 TEST_F(Store, KeepsADamagedFileBeforeItWritesANewOne) {

@@ -2,9 +2,10 @@
 #include <gtest/gtest.h>
 
 using namespace Qt::StringLiterals;
-using enum VMURLCommand::Action;
 
 namespace {
+
+using enum VMURLCommand::Action;
 
 TEST(URLCommand, LinksGiveTheirCommands) {
     const struct {
