@@ -232,6 +232,21 @@ TEST_F(Bridge, SaysSavedOnlyOnceTheDriveHasIt) {
     EXPECT_GT(Platform::PromisedRoom::left(small.path()), 9 << 20);
 }
 
+TEST_F(Bridge, AGuestThatSendsWithoutEndLeavesRoomForOthers) {
+    const SmallDrive drive(30);
+    if (!drive) GTEST_SKIP() << "Only root can mount a drive.";
+    VMGuestDropBridgeServer small(drive.path() + "/staging", drive.path() + "/downloads");
+    small.machineAt = bridge.machineAt;
+    small.startIfNeeded(0);
+    makeZip("z.writestr('film', bytes(3 << 20))");
+    for (const char* upload : {"film.zip", "film.zip&extract=1"})
+        shell("for n in $(seq 12); do curl -s --noproxy '*' -H 'X-VexoVM-Token: " + small.token(vmID, name) +
+              "' --data-binary @a.zip 'http://127.0.0.1:" + QString::number(small.listeningPort()) +
+              "/v1/upload?name=" + upload + "'; done");
+    EXPECT_GT(QDir(drive.path() + "/downloads/VexoVM-From-my-box").count(), 2u);
+    EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 10 << 20);
+}
+
 TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
     const QString upload = "/v1/upload?name=photos.zip&extract=1";
     for (const char* entry : {"z.writestr('a/' * 140 + 'x', 'x')", "z.writestr('../x', 'x')",

@@ -147,12 +147,12 @@ void pack(const QString& folder, const QString& name, const QString& archive) {
     finish(file);
 }
 
-void unpack(const QString& archive, const QString& folder, qint64 limit) {
-    if (hasNoEntries(archive)) return Files::makeFolder(folder);
+qint64 unpack(const QString& archive, const QString& folder, qint64 limit, qint64 reserve) {
+    if (hasNoEntries(archive)) return Files::makeFolder(folder), 0;
     const Utf8Names names;
     const qint64 size = announcedSize(archive, limit);
     Files::makeFolder(folder);
-    Platform::PromisedRoom room(folder, size);
+    Platform::PromisedRoom room(folder, size, reserve);
     const Platform::Descriptor file = OwnFiles::open(archive, O_RDONLY);
     const Archive zip = openZip(file.get());
     while (archive_entry* entry = nextEntry(zip)) {
@@ -164,6 +164,7 @@ void unpack(const QString& archive, const QString& folder, qint64 limit) {
         else
             unpackFile(zip, entry, path, limit, room);
     }
+    return size;
 }
 
 } // namespace FolderZip

@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
+#include "Platform/Foundation/PromisedRoom.h"
 #include "Platform/Security/Hash.h"
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
 #include "VexoVMCore/Guests/Bridge/VMGuestDropBridgeServer.h"
@@ -152,18 +153,26 @@ void VMGuestDropBridgeServer::tellWhatStays(const QUuid& vmID, const QString& fi
     if (onUploadFailed) onUploadFailed(vmID, file, reason);
 }
 
-// Returns where the file, or the folder that was in it, now lies.
-static QString keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles::GuestFolder& folder,
-                          const QString& name, bool unpacks) {
+namespace {
+struct Kept { // the file, or the folder that was in it
+    QString path;
+    qint64 size;
+};
+} // namespace
+
+static Kept keepUpload(DroppedFiles::Workplace workplace, const DroppedFiles::GuestFolder& folder, const QString& name,
+                       bool unpacks, qint64 reserve) {
     const QString received = workplace.path(u"upload"_s), unpacked = workplace.path(u"unpacked"_s);
     if (!unpacks) {
         QFile::setPermissions(received, Platform::Files::sharedFile);
-        return DroppedFiles::moveInto(folder, name, received);
+        const qint64 size = QFileInfo(received).size();
+        return {DroppedFiles::moveInto(folder, name, received), size};
     }
-    FolderZip::unpack(received, unpacked, VMGuestDropBridgeServer::largestUnpacked);
+    const qint64 size = FolderZip::unpack(received, unpacked, VMGuestDropBridgeServer::largestUnpacked, reserve);
     const QString stem = name.chopped(4);
-    return DroppedFiles::moveInto(folder, stem.isEmpty() ? u"Folder"_s : DroppedFiles::sanitizeFilename(stem),
-                                  unpacked);
+    return {
+        DroppedFiles::moveInto(folder, stem.isEmpty() ? u"Folder"_s : DroppedFiles::sanitizeFilename(stem), unpacked),
+        size};
 }
 
 QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request request, QString name, bool unpacks) {
@@ -172,12 +181,20 @@ QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request reques
     while (m_guests[vmID].uploads >= uploadsAtOnce) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
     ++m_guests[vmID].uploads;
     const auto ended = atExit([this, vmID] { --m_guests[vmID].uploads; });
-    auto workplace = co_await Platform::inBackground([root = m_stagingRoot] { return DroppedFiles::Workplace(root); });
+    // The more a guest has sent, the more room it leaves: it would else fill the drive, on which others run.
+    const qint64 reserve = std::min(m_guests[vmID].bytesSent, mostLeftFree);
+    auto workplace = co_await Platform::inBackground([root = m_stagingRoot, downloads = m_downloadsRoot, reserve] {
+        DroppedFiles::Workplace workplace(root);
+        for (const QString& place : {root, downloads}) Platform::PromisedRoom(place, 0, reserve);
+        return workplace;
+    });
     // An agent may only ask, where its system would have to read the whole file first.
     if (request.firstQueryValue("size").value_or("").toLongLong() > largestUpload)
         throw Refusal(Refusal::Kind::bodyTooLarge);
     co_await request.saveBody(workplace.path(u"upload"_s), largestUpload);
-    co_return co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks);
+    const Kept kept = co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks, reserve);
+    m_guests[vmID].bytesSent += kept.size;
+    co_return kept.path;
 }
 
 // The agent can't tell the person why something stays in the guest, so each reason is told here.

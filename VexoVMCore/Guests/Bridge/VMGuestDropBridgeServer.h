@@ -14,6 +14,7 @@ public:
     static constexpr quint16 usualPort = 49280, lastPort = 49287;
     static constexpr qint64 largestUpload = 256 << 20, largestUnpacked = 16 * largestUpload;
     static constexpr int uploadsAtOnce = 4;                      // of one machine
+    static constexpr qint64 mostLeftFree = qint64(2) << 30;      // by one that sends without end
     static constexpr qsizetype longestClipboardText = 256 << 10; // in UTF-8
     static constexpr double presenceSeconds = 12;                // an agent asks every second or two
 
@@ -66,6 +67,7 @@ private:
         QElapsedTimer sinceLastRequest;
         QList<VMDroppedItemRecord> pending;
         int uploads = 0;
+        qint64 bytesSent = 0;    // which takes as much of the drive
         QSet<QString> whatStays; // files and reasons of which the owner has been told
     };
 
