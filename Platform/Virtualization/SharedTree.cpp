@@ -75,6 +75,7 @@ QByteArray SharedTree::answer(QByteArrayView request, qsizetype room) {
     });
     // A kernel forgets what was deleted, unless it means to use up our memory. Open files don't need the number.
     for (; m_gone.size() > mostGone; m_gone.pop_front()) forget(m_gone.front(), ~0ull);
+    forgetFiles();
     m_openFiles = m_handles.size();
     return answer;
 }
@@ -290,7 +291,9 @@ fuse_entry_out SharedTree::enter(quint64 parent, const QByteArray& name, const D
         }
     }
     if (known == m_byName.end()) {
-        m_nodes.insert(++m_lastNode, Node{parent, name, status.st_dev, status.st_ino});
+        require(m_nodes.size() < 2 * mostNames, ENFILE);
+        const bool isFile = S_ISREG(status.st_mode) || S_ISLNK(status.st_mode);
+        m_nodes.insert(++m_lastNode, Node{parent, name, status.st_dev, status.st_ino, isFile});
         known = m_byName.insert({Key(parent, name), m_lastNode}).first;
         if (parent != FUSE_ROOT_ID) ++m_nodes[parent].children;
     }
@@ -309,6 +312,16 @@ void SharedTree::forget(quint64 number, quint64 count) {
     if (found == m_nodes.end()) return;
     found->lookups -= std::min(found->lookups, count);
     dropUnused(number);
+}
+
+// The oldest first. A guest finds a file again by its name, unless it has it open; but it may stand in a folder.
+void SharedTree::forgetFiles() {
+    const auto isOpen = [this](quint64 number) {
+        return std::ranges::any_of(m_handles, [=](const auto& entry) { return entry.second.node == number; });
+    };
+    for (; m_nodes.size() > mostNames && m_oldest < m_lastNode - mostNames / 2; ++m_oldest)
+        if (const auto node = m_nodes.constFind(m_oldest); node != m_nodes.cend() && node->isFile && !isOpen(m_oldest))
+            forget(m_oldest, ~0ull);
 }
 
 void SharedTree::dropUnused(quint64 number) {
@@ -490,7 +503,8 @@ QByteArray SharedTree::list(quint64 number, quint64 place, qsizetype size, bool 
             if (withAttributes) {
                 try {
                     listed += bytes(hasGone ? fuse_entry_out{} : enter(folder.node, name.toByteArray(), &folder.file));
-                } catch (const Refusal&) {
+                } catch (const Refusal& refusal) {
+                    if (refusal.number == ENFILE) throw;
                     continue; // deleted meanwhile
                 }
             }

@@ -27,12 +27,16 @@ public:
     QByteArray answer(QByteArrayView request, qsizetype room); // waits for the folder's drive
     bool hasOpenFiles() const { return m_openFiles > 0; }
 
+    // That it keeps for a guest, which may ask for them only to use up our memory.
+    static inline qint64 mostNames = 1'000'000;
+
 private:
     static constexpr int ownBits = 40;
     struct Node { // a file or folder that the guest knows by its number
         quint64 parent = 0;
         QByteArray name;
         quint64 device = 0, inode = 0;
+        bool isFile = false;  // or a link
         quint64 lookups = 0;  // how often the guest was told its number
         quint64 children = 0; // known ones need the way to them
         bool gone = false;    // deleted, or replaced by another of its name
@@ -51,6 +55,7 @@ private:
     QByteArray lookUp(quint64 parent, const QByteArray& name);
     fuse_entry_out enter(quint64 parent, const QByteArray& name, const Descriptor* opened = nullptr);
     void forget(quint64 number, quint64 count);
+    void forgetFiles();
     void dropUnused(quint64 number);
     QByteArray attributes(quint64 number, const Handle* handle);
     QByteArray setAttributes(quint64 number, const fuse_setattr_in& wanted);
@@ -83,6 +88,7 @@ private:
     std::map<quint64, Handle> m_handles;
     std::deque<quint64> m_gone; // the last ones to be deleted
     quint64 m_lastNode, m_lastHandle;
+    quint64 m_oldest = m_lastNode; // node that may be forgotten
 };
 
 } // namespace Platform

@@ -414,6 +414,33 @@ TEST_F(SharedFileSystemTest, aKernelThatForgetsNothingIsForgotten) {
     EXPECT_EQ(contents(handle), "host's");
 }
 
+// It may come by any number, by hard links or on a drive where letters have no case. A kernel finds the files again.
+TEST_F(SharedFileSystemTest, aGuestThatAsksForNamesWithoutEndKeepsOnlyTheLatest) {
+    const auto restored = qScopeGuard([most = SharedTree::mostNames] { SharedTree::mostNames = most; });
+    SharedTree::mostNames = 200;
+    const quint64 folder = find(FUSE_ROOT_ID, "open"), closed = find(folder, "link");
+    const quint64 handle = open(find(folder, "file"), O_RDONLY);
+    int made = 0;
+    const auto make = [&](quint32 kind, int times) {
+        for (int i = 0; i < times; ++i)
+            ask(FUSE_MKNOD, folder, bytesOf(fuse_mknod_in{.mode = kind | 0600}) + QByteArray::number(++made) + '\0');
+    };
+    make(S_IFIFO, 1); // which a program in the guest may have open
+    const quint64 pipe = find(folder, "1");
+    make(S_IFREG, 1000);
+    const size_t before = __sanitizer_get_current_allocated_bytes();
+    make(S_IFREG, 1000);
+    EXPECT_LT(__sanitizer_get_current_allocated_bytes(), before + 50'000);
+    ask(FUSE_GETATTR, closed, bytesOf(fuse_getattr_in{}));
+    EXPECT_EQ(error, ESTALE);
+    EXPECT_NE(find(folder, "link"), 0);
+    EXPECT_EQ(contents(handle), "host's");
+    ask(FUSE_GETATTR, pipe, bytesOf(fuse_getattr_in{}));
+    EXPECT_EQ(error, 0);
+    make(S_IFIFO, 500);
+    EXPECT_EQ(error, ENFILE);
+}
+
 // Renamed to its own name, a folder counts as replaced, and the guest can look for it anew.
 TEST_F(SharedFileSystemTest, whatLiesInAFolderThatHasGoneIsForgottenToo) {
     QDir(host.path()).mkpath(u"open/in"_s);
