@@ -466,9 +466,9 @@ QByteArray SharedTree::openFolder(quint64 number) {
 }
 
 // Reads on only when the guest is through with what was read: it may come back to any of that after it has deleted
-// some, and not every file system finds the place again.
+// some, and not every file system finds the place again. At the folder's start it wants to see what is new.
 QByteArrayView SharedTree::recordsFrom(Handle& handle, quint64 place) {
-    if (place == handle.place && !handle.records.isEmpty()) return handle.records;
+    if (place > 0 && place == handle.place && !handle.records.isEmpty()) return handle.records;
     for (QByteArrayView left = handle.records; !left.isEmpty();) {
         const dirent64& record = first(left);
         left = left.sliced(record.d_reclen);

@@ -441,6 +441,14 @@ TEST_F(SharedFileSystemTest, aGuestThatAsksForNamesWithoutEndKeepsOnlyTheLatest)
     EXPECT_EQ(error, ENFILE);
 }
 
+// As Python's os.listdir() does for a folder that a program keeps open.
+TEST_F(SharedFileSystemTest, whoReadsAFolderAgainSeesWhatIsNew) {
+    const quint64 handle = openFolder(find(FUSE_ROOT_ID, "open"));
+    const auto before = list(handle, 0);
+    write(u"open/new"_s, {});
+    EXPECT_EQ(list(handle, 0).size(), before.size() + 1);
+}
+
 // Renamed to its own name, a folder counts as replaced, and the guest can look for it anew.
 TEST_F(SharedFileSystemTest, whatLiesInAFolderThatHasGoneIsForgottenToo) {
     QDir(host.path()).mkpath(u"open/in"_s);
