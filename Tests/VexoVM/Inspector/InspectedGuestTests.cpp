@@ -42,7 +42,7 @@ TEST(InspectedGuest, FindsWhatWasChosenAfterAJourneyThroughAVault) {
     desktop.buttons = {"Boot Anyway"}; // on a host that is short of space
     screen.click("Headless");
     ASSERT_TRUE(eventually([&] { return inspector->status(id).guestIPAddress.has_value(); }, 240))
-        << inspector.studio.error().toStdString();
+        << (inspector.studio.error() + u'\n' + inspector->serialBuffers.value(id)).toStdString();
     ASSERT_TRUE(guest.answers(id));
     const auto inGuest = [&](const QString& line) { return guest.run(id, line).output.simplified(); };
     const auto availableMB = [&] {
