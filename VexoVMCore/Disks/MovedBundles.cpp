@@ -3,8 +3,8 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/RecordedFiles.h"
+#include "VexoVMCore/Disks/StorageFolder.h"
 #include <QDir>
-#include <QStorageInfo>
 #include <fcntl.h>
 #include <sys/stat.h>
 
@@ -24,26 +24,16 @@ static std::optional<QDateTime> lastWritten(VMMachineSpec machine, const QString
     return latest;
 }
 
-// Whether it lies on a drive that is late or unplugged, also one that somebody mounts by hand. Folders may have been
-// made in its empty place.
-static bool awaitsDrive(const QString& path, const VexoVMSettings& settings) {
-    for (QString place = path; place.size() > 1; place = QFileInfo(place).path())
-        if (Platform::awaitsDrive(place) ||
-            (place == settings.storageMountPoint && QStorageInfo(place).rootPath() != place))
-            return true;
-    return false;
-}
-
 // The usual folder of a home beside this one. Any other may lie on a drive that comes back.
 static bool isOfAnotherHome(const QString& path, const QString& usual, const VexoVMSettings& settings) {
     const QString home = Platform::Files::home(), inHome = usual.mid(home.size());
     if (path == usual || !path.endsWith(inHome)) return false;
     return QFileInfo(path.chopped(inHome.size())).path() == QFileInfo(home).path() && answers(path) &&
-           !isFolder(path) && !awaitsDrive(path, settings);
+           !isFolder(path) && !StorageFolder::awaitsDrive(path, settings);
 }
 
 static bool mayComeBack(const QString& root, const VexoVMSettings& settings) {
-    return awaitsDrive(root, settings) ||
+    return StorageFolder::awaitsDrive(root, settings) ||
            (!isFolder(root) && !isOfAnotherHome(root, VexoVMSettings::defaultStorageRoot(), settings));
 }
 
@@ -58,14 +48,15 @@ std::optional<Found> find(const VMMachineSpec& machine, const VMStore::Persisted
         const auto written = lastWritten(machine, path);
         if (written && (!latest || *written > latest->lastWritten)) latest = Found{path, *written};
     }
+    if (!latest) return {};
+    // Whoever has moved it says so by choosing the storage folder. What else is in the home may be a backup.
+    const bool isChosen = QFileInfo(latest->path).path() == QDir::cleanPath(inventory.settings.vmStorageRootPath),
+               mayBeBackup = !isChosen && mayComeBack(QFileInfo(known).path(), inventory.settings);
+    // Of one that never ran, no time tells whether its disk was imported before the backup or after it.
+    if (!machine.lastBootedAt) return mayBeBackup ? std::nullopt : latest;
     // A guest that has little to do writes little, but it always does when it shuts down.
     constexpr std::chrono::minutes idle(5);
-    if (latest && machine.lastBootedAt) {
-        // Whoever has moved it says so by choosing the storage folder. What else is in the home may be a backup.
-        const bool isChosen = QFileInfo(latest->path).path() == QDir::cleanPath(inventory.settings.vmStorageRootPath);
-        latest->isOutdated = latest->lastWritten.addDuration(idle) < *machine.lastBootedAt ||
-                             (!isChosen && mayComeBack(QFileInfo(known).path(), inventory.settings));
-    }
+    latest->isOutdated = mayBeBackup || latest->lastWritten.addDuration(idle) < *machine.lastBootedAt;
     return latest;
 }
 

@@ -1,6 +1,7 @@
 #include "VexoVMCore/Disks/StorageFolder.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/OwnFiles.h"
+#include "VexoVMCore/Machines/VexoVMSettings.h"
 #include <QFileInfo>
 #include <QStorageInfo>
 
@@ -12,4 +13,12 @@ QString StorageFolder::mountPoint(const QString& folder, const QString& before, 
     const QString now = QStorageInfo(place).rootPath();
     const bool hasFallenBack = before.isEmpty() ? !machines.isEmpty() : now.size() < before.size();
     return hasFallenBack && std::ranges::none_of(machines, exists) ? QString() : now;
+}
+
+bool StorageFolder::awaitsDrive(const QString& path, const VexoVMSettings& settings) {
+    for (QString place = path; place.size() > 1; place = QFileInfo(place).path())
+        if (Platform::awaitsDrive(place) ||
+            (place == settings.storageMountPoint && QStorageInfo(place).rootPath() != place))
+            return true;
+    return false;
 }

@@ -1,3 +1,4 @@
+#include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "Tests/VexoVMCore/Images/TestTartImage.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
@@ -29,6 +30,24 @@ TEST(Images, ATemplateIsDownloadedIntoTheImagesFolderOrOpensItsPage) {
     studio.request(images.startInAppISODownload(item));
     ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
     EXPECT_TRUE(eventually([&] { return !studio.status().startsWith("Downloading"); })) << "it has ended";
+}
+
+TEST(Images, ADriveThatIsAwayGetsNoneBelowItsMountPoint) {
+    SmallDrive drive(40);
+    if (!drive) GTEST_SKIP() << "only root can mount one";
+    const Nginx server;
+    server.put("images/os.iso", "an installer");
+    const QString chosen = drive.path() + "/Images", usual = VexoVMSettings::defaultImagesCacheRoot();
+    TestStudio studio({}, [&](auto& state) { state.settings.imagesCacheDirectory = chosen; });
+    ASSERT_TRUE(eventually([&] { return QFileInfo::exists(chosen); }));
+    drive.pull();
+    studio.request(
+        studio->images().startInAppISODownload({.name = "OS", .directISOURL = server.url("images/os.iso").toString()}));
+    EXPECT_TRUE(eventually([&] { return studio.status() == "Downloaded os.iso cleanly!"; }));
+    EXPECT_TRUE(QFileInfo::exists(usual + "/os.iso"));
+    EXPECT_TRUE(studio.error().startsWith("The storage folder " + chosen + " can't be reached")) << "it lies elsewhere";
+    EXPECT_TRUE(QDir(drive.path()).isEmpty());
+    EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
 }
 
 TEST(Images, AnOlderChecksumDoesNotOverwriteANewerOne) {

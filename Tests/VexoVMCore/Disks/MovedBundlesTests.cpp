@@ -138,6 +138,9 @@ TEST_F(Moved, ABackupInTheHomeIsNoMachineWhoseDriveIsAway) {
     EXPECT_TRUE(isAsked()) << "that folder was made in the drive's empty place";
     inventory.settings.vmStorageRootPath = VexoVMSettings::defaultStorageRoot();
     EXPECT_FALSE(isAsked()) << "its new place was chosen";
+    inventory.settings.vmStorageRootPath = root;
+    spec.lastBootedAt.reset();
+    EXPECT_FALSE(MovedBundles::find(spec, inventory)) << "its disk may have been imported after the backup";
 }
 
 TEST_F(Moved, AStorageFolderThatCantBeMadeGivesWayToTheUsualOne) {

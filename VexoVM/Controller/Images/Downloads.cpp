@@ -5,14 +5,23 @@
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVMCore/Disks/StorageFolder.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 
-static QList<CachedImageEntry> listImages(const QString& folder) {
-    static const QStringList kinds{"*.iso", "*.ipsw", "*.img", "*.qcow2", "*.vhdx", "*.dmg"};
-    if (!Platform::driveAnswers(folder)) return {};
+// The chosen one, or the usual one while its drive is away: that would hide what is written in its place.
+static QString usableFolder(const VexoVMSettings& settings) {
+    const QString chosen = QDir::cleanPath(settings.imagesCacheDirectory);
+    const bool isThere =
+        Platform::driveAnswers(chosen) && (!StorageFolder::awaitsDrive(chosen, settings) || !QDir(chosen).isEmpty());
+    const QString folder = isThere ? chosen : VexoVMSettings::defaultImagesCacheRoot();
     QDir().mkpath(folder);
+    return folder;
+}
+
+static QList<CachedImageEntry> listImages(const VexoVMSettings& settings) {
+    static const QStringList kinds{"*.iso", "*.ipsw", "*.img", "*.qcow2", "*.vhdx", "*.dmg"};
     QList<CachedImageEntry> images;
-    for (const QFileInfo& file : QDir(folder).entryInfoList(kinds, QDir::Files, QDir::Name))
+    for (const QFileInfo& file : QDir(usableFolder(settings)).entryInfoList(kinds, QDir::Files, QDir::Name))
         images.append({file.filePath(), file.size()});
     return images;
 }
@@ -20,15 +29,17 @@ static QList<CachedImageEntry> listImages(const QString& folder) {
 void VMStudioImages::refreshCachedImages() { Platform::spawn(listCachedImages()); }
 
 QCoro::Task<> VMStudioImages::listCachedImages() {
-    cachedImages = co_await Platform::inBackground(listImages, studio.settings->imagesCacheDirectory);
+    cachedImages = co_await Platform::inBackground(listImages, *studio.settings);
 }
 
 Operation VMStudioImages::startInAppISODownload(VMTemplateItem item) {
     const QUrl source(item.directISOURL.value_or(QString()), QUrl::StrictMode);
     const QString file = source.fileName();
     if (!source.isValid() || file.isEmpty()) co_return co_await openURLInSuiteDownloadManager(item.officialDownloadURL);
-    const QString path = Platform::Files::child(studio.settings->imagesCacheDirectory, file);
-    const QUuid id = downloader.startDownload(item.name, source, path).id;
+    const QString folder = co_await Platform::inBackground(usableFolder, *studio.settings),
+                  chosen = QDir::cleanPath(studio.settings->imagesCacheDirectory);
+    if (folder != chosen) studio.warn(liesElsewhere(chosen, file, folder));
+    const QUuid id = downloader.startDownload(item.name, source, Platform::Files::child(folder, file)).id;
     const auto isUnderWay = [this, id] {
         const auto job = std::ranges::find(*downloadJobs, id, &VMDownloadJob::id);
         return job == downloadJobs->end() || job->isInProgress();
@@ -101,7 +112,9 @@ std::optional<QString> VMStudioImages::sourceOf(const QString& path) const {
     const auto job = std::ranges::find(*downloadJobs, path, &VMDownloadJob::destinationPath);
     if (job != downloadJobs->end()) return job->sourceURL.toString();
     const QFileInfo file(path);
-    if (file.path() != QDir::cleanPath(studio.settings->imagesCacheDirectory)) return {};
+    const QStringList folders{QDir::cleanPath(studio.settings->imagesCacheDirectory),
+                              VexoVMSettings::defaultImagesCacheRoot()};
+    if (!folders.contains(file.path())) return {};
     for (const VMTemplateItem& item : VMTemplateCatalog::allTemplates())
         if (item.directISOURL && QUrl(*item.directISOURL).fileName() == file.fileName()) return item.directISOURL;
     return {};

@@ -195,10 +195,8 @@ QCoro::Task<> VMStudioWork::addMachine(VMMachineSpec machine) {
                   folder = QFileInfo(machine.bundlePath).path();
     const auto isThere = [wanted] { return Platform::isThere(wanted); };
     if (folder != wanted && (co_await storageRoot() != wanted || !co_await Platform::inBackground(isThere)))
-        m_studio.warn(
-            {.text = vexoText("The storage folder {0} can't be reached: '{1}' lies in {2}",
-                              "{0} depolama klasörüne ulaşılamıyor: '{1}' şurada: {2}", {wanted, machine.name, folder}),
-             .holds = [this, id = machine.id] { return m_studio.machine(id).has_value(); }}); // also started
+        m_studio.warn({.text = liesElsewhere(wanted, machine.name, folder),
+                       .holds = [this, id = machine.id] { return m_studio.machine(id).has_value(); }}); // also started
     co_await stored({machine.bundlePath});
 }
 
@@ -222,6 +220,11 @@ QString plainName(QString name) {
 QString inventoryIsUnsaved() {
     return vexoText("The list of machines can't be saved: the last changes are lost when VexoVM ends.",
                     "Makine listesi kaydedilemiyor: VexoVM kapanınca son değişiklikler kaybolur.");
+}
+
+QString liesElsewhere(const QString& wanted, const QString& name, const QString& folder) {
+    return vexoText("The storage folder {0} can't be reached: '{1}' lies in {2}",
+                    "{0} depolama klasörüne ulaşılamıyor: '{1}' şurada: {2}", {wanted, name, folder});
 }
 
 Declined stillSettingUp(const QString& name) {

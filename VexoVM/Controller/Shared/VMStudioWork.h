@@ -138,7 +138,8 @@ private:
 
 // A name may come from a stranger's archive or link: on one line, and without signs that turn what follows it around.
 QString plainName(QString name);
-QString inventoryIsUnsaved(); // what the person is told
+QString inventoryIsUnsaved(); // what the person is told, as in the next
+QString liesElsewhere(const QString& wanted, const QString& name, const QString& folder);
 Declined stillSettingUp(const QString& name);
 QString forwardsRemark(const QList<VMPortForwardRule>& imported); // what follows the news of an import; may be empty
 qint64 diskSizeInGB(const QString& disk);                         // 0 when there is none
