@@ -56,7 +56,6 @@ void writeDiscImage(const QString& path, const QString& volumeLabel, const QList
     const QTemporaryDir staging(Files::temporary() + u"/disc-XXXXXX"_s);
     if (!staging.isValid()) throw Files::Error(Files::temporary(), Platform::systemError(staging.errorString()));
     const QString folder = QFileInfo(path).absolutePath();
-    Files::makeFolder(folder);
     QTemporaryFile image(folder + u'/' + Unrecorded::unfinishedName());
     if (!image.open()) throw Files::Error(path, Platform::systemError(image.errorString()));
 

@@ -24,6 +24,7 @@ TEST(Drives, AMachineThatIsAwayComesBackAsItWas) {
     EXPECT_FALSE(studio.request(studio->disks().removeSecondaryDisk(before.extraDisks[0].id, id)));
     EXPECT_FALSE(studio.request(studio->disks().addSecondaryDisk(id, "More", 8)));
     EXPECT_FALSE(studio.request(studio->snapshots().discardHibernatedState(id)));
+    EXPECT_FALSE(studio.request(studio->guests().mountWindowsGuestToolsISO(id)));
     EXPECT_EQ(studio.machine(), before);
     ASSERT_TRUE(eventually([&] { return studio->allocatedDiskBytes(id) == 0; }));
     Platform::blockingPool().waitForDone();

@@ -26,7 +26,7 @@ struct Disc : testing::Test {
     QByteArray read(const QString& name) const { return Files::read(unpacked(name)); }
 
     const QTemporaryDir folder, copies;
-    const QString path = folder.filePath("bundle/seed.iso");
+    const QString path = folder.filePath("seed.iso");
 };
 
 // The texts of an answer file by their place, as in "arm64/oobeSystem/OOBE/ProtectYourPC".
