@@ -1,9 +1,9 @@
 #include "Platform/Foundation/Preferences.h"
 #include "Platform/Foundation/Files.h"
-#include <QFileInfo>
 #include <QLockFile>
 #include <QStandardPaths>
 #include <shared_mutex>
+#include <unistd.h>
 
 namespace Platform::Preferences {
 namespace {
@@ -49,7 +49,7 @@ private:
     // Nothing where the file is damaged. Neither Files nor Json reads it: they tell of a fault in the user's language,
     // which stands in this very file.
     std::optional<QJsonObject> load() const {
-        if (!QFileInfo::exists(m_path)) return QJsonObject();
+        if (::access(QFile::encodeName(m_path).constData(), F_OK) != 0 && errno == ENOENT) return QJsonObject();
         QFile file(m_path);
         const QByteArray bytes = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
         if (file.error() != QFileDevice::NoError) throw std::runtime_error(file.errorString().toStdString());

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/DistributedNotifications.h"
 #include "Platform/Foundation/Preferences.h"
+#include "Tests/Support/FailingLook.h"
 #include <gtest/gtest.h>
 
 using namespace Platform;
@@ -48,6 +49,16 @@ TEST(Preferences, SurviveRestartsAndOtherProcesses) {
     QFile again(file.fileName());
     ASSERT_TRUE(again.open(QIODevice::ReadOnly));
     EXPECT_EQ(Json::read<QJsonObject>(again.readAll()), (QJsonObject{{key, 5}, {QStringLiteral("new"), true}}));
+
+    // Nor does one that its drive in the network can't tell of for a moment.
+    {
+        const FailingLook look(file.fileName());
+        Preferences::set(QStringLiteral("newer"), true);
+        Preferences::flush();
+    }
+    QFile kept(file.fileName());
+    ASSERT_TRUE(kept.open(QIODevice::ReadOnly));
+    EXPECT_EQ(Json::read<QJsonObject>(kept.readAll())[key], 5);
 
     // What found no place at first, as on a full disk, is written at the end.
     const QString folder = QFileInfo(file.fileName()).path(), aside = folder + QStringLiteral(".aside");

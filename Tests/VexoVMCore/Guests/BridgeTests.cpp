@@ -61,6 +61,21 @@ TEST_F(Bridge, KnowsMachinesByTheirTokensAlsoAfterARestart) {
 }
 
 // Its agent has it by then, and would be taken for another machine's after the next launch.
+// As one in the network that is just coming back.
+TEST(BridgeTokens, AreNotReplacedBecauseTheirDriveCantBeReadForAMoment) {
+    const QTemporaryDir folder;
+    const QString file = folder.filePath("tokens.json"), real = file + ".real";
+    const QUuid machine = QUuid::createUuid();
+    const QString token = BridgeTokens(file).of(machine);
+    ASSERT_TRUE(QFile::rename(file, real) && QFile::link(file, file));
+    {
+        BridgeTokens tokens(file);
+        ASSERT_TRUE(QFile::remove(file) && QFile::rename(real, file));
+        EXPECT_NE(tokens.of(machine), token);
+    }
+    EXPECT_EQ(BridgeTokens(file).of(machine), token) << "its agent has that one";
+}
+
 TEST(BridgeTokens, AreKeptOnceTheDiskHasRoomAgain) {
     const QTemporaryDir place;
     const QString folder = place.filePath("full"), file = folder + "/tokens.json";

@@ -1,18 +1,26 @@
 #include "VexoVMCore/Guests/Bridge/BridgeTokens.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/Json.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Security/Hash.h"
 #include "Platform/Security/Random.h"
 
+// Throws while its drive can't tell.
+static QMap<QString, QString> storedTokens(const QString& file) try {
+    return Platform::hasFile(file) ? Json::read<QMap<QString, QString>>(OwnFiles::read(file))
+                                   : QMap<QString, QString>();
+} catch (const Json::Error&) { // they are of no use: machines get new ones
+    return {};
+}
+
 BridgeTokens::BridgeTokens(QString file) : m_file(std::move(file)) {
     try {
-        const auto stored = Json::read<QMap<QString, QString>>(OwnFiles::read(m_file));
+        const auto stored = storedTokens(m_file);
         for (auto entry = stored.begin(); entry != stored.end(); ++entry)
             if (const QUuid id = QUuid::fromString(entry.key()); !id.isNull() && !entry->isEmpty())
                 m_tokens.insert(id, *entry);
-    } catch (const Platform::Error&) {
-        // There is none yet, or none of any use: machines get new tokens.
+    } catch (const Platform::Files::Error&) { // they hold again from the next launch on
     }
 }
 
@@ -37,13 +45,13 @@ std::optional<QUuid> BridgeTokens::machineWithDigest(const QString& digest) cons
 }
 
 void BridgeTokens::store() {
-    QMap<QString, QString> stored;
-    for (auto entry = m_tokens.cbegin(); entry != m_tokens.cend(); ++entry)
-        stored.insert(Json::encode(entry.key()).toString(), *entry);
-    m_writer.async([this, bytes = Json::write(stored, {.pretty = false})] {
+    m_writer.async([this, tokens = m_tokens] {
         try {
+            auto stored = storedTokens(m_file); // perhaps only readable by now
+            for (auto entry = tokens.cbegin(); entry != tokens.cend(); ++entry)
+                if (QString& known = stored[Json::encode(entry.key()).toString()]; known.isEmpty()) known = *entry;
             Platform::Files::makeFolder(QFileInfo(m_file).path());
-            OwnFiles::replace(m_file, bytes, Platform::Files::privateFile);
+            OwnFiles::replace(m_file, Json::write(stored, {.pretty = false}), Platform::Files::privateFile);
         } catch (const Platform::Error& error) {
             m_isUnsaved = true; // until one is asked for again
             qWarning("Guests' tokens last only until quitting: %s", error.what());
