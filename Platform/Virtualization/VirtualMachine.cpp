@@ -31,6 +31,8 @@ void VirtualMachine::setState(State next) {
     if (next == State::paused) // a saved guest may have slept for months
         m_pausedSince = before == State::restoring ? QDateTime::fromSecsSinceEpoch(0) : QDateTime::currentDateTimeUtc();
     if (const auto callback = onStateChange) callback(next);
+    if (next != State::running || !std::exchange(m_hasLostMounts, false)) return;
+    if (const auto callback = onMountsLost) callback();
 }
 
 VirtualMachine::Process VirtualMachine::running() const {
@@ -116,11 +118,13 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
     m_process = process;
     m_images.clear();
     m_hasClipboard = false;
+    m_hasLostMounts = m_description->hadSharesMounted = saved && saved->hadSharesMounted;
     m_hasShare = !saved && configuration.share && !configuration.share->folders.isEmpty();
     process->onPause = [this](bool paused) {
         if (paused && m_state == State::running) setState(State::paused);
     };
     process->onReset = [this] {
+        m_hasLostMounts = m_description->hadSharesMounted = false;
         if (const auto callback = onReset) callback();
     };
     if (NetworkLink* network = process->network())

@@ -36,7 +36,6 @@ public:
     // What a guest that has come up lacks.
     struct Losses {
         QStringList disks;         // in the network, with the reason, and saved images that are no longer there
-        bool sharedMounts = false; // it had shared folders mounted when it was saved
         bool acceleration = false; // it was saved without, and goes on like that
     };
     QCoro::Task<Losses> start(); // a machine that has stopped may start again
@@ -70,6 +69,8 @@ public:
     // The guest uses an address of its own in the network, another than before, or its old one after a restore.
     std::function<void(const QString& address)> onAddress;
     std::function<void()> onReset; // the guest begins anew, and the machine runs on
+    // What it has mounted of its shared folders leads nowhere since its memory was saved, or was to be. Once it runs.
+    std::function<void()> onMountsLost;
 
     // Read-only images on the USB controller of a running machine; refused while its memory is being saved.
     QCoro::Task<QString> attachImage(MachineDisk image); // returns its name for detaching
@@ -123,7 +124,7 @@ private:
     Turns m_commits;               // a machine has stopped only when its saved memory is in its place, or never will be
     QMap<QString, Image> m_images; // by name
     int m_lastImage = 0;
-    bool m_hasShare = false, m_hasClipboard = false;
+    bool m_hasShare = false, m_hasClipboard = false, m_hasLostMounts = false;
 };
 
 } // namespace Platform

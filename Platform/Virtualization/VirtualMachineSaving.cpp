@@ -48,7 +48,7 @@ static void syncDisks(const MachineConfiguration& configuration) {
 QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName, PromisedRoom room) {
     co_await process->cancelDiskCopy();
     SavedState saved = *m_description;
-    saved.hadSharesMounted = m_hasShare && m_files->isMounted();
+    saved.hadSharesMounted |= m_hasShare && m_files->isMounted(); // or still has to mount them again
     if (process->network()) saved.guestAddress = process->network()->guestsOwnAddress();
     if (saved.isAccelerated()) saved.processor = co_await inBackground(HostProcessor::current);
     const auto writer = co_await inBackground(
@@ -101,7 +101,11 @@ QCoro::Task<> VirtualMachine::undoSaving(Process process, bool wasPaused) {
 QCoro::Task<> VirtualMachine::unplugUnsavable(Process process) {
     m_files->isBeingTakenOut = true;
     const auto isOut = qScopeGuard([files = m_files] { files->isBeingTakenOut = false; });
-    if (m_hasShare) co_await process->unplugShare();
+    if (m_hasShare) {
+        const bool isMounted = m_files->isMounted();
+        co_await process->unplugShare();
+        if (isMounted) m_hasLostMounts = m_description->hadSharesMounted = true;
+    }
     m_hasShare = false;
     for (const QString& name : m_images.keys()) {
         if (m_images[name].isPlugged) co_await process->unplugImage(name);
@@ -183,7 +187,6 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path, bool
         co_await process->command(u"set_link"_s, {{"name", "card"}, {"up", false}});
     co_await plugMissing(process);
 
-    losses.sharedMounts = saved.hadSharesMounted;
     losses.acceleration = m_configuration.acceleration == Acceleration::available && !saved.isAccelerated();
     for (const MachineDisk& disk : configuration.disks)
         if (disk.standIn) losses.disks << disk.source;

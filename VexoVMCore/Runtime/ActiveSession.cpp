@@ -40,7 +40,7 @@ VMRuntimeController::ActiveSession::~ActiveSession() {
     m_machine->onStateChange = nullptr;
     m_machine->onStop = nullptr;
     m_machine->onAddress = nullptr;
-    m_machine->onReset = nullptr;
+    m_machine->onReset = m_machine->onMountsLost = nullptr;
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
@@ -79,6 +79,9 @@ QCoro::Task<> VMRuntimeController::ActiveSession::makeMachine() {
     m_machine->onStop = [this](const std::optional<QString>& error) { m_failure = error; };
     m_machine->onAddress = [this](const QString& address) { guestUses(address); };
     m_machine->onReset = [this] { reportReset(); };
+    m_machine->onMountsLost = [this] {
+        if (listener.mountsLost) listener.mountsLost();
+    };
 }
 
 // Lets the guest go on where its memory was saved, or else boots it.
@@ -100,7 +103,6 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
     try {
         const auto losses = co_await m_machine->restoreState(specSnapshot.savedStatePath(), options.mayExhaustHost);
         m_outcome.hasResumed = true;
-        m_outcome.mustMountSharesAgain = losses.sharedMounts;
         m_outcome.goesOnEmulated = losses.acceleration;
         m_outcome.missingDisks += losses.disks;
     } catch (const Error& error) {

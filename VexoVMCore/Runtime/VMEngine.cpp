@@ -43,6 +43,10 @@ QCoro::Task<VMStartOutcome> VMEngine::start(VMMachineSpec machine, StartOptions 
                              [this, id] {
                                  if (onGuestReset) onGuestReset(id);
                              },
+                         .mountsLost =
+                             [this, id] {
+                                 if (onMountsLost) onMountsLost(id);
+                             },
                          .end =
                              [this, id] {
                                  m_forwards.stopAll(id);

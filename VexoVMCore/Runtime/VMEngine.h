@@ -33,6 +33,7 @@ public:
     // A guest that has come up has an address, or another one, and its ports are forwarded.
     std::function<void(const QUuid& vmID, const QString& address)> onGuestAddress;
     std::function<void(const QUuid& vmID)> onGuestReset; // it boots again, which its status doesn't show
+    std::function<void(const QUuid& vmID)> onMountsLost; // of its shared folders, by a hibernation, be it a failed one
 
     bool isRunning(const QUuid& vmID) const { return m_sessions.contains(vmID); } // until its process is gone
     int runningCount() const { return int(m_sessions.size()); }

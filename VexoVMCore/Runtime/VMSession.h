@@ -25,7 +25,7 @@ public:
     struct Listener {
         std::function<void(const VMRuntimeStatus&)> status;
         std::function<void(const QString&)> serialOutput, address;
-        std::function<void()> reset;
+        std::function<void()> reset, mountsLost;
         std::function<void()> end; // before the last status: whoever hears that may have the machine
     } listener;
 

@@ -163,6 +163,14 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
     output("sudo mkdir -p '/srv/my docs' && sudo mount --bind /mnt/VexoShare/doc '/srv/my docs' && "
            "sudo mount -o remount,bind,ro '/srv/my docs'");
 
+    // They are taken from it before its memory turns out to have no place.
+    const QString memory = studio.machine().savedStatePath();
+    ASSERT_TRUE(QDir().mkpath(memory + "/x"));
+    EXPECT_FALSE(studio.request(studio->hibernateMachine(id)));
+    ASSERT_TRUE(QDir(memory).removeRecursively());
+    studio.forgetNews();
+    EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "doc"; }, 60));
+
     ASSERT_TRUE(studio.request(studio->hibernateMachine(id))) << qPrintable(studio.error());
     ASSERT_TRUE(studio.request(studio->startMachine(id))) << qPrintable(studio.error());
     EXPECT_TRUE(eventually([&] { return output("ls /mnt/VexoShare") == "doc"; }, 120));
@@ -171,9 +179,14 @@ TEST(IntoTheGuest, SharedFoldersAreThereAgainAfterAHibernation) {
         120));
     EXPECT_EQ(studio.error(), "");
 
-    // By hand, where the studio can't log in.
-    await(studio->runtimeController.hibernate(id));
-    await(studio->runtimeController.start(studio.machine(), {.headless = true}));
+    // By hand, where the studio can't log in. It may be hibernated again before that.
+    int timesLost = 0;
+    studio->runtimeController.onMountsLost = [&](const QUuid&) { ++timesLost; };
+    for (int time = 1; time <= 2; ++time) {
+        await(studio->runtimeController.hibernate(id));
+        await(studio->runtimeController.start(studio.machine(), {.headless = true}));
+        EXPECT_EQ(timesLost, time);
+    }
     EXPECT_EQ(output("ls /mnt/VexoShare"), "") << "else this shows nothing";
     EXPECT_TRUE(output(mount).endsWith(" doc"));
 

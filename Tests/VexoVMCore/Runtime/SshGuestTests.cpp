@@ -40,7 +40,9 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
 
     VMRuntimeController controller;
     QString address;
+    int timesLost = 0;
     controller.onGuestAddress = [&](const QUuid&, const QString& found) { address = found; };
+    controller.onMountsLost = [&](const QUuid&) { ++timesLost; };
     const auto share = [&](const QList<VMSharedFolder>& folders) {
         machine.sharedFolders = folders;
         await(controller.hotSyncSharedFolders(machine));
@@ -54,7 +56,8 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
     EXPECT_EQ(guest.run(machine.id, mount + "; sudo umount /mnt").output, "");
 
     await(controller.hibernate(machine.id));
-    EXPECT_FALSE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);
+    await(controller.start(machine, {.headless = true}));
+    EXPECT_EQ(timesLost, 0);
     share({{.hostPath = folder.filePath("Letters")}});
     EXPECT_EQ(guest.run(machine.id, mount).output, "Letters");
     guest.run(machine.id, "sudo sh -c 'exec 3>/mnt/Letters/open; sleep 1000 >/dev/null 2>&1 </dev/null &'");
@@ -64,7 +67,8 @@ TEST(RunningMachine, getsItsFirstFolderLiveAndIsNotHibernatedAwayFromOpenFiles) 
 
     // The memory is worth more, but the loss is told.
     EXPECT_TRUE(await(controller.stopAllForTermination(true)).value(machine.id).hadSharedFilesOpen);
-    EXPECT_TRUE(await(controller.start(machine, {.headless = true})).mustMountSharesAgain);
+    await(controller.start(machine, {.headless = true}));
+    EXPECT_EQ(timesLost, 1);
     EXPECT_EQ(guest.run(machine.id, "sudo umount -l /mnt; " + mount).output, "Letters");
 
     // What is moved to another shared folder can be used there at once.

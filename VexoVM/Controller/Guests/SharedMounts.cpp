@@ -21,7 +21,7 @@ static QCoro::Task<> logInAndMount(VMStudioViewModel& studio, QUuid id) {
 
 QCoro::Task<> mountSharesAgain(VMStudioViewModel& studio, QUuid id) {
     const auto failure = co_await Platform::Failure::of(logInAndMount(studio, id));
-    if (!failure || !facts(studio.status(id).state).isActive) co_return;
+    if (!failure || studio.work().quitting().stop_requested() || !facts(studio.status(id).state).isActive) co_return;
     studio.logger.info("Shared folders aren't mounted again: " + failure.text(), "vm");
     const QString name = studio.requireMachine(id).name;
     studio.warn({.text = vexoText("'{0}' has resumed. Its shared folders must be mounted again inside the guest.",

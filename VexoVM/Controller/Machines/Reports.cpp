@@ -1,4 +1,5 @@
 // What the engines report, and what follows from it.
+#include "VexoVM/Controller/Guests/SharedMounts.h"
 #include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Studio.h"
 
@@ -10,6 +11,7 @@ void VMStudioViewModel::Private::listenToEngines() {
         engine->onSerialOutput = [this](const QUuid& id, const QString& text) { studio.serialBuffers.set(id, text); };
         engine->onGuestAddress = [this](const QUuid& id, const QString& address) { guestHasAddress(id, address); };
         engine->onGuestReset = [this](const QUuid& id) { studio.events.guestWasReset.post(id); };
+        engine->onMountsLost = [this](const QUuid& id) { Platform::spawn(mountSharesAgain(studio, id)); };
     }
 }
 

@@ -393,7 +393,6 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
 
     const VMStartOutcome start = co_await launch(machine, options, isHeadless);
     if (start.hasResumed) studio.events.guestHasResumed.post(id);
-    if (start.mustMountSharesAgain) Platform::spawn(mountSharesAgain(studio, id));
     if (!options.burner)
         studio.updateMachine(id, [](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;
