@@ -17,7 +17,7 @@ struct SavedState {
     QStringList hardware;    // as the guest saw it
     QList<qint64> diskSizes; // bytes; 0 for one in the network
     QString guestAddress;
-    bool hadSharesMounted = false;
+    bool hadSharesMounted = false, wasShuttingDown = false;
     qint64 size = 0; // bytes: what the guest holds takes as much of the host's memory as it does in the file
 
     // What may change in a machine's configuration behind its guest's back. Older files don't say.
@@ -45,6 +45,7 @@ struct SavedState {
         f.required("diskSizes", &SavedState::diskSizes);
         f.field("guestAddress", &SavedState::guestAddress);
         f.field("hadSharesMounted", &SavedState::hadSharesMounted);
+        f.field("wasShuttingDown", &SavedState::wasShuttingDown);
         f.field("disks", &SavedState::disks);
         f.field("displayWidth", &SavedState::displayWidth);
         f.field("displayHeight", &SavedState::displayHeight);

@@ -35,8 +35,9 @@ public:
 
     // What a guest that has come up lacks.
     struct Losses {
-        QStringList disks;         // in the network, with the reason, and saved images that are no longer there
-        bool acceleration = false; // it was saved without, and goes on like that
+        QStringList disks;           // in the network, with the reason, and saved images that are no longer there
+        bool acceleration = false;   // it was saved without, and goes on like that
+        bool isShuttingDown = false; // it was saved in the middle of that, and goes on with it
     };
     QCoro::Task<Losses> start(); // a machine that has stopped may start again
     QCoro::Task<> pause();
@@ -50,7 +51,8 @@ public:
     // and comes back with the guest: images, the clipboard's port, and the shared folders, which the guest has to mount
     // again. Until it is whole the file has no name or, where the file system needs one, `draftName` with random
     // characters for its XXXXXX.
-    QCoro::Task<> saveState(QString file, QString draftName = QStringLiteral(".XXXXXX.part"), PromisedRoom room = {});
+    QCoro::Task<> saveState(QString file, QString draftName = QStringLiteral(".XXXXXX.part"), PromisedRoom room = {},
+                            bool isShuttingDown = false);
     QCoro::Task<> completeState(QString file); // once it has stopped: else nobody would notice another disk
     bool hasSharedFilesOpen() const;           // saving would cut them off
     // Brings a stopped machine back, paused, with the display and the read-only images that it had. Fails when other
@@ -101,7 +103,7 @@ private:
     QCoro::Task<Losses> launch(MachineConfiguration configuration, std::optional<SavedState> saved);
     QCoro::Task<> watch(Process process);
     QCoro::Task<> change(State from, State during, State to, QString command);
-    QCoro::Task<> write(Process process, QString file, QString draftName, PromisedRoom room);
+    QCoro::Task<> write(Process process, QString file, QString draftName, PromisedRoom room, bool isShuttingDown);
     QCoro::Task<> undoSaving(Process process, bool wasPaused);
     QCoro::Task<> unplugUnsavable(Process process);
     QCoro::Task<> plugMissing(Process process);

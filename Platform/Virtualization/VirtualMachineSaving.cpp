@@ -28,14 +28,14 @@ QCoro::Task<PromisedRoom> VirtualMachine::promiseRoom(QString file) {
     });
 }
 
-QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName, PromisedRoom room) {
+QCoro::Task<> VirtualMachine::saveState(QString file, QString draftName, PromisedRoom room, bool isShuttingDown) {
     const State before = m_state;
     if (before != State::running && before != State::paused)
         throw VirtualMachineError(translated("The virtual machine can't be saved now."));
     const Process process = m_process;
     setState(State::saving);
     const auto turn = co_await m_turns.next(); // what is half plugged in can't be unplugged for it
-    const Failure failure = co_await Failure::of(write(process, file, draftName, std::move(room)));
+    const Failure failure = co_await Failure::of(write(process, file, draftName, std::move(room), isShuttingDown));
     if (failure) co_await Failure::of(undoSaving(process, before == State::paused));
     if (m_state == State::saving) setState(failure && !process->driveError() ? before : State::paused);
     if (failure) throw VirtualMachineError(failure.text());
@@ -45,10 +45,12 @@ static void syncDisks(const MachineConfiguration& configuration) {
     for (const QString& disk : SavedState::ownDisks(configuration)) syncFile(disk);
 }
 
-QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName, PromisedRoom room) {
+QCoro::Task<> VirtualMachine::write(Process process, QString file, QString draftName, PromisedRoom room,
+                                    bool isShuttingDown) {
     co_await process->cancelDiskCopy();
     SavedState saved = *m_description;
     saved.hadSharesMounted |= m_hasShare && m_files->isMounted(); // or still has to mount them again
+    saved.wasShuttingDown = isShuttingDown;
     if (process->network()) saved.guestAddress = process->network()->guestsOwnAddress();
     if (saved.isAccelerated()) saved.processor = co_await inBackground(HostProcessor::current);
     const auto writer = co_await inBackground(
@@ -187,6 +189,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::bootSaved(QString path, bool
         co_await process->command(u"set_link"_s, {{"name", "card"}, {"up", false}});
     co_await plugMissing(process);
 
+    losses.isShuttingDown = saved.wasShuttingDown;
     losses.acceleration = m_configuration.acceleration == Acceleration::available && !saved.isAccelerated();
     for (const MachineDisk& disk : configuration.disks)
         if (disk.standIn) losses.disks << disk.source;

@@ -103,6 +103,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
     try {
         const auto losses = co_await m_machine->restoreState(specSnapshot.savedStatePath(), options.mayExhaustHost);
         m_outcome.hasResumed = true;
+        m_outcome.endsShutdown = losses.isShuttingDown;
         m_outcome.goesOnEmulated = losses.acceleration;
         m_outcome.missingDisks += losses.disks;
     } catch (const Error& error) {
@@ -237,7 +238,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::saveMemory() {
     const QString draft = Unrecorded::unfinishedName(); // after a kill, the next launch removes it
     if (!failure)
         failure = co_await Failure::of(
-            m_machine->saveState(specSnapshot.savedStatePath(), draft, *std::exchange(m_room, {})));
+            m_machine->saveState(specSnapshot.savedStatePath(), draft, *std::exchange(m_room, {}), m_isShuttingDown));
     if (failure && isStopAsked()) throw VMDiskWorkStopped(); // somebody forced it off meanwhile
     if (!failure) co_return;
     // QEMU doesn't say that it waits in vain for a disk in the network.

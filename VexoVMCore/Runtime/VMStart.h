@@ -50,6 +50,7 @@ struct VMStartOutcome {
     Platform::Acceleration acceleration = Platform::Acceleration::none;
     bool goesOnEmulated = false; // as its memory was saved, though the host's processor could run it now
     bool hasResumed = false;     // from its saved memory
+    bool endsShutdown = false;   // in which its memory was saved: it is about to be off again
     QStringList missingDisks;
     bool lacksBridge = false;                                   // it was to have one, and got another or none
     QStringList refusedFolders;                                 // why the guest doesn't see them, for each

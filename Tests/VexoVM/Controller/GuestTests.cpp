@@ -108,6 +108,26 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     EXPECT_FALSE(studio->portForwardMetrics.contains(tiny));
 }
 
+// The computer was restarted while it was shutting down, which it ends first.
+TEST(Guest, ThatStartsByItselfIsUpAgainAfterItsOldShutdown) {
+    TestStudio studio({"tiny"}, [](auto& state) { makeTiny(state.machines[0]); });
+    const QUuid tiny = studio.id();
+    studio.request(studio->startMachine(tiny));
+    ASSERT_TRUE(eventually([&] { return studio->serialBuffers.value(tiny).contains("Ready at"); }, 120));
+    await(studio->shutdownAllForTermination(false));
+    ASSERT_EQ(studio->status(tiny).state, VMRunState::hibernated) << qPrintable(studio.error());
+    studio->updateMachine(tiny, [](VMMachineSpec& machine) { machine.autoStartOnAppLaunch = true; });
+    studio.store.flush();
+    studio.studio.reset();
+    studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+
+    const auto isUp = [&] { return studio->status(tiny).state == VMRunState::running; };
+    ASSERT_TRUE(eventually(isUp, 60)) << qPrintable(studio.error());
+    studio->sendSerialLine(tiny, "poweroff -f");
+    ASSERT_TRUE(eventually([&] { return !isUp(); }, 60));
+    EXPECT_TRUE(eventually(isUp, 60));
+}
+
 TEST(Guest, IsTrimmedWhileItIdlesAndOnlyOnceForWhatItWrote) {
     const QDateTime up = QDateTime::fromSecsSinceEpoch(1'000'000);
     const struct {

@@ -10,6 +10,7 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
+#include <QDeadlineTimer>
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
 
@@ -382,6 +383,22 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
                                               .copyProgress = copying.progress});
 }
 
+// Its memory was saved while it shut down, as when the host is restarted. It ends that first, and nobody is there to
+// start it again. Who sits there sees it, and one that is still up after a while has thought better of it.
+static QCoro::Task<> startOnceOff(VMStudioViewModel& studio, QUuid id, VMStudioViewModel::StartOptions options) {
+    const QDeadlineTimer longestShutdown(std::chrono::minutes(10));
+    const auto state = [&] { return studio.status(id).state; };
+    Platform::Wakeup news;
+    const Platform::Observation watched([&] {
+        (void)state();
+        news.wake();
+    });
+    while (state() == VMRunState::running || state() == VMRunState::starting) co_await news;
+    // Somebody who wants it off has asked it to shut down, paused it or saved its memory.
+    if (state() == VMRunState::stopped && !longestShutdown.hasExpired() && !studio.work().quitting().stop_requested())
+        co_await studio.announced(studio.startMachine(id, options), id);
+}
+
 Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     VMMachineSpec machine = studio.requireMachine(id);
     if (isQuitting()) throw Declined();
@@ -393,6 +410,7 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
 
     const VMStartOutcome start = co_await launch(machine, options, isHeadless);
     if (start.hasResumed) studio.events.guestHasResumed.post(id);
+    if (start.endsShutdown && options.by != Asker::person) Platform::spawn(startOnceOff(studio, id, options));
     if (!options.burner)
         studio.updateMachine(id, [](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;
