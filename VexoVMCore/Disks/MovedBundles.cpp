@@ -28,8 +28,10 @@ static std::optional<QDateTime> lastWritten(VMMachineSpec machine, const QString
 static bool isOfAnotherHome(const QString& path, const QString& usual, const VexoVMSettings& settings) {
     const QString home = Platform::Files::home(), inHome = usual.mid(home.size());
     if (path == usual || !path.endsWith(inHome)) return false;
-    return QFileInfo(path.chopped(inHome.size())).path() == QFileInfo(home).path() && answers(path) &&
-           !isFolder(path) && !StorageFolder::awaitsDrive(path, settings);
+    const QFileInfo other(path.chopped(inHome.size()));
+    if (other.path() != QFileInfo(home).path() || !answers(path) || isFolder(path)) return false;
+    const bool isEmpty = other.isReadable() && QDir(other.filePath()).isEmpty(); // no home, but a drive's place
+    return !isEmpty && !StorageFolder::awaitsDrive(path, settings);
 }
 
 static bool mayComeBack(const QString& root, const VexoVMSettings& settings) {

@@ -117,6 +117,13 @@ TEST_F(Moved, OnlyTheUsualFoldersOfAnotherHomeBecomeThisOnes) {
     inventory.settings.storageMountPoint = QFileInfo(formerRoot).path();
     MovedBundles::settle(inventory.settings);
     EXPECT_EQ(inventory.settings.vmStorageRootPath, formerRoot) << "so may one beside the home";
+
+    const QString place = QFileInfo(formerRoot).path(), images = formerRoot + QStringLiteral("/Images");
+    Platform::Files::makeFolder(place);
+    inventory.settings = {.imagesCacheDirectory = images};
+    MovedBundles::settle(inventory.settings);
+    EXPECT_EQ(inventory.settings.imagesCacheDirectory, images) << "also one that is mounted by hand";
+    EXPECT_TRUE(QDir().rmdir(place));
 }
 
 // Its record would stay with the backup, which the next one writes over.
