@@ -3,7 +3,9 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/RuntimeFolder.h"
 #include "Platform/Foundation/Tasks.h"
+#include <QDBusConnection>
 #include <QFile>
+#include <QStandardPaths>
 #include <atomic>
 #include <mutex>
 #include <sys/socket.h>
@@ -14,6 +16,7 @@ namespace Platform {
 struct CompositorConnection::Link {
     QByteArray usualName; // of the compositor, in the environment
     QByteArray ours;      // in its place
+    bool leadsToIBus = false;
     Descriptor takenOver; // a connection that this program was started with
     Descriptor listener;
     std::mutex lock;
@@ -30,6 +33,13 @@ struct CompositorConnection::Link {
 namespace {
 
 constexpr size_t mostDescriptors = 253; // that the kernel passes at once
+
+// Qt looks for IBus under the compositor's name. Without it nobody could type Vietnamese, Korean, Japanese or Chinese.
+constexpr char placeOfIBus[] = "IBUS_ADDRESS_FILE";
+QByteArray ibusBeside(const QByteArray& compositor) {
+    const QString folder = QStandardPaths::writableLocation(QStandardPaths::ConfigLocation) + "/ibus/bus/";
+    return QFile::encodeName(folder) + QDBusConnection::localMachineId() + "-unix-" + compositor;
+}
 
 // One message with its descriptors; false once the sender has gone. A receiver that has gone loses it.
 bool pass(int from, int to) {
@@ -129,6 +139,8 @@ CompositorConnection::CompositorConnection() {
     if (!link->listener) return;
     qunsetenv("WAYLAND_SOCKET");
     qputenv("WAYLAND_DISPLAY", link->ours = ours);
+    link->leadsToIBus = !link->usualName.isEmpty() && !qEnvironmentVariableIsSet(placeOfIBus);
+    if (link->leadsToIBus) qputenv(placeOfIBus, ibusBeside(link->usualName));
     m_link = link;
 
     inThreadOfItsOwn([link] {
@@ -156,6 +168,7 @@ void CompositorConnection::watch(std::function<void()> gone) {
     if (!m_link) return;
     // Other programs, and whoever asks from now on, find the real one.
     m_link->usualName.isEmpty() ? qunsetenv("WAYLAND_DISPLAY") : qputenv("WAYLAND_DISPLAY", m_link->usualName);
+    if (m_link->leadsToIBus) qunsetenv(placeOfIBus);
     ::unlink(m_link->ours.constData());
     ::shutdown(m_link->listener.get(), SHUT_RDWR);
     {

@@ -43,6 +43,7 @@ TEST(CompositorConnection, OutlivesTheCompositor) {
     Platform::CompositorConnection connection;
     ASSERT_TRUE(compositor.waitForNewConnection(5000)); // which only asked whether it is there
     delete compositor.nextPendingConnection();
+    EXPECT_TRUE(qgetenv("IBUS_ADDRESS_FILE").endsWith("-unix-" + path.toUtf8())) << "where Qt looks for it";
     const auto join = [&] { // as Qt does, and GTK after it
         QLocalSocket socket;
         socket.connectToServer(qEnvironmentVariable("WAYLAND_DISPLAY"));
@@ -55,6 +56,7 @@ TEST(CompositorConnection, OutlivesTheCompositor) {
     int gone = 0;
     connection.watch([&] { ++gone; });
     EXPECT_EQ(qgetenv("WAYLAND_DISPLAY"), path.toUtf8());
+    EXPECT_FALSE(qEnvironmentVariableIsSet("IBUS_ADDRESS_FILE"));
     ::fcntl(program.get(), F_SETFL, 0);
     const int socket = int(peer->socketDescriptor());
     ::fcntl(socket, F_SETFL, 0); // it waits
