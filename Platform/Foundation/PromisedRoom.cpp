@@ -33,13 +33,13 @@ struct PromisedRoom::Drive {
     std::mutex mutex;
     std::set<Promise*> promises;
 
-    static Drive* of(int descriptor) {
+    static Drive* of(int descriptor, When when = When::now) {
         static std::mutex mutex;
-        static auto& all = *new std::map<QByteArray, Drive>; // threads that write may outlast static objects
+        static auto& all = *new std::map<std::pair<QByteArray, When>, Drive>; // threads may outlast static objects
         const QByteArray drive = driveOf(descriptor);
         if (drive.isEmpty()) return nullptr;
         const std::lock_guard lock(mutex);
-        return &all[drive];
+        return &all[{drive, when}];
     }
     std::optional<qint64> left(int descriptor) const; // with the mutex locked
 };
@@ -96,10 +96,9 @@ static Descriptor opened(const QString& folder) {
     return Descriptor(::open(QFile::encodeName(folder).constData(), O_PATH | O_CLOEXEC));
 }
 
-PromisedRoom::PromisedRoom(int descriptor, qint64 bytes, qint64 reserve) {
-    Drive* const drive = Drive::of(descriptor);
+PromisedRoom::PromisedRoom(Drive* drive, int place, qint64 bytes, qint64 reserve) {
     if (!drive) return;
-    auto promise = std::make_unique<Promise>(*drive, descriptor, reserve);
+    auto promise = std::make_unique<Promise>(*drive, place, reserve);
     {
         const std::lock_guard lock(drive->mutex);
         promise->extend(bytes);
@@ -107,8 +106,14 @@ PromisedRoom::PromisedRoom(int descriptor, qint64 bytes, qint64 reserve) {
     m_promise = std::move(promise);
 }
 
+PromisedRoom::PromisedRoom(int descriptor, qint64 bytes, qint64 reserve)
+    : PromisedRoom(Drive::of(descriptor), descriptor, bytes, reserve) {}
 PromisedRoom::PromisedRoom(const QString& folder, qint64 bytes, qint64 reserve)
     : PromisedRoom(opened(folder).get(), bytes, reserve) {}
+PromisedRoom::PromisedRoom(const QString& folder, qint64 bytes, When when) {
+    const Descriptor place = opened(folder);
+    *this = PromisedRoom(Drive::of(place.get(), when), place.get(), bytes, 0);
+}
 PromisedRoom::PromisedRoom() = default;
 PromisedRoom::PromisedRoom(PromisedRoom&&) noexcept = default;
 PromisedRoom& PromisedRoom::operator=(PromisedRoom&&) noexcept = default;

@@ -18,10 +18,14 @@ struct NoRoom : Files::Error {
 // isn't written yet is given back at the end. A drive that doesn't answer keeps only those waiting who write to it.
 class PromisedRoom {
 public:
+    // Quitting ends whatever else was promised room. Promises for that moment are counted among themselves, to ask what
+    // will fit then: nothing may be written on them.
+    enum class When { now, afterQuitting };
     PromisedRoom();
     // On the drive of an open file or folder. Throws NoRoom unless `reserve` bytes are left besides.
     PromisedRoom(int descriptor, qint64 bytes, qint64 reserve = 0);
     PromisedRoom(const QString& folder, qint64 bytes, qint64 reserve = 0); // waits for a drive that doesn't answer
+    PromisedRoom(const QString& folder, qint64 bytes, When when);
     PromisedRoom(PromisedRoom&&) noexcept;
     PromisedRoom& operator=(PromisedRoom&&) noexcept;
     ~PromisedRoom();
@@ -38,6 +42,7 @@ public:
 private:
     struct Drive;
     struct Promise;
+    PromisedRoom(Drive* drive, int place, qint64 bytes, qint64 reserve);
     std::unique_ptr<Promise> m_promise; // none where the drive can't tell
 };
 

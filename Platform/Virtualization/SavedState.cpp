@@ -258,18 +258,18 @@ void SavedState::load(int file, const GuestMemory& memory, std::stop_token stop)
     ::lseek(file, memoryStart + memory.size(), SEEK_SET);
 }
 
-PromisedRoom SavedState::promiseRoom(const QString& path, const GuestMemory& memory) {
+PromisedRoom SavedState::promiseRoom(const QString& path, const GuestMemory& memory, PromisedRoom::When when) {
     constexpr qint64 besides = 64 << 20; // the devices, most of which is pictures, and what the guest adds meanwhile
     const QString folder = QFileInfo(NewFile::placeOf(path)).path();
     struct statfs drive {};
     ::statfs(QFile::encodeName(folder).constData(), &drive);
     // These write zeros as well.
     if (drive.f_type == MSDOS_SUPER_MAGIC || drive.f_type == EXFAT_SUPER_MAGIC)
-        return PromisedRoom(folder, memory.size() + besides);
+        return PromisedRoom(folder, memory.size() + besides, when);
     try {
-        return PromisedRoom(folder, memory.allocated() + besides);
+        return PromisedRoom(folder, memory.allocated() + besides, when);
     } catch (const NoRoom&) { // it may hold nothing but zeros in part
-        return PromisedRoom(folder, memory.withoutZeros() + besides);
+        return PromisedRoom(folder, memory.withoutZeros() + besides, when);
     }
 }
 

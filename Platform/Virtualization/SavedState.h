@@ -90,7 +90,7 @@ struct SavedState {
     static void load(int file, const GuestMemory& memory, std::stop_token stop);
 
     // For a file that is to hold the memory. Throws NoRoom.
-    static PromisedRoom promiseRoom(const QString& path, const GuestMemory& memory);
+    static PromisedRoom promiseRoom(const QString& path, const GuestMemory& memory, PromisedRoom::When when);
 
     // Writes a state that appears in its place when it is complete.
     class Writer {

@@ -45,7 +45,7 @@ public:
 
     qint64 memoryTaken() const; // of the host's, in bytes
     // For the running guest's memory in that file. Throws NoRoom, or why it couldn't come back from there.
-    QCoro::Task<PromisedRoom> promiseRoom(QString file);
+    QCoro::Task<PromisedRoom> promiseRoom(QString file, PromisedRoom::When when = PromisedRoom::When::now);
     // Writes the paused or running guest's memory to a file, which appears only when it is complete. The machine is
     // paused afterwards, to be stopped; after a failure it goes on as before. What QEMU can't save is unplugged for it
     // and comes back with the guest: images, the clipboard's port, and the shared folders, which the guest has to mount

@@ -20,11 +20,11 @@ static void mustComeBack(const SavedState& saved, const SavedState::Machine& mac
     if (obstacle && !obstacle->mayPass) throw VirtualMachineError(obstacle->text);
 }
 
-QCoro::Task<PromisedRoom> VirtualMachine::promiseRoom(QString file) {
+QCoro::Task<PromisedRoom> VirtualMachine::promiseRoom(QString file, PromisedRoom::When when) {
     const Process process = running();
     co_return co_await inBackground([=, saved = *m_description, machine = SavedState::Machine::of(m_configuration)] {
         mustComeBack(saved, machine);
-        return SavedState::promiseRoom(file, *process->memory());
+        return SavedState::promiseRoom(file, *process->memory(), when);
     });
 }
 

@@ -274,7 +274,8 @@ bool VexoVMAppDelegate::canHibernate(const VMMachineSpec& machine) {
 
 QCoro::Task<QString> VexoVMAppDelegate::whyNotHibernate() {
     QStringList losses;
-    for (const auto reasons = co_await m_viewModel.runtimeController.whyNotHibernated();
+    constexpr auto later = VMRuntimeController::RoomWhen::afterQuitting; // what that cuts off leaves its room to them
+    for (const auto reasons = co_await m_viewModel.runtimeController.whyNotHibernated(later);
          const auto& [id, reason] : reasons.asKeyValueRange())
         if (const auto machine = m_viewModel.machine(id))
             losses << vexoText("'{0}' can't be hibernated now, and is shut down instead. {1}",

@@ -218,12 +218,12 @@ bool VMRuntimeController::ActiveSession::canBeSaved() const {
     return isUp() && !options.burner && !m_hibernation && VZConfigurationBuilder::canSaveMemory(specSnapshot);
 }
 
-QCoro::Task<> VMRuntimeController::ActiveSession::promiseRoom(std::chrono::seconds patience) {
+QCoro::Task<> VMRuntimeController::ActiveSession::promiseRoom(std::chrono::seconds patience, RoomWhen when) {
     const QString drive = QFileInfo(specSnapshot.bundlePath).path();
     if (!co_await inBackground([=] { return driveAnswers(drive, patience); }))
         throw Files::Error(drive, systemError(ETIMEDOUT));
     try {
-        m_room = co_await m_machine->promiseRoom(specSnapshot.savedStatePath());
+        m_room = co_await m_machine->promiseRoom(specSnapshot.savedStatePath(), when);
     } catch (const NoRoom& error) {
         const QString needed = VexoByteFormatter::format(error.needed), left = VexoByteFormatter::format(error.left);
         throw VirtualMachineError(vexoText("Saving its memory takes {0}, and its drive has only {1} left.",

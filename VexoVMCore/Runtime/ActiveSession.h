@@ -21,7 +21,7 @@ public:
     bool canBeSaved() const;
     bool hasSharedFilesOpen() const override { return canBeSaved() && m_machine->hasSharedFilesOpen(); }
     // For its memory. Throws when there is none, or when its drive says nothing for so long.
-    QCoro::Task<> promiseRoom(std::chrono::seconds patience);
+    QCoro::Task<> promiseRoom(std::chrono::seconds patience, RoomWhen when = RoomWhen::now);
     void giveRoomBack() { m_room.reset(); }
 
     // What changes while it runs: LiveChanges.cpp.

@@ -101,7 +101,7 @@ QCoro::Task<> VMRuntimeController::pauseAllRunningForHostSleep() {
     for (auto& pause : pauses) co_await pause;
 }
 
-QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::promiseRoomToAll() {
+QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::promiseRoomToAll(RoomWhen when) {
     std::vector<std::shared_ptr<ActiveSession>> sessions;
     for (const QUuid& id : activeVMIDs())
         if (const auto session = active(id); session->canBeSaved()) sessions.push_back(session);
@@ -110,15 +110,15 @@ QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::promiseRoomToAll() {
     constexpr std::chrono::seconds briefly(3); // the others wait for it
     QMap<QUuid, QString> reasons;
     for (const auto& session : sessions)
-        if (const Failure failure = co_await Failure::of(session->promiseRoom(briefly)))
+        if (const Failure failure = co_await Failure::of(session->promiseRoom(briefly, when)))
             reasons.insert(session->specSnapshot.id, failure.text());
     co_return reasons;
 }
 
 QCoro::Task<> VMRuntimeController::promiseRoom() { co_await promiseRoomToAll(); }
 
-QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::whyNotHibernated() {
-    const QMap<QUuid, QString> reasons = co_await promiseRoomToAll();
+QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::whyNotHibernated(RoomWhen when) {
+    const QMap<QUuid, QString> reasons = co_await promiseRoomToAll(when);
     for (const QUuid& id : activeVMIDs()) active(id)->giveRoomBack();
     co_return reasons;
 }

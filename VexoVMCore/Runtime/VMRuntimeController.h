@@ -23,16 +23,16 @@ public:
 
     QCoro::Task<int> reclaimIdleRAMUnderHostPressure(double targetFraction); // the number of machines reached
     QCoro::Task<> pauseAllRunningForHostSleep();
-    // Those whose memory there is no room for, were all to be hibernated now, and the reason. Quitting goes by the
-    // same.
-    QCoro::Task<QMap<QUuid, QString>> whyNotHibernated();
+    using RoomWhen = Platform::PromisedRoom::When;
+    // Those whose memory there is no room for, were all to be hibernated, and the reason. Quitting goes by the same.
+    QCoro::Task<QMap<QUuid, QString>> whyNotHibernated(RoomWhen when = RoomWhen::now);
     QStringList openSharedFiles() const; // which that would cut off: a sentence for each machine
 
 private:
     class ActiveSession;
     Session makeSession(const VMMachineSpec& machine, StartOptions options) override;
     QCoro::Task<> promiseRoom() override;
-    QCoro::Task<QMap<QUuid, QString>> promiseRoomToAll(); // returns why some get none
+    QCoro::Task<QMap<QUuid, QString>> promiseRoomToAll(RoomWhen when = RoomWhen::now); // returns why some get none
     std::shared_ptr<ActiveSession> active(const QUuid& vmID) const;
     std::shared_ptr<ActiveSession> running(const QUuid& vmID) const; // throws for one that doesn't yet, or no more
 };

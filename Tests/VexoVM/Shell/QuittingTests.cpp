@@ -120,6 +120,9 @@ TEST(Quitting, ADownloadLeavesItsRoomToAGuestsMemory) {
     model.images().downloader.startDownload("image", QUrl(QString("http://127.0.0.1:%1/").arg(server.serverPort())),
                                             drive.path() + "/Images/image.iso");
     ASSERT_TRUE(eventually([&] { return Platform::PromisedRoom::left(drive.path()) < 30 << 20; }));
+    application.quit();
+    ASSERT_TRUE(eventually([&] { return !application.desktop.alerts.isEmpty(); }));
+    EXPECT_FALSE(application.desktop.alerts[0].information.contains("can't be hibernated"));
     application.quit(Asker::logout);
     EXPECT_TRUE(eventually([&] { return application.app->hasQuit(); }, 60));
     EXPECT_EQ(application.desktop.notifications, QStringList());
