@@ -143,9 +143,12 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     EXPECT_TRUE(studio.desktop.buttons.isEmpty());
     EXPECT_EQ(studio.desktop.alerts.last().buttons.size(), 2) << "trying again can't help";
     EXPECT_TRUE(eventually([&] { return state() == VMRunState::hibernated; }));
-    studio.request(studio->startMachine(id, {.isInStack = true}));
-    EXPECT_TRUE(studio.error().contains("saved memory now, which is kept")) << qPrintable(studio.error());
-    EXPECT_TRUE(studio.machine().hasHibernatedState());
+    for (const Asker by : {Asker::person, Asker::confirmedLink}) { // who boots a stack doesn't mean this memory
+        studio.forgetNews();
+        studio.request(studio->startMachine(id, {.by = by, .isInStack = true}));
+        EXPECT_TRUE(studio.error().contains("saved memory now, which is kept")) << qPrintable(studio.error());
+        ASSERT_TRUE(studio.machine().hasHibernatedState());
+    }
     studio.desktop.buttons = {"Boot Afresh"};
     pressStart();
     EXPECT_EQ(state(), VMRunState::running) << qPrintable(studio.error());

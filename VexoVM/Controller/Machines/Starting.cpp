@@ -178,16 +178,16 @@ QCoro::Task<VMStudioViewModel::StartOptions> VMStudioViewModel::Private::startDe
                                                                                       QUuid id, StartOptions options) {
     using enum VMMemoryNotRestored::Because;
     const QString name = studio.requireMachine(id).name;
-    if (options.by == Asker::confirmedLink && kept.reason == unfit) {
+    if (options.by == Asker::confirmedLink && kept.reason == unfit && !options.isInStack) {
         options.givesUpMemory = true;
         co_return options;
     }
     QuestionAbout about{.machine = id, .by = options.by, .isBeforeStart = true, .refusal = kept.text()};
-    if (options.isInStack) throw Refused(kept.text(), about);
     if (options.by != Asker::person && kept.reason == unfit)
         about.refusal += u'\n' + vexoText("`VexoVM --yes vexovm://start/{0}` boots it afresh, without that memory.",
                                           "`VexoVM --yes vexovm://start/{0}` onu bu bellek olmadan baştan başlatır.",
                                           {QString::fromLatin1(QUrl::toPercentEncoding(name))});
+    if (options.isInStack) throw Refused(kept.text(), about);
 
     Platform::Alert alert;
     alert.style = Platform::Alert::Style::warning;
