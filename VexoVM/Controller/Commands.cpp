@@ -115,11 +115,11 @@ Operation VMStudioViewModel::handleURLCommand(VMURLCommand command, std::stop_to
 
     case pullOCI:
         lead(VMStudioSection::templates);
-        co_await m->confirmLink(
+        by = co_await m->confirmLink(
             link,
             vexoText("Download this image and make a machine of it?", "Bu imaj indirilip bir makine oluşturulsun mu?"),
             command.reference, vexoText("Download", "İndir"));
-        co_return co_await images().pullTartOCIImage(command.reference, command.newName, !command.isConfirmed);
+        co_return co_await images().pullTartOCIImage(command.reference, command.newName, !command.isConfirmed, by);
 
     case torAction:
         if (const auto machine = command.nameOrID.isEmpty() ? std::nullopt : findMachine(command.nameOrID);

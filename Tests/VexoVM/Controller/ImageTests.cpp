@@ -73,6 +73,10 @@ TEST(Images, ANewPullEndsTheOldOneAndKeepsItsOwnProgress) {
     const auto isUnderWay = [&] { return *images.activeTartPull && (*images.activeTartPull)->bytesDownloaded > 0; };
     Operation first = images.pullTartOCIImage(endless);
     ASSERT_TRUE(eventually(isUnderWay));
+    for (const Asker by : {Asker::person, Asker::confirmedLink})
+        EXPECT_FALSE(studio.request(images.pullTartOCIImage(endless, {}, false, by)));
+    EXPECT_TRUE(isUnderWay()) << "nobody has given it up";
+    studio.desktop.buttons = {"Give Up"};
     Operation second = images.pullTartOCIImage(endless);
     studio.request(std::move(first));
     EXPECT_EQ(studio.status(), "Cancelled Tart OCI VM pull.");

@@ -19,11 +19,27 @@ Operation VMStudioImages::inspectOCIImage(QString reference) {
                         {image, count, size})};
 }
 
-Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QString> customName, bool byLink) {
+// Nothing is left of a pull that ends early, also when somebody presses the button again because it takes so long.
+QCoro::Task<> VMStudioImages::confirmEndOfPull(Asker by) {
+    if (!*activeTartPull) co_return;
+    const QString running = (*activeTartPull)->reference;
+    const QString loss =
+        vexoText("Images are pulled one at a time. {0} is on its way, and nothing of it would be kept.",
+                 "İmajlar tek tek çekilir. {0} indiriliyor; bırakılırsa geriye bir şey kalmaz.", {running});
+    const auto isRunning = [this] { return activeTartPull->has_value(); };
+    const auto kept = co_await Platform::Failure::of(studio.confirmLoss(
+        vexoText("Give up the download of {0}?", "{0} indirmesinden vazgeçilsin mi?", {running}), loss,
+        vexoText("Give Up", "İndirmeyi Bırak"), {.by = by, .refusal = loss, .holds = isRunning}));
+    if (kept && isRunning()) kept.rethrow();
+}
+
+Operation VMStudioImages::pullTartOCIImage(QString reference, std::optional<QString> customName, bool byLink,
+                                           Asker by) {
     const Whereabouts asked(studio);
     reference = reference.trimmed();
     if (reference.isEmpty()) throw Declined();
     OCIImageReference::parse(reference); // a slip of the hand doesn't cost the pull that runs
+    co_await confirmEndOfPull(by);
     cancelTartOCIPull();
     std::stop_source pull = m_tartPull = {};
     // Its card shows how far it is. This counts it among what quitting would cut off.

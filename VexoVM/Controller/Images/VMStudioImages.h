@@ -28,11 +28,12 @@ public:
     void presentWizardFor(const VMDownloadJob& job);
     Operation computeSHA256ForPickedImage();
 
-    // Machines from a registry. A new pull ends the one before.
+    // Machines from a registry. A new pull ends the one before, and asks about that.
     Platform::Published<std::optional<OCIManifestSummary>> inspectedOCIManifest;
     Platform::Published<std::optional<TartPullProgress>> activeTartPull;
     Operation inspectOCIImage(QString reference);
-    Operation pullTartOCIImage(QString reference, std::optional<QString> customName = {}, bool byLink = false);
+    Operation pullTartOCIImage(QString reference, std::optional<QString> customName = {}, bool byLink = false,
+                               Asker by = Asker::person);
     void cancelTartOCIPull();
 
     // How the user gets into a new guest: absent until it has been looked up.
@@ -57,6 +58,7 @@ public:
 private:
     void downloadReported(const VMDownloadJob& job);
     QCoro::Task<> listCachedImages();
+    QCoro::Task<> confirmEndOfPull(Asker by);
     QCoro::Task<QString> firstBootPassword(QString FirstBootPasswords::*ofGuests);
 
     int m_checksumsAsked = 0, m_inspectionsAsked = 0;
