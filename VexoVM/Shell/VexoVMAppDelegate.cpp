@@ -203,7 +203,8 @@ QCoro::Task<QString> VexoVMAppDelegate::settled(VMURLCommand::Action action, QUu
         co_return QString();
     co_await m_viewModel.guests().hasAlias(id);
     const VMRuntimeStatus status = m_viewModel.status(id);
-    if (const auto machine = m_viewModel.machine(id); machine && !facts(status.state).isActive) {
+    const bool goesOn = facts(status.state).isActive && status.state != VMRunState::paused;
+    if (const auto machine = m_viewModel.machine(id); machine && !goesOn) {
         QString text = vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {machine->name});
         if (const auto& why = status.lastErrorMessage) text += u' ' + *why;
         throw Platform::Error(text);

@@ -156,8 +156,11 @@ TEST(Opening, AScriptDoesNotFailBecauseSomebodyWasQuicker) {
     EXPECT_EQ(answer("vexovm://start/web?headless=1"), "'web' is already running.");
 }
 
-TEST(Opening, AStartFailsIfTheMachineEndsBeforeAnybodyCouldReachIt) {
-    for (const QString& link : {QString("vexovm://start/web?headless=1"), QString("vexovm://stack/lab")}) {
+TEST(Opening, AStartFailsIfTheMachineEndsOrHaltsBeforeAnybodyCouldReachIt) {
+    const std::pair<QString, VMRunState> cases[] = {{"vexovm://start/web?headless=1", VMRunState::error},
+                                                    {"vexovm://start/web?headless=1", VMRunState::paused},
+                                                    {"vexovm://stack/lab", VMRunState::error}};
+    for (const auto& [link, end] : cases) {
         SCOPED_TRACE(qPrintable(link));
         TestApplication application({"web"}, [](auto& state) {
             state.stacks = {{.id = QUuid::createUuid(), .name = "lab", .machineIDs = {state.machines[0].id}}};
@@ -166,10 +169,10 @@ TEST(Opening, AStartFailsIfTheMachineEndsBeforeAnybodyCouldReachIt) {
         std::optional<Platform::Failure> answer;
         Platform::spawn(open(*application.app, link, answer));
         EXPECT_FALSE(eventually([&] { return answer.has_value(); }, 1));
-        application.model().runtimeController.onStatusChange(
-            application.id(), {.state = VMRunState::error, .lastErrorMessage = "No memory is left."});
+        application.model().runtimeController.onStatusChange(application.id(),
+                                                             {.state = end, .lastErrorMessage = "No room is left."});
         ASSERT_TRUE(eventually([&] { return answer.has_value(); }));
-        EXPECT_EQ(answer->text(), "'web' isn't running. No memory is left.");
+        EXPECT_EQ(answer->text(), "'web' isn't running. No room is left.");
     }
 }
 

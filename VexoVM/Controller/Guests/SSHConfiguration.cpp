@@ -39,7 +39,8 @@ void VMStudioGuests::followMachinesInSSHConfig() {
 QCoro::Task<> VMStudioGuests::hasAlias(QUuid id) {
     const auto getsAlias = [this, id] {
         const auto machine = studio.machine(id);
-        return machine && facts(studio.status(id).state).isActive && studio.settings->autoSyncSSHConfig &&
+        const VMRunState state = studio.status(id).state;
+        return machine && facts(state).isActive && state != VMRunState::paused && studio.settings->autoSyncSSHConfig &&
                MachineNetwork::card(*machine) && !machine->isoInstallerPath;
     };
     const auto hasAddress = [this, id] { return studio.status(id).guestIPAddress.has_value(); };
