@@ -277,6 +277,22 @@ TEST(Drives, AMarkedMachineStartsOnceItsDriveCanTellOfIt) {
     await(studio->forceStop(web.id));
 }
 
+// After a power cut, the server in the network may come up minutes after this computer.
+TEST(Drives, OneThatNeverAnswersHoldsUpNoMarkedMachineOfAnother) {
+    std::optional<SilentDrive> drive(std::in_place);
+    if (!*drive) GTEST_SKIP() << "only root can mount one";
+    TestStudio studio({"there", "there too", "and there", "here"}, [&](VMStore::PersistedState& state) {
+        for (VMMachineSpec& machine : state.machines) {
+            TinyGuest::arm64().install(machine);
+            machine.autoStartOnAppLaunch = machine.headlessByDefault = true;
+            if (&machine != &state.machines.last()) machine.bundlePath = drive->path() + '/' + machine.name;
+        }
+    });
+    EXPECT_TRUE(eventually([&] { return studio->status(studio.id(3)).state == VMRunState::running; }, 60));
+    drive.reset(); // whoever still waits for it can end
+    await(studio->forceStop(studio.id(3)));
+}
+
 // Whoever has shut it down may be about to copy it.
 TEST(Drives, AMarkedMachineThatRanMeanwhileDoesntStartWithAnotherDrive) {
     TestStudio studio({"web"}, [](VMStore::PersistedState& state) {

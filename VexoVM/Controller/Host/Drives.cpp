@@ -15,8 +15,11 @@ static std::optional<bool> hasDisk(const VMMachineSpec& machine) {
 // One after another, so that they don't all fight for the host at once. Nobody may be there: none waits for an answer.
 QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
     QList<QUuid> marked;
-    for (const auto& machine : *studio.machines)
-        if (machine.autoStartOnAppLaunch) marked.append(machine.id);
+    for (const auto& machine : *studio.machines) {
+        if (!machine.autoStartOnAppLaunch) continue;
+        marked.append(machine.id);
+        Platform::driveAnswers(machine.diskImagePath(), std::chrono::seconds(0)); // all are asked at once
+    }
     if (marked.isEmpty()) co_return;
 
     const auto pause = std::chrono::seconds(1);
@@ -25,15 +28,19 @@ QCoro::Task<> VMStudioViewModel::Private::startMarkedMachines() {
         if (isQuitting()) co_return;
         const auto machine = studio.machine(id);
         if (!machine || facts(studio.status(id).state).isActive) continue;
-        const auto isWhole = co_await Platform::inBackground(hasDisk, *machine);
+        if (co_await Platform::inBackground(hasDisk, *machine) != true) {
+            Platform::spawn(startWithItsDrive(id));
+            continue;
+        }
         co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id);
-        if (isWhole != true) Platform::spawn(startWithItsDrive(id));
         co_await QCoro::sleepFor(pause);
     }
 }
 
-// One on USB comes only some seconds after the login.
+// One on USB comes only some seconds after the login, and a server in the network may need minutes after a power cut.
+// Nobody else waits for them.
 QCoro::Task<> VMStudioViewModel::Private::startWithItsDrive(QUuid id) {
+    co_await studio.announced(studio.startMachine(id, {.by = Asker::launch}), id); // tells what is wrong
     bool hasChanged = false;
     Platform::Wakeup news;
     const auto lookAgain = [&] {
