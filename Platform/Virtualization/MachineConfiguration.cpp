@@ -2,6 +2,7 @@
 #include "Platform/Foundation/Descriptor.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/RuntimeFolder.h"
+#include "Platform/Virtualization/QEMUPackages.h"
 #include <QDir>
 #include <QFile>
 #include <QLocalSocket>
@@ -97,9 +98,7 @@ static void readRules(const QString& path, const QString& bridge, bool& allowed)
 }
 
 QStringList available() {
-    struct stat helper {};
-    if (::stat("/usr/lib/qemu/qemu-bridge-helper", &helper) != 0) return {};
-    if (::geteuid() != 0 && !(helper.st_uid == 0 && (helper.st_mode & S_ISUID))) return {};
+    if (::access(QEMUPackages::bridgeHelper, X_OK) != 0 || !QEMUPackages::allowBridges().isEmpty()) return {};
     QStringList found;
     for (const QString& name : QDir(u"/sys/class/net"_s).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name)) {
         bool allowed = false;

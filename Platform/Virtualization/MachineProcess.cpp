@@ -56,6 +56,9 @@ QCoro::Task<> MachineProcess::launch(bool awaitsMemory, std::shared_ptr<SharedFi
     Launch launch{
         .program = arguments.program(), .arguments = arguments.all(), .console = m_configuration.serialConsole};
     if (awaitsMemory) launch.arguments << u"-incoming"_s << u"defer"_s;
+    // One that was saved while its bridge was away has a part of the shared network in its memory.
+    if (const auto& card = m_configuration.network; awaitsMemory && card && !card->bridge.isEmpty())
+        launch.arguments << u"-netdev"_s << u"user,id=former-network,restrict=on"_s;
     co_await QemuProcess::launch(launch);
     spawn(haltBeforeDriveIsFull());
 }

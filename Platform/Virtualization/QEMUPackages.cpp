@@ -1,5 +1,15 @@
 #include "Platform/Virtualization/QEMUPackages.h"
 #include <QStandardPaths>
+#include <sys/stat.h>
+#include <unistd.h>
+
+QString Platform::QEMUPackages::allowBridges() {
+    struct stat helper {};
+    if (::geteuid() == 0 || ::stat(bridgeHelper, &helper) != 0) return {};
+    if (helper.st_uid == 0 && (helper.st_mode & S_ISUID)) return {};
+    // Unlike chmod's, it outlasts the next update of QEMU.
+    return QStringLiteral("sudo dpkg-statoverride --update --add root root 4755 ") + QLatin1StringView(bridgeHelper);
+}
 
 QString Platform::QEMUPackages::program(GuestArchitecture architecture) {
     const QString name = architecture == GuestArchitecture::aarch64 ? QStringLiteral("qemu-system-aarch64")

@@ -12,6 +12,10 @@ inline QString install(bool isPC) {
                                         : QStringLiteral("qemu-system-arm qemu-system-gui qemu-efi-aarch64"));
 }
 
+// Joins a machine to a bridge, for which Debian gives it no right. The command that does, unless it has it.
+inline constexpr char bridgeHelper[] = "/usr/lib/qemu/qemu-bridge-helper";
+QString allowBridges();
+
 QString program(GuestArchitecture architecture); // runs such machines; empty when there is none
 
 } // namespace Platform::QEMUPackages

@@ -49,7 +49,10 @@ SavedState SavedState::describe(const MachineConfiguration& configuration) {
     state.displayWidth = configuration.display.value_or(QSize(0, 0)).width();
     state.displayHeight = configuration.display.value_or(QSize(0, 0)).height();
     state.identifier = configuration.identifier.toString();
-    if (configuration.network) state.macAddress = configuration.network->guestsMACAddress();
+    if (const auto& card = configuration.network) {
+        state.macAddress = card->guestsMACAddress();
+        state.isOnBridge = !card->bridge.isEmpty();
+    }
     return state;
 }
 
@@ -240,6 +243,9 @@ std::optional<SavedState::Obstacle> SavedState::obstacle(const GuestHost& host, 
     if (!isAccelerated() && !emulatesAlike(QVersionNumber::fromString(qemu), host.qemu, architecture()))
         return Obstacle{translated("QEMU %1 can't read the memory that QEMU %2 saves.")
                             .arg(host.qemu.toString(), qemu.isEmpty() ? u"7.2"_s : qemu)};
+    // What a bridge does for such a card no other network can.
+    if (isOnBridge && machine.addressOnBridge.isEmpty() && !hardware.filter(u"virtio-net-pci"_s).isEmpty())
+        return Obstacle{translated("It was saved on a network bridge, which this computer doesn't have now."), true};
     if (host.memoryLeft && size > *host.memoryLeft)
         return Obstacle{
             .text = translated("It holds %1 GB of memory, and this computer has only %2 GB left. Close other programs "

@@ -35,6 +35,7 @@ struct SavedState {
     QList<Disk> disks;
     int displayWidth = 0, displayHeight = 0;
     QString identifier, macAddress; // a machine that is made from another gets its own
+    bool isOnBridge = false;        // older files don't say
 
     // What wrote it. Older files don't say.
     QString qemu;                           // its version
@@ -51,6 +52,7 @@ struct SavedState {
         f.field("displayHeight", &SavedState::displayHeight);
         f.field("identifier", &SavedState::identifier);
         f.field("macAddress", &SavedState::macAddress);
+        f.field("isOnBridge", &SavedState::isOnBridge);
         f.field("qemu", &SavedState::qemu);
         f.field("processor", &SavedState::processor);
     }

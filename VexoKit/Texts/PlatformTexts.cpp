@@ -89,6 +89,8 @@ const QHash<QByteArray, QString>& turkishTexts() {
         {"These disks have changed since it was saved: %1", "Kaydedildiğinden beri bu diskler değişti: %1"},
         {"Its memory was saved while KVM ran it, and KVM is not available now.",
          "Belleği KVM ile çalışırken kaydedildi, ama KVM şu anda kullanılamıyor."},
+        {"It was saved on a network bridge, which this computer doesn't have now.",
+         "Bir ağ köprüsündeyken kaydedildi; bu bilgisayarda şu anda o köprü yok."},
         {"It was saved on a computer with another processor (%1). This one (%2) lacks what the guest uses.",
          "Başka işlemcili bir bilgisayarda kaydedildi (%1). Buradakinde (%2) misafirin kullandığı özellikler yok."},
         {"QEMU %1 can't read the memory that QEMU %2 saves.",

@@ -1,11 +1,14 @@
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "Platform/UI/TextScale.h"
+#include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoVM/Dashboard/HostCapabilityRows.h"
 #include "VexoVM/Look/VMAccelerationNotice.h"
+#include "VexoVM/Look/VMActionButton.h"
 #include "VexoVM/Look/VMVisualStyle.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -71,24 +74,28 @@ static View usbDevicesCard(VMStudioViewModel& viewModel) {
     });
 }
 
+static View howToBridge() {
+    return VexoCaption(
+        vexoText("A machine can join the network itself through a bridge of this computer. Make one, such as br0, in "
+                 "the desktop's network settings, and let QEMU use it: the file /etc/qemu/bridge.conf needs the line "
+                 "“allow br0”.",
+                 "Bir makine, bu bilgisayarın bir köprüsü üzerinden ağa doğrudan katılabilir. Masaüstünün ağ "
+                 "ayarlarında br0 gibi bir köprü oluşturun ve QEMU'ya izin verin: /etc/qemu/bridge.conf dosyasında "
+                 "“allow br0” satırı bulunmalı.") +
+        u' ' + MachineNetwork::howToAllowBridges());
+}
+
 static View bridgedInterfacesCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto& interfaces = viewModel.hostCapabilities->bridgedInterfaces;
+        const QString command = Platform::QEMUPackages::allowBridges();
         return VexoTitledCard(
             {.title = vexoText("Bridged Network Interfaces ({0})", "Köprülenebilir Ağ Arayüzleri ({0})",
                                {QString::number(interfaces.size())}),
-             .symbol = "network"},
+             .symbol = "network",
+             .trailing = when(!command.isEmpty(), [&] { return copyCommandButton(viewModel, command); })},
             interfaces.isEmpty()
-                ? VexoCaption(vexoText(
-                      "A machine can join the network itself through a bridge of this computer. Make one, such as br0, "
-                      "in "
-                      "the desktop's network settings, and let QEMU use it: the file /etc/qemu/bridge.conf needs the "
-                      "line "
-                      "“allow br0”.",
-                      "Bir makine, bu bilgisayarın bir köprüsü üzerinden ağa doğrudan katılabilir. Masaüstünün ağ "
-                      "ayarlarında br0 gibi bir köprü oluşturun ve QEMU'ya izin verin: /etc/qemu/bridge.conf "
-                      "dosyasında "
-                      "“allow br0” satırı bulunmalı."))
+                ? howToBridge()
                 : each(interfaces, &BridgedInterfaceInfo::id, [](const BridgedInterfaceInfo& interface) {
                       return Row(
                           8, {Text(interface.id).font(12, QFont::Bold).monospaced().foreground(VMVisualStyle::accent()),

@@ -1,5 +1,7 @@
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "Platform/Virtualization/GuestNetwork.h"
+#include "Platform/Virtualization/QEMUPackages.h"
+#include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
 namespace MachineNetwork {
@@ -28,6 +30,16 @@ bool lacksBridge(const VMMachineSpec& machine, const std::optional<NetworkCard>&
     if (machine.networkMode != VMNetworkMode::bridged || !card) return false;
     const QString wanted = machine.bridgedInterfaceID.value_or(QString()); // or any, where it names none
     return card->bridge.isEmpty() || (!wanted.isEmpty() && card->bridge != wanted);
+}
+
+QString howToAllowBridges() {
+    const QString command = QEMUPackages::allowBridges();
+    if (command.isEmpty()) return {};
+    return vexoText("QEMU lacks the right to use this computer's bridges, so others in the network can't reach bridged "
+                    "machines. Run `{0}` and start them again.",
+                    "QEMU'nun bu bilgisayarın köprülerini kullanma izni yok; bu yüzden ağdakiler köprülü makinelere "
+                    "ulaşamaz. `{0}` komutunu çalıştırıp onları yeniden başlatın.",
+                    {command});
 }
 
 std::optional<QString> hostAddress(const VMMachineSpec& machine) {

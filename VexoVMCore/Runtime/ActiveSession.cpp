@@ -112,10 +112,13 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
         const auto reason = dynamic_cast<const MemoryDoesNotFit*>(&error)  ? unfit
                             : dynamic_cast<const HostLacksMemory*>(&error) ? hostLacksMemory
                                                                            : passing;
-        throw VMMemoryNotRestored(
-            vexoText("'{0}' can't go on from its saved memory now, which is kept.",
-                     "'{0}' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.", {specSnapshot.name}),
-            error.text() + (reason == passing ? naming(m_outcome.missingDisks) : QString()), reason);
+        QString why = error.text();
+        if (reason == passing) why += naming(m_outcome.missingDisks);
+        if (reason == passing && m_outcome.lacksBridge) why += u' ' + MachineNetwork::howToAllowBridges();
+        throw VMMemoryNotRestored(vexoText("'{0}' can't go on from its saved memory now, which is kept.",
+                                           "'{0}' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.",
+                                           {specSnapshot.name}),
+                                  why.trimmed(), reason);
     }
 }
 

@@ -372,15 +372,21 @@ TEST(SavedMachine, goesOnOnlyWhereItsProcessorIs) {
     }
 }
 
+// A test that changes this computer begins with this: another process runs it, with mounts and a network of its own.
+static bool wasRunApart() {
+    if (qEnvironmentVariableIsSet("VEXO_IS_APART")) return false;
+    const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+    const QString filter =
+        u"--gtest_filter=%1.%2"_s.arg(QLatin1StringView(test->test_suite_name()), QLatin1StringView(test->name()));
+    const CommandResult inside = runCommand(u"unshare"_s, {u"-m"_s, u"-n"_s, u"env"_s, u"VEXO_IS_APART=1"_s,
+                                                           QCoreApplication::applicationFilePath(), filter});
+    EXPECT_TRUE(inside.ok) << qPrintable(inside.output + u'\n' + inside.error);
+    return true;
+}
+
 // An update of QEMU leaves the running one as it is, until the restart that follows hibernates all guests.
 TEST(SavedMachine, isNotMadeForAnUpdateThatCannotReadIt) {
-    if (!qEnvironmentVariableIsSet("VEXO_OWN_MOUNTS")) {
-        const CommandResult inside = runCommand(
-            u"unshare"_s, {u"-m"_s, u"env"_s, u"VEXO_OWN_MOUNTS=1"_s, QCoreApplication::applicationFilePath(),
-                           u"--gtest_filter=SavedMachine.isNotMadeForAnUpdateThatCannotReadIt"_s});
-        EXPECT_TRUE(inside.ok) << qPrintable(inside.output + u'\n' + inside.error);
-        return;
-    }
+    if (wasRunApart()) return;
     GuestConsole console;
     VirtualMachine machine(tinyMachine(console, u"52:54:00:aa:00:04"_s));
     ASSERT_EQ(failureOf(machine.start()), QString());
@@ -394,6 +400,39 @@ TEST(SavedMachine, isNotMadeForAnUpdateThatCannotReadIt) {
     file.close();
     ASSERT_TRUE(runCommand(u"mount"_s, {u"--bind"_s, update, QEMUPackages::program(GuestArchitecture::aarch64)}).ok);
     EXPECT_TRUE(failureOf(machine.promiseRoom(memory)).contains("5.2.0"_L1));
+}
+
+// An update of QEMU may take its right to use bridges away, and a laptop leaves them.
+TEST(SavedMachine, goesOnOnceItsBridgeIsBack) {
+    if (wasRunApart()) return;
+    const QString bridge = u"ip link add br0 type bridge && ip link set br0 up && mkdir -p /etc/qemu && "
+                           "mount -t tmpfs none /etc/qemu && echo allow br0 >/etc/qemu/bridge.conf"_s;
+    ASSERT_TRUE(runCommand(u"sh"_s, {u"-c"_s, bridge}).ok);
+    GuestConsole console;
+    const MachineConfiguration without = tinyMachine(console, u"52:54:00:aa:00:05"_s);
+    MachineConfiguration with = without;
+    with.network->bridge = u"br0"_s;
+    const QTemporaryDir folder;
+    const QString memory = folder.filePath(u"memory"_s);
+    for (const auto& configuration : {without, with, with}) { // first it started without
+        VirtualMachine machine(configuration);
+        ASSERT_EQ(failureOf(QFile::exists(memory) ? machine.restoreState(memory) : machine.start()), QString());
+        ASSERT_EQ(failureOf(machine.saveState(memory)), QString());
+        await(machine.stop());
+    }
+    VirtualMachine machine(without);
+    const Failure failure = await(Failure::of(machine.restoreState(memory)));
+    EXPECT_TRUE(failure.text().contains("bridge"_L1)) << qPrintable(failure.text());
+    const auto isGivenUp = [&] {
+        try {
+            failure.rethrow();
+        } catch (const MemoryDoesNotFit&) {
+            return true;
+        } catch (const VirtualMachineError&) {
+            return false;
+        }
+    };
+    EXPECT_FALSE(isGivenUp());
 }
 
 // To make room for it, the kernel would end the person's other programs.

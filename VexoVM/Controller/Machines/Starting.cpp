@@ -10,6 +10,7 @@
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 #include <QDeadlineTimer>
 
 using Growth = DiskAndAPFSSnapshotEngine::AutoExpandDiskDecision;
@@ -336,7 +337,9 @@ QString VMStudioViewModel::Private::losses(const QUuid& id, const VMStartOutcome
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("Started '{0}' without these disks, which can't be reached: {1}",
                            "'{0}' erişilemeyen şu diskler olmadan başlatıldı: {1}", {name, disks});
-    if (start.lacksBridge)
+    if (const QString needed = start.lacksBridge ? MachineNetwork::howToAllowBridges() : QString(); !needed.isEmpty())
+        losses << needed;
+    else if (start.lacksBridge)
         losses << vexoText("Started '{0}' without its bridge, which isn't there: others in the network can't reach it "
                            "as usual. Bring the bridge up and start it again.",
                            "'{0}', köprüsü bulunamadığı için onsuz başlatıldı: ağdakiler ona her zamanki gibi "

@@ -3,6 +3,7 @@
 #include "VexoVM/Look/VMFolderAsDiskCaption.h"
 #include "VexoVM/Wizard/Steps/Steps.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include "VexoVMCore/Network/MachineNetwork.h"
 
 using namespace UI;
 using namespace VexoGlassTokens;
@@ -25,7 +26,8 @@ static View bridgedInterfaceRow(VMCreationWizard& wizard) {
         return VexoNotice(vexoText("No active physical bridged interface detected right now — VexoVM will fall back to "
                                    "Shared NAT until a bridge is allowed in /etc/qemu/bridge.conf.",
                                    "Şu an fiziksel köprülenebilir ağ arayüzü tespit edilmedi — /etc/qemu/bridge.conf "
-                                   "içinde bir köprüye izin verilene kadar Paylaşımlı NAT kullanılır."),
+                                   "içinde bir köprüye izin verilene kadar Paylaşımlı NAT kullanılır.") +
+                              u' ' + MachineNetwork::howToAllowBridges(),
                           warning);
     return VexoWell(VexoPickerRow(vexoText("Physical LAN Interface", "Fiziksel LAN Arayüzü"),
                                   wizard.form.bridgedInterfaceID, interfaces));
