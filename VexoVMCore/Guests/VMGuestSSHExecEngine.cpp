@@ -174,17 +174,19 @@ struct Sent {
     int linksLeftOut = 0;
 };
 
-// Unpacking replaces what it finds: so it fills a new folder, from which the script that comes last gives the items
-// their places. A copy that the studio's end has cut off is still there: one at a time is under way, so it can go. What
+// Unpacking replaces what it finds: so it fills a new folder beside the items' places, which the script that comes last
+// gives them. The downloads may lie on another drive than the home, and have room where that has none. An earlier copy
+// that was cut off can go, but may still wait there for more, and then clears up: so each has a folder of its own. What
 // can't fit isn't begun: it would fill the guest's drive first, on which other programs want to save.
 static QString unpacking(const QString& files) {
     qint64 size = 0;
     QDirIterator all(files, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
     while (all.hasNext()) size += all.nextFileInfo().size();
-    return u"sh -c 'rm -rf .vexodrop; mkdir .vexodrop && cd .vexodrop || exit 1; "
+    return u"sh -c 'to=$(xdg-user-dir DOWNLOAD 2>/dev/null); [ \"${to:-$HOME}\" != \"$HOME\" ] || to=$HOME/Downloads; "
+           u"mkdir -p \"$to\" && cd \"$to\" && rm -rf .vexodrop-* && mkdir .vexodrop-$$ && cd .vexodrop-$$ || exit 1; "
            u"if [ \"$(df -Pk . | awk \"END {print \\$4}\")\" -lt %1 ] 2>/dev/null; "
            u"then echo No space left on device >&2; else tar -xpf - && sh finish-copy.sh && exit; fi; "
-           u"cd; rm -rf .vexodrop; exit 1'"_s.arg(size >> 10);
+           u"cd ..; rm -rf .vexodrop-$$; exit 1'"_s.arg(size >> 10);
 }
 
 // One stream, which the guest unpacks: scp would wait for it several times a file.
@@ -214,7 +216,7 @@ static QCoro::Task<Sent> copyAsStream(QStringList paths, SSHCommand::Login login
         sockets.ours.close();
         result.exitCode = guest.exit().result().code;
         requireTransferred(result.exitCode, explainedError(result, login));
-        sent.folder = result.stdoutString().trimmed();
+        sent.folder = result.stdoutString().trimmed().section(u'\n', -1); // after what a login says
         return sent;
     });
 }

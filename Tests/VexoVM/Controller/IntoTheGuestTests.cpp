@@ -73,7 +73,7 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     EXPECT_EQ(output("cat Downloads/Ödevler/çözüm; mkdir Desktop"), "klasör");
     EXPECT_EQ(output("cd Downloads/Ödevler; stat -c '%a %Y' çözüm; chmod u+w çözüm"), "540 86400");
     output("echo -n eski | tee Downloads/Ödevler/çözüm > 'Downloads/ığdır şiiri.txt'");
-    output("mkdir .vexodrop; echo cut off > .vexodrop/old");
+    output("mkdir Downloads/.vexodrop-1; echo cut off > Downloads/.vexodrop-1/old");
     EXPECT_TRUE(studio.request(guests.transferDroppedFilesToGuest(id, {file, folder, folder + "/çözüm", file})));
     EXPECT_EQ(output("cd Downloads; cat Ödevler/çözüm 'ığdır şiiri.txt' Ödevler-1/çözüm çözüm 'ığdır şiiri'-*.txt"),
               "eskieskiklasörklasördosyadosya");
@@ -89,7 +89,13 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
         await(VMGuestSSHExecEngine::transferFilesToGuest({large.fileName()}, studio.machine(),
                                                          studio->status(id).guestIPAddress));
     };
-    EXPECT_THAT(send, testing::ThrowsMessage<VMGuestExecError>(testing::HasSubstr("No space left on device")));
+    const auto isFull = testing::ThrowsMessage<VMGuestExecError>(testing::HasSubstr("No space left on device"));
+    EXPECT_THAT(send, isFull);
+    // It is the downloads' drive that needs room, and nothing half gets a place there.
+    output("sudo mount -t tmpfs -o size=1m,mode=777 none Downloads");
+    ASSERT_TRUE(large.resize(2 << 20));
+    EXPECT_THAT(send, isFull);
+    EXPECT_EQ(output("ls -A Downloads; sudo umount Downloads"), "");
 
     // Where no shell helps, and capitals make no other name.
     VMMachineSpec windows = studio.machine();

@@ -1,10 +1,8 @@
 #!/bin/sh
-# Comes last into a hidden folder of a guest's home: gives the items there free names among the downloads, and says where
+# Comes last into a hidden folder among a guest's downloads: gives the items there free names beside it, and says where
 # those are.
 hidden=$PWD
-folder=$(xdg-user-dir DOWNLOAD 2>/dev/null)
-[ -n "$folder" ] && [ "$folder" != "$HOME" ] || folder=$HOME/Downloads
-mkdir -p "$folder" && cd "$folder" || exit 1
+cd .. || exit 1
 for item in "$hidden"/items/* "$hidden"/items/.[!.]* "$hidden"/items/..?*; do
     [ -e "$item" ] || continue
     name=${item##*/}
@@ -19,7 +17,7 @@ for item in "$hidden"/items/* "$hidden"/items/.[!.]* "$hidden"/items/..?*; do
     mv "$item" "./$name" || exit 1
 done
 rm -rf "$hidden"
-case $folder in
-"$HOME"/*) echo "~${folder#"$HOME"}/" ;;
-*) echo "$folder/" ;;
+case $PWD in
+"$HOME"/*) echo "~${PWD#"$HOME"}/" ;;
+*) echo "$PWD/" ;;
 esac
