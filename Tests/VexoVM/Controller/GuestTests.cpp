@@ -135,7 +135,9 @@ TEST(Guest, IsTrimmedWhileItIdlesAndOnlyOnceForWhatItWrote) {
         bool isDue;
     } cases[] = {{0, 0, 5, false}, // a boot writes too
                  {0, 3, 3, false}, // it is at work
-                 {0, 3, 4, true},  {4, 3, 40, false}, {4, 4, 40, false}, {4, 9, 12, false}, {4, 9, 40, true}};
+                 {0, 3, 4, true},    {4, 3, 40, false}, {4, 4, 40, false},
+                 {4, 9, 12, false},  {4, 9, 40, true},  {0, 61, 61, true}, // it is always at work
+                 {61, 90, 90, false}};
     for (const auto& [trimmed, written, now, isDue] : cases) {
         const auto after = [&](int minutes) { return up.addSecs(minutes * 60); };
         EXPECT_EQ(VMStudioGuests::isTrimDue(up, trimmed ? after(trimmed) : QDateTime(), after(written), after(now)),

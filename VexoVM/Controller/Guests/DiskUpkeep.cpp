@@ -93,8 +93,10 @@ Operation VMStudioGuests::trimGuestDiskNow(QUuid id) {
 bool VMStudioGuests::isTrimDue(const QDateTime& up, const QDateTime& trimmed, const QDateTime& written,
                                const QDateTime& now) {
     // What a boot or the trim itself has written is on the disk within a minute.
-    const bool hasNews = std::max(up, trimmed).addSecs(60) < written;
-    const bool isQuiet = written.addSecs(10) < now;
+    const QDateTime last = std::max(up, trimmed);
+    const bool hasNews = last.addSecs(60) < written;
+    // Some guests write all the time.
+    const bool isQuiet = written.addSecs(10) < now || last.addSecs(60 * 60) < now;
     return hasNews && isQuiet && (!trimmed.isValid() || trimmed.addSecs(20 * 60) < now);
 }
 

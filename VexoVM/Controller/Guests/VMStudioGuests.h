@@ -49,7 +49,7 @@ public:
     Operation growGuestRootPartition(QUuid id);
     Operation trimGuestDiskNow(QUuid id);
     // Whether the host may get back what a guest has deleted: something was written since it came up or was trimmed
-    // last, and its disk is quiet now. A shutdown doesn't wait for that.
+    // last, and its disk is quiet now or has never been for an hour. A shutdown doesn't wait for that.
     static bool isTrimDue(const QDateTime& up, const QDateTime& trimmed, const QDateTime& written,
                           const QDateTime& now);
 
