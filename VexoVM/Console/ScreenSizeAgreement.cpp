@@ -1,4 +1,5 @@
 #include "VexoVM/Console/ScreenSizeAgreement.h"
+#include <cmath>
 
 using namespace std::chrono_literals;
 
@@ -16,7 +17,9 @@ void ScreenSizeAgreement::setWanted(bool wanted) {
 }
 
 void ScreenSizeAgreement::setRoom(QSize room) {
-    m_room = room;
+    // Debian 12's QEMU can't send a picture of more than 64 MB: the guest's last one would stand there for ever.
+    constexpr double mostPixels = 16e6;
+    m_room = room / std::sqrt(std::max(1.0, double(room.width()) * room.height() / mostPixels));
     askSoon();
 }
 

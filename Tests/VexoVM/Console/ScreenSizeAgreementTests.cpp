@@ -47,6 +47,7 @@ TEST(ScreenSizeAgreement, asksEachGuestForWhatItCanShow) {
         {"boots meanwhile", {shown(1280, 740), grow, silence, shown(1600, 900), shrink}, {start, large}},
         {"goes dark", {shown(1280, 740), shown(400, 300), grow, silence}, {start, large, {400, 300}}},
         {"has shown nothing yet", {grow}, {start, large}},
+        {"fills a screen larger than QEMU can show", {room(7680, 4320)}, {start, {5333, 3000}}},
         {"is still in its firmware when the desktop maximises the window",
          {shown(640, 480), grow, shown(800, 600), shown(1600, 900), shrink},
          {start, large}},
