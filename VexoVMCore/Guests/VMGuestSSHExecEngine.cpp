@@ -182,16 +182,18 @@ static QString unpacking(const QString& files) {
     qint64 size = 0;
     QDirIterator all(files, QDir::Files | QDir::Hidden | QDir::NoSymLinks, QDirIterator::Subdirectories);
     while (all.hasNext()) size += all.nextFileInfo().size();
-    return u"sh -c 'to=$(xdg-user-dir DOWNLOAD 2>/dev/null); [ \"${to:-$HOME}\" != \"$HOME\" ] || to=$HOME/Downloads; "
+    return u"sh -c 'command -v tar >/dev/null || exit 127; "
+           u"to=$(xdg-user-dir DOWNLOAD 2>/dev/null); [ \"${to:-$HOME}\" != \"$HOME\" ] || to=$HOME/Downloads; "
            u"mkdir -p \"$to\" && cd \"$to\" && rm -rf .vexodrop-* && mkdir .vexodrop-$$ && cd .vexodrop-$$ || exit 1; "
            u"if [ \"$(df -Pk . | awk \"END {print \\$4}\")\" -lt %1 ] 2>/dev/null; "
            u"then echo No space left on device >&2; else tar -xpf - && sh finish-copy.sh && exit; fi; "
            u"cd ..; rm -rf .vexodrop-$$; exit 1'"_s.arg(size >> 10);
 }
 
-// One stream, which the guest unpacks: scp would wait for it several times a file.
-static QCoro::Task<Sent> copyAsStream(QStringList paths, SSHCommand::Login login) {
-    co_return co_await Platform::inBackground([=] {
+// One stream, which the guest unpacks: scp would wait for it several times a file. Nothing where there is no tar, as in
+// the smallest installations of some distributions.
+static QCoro::Task<std::optional<Sent>> copyAsStream(QStringList paths, SSHCommand::Login login) {
+    co_return co_await Platform::inBackground([=]() -> std::optional<Sent> {
         const DroppedFiles::Workplace workplace;
         gathered(paths, workplace, {});
         Sent sent{.linksLeftOut = workplace.removeLinksOut()};
@@ -215,6 +217,7 @@ static QCoro::Task<Sent> copyAsStream(QStringList paths, SSHCommand::Login login
         }
         sockets.ours.close();
         result.exitCode = guest.exit().result().code;
+        if (result.exitCode == 127) return {};
         requireTransferred(result.exitCode, explainedError(result, login));
         sent.folder = result.stdoutString().trimmed().section(u'\n', -1); // after what a login says
         return sent;
@@ -228,19 +231,18 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
     const Target target = validatePlainTarget(*guestIP, spec.sshUsername);
     const auto endpoint = co_await Platform::GuestNetwork::reach(spec.id, target.host, sshPort);
     const SSHCommand::Login login{{endpoint.host, target.user}, endpoint.port};
-    const bool isWindows = spec.guestOS == VMGuestOS::windows; // which has no such shell
-    Sent sent{.folder = u"Downloads/"_s};
-    if (isWindows)
-        sent.linksLeftOut =
-            co_await copyWithSCP(paths, login, sent.folder, co_await namesInGuestFolder(login, sent.folder));
-    else
-        sent = co_await copyAsStream(paths, login);
+    std::optional<Sent> sent;
+    if (spec.guestOS != VMGuestOS::windows) sent = co_await copyAsStream(paths, login); // Windows has no such shell
+    if (!sent) {
+        const QString folder = u"Downloads/"_s;
+        sent = {folder, co_await copyWithSCP(paths, login, folder, co_await namesInGuestFolder(login, folder))};
+    }
     const QString text =
         vexoText("SCP transferred {0} item(s) → {1}@{2}:{3}", "SCP ile {0} öğe aktarıldı → {1}@{2}:{3}",
-                 {paths.size(), target.user, target.host, sent.folder});
-    if (sent.linksLeftOut == 0) co_return text;
+                 {paths.size(), target.user, target.host, sent->folder});
+    if (sent->linksLeftOut == 0) co_return text;
     co_return text + vexoText(" (without {0} link(s) that lead elsewhere)",
-                              " (başka yere götüren {0} bağlantı gönderilmedi)", {sent.linksLeftOut});
+                              " (başka yere götüren {0} bağlantı gönderilmedi)", {sent->linksLeftOut});
 }
 
 } // namespace VMGuestSSHExecEngine

@@ -103,9 +103,9 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     const auto sendToWindows = [&](const QStringList& paths) {
         await(VMGuestSSHExecEngine::transferFilesToGuest(paths, windows, studio->status(id).guestIPAddress), 120s);
     };
-    output("rm -r Downloads");
-    sendToWindows({file});
-    output("cd Downloads; echo -n ' eski ' >> ığdır*; mkdir ödevler");
+    output("rm -r Downloads; sudo mv /usr/bin/tar /"); // small Linux guests lack it
+    EXPECT_TRUE(studio.request(guests.transferDroppedFilesToGuest(id, {file}))) << qPrintable(studio.error());
+    output("sudo mv /tar /usr/bin; cd Downloads; echo -n ' eski ' >> ığdır*; mkdir ödevler");
     sendToWindows({file, folder, file});
     EXPECT_EQ(output("cd Downloads; cat 'ığdır şiiri.txt' 'ığdır şiiri'-[12].txt Ödevler-1/çözüm"),
               "dosya eski dosyadosyaklasör");
