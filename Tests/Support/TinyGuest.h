@@ -61,7 +61,7 @@ console=/dev/$(sed 's/.*console=\([A-Za-z0-9]*\).*/\1/' /proc/cmdline)
 until [ -e $console ]; do :; done
 exec >$console 2>&1
 ip link set lo up
-if ip link set eth0 up; then udhcpc -i eth0 -n -q -s /tiny-guest-address; fi
+if ip link set eth0 up; then udhcpc -i eth0 -b -q -s /tiny-guest-address; fi
 while true; do
     printf 'HTTP/1.0 200 OK\r\n\r\nTiny guest at %s\n' "$(cat /address)" | nc -l -p 80 >/dev/null
 done &

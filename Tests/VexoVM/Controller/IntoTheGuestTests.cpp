@@ -355,7 +355,7 @@ TEST_F(HandOffs, WhyADiscCouldNotBeMadeIsToldWhereNothingElseHelps) {
         machine.bundlePath = "/dev/null/full";
     });
     EXPECT_FALSE(studio.request(guests.transferDroppedFilesToGuest(id, {studio.folder.path()})));
-    EXPECT_TRUE(studio.error().startsWith("/dev/null/full: ")) << qPrintable(studio.error());
+    EXPECT_TRUE(studio.error().startsWith("/dev/null/full/VexoDrop.iso: ")) << qPrintable(studio.error());
 }
 
 // A phone that waits for minutes takes that for a failure, and sends the file again.
