@@ -1,4 +1,5 @@
 #include "VexoVMCore/Mobile/MobileDeviceList.h"
+#include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Security/Hash.h"
@@ -10,9 +11,10 @@ using namespace Qt::StringLiterals;
 using namespace Platform;
 
 struct MobileDeviceList::FileState {
-    explicit FileState(const QString& file) {
+    FileState() = default;
+    explicit FileState(const QString& file) { // throws where its drive can't tell
         struct stat status {};
-        if (::stat(QFile::encodeName(file).constData(), &status) != 0) return;
+        if (!hasFile(file) || ::stat(QFile::encodeName(file).constData(), &status) != 0) return;
         node = status.st_ino;
         size = status.st_size;
         changed = status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec;
@@ -24,20 +26,20 @@ struct MobileDeviceList::FileState {
 
 static double secondsSince2001() { return double(QDateTime::currentMSecsSinceEpoch() - 978'307'200'000) / 1000; }
 
-MobileDeviceList::MobileDeviceList(QString file)
-    : m_file(std::move(file))
-    , m_left(std::make_shared<FileState>(m_file)) {
+MobileDeviceList::MobileDeviceList(QString file) : m_file(std::move(file)), m_left(std::make_shared<FileState>()) {
     try {
-        if (m_left->node) takeOver(OwnFiles::read(m_file));
-    } catch (const Files::Error&) { // the phones pair again
+        const FileState now(m_file);
+        if (now.node) takeOver(OwnFiles::read(m_file));
+        *m_left = now;
+    } catch (const Files::Error&) { // the phones are let in once it can be read
     }
 }
 
 BackgroundWork<std::optional<QByteArray>> MobileDeviceList::foreignContents() {
     return m_saves.run([file = m_file, left = m_left]() -> std::optional<QByteArray> {
-        const FileState now(file);
-        if (now == *left) return {};
         try {
+            const FileState now(file);
+            if (now == *left) return {};
             const QByteArray contents = now.node ? OwnFiles::read(file) : QByteArray();
             *left = now;
             return contents;
@@ -104,8 +106,8 @@ QCoro::Task<> MobileDeviceList::save() {
 void MobileDeviceList::saveSightings() {
     if (!std::exchange(m_hasSightings, false)) return;
     m_saves.async([file = m_file, left = m_left, bytes = m_document.write(m_devices)] {
-        if (FileState(file) != *left) return;
         try {
+            if (FileState(file) != *left) return;
             OwnFiles::replace(file, bytes, Files::privateFile);
             *left = FileState(file);
         } catch (const Files::Error&) { // they are only a help

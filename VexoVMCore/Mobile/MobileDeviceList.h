@@ -5,7 +5,7 @@
 // The phones that are let in, and their file. A change holds at once; only save() makes it outlast the program.
 class MobileDeviceList {
 public:
-    explicit MobileDeviceList(QString file); // one that can't be read holds no device
+    explicit MobileDeviceList(QString file); // while it can't be read, nobody is let in
 
     const QList<MobilePairedDevice>& all() const { return m_devices; } // newest first
     struct Admission {

@@ -60,7 +60,6 @@ TEST_F(Bridge, KnowsMachinesByTheirTokensAlsoAfterARestart) {
     EXPECT_EQ(VMGuestDropBridgeServer(root.filePath("staging")).token(vmID, name), token);
 }
 
-// Its agent has it by then, and would be taken for another machine's after the next launch.
 // As one in the network that is just coming back.
 TEST(BridgeTokens, AreNotReplacedBecauseTheirDriveCantBeReadForAMoment) {
     const QTemporaryDir folder;
@@ -76,6 +75,7 @@ TEST(BridgeTokens, AreNotReplacedBecauseTheirDriveCantBeReadForAMoment) {
     EXPECT_EQ(BridgeTokens(file).of(machine), token) << "its agent has that one";
 }
 
+// Its agent has it by then, and would be taken for another machine's after the next launch.
 TEST(BridgeTokens, AreKeptOnceTheDiskHasRoomAgain) {
     const QTemporaryDir place;
     const QString folder = place.filePath("full"), file = folder + "/tokens.json";

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/FailingLook.h"
 #include "Tests/Support/Phone.h"
 #include "VexoVMCore/Mobile/VMMobileBridgeServer.h"
 #include <gtest/gtest.h>
@@ -75,6 +76,17 @@ TEST_F(MobileBridge, APairingLastsUntilItIsRevoked) {
     Files::makeFolder(file + "/in the way");
     EXPECT_THROW(await(bridge.revokeAllDevices()), Platform::Error);
     EXPECT_EQ(phone.ask("GET plugins").status, 401);
+}
+
+// Homes may lie in the network.
+TEST_F(MobileBridge, APhoneIsStillPairedWhenTheDriveCouldntTellForAMoment) {
+    ASSERT_EQ(phone.pair(pin()).status, 200);
+    std::optional<FailingLook> look(file);
+    EXPECT_EQ(phone.ask("GET plugins").status, 200);
+    VMMobileBridgeServer restarted{"Studio", "1.7.0", folder.path()};
+    look.reset();
+    const Phone again{restarted.start(0, false), phone.token};
+    EXPECT_NE(again.ask("GET vms").status, 401);
 }
 
 // The way for who has only a terminal.
