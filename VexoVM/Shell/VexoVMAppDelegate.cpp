@@ -311,6 +311,7 @@ QCoro::Task<bool> VexoVMAppDelegate::mayCutOffWork() {
 QCoro::Task<> VexoVMAppDelegate::workIsFinished() {
     const auto isWaiting = [this] { return *m_phase == Phase::finishingWork; };
     m_phase = Phase::finishingWork;
+    const auto since = std::chrono::steady_clock::now();
     m_viewModel.news.add(
         {.kind = VMNews::problem, // the others fade
          .text = vexoText("VexoVM quits once this is finished.", "Bu bitince VexoVM'den çıkılacak."),
@@ -318,6 +319,9 @@ QCoro::Task<> VexoVMAppDelegate::workIsFinished() {
          .action = VMNews::Action{vexoText("Cancel", "Vazgeç"), [this] { m_phase = Phase::running; }}});
     co_await m_viewModel.work().finished();
     if (!isWaiting()) throw Declined();
+    // Whoever left it to that has gone, and the news are about to go too.
+    for (const VMNews& news : QList(m_viewModel.news.all()))
+        if (news.kind == VMNews::problem && news.toldAt > since && !news.holds) m_viewModel.work().lose(news.text);
     m_phase = Phase::asking;
 }
 

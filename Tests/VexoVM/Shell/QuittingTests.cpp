@@ -5,6 +5,7 @@
 #include "VexoVM/Controller/Images/VMStudioImages.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <QCoroTimer>
 #include <QTcpServer>
 #include <QTcpSocket>
 
@@ -200,6 +201,26 @@ TEST(Quitting, OnceWorkIsFinishedCanBeHurriedOrTakenBack) {
         EXPECT_EQ(eventually([&] { return application.app->hasQuit(); }, 2), isHurried);
         EXPECT_EQ(application.error(), isHurried ? "Quit before this was finished: Exporting 'web'…" : "");
     }
+}
+
+static Operation failInAWhile(VMStudioViewModel& studio) {
+    const auto progress = studio.work().showProgress("Exporting 'web'…");
+    co_await QCoro::sleepFor(std::chrono::milliseconds(500));
+    throw Platform::Error("The stick is full.");
+}
+
+// Whoever left it to that has gone home, and believes that there is a backup.
+TEST(Quitting, OnceWorkIsFinishedLeavesWordOfWhatFailed) {
+    TestApplication application;
+    application.model().warn("It failed long ago.");
+    Platform::spawn(application.model().announced(failInAWhile(application.model())));
+    application.desktop.buttons = {"Finish, Then Quit"};
+    application.quit();
+    ASSERT_TRUE(application.quits());
+    application.app.reset();
+    application.app = std::make_unique<VexoVMAppDelegate>(application.store, application.desktop);
+    EXPECT_FALSE(eventually([&] { return application.error() != "The stick is full."; }, 1));
+    EXPECT_EQ(application.model().work().losses().size(), 1);
 }
 
 // The notification goes with the program or the session, and whoever counts on the backup deletes the original.
