@@ -241,7 +241,10 @@ TEST(Reports, TheListHasAnEndAndKeepsProblemsInSight) {
 }
 
 TEST(Reports, WhoIsNamedWhenSomeOfManyFail) {
-    TestStudio studio({"web", "db"});
+    TestStudio studio({"web", "db"}, [](auto& state) {
+        state.machines[1].architecture = VMArchitecture::x86_64QEMU;
+        state.machines[1].bootMode = VMBootMode::legacyBIOS; // can't be hibernated at all
+    });
     for (int i : {0, 1}) studio.report(VMRunState::running, i);
     studio.request(studio->hibernateAllRunningMachines());
     EXPECT_TRUE(studio.error().contains("web") && studio.error().contains("db")) << qPrintable(studio.error());

@@ -163,7 +163,6 @@ Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
 Operation VMStudioViewModel::hibernateAllRunningMachines() {
     QStringList problems;
     for (const auto& machine : activeRunningMachines()) {
-        if (!action(VMMachineAction::hibernate, machine.id).isAvailable()) continue;
         try {
             tell((co_await hibernateMachine(machine.id)).text, machine.id);
         } catch (const std::exception& error) { // the others go on
