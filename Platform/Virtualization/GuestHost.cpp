@@ -58,6 +58,9 @@ HostProcessor HostProcessor::current() {
 GuestHost GuestHost::of(GuestArchitecture architecture) {
     GuestHost host{.acceleration = MachineLimits::acceleration(architecture), .processor = HostProcessor::current()};
     host.canNest = MachineLimits::supportsNestedVirtualization(architecture, host.acceleration);
+    const QString sockets = QStringLiteral("/dev/vhost-vsock");
+    if (!Descriptor(::open(QFile::encodeName(sockets).constData(), O_RDWR | O_CLOEXEC)))
+        host.whyNoSockets = sockets + QStringLiteral(": ") + systemError(errno);
     const QString program = QEMUPackages::program(architecture);
     if (program.isEmpty()) return host;
     QByteArray text;

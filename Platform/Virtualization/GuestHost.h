@@ -23,6 +23,7 @@ struct GuestHost {
     HostProcessor processor;
     QVersionNumber qemu;                                 // null where it isn't installed
     std::optional<qint64> memoryLeft;                    // bytes, for who is about to take some
+    QString whyNoSockets;                                // empty where guests get a device for them
     static GuestHost of(GuestArchitecture architecture); // starts QEMU to ask it, so not on the main thread
 };
 

@@ -98,7 +98,7 @@ static void readRules(const QString& path, const QString& bridge, bool& allowed)
 }
 
 QStringList available() {
-    if (::access(QEMUPackages::bridgeHelper, X_OK) != 0 || !QEMUPackages::allowBridges().isEmpty()) return {};
+    if (::access(QEMUPackages::bridgeHelper(), X_OK) != 0 || !QEMUPackages::allowBridges().isEmpty()) return {};
     QStringList found;
     for (const QString& name : QDir(u"/sys/class/net"_s).entryList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name)) {
         bool allowed = false;

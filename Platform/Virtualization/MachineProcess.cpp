@@ -47,6 +47,7 @@ QCoro::Task<> MachineProcess::launch(bool awaitsMemory, std::shared_ptr<SharedFi
     MachineArguments::Surroundings surroundings{.memory = inherit(m_memory->descriptor())};
     if (network()) surroundings.sharedNetwork = network()->sharedNetworkOptions();
     const Descriptor sockets = m_configuration.socketDevice ? openSocketDevice(surroundings.socketCID) : Descriptor();
+    m_hasSocketDevice = bool(sockets);
     if (sockets) surroundings.socketDevice = inherit(sockets.get());
     const Descriptor share = files ? connectShare(files) : Descriptor();
     if (share) surroundings.share = inherit(share.get());

@@ -17,6 +17,7 @@ public:
     QCoro::Task<> launch(bool awaitsMemory, std::shared_ptr<SharedFileSystem> files);
 
     const QStringList& hardware() const { return m_hardware; }
+    bool hasSocketDevice() const { return m_hasSocketDevice; } // which depends on the host
     const std::shared_ptr<const GuestMemory>& memory() const { return m_memory; }
 
     // Saves or restores the devices at a file's position; the memory is left to whoever calls.
@@ -54,6 +55,7 @@ private:
     const MachineConfiguration m_configuration;
     const std::shared_ptr<const GuestMemory> m_memory;
     QStringList m_hardware;
+    bool m_hasSocketDevice = false;
     std::unique_ptr<QLocalSocket> m_bus;
     std::unique_ptr<ClipboardPort> m_clipboard;
     std::shared_ptr<ScreenConnection> m_screen;

@@ -13,7 +13,7 @@ inline QString install(bool isPC) {
 }
 
 // Joins a machine to a bridge, for which Debian gives it no right. The command that does, unless it has it.
-inline constexpr char bridgeHelper[] = "/usr/lib/qemu/qemu-bridge-helper";
+const char* bridgeHelper();
 QString allowBridges();
 
 QString program(GuestArchitecture architecture); // runs such machines; empty when there is none

@@ -246,6 +246,8 @@ std::optional<SavedState::Obstacle> SavedState::obstacle(const GuestHost& host, 
     // What a bridge does for such a card no other network can.
     if (isOnBridge && machine.addressOnBridge.isEmpty() && !hardware.filter(u"virtio-net-pci"_s).isEmpty())
         return Obstacle{translated("It was saved on a network bridge, which this computer doesn't have now."), true};
+    // QEMU loads no memory into a machine that lacks one of its devices.
+    if (hasSocketDevice && !host.whyNoSockets.isEmpty()) return Obstacle{host.whyNoSockets, true};
     if (host.memoryLeft && size > *host.memoryLeft)
         return Obstacle{
             .text = translated("It holds %1 GB of memory, and this computer has only %2 GB left. Close other programs "

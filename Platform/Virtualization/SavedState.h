@@ -34,8 +34,8 @@ struct SavedState {
     };
     QList<Disk> disks;
     int displayWidth = 0, displayHeight = 0;
-    QString identifier, macAddress; // a machine that is made from another gets its own
-    bool isOnBridge = false;        // older files don't say
+    QString identifier, macAddress;                   // a machine that is made from another gets its own
+    bool isOnBridge = false, hasSocketDevice = false; // older files don't say
 
     // What wrote it. Older files don't say.
     QString qemu;                           // its version
@@ -53,6 +53,7 @@ struct SavedState {
         f.field("identifier", &SavedState::identifier);
         f.field("macAddress", &SavedState::macAddress);
         f.field("isOnBridge", &SavedState::isOnBridge);
+        f.field("hasSocketDevice", &SavedState::hasSocketDevice);
         f.field("qemu", &SavedState::qemu);
         f.field("processor", &SavedState::processor);
     }

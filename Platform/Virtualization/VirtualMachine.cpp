@@ -139,6 +139,7 @@ QCoro::Task<VirtualMachine::Losses> VirtualMachine::launch(MachineConfiguration 
         throw VirtualMachineError(complaint);
     }
     m_description->hardware = process->hardware();
+    m_description->hasSocketDevice = process->hasSocketDevice();
     m_description->qemu = co_await process->version();
     co_return Losses{.disks = co_await process->addRemoteDisks(configuration.disks, MachineArguments::remoteSlot)};
 }

@@ -435,6 +435,26 @@ TEST(SavedMachine, goesOnOnceItsBridgeIsBack) {
     EXPECT_FALSE(isGivenUp());
 }
 
+TEST(SavedMachine, waitsForTheSocketDeviceThatItsGuestKnows) {
+    SavedState state;
+    const GuestHost lacking{.whyNoSockets = u"/dev/vhost-vsock: Permission denied"_s};
+    EXPECT_FALSE(state.obstacle(lacking, {}));
+    state.hasSocketDevice = true;
+    EXPECT_FALSE(state.obstacle({}, {}));
+    ASSERT_TRUE(state.obstacle(lacking, {}));
+    EXPECT_TRUE(state.obstacle(lacking, {})->mayPass);
+}
+
+TEST(HostBridges, areFoundWhereFedoraHasQEMUsHelper) {
+    if (wasRunApart()) return;
+    const QString fedora = u"mount -t sysfs none /sys && ip link add br0 type bridge && mkdir -p /etc/qemu && mount -t "
+                           u"tmpfs none /etc/qemu && "
+                           "echo allow br0 >/etc/qemu/bridge.conf && mount -t tmpfs none /usr/libexec && "
+                           "cp /usr/lib/qemu/qemu-bridge-helper /usr/libexec && mount -t tmpfs none /usr/lib/qemu"_s;
+    ASSERT_TRUE(runCommand(u"sh"_s, {u"-c"_s, fedora}).ok);
+    EXPECT_EQ(HostBridges::available(), QStringList{u"br0"_s});
+}
+
 // To make room for it, the kernel would end the person's other programs.
 TEST(SavedMachine, asksBeforeItTakesMoreMemoryThanIsLeft) {
     SavedState state;
