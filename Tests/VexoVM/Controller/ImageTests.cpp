@@ -50,6 +50,19 @@ TEST(Images, ADriveThatIsAwayGetsNoneBelowItsMountPoint) {
     EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
 }
 
+// Desktops take away the place of a drive that is unplugged, and nobody else can make it.
+TEST(Images, AFolderThatCantBeMadeGivesWayToTheUsualOne) {
+    const Nginx server;
+    server.put("images/os.iso", "an installer");
+    const QString usual = VexoVMSettings::defaultImagesCacheRoot();
+    TestStudio studio({}, [](auto& state) { state.settings.imagesCacheDirectory = "/proc/stick/Images"; });
+    studio.request(
+        studio->images().startInAppISODownload({.name = "OS", .directISOURL = server.url("images/os.iso").toString()}));
+    EXPECT_TRUE(eventually([&] { return QFileInfo::exists(usual + "/os.iso"); }));
+    EXPECT_TRUE(studio.error().startsWith("The storage folder /proc/stick/Images can't be reached"));
+    EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
+}
+
 TEST(Images, AnOlderChecksumDoesNotOverwriteANewerOne) {
     TestStudio studio;
     const QString slow = studio.folder.filePath("slow.iso"), quick = studio.folder.filePath("quick.iso");

@@ -13,9 +13,10 @@ static QString usableFolder(const VexoVMSettings& settings) {
     const QString chosen = QDir::cleanPath(settings.imagesCacheDirectory);
     const bool isThere =
         Platform::driveAnswers(chosen) && (!StorageFolder::awaitsDrive(chosen, settings) || !QDir(chosen).isEmpty());
-    const QString folder = isThere ? chosen : VexoVMSettings::defaultImagesCacheRoot();
-    QDir().mkpath(folder);
-    return folder;
+    if (isThere && QDir().mkpath(chosen)) return chosen; // desktops take a drive's place away with it
+    const QString usual = VexoVMSettings::defaultImagesCacheRoot();
+    QDir().mkpath(usual);
+    return usual;
 }
 
 static QList<CachedImageEntry> listImages(const VexoVMSettings& settings) {
