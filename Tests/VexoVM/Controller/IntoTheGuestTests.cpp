@@ -277,6 +277,10 @@ TEST(IntoTheGuest, AFolderIsSharedOnceItsDriveIsBackAndTheClockIsRightAfterAPaus
 
 TEST(IntoTheGuest, TheToolsDiscSaysWhoseSeatItTakes) {
     TestStudio studio({"bsd"}, [](auto& state) { state.machines[0].cloudInitSeedISOPath = "/x/cidata-seed.iso"; });
+    EXPECT_FALSE(studio.request(studio->guests().mountWindowsGuestToolsISO(studio.id())));
+    EXPECT_EQ(studio.machine().cloudInitSeedISOPath, "/x/cidata-seed.iso") << "its first boot needs that";
+
+    studio->updateMachine(studio.id(), [](VMMachineSpec& machine) { machine.lastBootedAt = machine.createdAt; });
     studio.request(studio->guests().mountWindowsGuestToolsISO(studio.id()));
     EXPECT_TRUE(studio.status().endsWith("run install-vexotools-linux.sh! It takes the place of cidata-seed.iso."));
     EXPECT_TRUE(QFile::exists(studio.machine().cloudInitSeedISOPath.value_or("")));

@@ -72,7 +72,11 @@ Operation VMStudioGuests::attachToolsDisc(VMMachineSpec machine) {
                             {name, installer})};
     }
 
-    const QString seed = studio.requireMachine(id).cloudInitSeedISOPath.value_or(QString());
+    const VMMachineSpec current = studio.requireMachine(id);
+    const QString seed = current.cloudInitSeedISOPath.value_or(QString());
+    // Without that, a new guest would come up with no login, and Windows Setup without its answers.
+    if (!seed.isEmpty() && seed != disc && !current.lastBootedAt)
+        throw Declined(vexoText("'{0}' isn't running.", "'{0}' çalışmıyor.", {name}));
     studio.updateMachine(id, [&](VMMachineSpec& machine) { machine.cloudInitSeedISOPath = disc; });
     QString text =
         vexoText(
