@@ -85,7 +85,9 @@ TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     studio.request(studio->togglePause(id));
 
     ASSERT_TRUE(run("point=first; echo at $point", "at first"));
-    studio.request(studio->snapshots().captureLiveRAMAndDiskSnapshot(id, "first"));
+    Operation capture = studio->snapshots().captureLiveRAMAndDiskSnapshot(id, "first");
+    EXPECT_EQ(studio->work().inProgress(), QStringList{"Taking a snapshot of 'tiny'…"}) << "quitting asks about it";
+    studio.request(std::move(capture));
     EXPECT_TRUE(studio.status().endsWith(" + RAM State).")) << qPrintable(studio.status() + studio.error());
     EXPECT_EQ(state(), VMRunState::hibernated);
 

@@ -163,6 +163,7 @@ Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
 Operation VMStudioViewModel::hibernateAllRunningMachines() {
     QStringList problems;
     for (const auto& machine : activeRunningMachines()) {
+        if (!facts(status(machine.id).state).staysUp) continue; // it went off meanwhile, or is about to
         try {
             tell((co_await hibernateMachine(machine.id)).text, machine.id);
         } catch (const std::exception& error) { // the others go on

@@ -11,6 +11,10 @@
 
 using Use = VMMachineClaim::Use;
 
+QString VMStudioSnapshots::takingSnapshot(const QString& name) {
+    return vexoText("Taking a snapshot of '{0}'…", "'{0}' snapshot'ı alınıyor…", {name});
+}
+
 Operation VMStudioSnapshots::createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin) {
     const VMMachineSpec machine = studio.requireMachine(id);
     const bool isPartOfStart = origin == VMSnapshotOrigin::preBoot;
@@ -22,8 +26,7 @@ Operation VMStudioSnapshots::createSnapshot(QUuid id, QString name, QString note
         if (origin == VMSnapshotOrigin::preBoot) work.reserve = AutomaticSnapshots::reserve;
         return DiskAndAPFSSnapshotEngine::createSnapshot(claim, machine, name, notes, work);
     };
-    auto copied = co_await studio.work().workOnFiles(
-        id, Use::snapshot, copy, vexoText("Taking a snapshot of '{0}'…", "'{0}' snapshot'ı alınıyor…", {machine.name}));
+    auto copied = co_await studio.work().workOnFiles(id, Use::snapshot, copy, takingSnapshot(machine.name));
 
     VMSnapshot& snapshot = copied.result;
     snapshot.origin = origin;
@@ -46,7 +49,10 @@ Operation VMStudioSnapshots::createSnapshot(QUuid id, QString name, QString note
 }
 
 Operation VMStudioSnapshots::captureLiveRAMAndDiskSnapshot(QUuid id, QString name) {
-    if (studio.status(id).isLive()) co_await studio.hibernateMachine(id);
+    if (studio.status(id).isLive()) { // who quits now counts on the snapshot; the copy has a line of its own
+        const auto progress = studio.work().showProgress(takingSnapshot(studio.requireMachine(id).name), id);
+        co_await studio.hibernateMachine(id);
+    }
     const bool hasMemory = studio.runStates.hasSavedMemory(id); // one that is shut down has none to include
     co_return co_await createSnapshot(id, name, hasMemory ? "Includes saved RAM hibernation state" : "");
 }

@@ -8,6 +8,7 @@ public:
     explicit VMStudioSnapshots(VMStudioViewModel& studio) : VMStudioCapability(studio) {}
 
     Operation createSnapshot(QUuid id, QString name, QString notes, VMSnapshotOrigin origin = VMSnapshotOrigin::person);
+    static QString takingSnapshot(const QString& name); // what is told meanwhile
     Operation captureLiveRAMAndDiskSnapshot(QUuid id, QString name);
     Operation restoreSnapshot(QUuid snapshotID, QUuid id);
     // Empty when it would come back.

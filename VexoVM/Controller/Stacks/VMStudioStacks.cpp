@@ -104,6 +104,7 @@ Operation VMStudioStacks::hibernateStack(QUuid id) {
 Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
     const VMStackSpec stack = requireStack(id);
     const QString name = label.trimmed().isEmpty() ? "Stack " + stack.name : label;
+    const auto progress = studio.work().showProgress(VMStudioSnapshots::takingSnapshot(stack.name)); // of all members
     const QString count =
         co_await forEachMember(stack, [this, name, notes = "Stack snapshot: " + stack.name](QUuid member) {
             return studio.status(member).isLive() ? studio.snapshots().captureLiveRAMAndDiskSnapshot(member, name)
