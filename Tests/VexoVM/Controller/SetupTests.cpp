@@ -71,11 +71,14 @@ TEST_F(Setup, WaitsForTheDownloadThatItNeeds) {
             .imageDownloadURL = server.url("system.raw").toString(),
             .autoProvisionSeedISO = true});
     ASSERT_TRUE(eventually([&] { return !studio->images().downloadJobs->isEmpty(); }));
+    ASSERT_TRUE(studio.request(studio->images().buildAndAttachCloudInitISO(
+        studio.id(), {.username = "dev", .password = "x", .customRunCommands = {"true"}})));
     EXPECT_FALSE(studio.request(studio->startMachine(studio.id())));
     EXPECT_TRUE(studio.status().contains("boots as soon as it is set up")) << qPrintable(studio.status());
     studio->updateMachine(studio.id(), [](VMMachineSpec& machine) { machine.pendingSetup->boot = false; });
     ASSERT_TRUE(isOver());
     expectWhole();
+    EXPECT_EQ(studio.machine().cloudInit->customRunCommands, QStringList{"true"}) << "what a person set up stays";
 }
 
 TEST_F(Setup, OffersToDownloadADamagedImageAgain) {

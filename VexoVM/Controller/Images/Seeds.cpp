@@ -78,6 +78,7 @@ Operation VMStudioImages::buildAndAttachCloudInitISO(QUuid id, VMCloudInitConfig
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         machine.cloudInit = config;
         machine.cloudInitSeedISOPath = path;
+        if (machine.pendingSetup) machine.pendingSetup->seed = false; // else the usual one would take its place
         machine.sshUsername = config.username;
         machine.forgetUsedPassword();
     });
@@ -97,6 +98,7 @@ Operation VMStudioImages::buildAndAttachWindowsUnattendISO(QUuid id, VMWindowsUn
                               studio.requireMachine(id).bundlePath + u'/' + WindowsUnattendSeedBuilder::fileName);
     studio.updateMachine(id, [&](VMMachineSpec& machine) {
         machine.cloudInitSeedISOPath = path;
+        if (machine.pendingSetup) machine.pendingSetup->seed = false;
         machine.sshUsername = config.username;
     });
     co_await studio.work().stored();
