@@ -38,8 +38,8 @@ View VMCloudInitForm(VMStudioViewModel& studio, const VMMachineSpec& machine) {
         const auto option = [&](const QString& label, bool Config::*flag) {
             return VexoSwitchRow(label, form.field(flag));
         };
-        const auto build = [&images, form, id] {
-            return form.edits.savedBy(images.buildAndAttachCloudInitISO(id, form.now().finished()));
+        const auto build = [&images, form, id] { // the record keeps no password: only the form does
+            return images.buildAndAttachCloudInitISO(id, form.now().finished());
         };
         return VexoTitledCard(
             {.title = "Linux Cloud-Init (cidata)",

@@ -362,11 +362,18 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
     co_return hibernate;
 }
 
+// Who has just had all machines hibernated, and quits before the last one's turn, doesn't want that one shut down.
+VMAppQuitBehavior VexoVMAppDelegate::quitBehavior() const {
+    const VMAppQuitBehavior chosen = m_viewModel.settings->appQuitBehavior;
+    const bool hibernates = chosen == VMAppQuitBehavior::powerOffAndQuit && m_viewModel.work().hibernatesSeveral();
+    return hibernates ? VMAppQuitBehavior::hibernateAndQuit : chosen;
+}
+
 // None when the person wants to stay.
 QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
     if (!co_await mayCutOffWork()) co_return std::nullopt;
     const auto running = m_viewModel.activeRunningMachines();
-    auto behavior = m_viewModel.settings->appQuitBehavior;
+    auto behavior = quitBehavior();
     if (!m_successor.isEmpty())
         behavior = std::ranges::all_of(running, std::bind_front(&VexoVMAppDelegate::canHibernate, this))
                        ? VMAppQuitBehavior::hibernateAndQuit
@@ -394,7 +401,7 @@ QCoro::Task<> VexoVMAppDelegate::quit(Asker by, QString successor) {
         co_return;
     }
     m_successor = successor;
-    std::optional<bool> hibernate = m_viewModel.settings->appQuitBehavior != VMAppQuitBehavior::powerOffAndQuit;
+    std::optional<bool> hibernate = quitBehavior() != VMAppQuitBehavior::powerOffAndQuit;
     if (asks) {
         m_phase = Phase::asking;
         try {

@@ -40,6 +40,7 @@ private:
     QList<QUuid> machinesMeant(const VMURLCommand& command) const;
     QCoro::Task<QString> settled(VMURLCommand::Action action, QUuid id);
     QCoro::Task<QStringList> allSettled(VMURLCommand::Action action, QList<QUuid> machines);
+    VMAppQuitBehavior quitBehavior() const;
     QCoro::Task<std::optional<bool>> askHowToQuit(); // whether machines are hibernated; none: not at all
     QCoro::Task<bool> mayCutOffWork();               // or has waited for it
     QCoro::Task<> workIsFinished();                  // throws when somebody has decided otherwise meanwhile

@@ -71,6 +71,16 @@ TEST(Quitting, DoesWhatWasAnswered) {
     }
 }
 
+TEST(Quitting, GoesOnWithHibernatingAll) {
+    TestApplication application(
+        {"web", "db"}, [](auto& state) { state.settings.appQuitBehavior = VMAppQuitBehavior::powerOffAndQuit; });
+    application.report(savingState, 0);
+    application.report(running, 1);
+    const auto all = application.model().work().hibernateSeveral(); // the second one's turn is still to come
+    application.quit();
+    EXPECT_EQ(application.status(), hibernates);
+}
+
 static void putOn(const SmallDrive& drive, VMMachineSpec& machine) {
     machine.bundlePath = drive.path();
     machine.bootMode = VMBootMode::directLinuxKernel;

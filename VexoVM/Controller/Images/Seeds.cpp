@@ -47,6 +47,7 @@ Operation VMStudioImages::buildFirstBootSeed(QUuid id) {
     if (!FirstBoot::readsSeed(machine.guestOS, machine.bootMode)) co_return {};
     const auto [passwords, key] = co_await lookUpFirstBootLogin(FirstBootPasswords::loadAndKeep);
     machine = studio.requireMachine(id);
+    if (machine.pendingSetup && !machine.pendingSetup->seed) co_return {}; // somebody has made their own meanwhile
     if (machine.guestOS == VMGuestOS::windows)
         co_await buildAndAttachWindowsUnattendISO(
             id, WindowsUnattendSeedBuilder::firstBootConfig(machine, windowsPreset(), passwords.windowsGuests, key));

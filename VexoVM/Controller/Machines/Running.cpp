@@ -161,6 +161,7 @@ Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
 }
 
 Operation VMStudioViewModel::hibernateAllRunningMachines() {
+    const auto all = work().hibernateSeveral();
     QStringList problems;
     for (const auto& machine : activeRunningMachines()) {
         if (!facts(status(machine.id).state).staysUp) continue; // it went off meanwhile, or is about to

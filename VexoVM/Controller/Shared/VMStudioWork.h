@@ -30,6 +30,13 @@ public:
         return atExit([this] { m_studio.isBusy = --m_busyCount > 0; });
     }
 
+    // Machines are hibernated one after another, and quitting goes on with that.
+    [[nodiscard]] auto hibernateSeveral() {
+        ++m_hibernations;
+        return atExit([this] { --m_hibernations; });
+    }
+    bool hibernatesSeveral() const { return m_hibernations > 0; }
+
     // The news have a line with this text while this lives, and with the percentage of the disk work that reports to
     // it. Without a text they say nothing.
     class Progress {
@@ -128,7 +135,7 @@ public:
 private:
     VMStudioViewModel& m_studio;
     std::stop_source m_quitting;
-    int m_busyCount = 0;
+    int m_busyCount = 0, m_hibernations = 0;
     qint64 m_attendedTime = 0;
     QStringList m_beingRead, m_discardedMeanwhile;
     QStringList m_losses; // what quitting has cost

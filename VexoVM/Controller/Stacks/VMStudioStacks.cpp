@@ -93,6 +93,7 @@ void VMStudioStacks::giveUpBoot(const QUuid& id) { m_boots.take(id).request_stop
 Operation VMStudioStacks::hibernateStack(QUuid id) {
     giveUpBoot(id);
     const VMStackSpec stack = requireStack(id);
+    const auto all = studio.work().hibernateSeveral();
     co_await forEachMember(stack, [this](QUuid member) {
         const bool staysUp = facts(studio.status(member).state).staysUp || studio.isStarting(member);
         return staysUp ? studio.hibernateMachine(member) : nothingToDo();
