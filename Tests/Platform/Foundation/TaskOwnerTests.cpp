@@ -1,4 +1,4 @@
-#include "Platform/Foundation/Tasks.h"
+#include "Platform/Foundation/Changes.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
 #include <QCoroTimer>
@@ -20,6 +20,12 @@ struct Counter : TaskOwner {
         count += co_await inBackground([] { return 1; });
         co_await QCoro::sleepFor(1ms);
         co_return count;
+    }
+};
+struct Watcher : TaskOwner {
+    PublishedMap<int, int> values;
+    QCoro::Task<> watch(std::shared_ptr<int>) {
+        for (Changes news(*this, [&] { (void)values.value(1); });;) co_await news;
     }
 };
 } // namespace
@@ -66,4 +72,13 @@ TEST(WithTimeout, GivesTheOutcomeOfATaskInTimeAndGivesUpOnALateOne) {
     EXPECT_THROW(await(withTimeout(answer(&late, true), 20ms)), TimedOut);
     late.wake();
     QCoreApplication::processEvents();
+}
+
+TEST(TaskOwner, WhatChangedLastIsNotLookedAtOnceTheOwnerIsGone) {
+    auto watcher = std::make_unique<Watcher>();
+    const auto held = std::make_shared<int>();
+    spawn(watcher->watch(held));
+    watcher->values.set(1, 2);
+    watcher.reset();
+    EXPECT_TRUE(eventually([&] { return held.use_count() == 1; })) << "and the task ends";
 }

@@ -1,4 +1,5 @@
 // The images folder, downloads into it, and checksums.
+#include "Platform/Foundation/Changes.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "VexoKit/Suite/VexoSuiteCLIBridge.h"
@@ -92,11 +93,9 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
 QCoro::Task<> VMStudioImages::fetchImage(QString title, QString url, QString path, std::function<bool()> isWanted) {
     if (co_await Platform::inBackground([path] { return Platform::isThere(path); })) co_return;
     const QUuid id = downloader.startDownload(title, QUrl(url), path).id;
-    Platform::Wakeup news;
-    const Platform::Observation watched([&] {
+    Platform::Changes news(*this, [&] {
         (void)*downloadJobs;
         (void)isWanted();
-        news.wake();
     });
     for (;;) {
         const VMDownloadJob job = *std::ranges::find(*downloadJobs, id, &VMDownloadJob::id);

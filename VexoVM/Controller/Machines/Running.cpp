@@ -1,4 +1,5 @@
 // What is asked of a machine while it runs.
+#include "Platform/Foundation/Changes.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Studio.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
@@ -118,11 +119,7 @@ Operation VMStudioViewModel::gracefulShutdown(QUuid id) {
 }
 
 QCoro::Task<> VMStudioViewModel::hasShutDown(QUuid id) {
-    Platform::Wakeup news;
-    const Platform::Observation watched([&] {
-        (void)status(id);
-        news.wake();
-    });
+    Platform::Changes news(*this, [&] { (void)status(id); });
     for (bool wasAsked = false;; co_await news) {
         const VMRuntimeStatus now = status(id);
         if (!facts(now.state).isActive) co_return;

@@ -1,5 +1,6 @@
 // What lies between "Start" and a running machine.
 #include "Platform/Desktop/Display.h"
+#include "Platform/Foundation/Changes.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/PromisedRoom.h"
 #include "VexoVM/Controller/Disks/VMStudioDisks.h"
@@ -81,12 +82,10 @@ Operation VMStudioViewModel::Private::showStarted(QUuid id, StartOptions options
 Operation VMStudioViewModel::Private::joinStart(QUuid id, StartOptions options) {
     if (canShow(id, options)) co_return co_await studio.openConsole(id);
     const QString name = studio.requireMachine(id).name;
-    Platform::Wakeup news;
     const auto isAskedAbout = [this, id] { return questions.contains(id.toString()); };
-    const Platform::Observation watched([&] {
+    Platform::Changes news(*this, [&] {
         (void)studio.status(id);
         (void)isAskedAbout();
-        news.wake();
     });
     const bool waits = options.isInStack || !studio.canBeAsked(options.by);
     while (waits && studio.isStarting(id) && !isAskedAbout()) co_await news;
@@ -391,11 +390,7 @@ QCoro::Task<VMStartOutcome> VMStudioViewModel::Private::launch(VMMachineSpec mac
 static QCoro::Task<> startOnceOff(VMStudioViewModel& studio, QUuid id, VMStudioViewModel::StartOptions options) {
     const QDeadlineTimer longestShutdown(std::chrono::minutes(10));
     const auto state = [&] { return studio.status(id).state; };
-    Platform::Wakeup news;
-    const Platform::Observation watched([&] {
-        (void)state();
-        news.wake();
-    });
+    Platform::Changes news(studio, [&] { (void)state(); });
     while (state() == VMRunState::running || state() == VMRunState::starting) co_await news;
     // Somebody who wants it off has asked it to shut down, paused it or saved its memory.
     if (state() == VMRunState::stopped && !longestShutdown.hasExpired() && !studio.work().quitting().stop_requested())
