@@ -15,6 +15,7 @@ static void selectProvider(const AICard& card, VexoAIProvider provider) {
                                   : provider == VexoAIProvider::openAI         ? cloud
                                                                                : onThisComputer;
     card.state.apiKeyFeedback = KeyFeedback::none;
+    if (card.config.provider == provider) return; // what was typed for it stays
     card.onChangeConfig([provider](VexoAIConfig& config) { config = VexoAIConfig::forProvider(provider); });
 }
 

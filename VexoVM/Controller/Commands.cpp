@@ -229,7 +229,7 @@ static OpenedFile kindOf(const QString& path) { // blocks
     const QString name = QFileInfo(path).fileName().toLower();
     const auto ends = [&](const char* ending) { return name.endsWith(QLatin1StringView(ending)); };
     if (ends(".vexovmplugin") || name == "plugin.json") return OpenedFile::plugin;
-    if (ends(".vexovm.enc")) return OpenedFile::vault;
+    if (ends(".enc")) return OpenedFile::vault;
     if (ends(".tar.gz") || ends(".tgz")) return OpenedFile::archive;
     if (ends(".yaml") || ends(".yml")) return OpenedFile::blueprint;
     const bool isImage = images.contains(QFileInfo(name).suffix()) ||

@@ -4,7 +4,10 @@ VMStudioImages::VMStudioImages(VMStudioViewModel& studio) : VMStudioCapability(s
     downloader.onJobUpdated = [this](const VMDownloadJob& job) { downloadReported(job); };
     on(studio.events.launched, [this] {
         refreshCachedImages();
-        Platform::spawn(downloader.findUnfinished(this->studio.settings->imagesCacheDirectory));
+        // The usual folder takes over while the chosen one's drive is away.
+        for (const QString& folder :
+             {this->studio.settings->imagesCacheDirectory, VexoVMSettings::defaultImagesCacheRoot()})
+            Platform::spawn(downloader.findUnfinished(folder));
     });
 }
 

@@ -171,9 +171,9 @@ Operation VMStudioPlugins::importExternalPluginPanel(std::optional<QString> path
                 co_await Platform::inBackground([files] { files->moveIn(); });
             }
         } catch (const std::exception& error) {
-            studio.warn(vexoText("Only the plugin.json of '{0}' ({1}) was taken: {2}",
-                                 "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı: {2}",
-                                 {manifest.name, manifest.id, Platform::errorText(error)}));
+            throw Platform::Error(vexoText("Only the plugin.json of '{0}' ({1}) was taken: {2}",
+                                           "'{0}' ({1}) eklentisinin yalnızca plugin.json dosyası alındı: {2}",
+                                           {manifest.name, manifest.id, Platform::errorText(error)}));
         }
     co_return {
         vexoText("Imported plugin '{0}' ({1}).", "'{0}' ({1}) eklentisi içe aktarıldı.", {manifest.name, manifest.id})};
