@@ -1,5 +1,6 @@
 #pragma once
 #include "Platform/Foundation/ChildProcess.h"
+#include "Platform/Foundation/Files.h"
 #include "Tests/Support/Eventually.h"
 #include <QTemporaryFile>
 #include <csignal>
@@ -17,8 +18,11 @@ public:
                           QStringLiteral("-screen"), QStringLiteral("0"), QStringLiteral("1366x768x24")},
             .output = {.descriptor = number.handle()},
             .signalWhenApplicationEnds = SIGTERM});
-        EXPECT_TRUE(eventually([&] { return number.seek(0) && number.peek(20).endsWith('\n'); }));
-        qputenv("DISPLAY", ':' + number.readAll().trimmed());
+        // Opened anew: the server writes where this process's own descriptor stands, the digits first and then the end
+        // of the line.
+        const auto said = [&] { return Platform::Files::read(number.fileName()); };
+        EXPECT_TRUE(eventually([&] { return said().endsWith('\n'); }));
+        qputenv("DISPLAY", ':' + said().trimmed());
     }
 
     void crash() {
