@@ -72,6 +72,7 @@ Member::Member(GuestArchitecture architecture, const NetworkCard& card, const QS
     , m_architecture(architecture)
     , m_machine(card.machine)
     , m_macAddress(card.usedMACAddress())
+    , m_formerMACAddress(card.guestsMACAddress())
     , m_forward(std::move(forward)) {
     m_offered = freeAddress(earlierAddress);
     members().append(this);
@@ -130,6 +131,15 @@ void Member::writeLeases() {
     if (!hasPlace) mustWriteLeasesAgain = true;
 }
 
+QString cardOf(const QUuid& machine) {
+    for (const Member* member : members())
+        if (member->m_machine == machine)
+            return member->m_formerMACAddress == member->m_macAddress
+                       ? member->m_macAddress
+                       : member->m_macAddress + u'|' + member->m_formerMACAddress; // until it boots anew
+    return {};
+}
+
 QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {
     const auto find = [](const QUuid& machine) -> Member* {
         for (Member* member : members())
@@ -137,7 +147,7 @@ QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {
         return nullptr;
     };
     Member* member = find(machine);
-    if (!member) co_return Endpoint{address, port};
+    if (!member) co_return Endpoint{address, port, cardOf(machine)};
     quint16 local = member->m_forwarded.value(port);
     if (!local) {
         try {
@@ -148,7 +158,7 @@ QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {
         member = find(machine); // it may have ended meanwhile
         if (member) member->m_forwarded.insert(port, local);
     }
-    co_return Endpoint{u"127.0.0.1"_s, local};
+    co_return Endpoint{u"127.0.0.1"_s, local, cardOf(machine)};
 }
 
 } // namespace Platform::GuestNetwork

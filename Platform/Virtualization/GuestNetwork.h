@@ -28,6 +28,7 @@ std::optional<QUuid> machineAt(const QHostAddress& peer);
 struct Endpoint {
     QString host;
     quint16 port = 0;
+    QString card = {}; // the MAC address that a running guest sees there, or both that it may see: `one|other`
     bool operator==(const Endpoint&) const = default;
 };
 
@@ -36,6 +37,8 @@ struct Endpoint {
 // to find one that others reach directly. A connection to a guest is always accepted; one that ends without a byte was
 // refused.
 QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port);
+
+QString cardOf(const QUuid& machine); // as in Endpoint; empty if it doesn't run
 
 // A running machine's place in the network.
 class Member {
@@ -59,6 +62,7 @@ public:
 
 private:
     friend QCoro::Task<Endpoint> reach(QUuid, QString, quint16);
+    friend QString cardOf(const QUuid&);
     friend std::optional<QUuid> machineAt(const QHostAddress& peer);
     friend QString leasesFile();
     static void writeLeases();
@@ -67,7 +71,7 @@ private:
     const QString m_origin;
     const GuestArchitecture m_architecture;
     const QUuid m_machine;
-    const QString m_macAddress;
+    const QString m_macAddress, m_formerMACAddress;
     QString m_offered, m_address;
     Forward m_forward;
     QMap<quint16, quint16> m_forwarded;

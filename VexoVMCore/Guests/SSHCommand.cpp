@@ -1,8 +1,13 @@
 #include "VexoVMCore/Guests/SSHCommand.h"
+#include "Platform/Foundation/Files.h"
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
+#include "VexoKit/Texts/VexoText.h"
+#include "VexoVMCore/Guests/GuestFiles.h"
+#include <QFile>
 
 using namespace Qt::StringLiterals;
+namespace Files = Platform::Files;
 
 namespace SSHCommand {
 
@@ -31,7 +36,37 @@ static QStringList unattended(const Login& login) {
     for (const QString& line : settings.stdoutString().split(u'\n'))
         if (const QString key = line.section(u' ', 0, 0); taken.contains(key))
             options << "-o" << key + u"=\""_s + line.section(u' ', 1) + u'"';
-    return options;
+    return login.card.isEmpty() ? options
+                                : options + QStringList{"-o", u"KnownHostsCommand="_s + check(login.card, options)};
+}
+
+// In the language of today, and of the newest version. Without room for that the last one does.
+static QString checkingScript() {
+    const QString folder = Files::applicationSupport() + u"/PellandOn/VexoVM/GuestLogins"_s;
+    const QString path = folder + u"/is-it-the-guest.sh"_s;
+    const QString refusal =
+        vexoText("The guest may have led this login on to another computer, so it was stopped. `ssh -o "
+                 "KnownHostsCommand=none` logs in there all the same.",
+                 "Misafir bu oturumu başka bir bilgisayara yönlendirmiş olabilir; bu yüzden durduruldu. "
+                 "`ssh -o KnownHostsCommand=none` yine de orada oturum açar.");
+    const QByteArray script = renderGuestFile(u"is-it-the-guest.sh"_s, {{"refusal", shellQuoted(refusal)}}).toUtf8();
+    if (Files::contents(path) == script) return path;
+    try {
+        Files::makeFolder(folder);
+        Files::replace(path, script);
+    } catch (const Files::Error&) {
+        if (!QFile::exists(path)) throw;
+    }
+    return path;
+}
+
+QString check(const QString& card, const QStringList& login) {
+    const auto word = [](QString text) {
+        return u'"' + text.replace(u'\\', u"\\\\"_s).replace(u'"', u"\\\""_s) + u'"';
+    };
+    QStringList words{u"/bin/sh"_s, word(checkingScript().replace(u'%', u"%%"_s)), u"%I"_s, u"%t"_s, u"%K"_s, card};
+    for (QString option : login) words << word(option.replace(u'%', u"%%"_s));
+    return words.join(u' ') + u" -o HostName=%h -l %r -p %p -- %n"_s;
 }
 
 Line run(const Login& login, const QString& command) {

@@ -8,6 +8,7 @@ namespace SSHCommand {
 struct Login {
     VMGuestSSHExecEngine::Target target;
     quint16 port = VMGuestSSHExecEngine::sshPort;
+    QString card = {}; // see GuestNetwork::Endpoint
     QString address() const { return target.user + u'@' + target.host; }
 };
 
@@ -23,6 +24,10 @@ Line fileCommands(const Login& login); // from its standard input
 Line probe(const Login& login);        // says on stderr how the login goes
 // What follows the forwardings in a line of ssh's that is there for these alone.
 QStringList forwarding(const Login& login);
+
+// For the program that ssh runs to find a host's keys: it stops a login that the guest leads on to another computer.
+// `login` is how ssh logs in there, but for user, port and host. Throws Platform::Error.
+QString check(const QString& card, const QStringList& login);
 
 // For the person's own terminal.
 QString shell(const QString& alias);

@@ -83,7 +83,7 @@ static QString explainedError(const VexoProcessResult& result, const SSHCommand:
 
 QCoro::Task<VMGuestExecResult> runCommand(Platform::GuestNetwork::Endpoint endpoint, QString username, QString command,
                                           VexoProcessRunner::Options options) {
-    const SSHCommand::Login login{validateSSHTarget(endpoint.host, username), endpoint.port};
+    const SSHCommand::Login login{validateSSHTarget(endpoint.host, username), endpoint.port, endpoint.card};
     QElapsedTimer timer;
     timer.start();
     options.keptStdout = keptOutput;
@@ -230,7 +230,7 @@ QCoro::Task<QString> transferFilesToGuest(QStringList paths, VMMachineSpec spec,
     if (!guestIP || guestIP->isEmpty()) throw VMGuestExecError::guestIPUnavailable();
     const Target target = validatePlainTarget(*guestIP, spec.sshUsername);
     const auto endpoint = co_await Platform::GuestNetwork::reach(spec.id, target.host, sshPort);
-    const SSHCommand::Login login{{endpoint.host, target.user}, endpoint.port};
+    const SSHCommand::Login login{{endpoint.host, target.user}, endpoint.port, endpoint.card};
     std::optional<Sent> sent;
     if (spec.guestOS != VMGuestOS::windows) sent = co_await copyAsStream(paths, login); // Windows has no such shell
     if (!sent) {

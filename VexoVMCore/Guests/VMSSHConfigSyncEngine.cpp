@@ -3,7 +3,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Foundation/OwnFiles.h"
 #include "VexoVMCore/Disks/VMManagerService.h"
-#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
+#include "VexoVMCore/Guests/SSHCommand.h"
 #include <QFileInfo>
 
 namespace VMSSHConfigSyncEngine {
@@ -46,7 +46,8 @@ static QByteArray removeExistingManagedBlock(QByteArray content) {
     return content.isEmpty() ? content : content + '\n'; // else what somebody appends would join the last line
 }
 
-static QString hostEntry(const QString& alias, const VMGuestSSHExecEngine::Target& target, quint16 port) {
+static QString hostEntry(const QString& alias, const VMGuestSSHExecEngine::Target& target, quint16 port,
+                         const QString& card) {
     QStringList lines{u"Host "_s + alias,
                       u"HostName "_s + target.host,
                       u"User "_s + target.user,
@@ -54,6 +55,7 @@ static QString hostEntry(const QString& alias, const VMGuestSSHExecEngine::Targe
                       u"UserKnownHostsFile /dev/null"_s,
                       u"LogLevel ERROR"_s};
     if (port != VMGuestSSHExecEngine::sshPort) lines << u"Port %1"_s.arg(port);
+    if (!card.isEmpty()) lines << u"KnownHostsCommand "_s + SSHCommand::check(card, {});
     return lines.join(u"\n    "_s);
 }
 
@@ -68,7 +70,7 @@ Rendering renderManagedConfig(const QByteArray& existingContent, const QList<VMM
         if (endpoint == endpoints.cend()) continue;
         try {
             const auto target = VMGuestSSHExecEngine::validatePlainTarget(endpoint->host, machine.sshUsername);
-            entries << hostEntry(alias, target, endpoint->port);
+            entries << hostEntry(alias, target, endpoint->port, endpoint->card);
             result.aliases << alias;
         } catch (const VMGuestExecError&) {
             result.refusedMachines << machine.name;

@@ -64,6 +64,16 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     ASSERT_TRUE(eventually([&] { return guests.syncedSSHAliases->contains(alias); }));
     EXPECT_EQ(runCommand("ssh", {"-F", config, alias, "whoami"}).output, "vexo");
 
+    // A guest can lead its logins on. Then the computer that answers has another card than the guest.
+    auto elsewhere = await(Platform::GuestNetwork::reach(id, {}, VMGuestSSHExecEngine::sshPort));
+    const QString card = std::exchange(elsewhere.card, "52:54:00:00:00:01");
+    const auto stopped = await(VMGuestSSHExecEngine::runCommand(elsewhere, SshGuest::user, "touch led-on"), 120s);
+    EXPECT_TRUE(stopped.standardError.contains("another computer")) << qPrintable(stopped.standardError);
+    const QString ledOn = studio.folder.filePath("config");
+    Files::replace(ledOn, Files::read(config).replace(card.toUtf8(), elsewhere.card.toUtf8()), Files::privateFile);
+    EXPECT_FALSE(runCommand("ssh", {"-F", ledOn, alias, "touch led-on"}).ok);
+    EXPECT_EQ(output("ls led-on"), "");
+
     studio->updateMachine(id, [](VMMachineSpec& machine) { machine.sshUsername = "stranger"; });
     // At once, since nobody makes that user any more.
     const auto refused = await(guests.runInGuest(id, {.text = "true", .patience = 300s}), 100s);

@@ -30,7 +30,7 @@ static std::optional<QUuid> holderOf(const VMStudioViewModel& studio, quint16 ho
 std::optional<Endpoint> VMStudioGuests::byForward(const VMMachineSpec& machine, quint16 guestPort) const {
     const auto rule = ruleFor(machine, guestPort);
     if (!rule || holderOf(studio, rule->hostPort).value_or(machine.id) != machine.id) return {};
-    return Endpoint{"127.0.0.1", rule->hostPort};
+    return Endpoint{"127.0.0.1", rule->hostPort, Platform::GuestNetwork::cardOf(machine.id)};
 }
 
 // Host keys aren't checked: a port that this machine doesn't hold could take commands and secrets for anybody.

@@ -105,7 +105,7 @@ QCoro::Task<VMStudioPlugins::Filling> VMStudioPlugins::fillingFor(VMInstalledPlu
         filling.values.insert({{"vm.sshHost", endpoint.host}, {"vm.sshPort", QString::number(endpoint.port)}});
         if (names.contains("vm.login")) {
             const SSHCommand::Login login{VMGuestSSHExecEngine::validateSSHTarget(endpoint.host, machine.sshUsername),
-                                          endpoint.port};
+                                          endpoint.port, endpoint.card};
             const QStringList words = co_await Platform::inBackground(SSHCommand::forwarding, login);
             filling.values.insert("vm.login", words.join(u'\n'));
         }
