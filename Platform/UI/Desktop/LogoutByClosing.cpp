@@ -19,7 +19,10 @@ bool LogoutByClosing::eventFilter(QObject* target, QEvent* event) {
     // A question or sheet just closes. But the window that it locks isn't told of the end.
     QWidget* const window = found == windows.end() ? nullptr : *found;
     if (window && window == m_closing) return false;
-    Platform::spawn(close(window));
+    // Not at once: where nobody has to be waited for, the window would be closed within its own event, which Qt
+    // ignores.
+    QMetaObject::invokeMethod(
+        this, [this, window = QPointer(window)] { Platform::spawn(close(window)); }, Qt::QueuedConnection);
     if (window) event->ignore();
     return window;
 }

@@ -1,4 +1,5 @@
 #include "Platform/UI/Desktop/Activation.h"
+#include "Platform/UI/Desktop/LogoutByClosing.h"
 #include "Tests/Platform/UI/Screen.h"
 #include "VexoKit/Windows/VexoAppActivationDelegate.h"
 #include "VexoKit/Windows/VexoDraggableFloatingPanel.h"
@@ -118,6 +119,15 @@ TEST(VexoAppActivationDelegate, BringsTheMainWindowBackOrAsksForIt) {
     EXPECT_EQ(asked, 0);
     delegate.applicationShouldHandleReopen(false);
     EXPECT_EQ(asked, 1);
+}
+
+// It isn't known at once where a bus tells it, which this program doesn't have.
+TEST(LogoutByClosing, LetsAWindowGoWhereTheAnswerIsThereAtOnce) {
+    const UI::LogoutByClosing logout([]() -> QCoro::Task<> { co_return; });
+    QWidget window;
+    window.show();
+    window.close();
+    EXPECT_TRUE(eventually([&] { return !window.isVisible(); }, 10));
 }
 
 } // namespace
