@@ -292,9 +292,9 @@ QCoro::Task<Platform::AlertAnswer> VexoVMAppDelegate::askBeforeQuitting(Platform
     return m_viewModel.ask(alert, {.holds = [this] { return *m_phase == Phase::asking; }});
 }
 
-QCoro::Task<bool> VexoVMAppDelegate::mayCutOffWork() {
+QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToFinishWork() {
     const QStringList work = m_viewModel.work().inProgress();
-    if (work.isEmpty()) co_return true;
+    if (work.isEmpty()) co_return false;
     const Platform::Alert alert{
         .message = vexoText("Quit before this is finished?", "Bu bitmeden çıkılsın mı?"),
         .information = work.join(u'\n'),
@@ -303,15 +303,14 @@ QCoro::Task<bool> VexoVMAppDelegate::mayCutOffWork() {
                     {.title = vexoText("Quit Now", "Şimdi Çık"), .destructive = true},
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}}};
     const Platform::AlertAnswer answer = co_await askBeforeQuitting(alert);
-    if (answer.button == 0) co_await workIsFinished();
-    co_return answer.button != 2;
+    if (answer.button == 2) co_return std::nullopt;
+    co_return answer.button == 0;
 }
 
 // People may think better of it meanwhile, or lose patience: who quits again is asked anew.
-QCoro::Task<> VexoVMAppDelegate::workIsFinished() {
+QCoro::Task<> VexoVMAppDelegate::workIsFinished(std::chrono::steady_clock::time_point since) {
     const auto isWaiting = [this] { return *m_phase == Phase::finishingWork; };
     m_phase = Phase::finishingWork;
-    const auto since = std::chrono::steady_clock::now();
     m_viewModel.news.add(
         {.kind = VMNews::problem, // the others fade
          .text = vexoText("VexoVM quits once this is finished.", "Bu bitince VexoVM'den çıkılacak."),
@@ -325,11 +324,10 @@ QCoro::Task<> VexoVMAppDelegate::workIsFinished() {
     m_phase = Phase::asking;
 }
 
-QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<VMMachineSpec> running,
-                                                                          QString whyNot) {
+QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(AtStake machines) {
     QStringList names;
-    for (const auto& machine : running) names << machine.name;
-    const QString count = QString::number(running.size()), list = names.join(", ");
+    for (const auto& machine : machines.running) names << machine.name;
+    const QString count = QString::number(names.size()), list = names.join(", ");
     Platform::Alert alert{
         .message = vexoText("{0} VM(s) running — Hibernate before quitting?",
                             "{0} VM çalışıyor — Çıkmadan önce hazırda bekletilsin mi?", {count}),
@@ -344,9 +342,9 @@ QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askWhetherToHibernate(QList<
                     {.title = vexoText("Cancel", "Vazgeç"), .cancels = true}},
         .suppression =
             vexoText("Remember my choice (changeable in Settings)", "Seçimimi hatırla (Ayarlar'dan değiştirilebilir)")};
-    if (!whyNot.isEmpty()) {
+    if (!machines.whyNotHibernate.isEmpty()) {
         alert.style = Platform::Alert::Style::warning;
-        alert.information += "\n\n" + whyNot;
+        alert.information += "\n\n" + machines.whyNotHibernate;
         alert.buttons[0].isDefault = false;
         alert.buttons[2].isDefault = true;
     }
@@ -369,20 +367,44 @@ VMAppQuitBehavior VexoVMAppDelegate::quitBehavior() const {
     return hibernates ? VMAppQuitBehavior::hibernateAndQuit : chosen;
 }
 
-// None when the person wants to stay.
-QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
-    if (!co_await mayCutOffWork()) co_return std::nullopt;
-    const auto running = m_viewModel.activeRunningMachines();
+QCoro::Task<VexoVMAppDelegate::AtStake> VexoVMAppDelegate::atStake() {
+    AtStake machines{.running = m_viewModel.activeRunningMachines()};
     auto behavior = quitBehavior();
     if (!m_successor.isEmpty())
-        behavior = std::ranges::all_of(running, std::bind_front(&VexoVMAppDelegate::canHibernate, this))
+        behavior = std::ranges::all_of(machines.running, std::bind_front(&VexoVMAppDelegate::canHibernate, this))
                        ? VMAppQuitBehavior::hibernateAndQuit
                        : VMAppQuitBehavior::ask;
-    if (behavior == VMAppQuitBehavior::powerOffAndQuit) co_return false;
-    if (running.isEmpty()) co_return true;
-    const QString whyNot = co_await whyNotHibernate();
-    if (behavior != VMAppQuitBehavior::ask && whyNot.isEmpty()) co_return true;
-    co_return co_await askWhetherToHibernate(running, whyNot);
+    if (behavior == VMAppQuitBehavior::powerOffAndQuit)
+        machines.hibernate = false;
+    else if (machines.running.isEmpty())
+        machines.hibernate = true;
+    else {
+        machines.whyNotHibernate = co_await whyNotHibernate();
+        if (behavior != VMAppQuitBehavior::ask && machines.whyNotHibernate.isEmpty()) machines.hibernate = true;
+    }
+    co_return machines;
+}
+
+// Everything is asked before the work is waited for: by its end, the person has left.
+QCoro::Task<std::optional<bool>> VexoVMAppDelegate::askHowToQuit() {
+    const std::optional<bool> finishesWork = co_await askWhetherToFinishWork();
+    if (!finishesWork) co_return std::nullopt;
+    const auto since = std::chrono::steady_clock::now();
+    const QList<VMMachineSpec> known = m_viewModel.activeMachines();
+    const AtStake asked = co_await atStake();
+    std::optional<bool> hibernate = asked.hibernate;
+    if (!hibernate) hibernate = co_await askWhetherToHibernate(asked);
+    if (!hibernate || !*finishesWork) co_return hibernate;
+
+    co_await workIsFinished(since);
+    const AtStake now = co_await atStake();
+    const auto isNew = [&](const VMMachineSpec& machine) {
+        return std::ranges::find(known, machine.id, &VMMachineSpec::id) == known.end();
+    };
+    const bool losesMore = *hibernate && asked.whyNotHibernate.isEmpty() && !now.whyNotHibernate.isEmpty();
+    if (!now.hibernate && (losesMore || std::ranges::any_of(now.running, isNew)))
+        hibernate = co_await askWhetherToHibernate(now); // nobody could answer that before
+    co_return hibernate;
 }
 
 QCoro::Task<> VexoVMAppDelegate::quit(Asker by, QString successor) {

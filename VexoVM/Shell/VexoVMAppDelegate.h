@@ -42,9 +42,16 @@ private:
     QCoro::Task<QStringList> allSettled(VMURLCommand::Action action, QList<QUuid> machines);
     VMAppQuitBehavior quitBehavior() const;
     QCoro::Task<std::optional<bool>> askHowToQuit(); // whether machines are hibernated; none: not at all
-    QCoro::Task<bool> mayCutOffWork();               // or has waited for it
-    QCoro::Task<> workIsFinished();                  // throws when somebody has decided otherwise meanwhile
-    QCoro::Task<std::optional<bool>> askWhetherToHibernate(QList<VMMachineSpec> running, QString whyNot);
+    QCoro::Task<std::optional<bool>> askWhetherToFinishWork();
+    // Tells of problems `since` then. Throws when somebody has decided otherwise meanwhile.
+    QCoro::Task<> workIsFinished(std::chrono::steady_clock::time_point since);
+    struct AtStake {
+        QList<VMMachineSpec> running = {};
+        QString whyNotHibernate = {};
+        std::optional<bool> hibernate = {}; // none: that is for the person to say
+    };
+    QCoro::Task<AtStake> atStake();
+    QCoro::Task<std::optional<bool>> askWhetherToHibernate(AtStake machines);
     bool canHibernate(const VMMachineSpec& machine);
     QCoro::Task<QString> whyNotHibernate(); // empty when nothing speaks against it
 

@@ -156,7 +156,7 @@ TEST(Quitting, IsAskedAboutOnce) {
     application.report(running);
     int quitting = 0;
     application.app->onQuitting = [&] { ++quitting; };
-    application.desktop.whileAsking = [&] { application.quit(); };
+    application.desktop.whileAsking = [&] { Platform::spawn(application.app->quit(Asker::person)); };
     application.desktop.buttons = {"Hibernate & Quit"};
     application.quit();
     application.quit();
@@ -208,8 +208,28 @@ TEST(Quitting, OnceWorkIsFinishedCanBeHurriedOrTakenBack) {
         else
             TestStudio::latest(application.model(), true).action->run();
         work.reset();
-        EXPECT_EQ(eventually([&] { return application.app->hasQuit(); }, 2), isHurried);
+        EXPECT_EQ(eventually([&] { return application.app->hasQuit(); }, isHurried ? 60 : 2), isHurried);
         EXPECT_EQ(application.error(), isHurried ? "Quit before this was finished: Exporting 'web'…" : "");
+    }
+}
+
+// By then the person has gone home, and a question would keep the computer up all night. Another machine that started
+// meanwhile was started by somebody.
+TEST(Quitting, OnceWorkIsFinishedAsksBeforehandWhatBecomesOfMachines) {
+    for (const bool startsMeanwhile : {false, true}) {
+        TestApplication application({"web", "db"});
+        application.report(running);
+        std::optional<VMStudioWork::Progress> work(std::in_place, application.model().work(), "Exporting 'old'…",
+                                                   QUuid());
+        application.desktop.buttons = {"Finish, Then Quit", "Shut Down & Quit", "Hibernate & Quit"};
+        application.quit();
+        ASSERT_TRUE(eventually([&] { return application.error() == "VexoVM quits once this is finished."; }));
+        EXPECT_EQ(application.desktop.alerts.size(), 2);
+        if (startsMeanwhile) application.report(running, 1);
+        work.reset();
+        ASSERT_TRUE(application.quits());
+        EXPECT_EQ(application.desktop.alerts.size(), startsMeanwhile ? 3 : 2);
+        EXPECT_EQ(application.status(), startsMeanwhile ? hibernates : shutsDown);
     }
 }
 
@@ -251,6 +271,14 @@ TEST(Quitting, WhatItHasCostIsToldFromTheNextLaunchOnUntilThatIsClosed) {
         QCoreApplication::processEvents();
         EXPECT_TRUE(application.store.flush());
     }
+}
+
+TEST(Quitting, WhatItHasCostIsOverOnceClosedBeforeTheNextLaunchToo) {
+    TestStudio studio;
+    studio->work().lose("The stick is full.");
+    EXPECT_FALSE(eventually([&] { return studio->work().losses().isEmpty(); }, 1)) << "nobody has closed it";
+    studio.forgetNews();
+    EXPECT_TRUE(eventually([&] { return studio->work().losses().isEmpty(); }));
 }
 
 // Whoever comes back to machines that are off would look for the reason in their guests.

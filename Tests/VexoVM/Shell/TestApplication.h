@@ -15,7 +15,7 @@ struct TestApplication : TestStudio {
         const auto asked = desktop.alerts.size();
         Platform::spawn(app->quit(by));
         // The question comes after a look at the drives.
-        eventually([&] { return desktop.alerts.size() > asked || !status().isEmpty() || app->hasQuit(); }, 2);
+        eventually([&] { return desktop.alerts.size() > asked || !status().isEmpty() || app->hasQuit(); });
     }
     bool quits() const {
         return eventually([&] { return app->hasQuit(); });

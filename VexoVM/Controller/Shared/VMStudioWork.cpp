@@ -32,9 +32,9 @@ void VMStudioWork::lose(const QString& loss) {
 void VMStudioWork::recall(const QStringList& losses) {
     m_losses = losses;
     for (const QString& loss : losses) m_studio.news.add(newsOf(loss));
-    m_closing.emplace([this, losses] {
-        const auto isClosed = [losses, told = m_studio.news.all()](const QString& loss) {
-            return losses.contains(loss) && std::ranges::find(told, loss, &VMNews::text) == told.end();
+    m_closing.emplace([this] {
+        const auto isClosed = [told = m_studio.news.all()](const QString& loss) {
+            return std::ranges::find(told, loss, &VMNews::text) == told.end();
         };
         if (m_losses.removeIf(isClosed)) m_studio.persist();
     });
