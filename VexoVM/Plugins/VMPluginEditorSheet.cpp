@@ -16,6 +16,12 @@ QString environmentLines(const VMPluginHostCommand& command) {
     return lines.join(u'\n');
 }
 
+// Rows may read the same, and a bin's second click must not meet the next row: each keeps its number.
+template<class Item> struct Numbered : Item {
+    qsizetype number = 0;
+    bool operator==(const Numbered&) const = default;
+};
+
 // The manifest as it is typed: numbers and lists are texts until it is saved.
 struct PluginDraft {
     struct Port {
@@ -30,9 +36,9 @@ struct PluginDraft {
     QString id, name, symbolName, summaryEN, summaryTR, webUIURL, program, arguments, environment;
     VMPluginCategory category;
     std::optional<VMPluginHostCommand> openedCommand;
-    QList<Port> ports;
-    QList<GuestAction> actions;
-    QList<VMPluginConfigField> settings;
+    QList<Numbered<Port>> ports;
+    QList<Numbered<GuestAction>> actions;
+    QList<Numbered<VMPluginConfigField>> settings;
     bool operator==(const PluginDraft&) const = default;
 
     explicit PluginDraft(const VMPluginManifest& m)
@@ -43,19 +49,21 @@ struct PluginDraft {
         , summaryTR(m.summaryTR)
         , webUIURL(m.webUIURL.value_or(QString()))
         , category(m.category)
-        , openedCommand(m.hostCommand)
-        , settings(m.configFields) {
+        , openedCommand(m.hostCommand) {
         if (m.hostCommand) {
             program = m.hostCommand->program;
             arguments = m.hostCommand->arguments.join(u'\n');
             environment = environmentLines(*m.hostCommand);
         }
         for (const VMPluginPortSpec& port : m.portForwards)
-            ports.append({port.label, QString::number(port.hostPort),
-                          port.guestPort ? QString::number(port.guestPort) : QString()});
+            ports.append({{port.label, QString::number(port.hostPort),
+                           port.guestPort ? QString::number(port.guestPort) : QString()},
+                          ports.size()});
         for (const VMPluginGuestAction& action : m.guestActions)
-            actions.append({action.titleEN, action.titleTR, action.aptPackages.join(u' '), action.commands.join(u'\n'),
-                            action.asRoot});
+            actions.append({{action.titleEN, action.titleTR, action.aptPackages.join(u' '), action.commands.join(u'\n'),
+                             action.asRoot},
+                            actions.size()});
+        for (const VMPluginConfigField& field : m.configFields) settings.append({field, settings.size()});
     }
 
     VMPluginManifest manifest() const {
@@ -66,7 +74,7 @@ struct PluginDraft {
                            .category = category,
                            .summaryEN = summaryEN,
                            .summaryTR = summaryTR,
-                           .configFields = settings};
+                           .configFields = {settings.begin(), settings.end()}};
         if (!webUIURL.trimmed().isEmpty()) m.webUIURL = webUIURL.trimmed();
         if (!(program + arguments + environment).trimmed().isEmpty()) {
             m.hostCommand = {program.trimmed(), arguments.split(u'\n', Qt::SkipEmptyParts)};
@@ -119,7 +127,7 @@ struct PluginForm : EditedForm<PluginDraft> {
         const QList<Item> shown = now().*items;
         Views rows;
         for (qsizetype i = 0; i < shown.size(); ++i) {
-            const auto bind = [&]<class T>(T Item::*member) {
+            const auto bind = [&]<class T, class Owner>(T Owner::*member) {
                 return Binding<T>(shown[i].*member, [*this, items, i, member](T value) {
                     change(items, [&](QList<Item>& now) {
                         if (i < now.size()) now[i].*member = value;
@@ -132,11 +140,13 @@ struct PluginForm : EditedForm<PluginDraft> {
                 });
             };
             rows.push_back(
-                VexoWell(Row(8, {row(bind), VexoSymbolButton("trash", vexoText("Remove", "Kaldır"), danger, remove)})));
+                VexoWell(Row(8, {row(bind), VexoSymbolButton("trash", vexoText("Remove", "Kaldır"), danger, remove)}))
+                    .key(keyText(shown[i].number)));
         }
         VexoTitle titled = heading;
-        titled.trailing =
-            VexoButton(add, "plus", [*this, items] { change(items, [](QList<Item>& now) { now.emplaceBack(); }); });
+        titled.trailing = VexoButton(add, "plus", [*this, items] {
+            change(items, [](QList<Item>& now) { now.append({{}, now.isEmpty() ? 0 : now.last().number + 1}); });
+        });
         return VexoTitledCard(titled, rows);
     }
 };

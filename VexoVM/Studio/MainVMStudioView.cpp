@@ -205,12 +205,11 @@ static View endingMachine(VMStudioViewModel& viewModel, const VMMachineSpec& mac
 }
 
 static View endingOverlay(VMStudioViewModel& viewModel) {
-    Views rows;
-    for (const auto& machine : viewModel.activeMachines()) rows.push_back(endingMachine(viewModel, machine));
     return VexoTitledCard(
                {.title = vexoText("VexoVM quits once these have ended", "Bunlar bitince VexoVM'den çıkılacak"),
                 .symbol = "power"},
-               rows)
+               each(viewModel.activeMachines(), &VMMachineSpec::id,
+                    [&](const VMMachineSpec& machine) { return endingMachine(viewModel, machine); }))
         .background(Rounded(17).fill(colorFromHex(0x141C33, 0.94)))
         .width(560)
         .fillBoth();

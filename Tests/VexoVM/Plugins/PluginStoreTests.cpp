@@ -4,6 +4,7 @@
 #include "VexoVM/Plugins/VMPluginEditorSheet.h"
 #include "VexoVM/Plugins/VMPluginsStudioView.h"
 #include <QDir>
+#include <QWindow>
 
 namespace {
 
@@ -60,6 +61,30 @@ TEST_F(PluginStore, TheEditorKeepsWhatWasTypedWhenItRefuses) {
     ASSERT_TRUE(screen.waitFor([&] { return !*plugins.isPluginEditorPresented; }));
     EXPECT_EQ(plugins.find("mine")->manifest.name, "Mine");
     EXPECT_TRUE(plugins.find("mine")->isTrusted());
+}
+
+TEST_F(PluginStore, ADoubleClickOnABinTakesOnlyItsOwnRow) {
+    plugins.presentVisualPluginEditor(VMPluginManifest{
+        .id = "mine", .name = "Mine", .portForwards = {{"Web", 8080, 80}, {"Mail", 8025, 25}, {"Names", 8053, 53}}});
+    screen.settle();
+    const auto bin = [&] { return QPointF(screen.widget("Remove")->mapTo(&screen.front(), QPoint(5, 5))); };
+    ASSERT_TRUE(eventually([&] { return screen.scroll({300, 300}, 100), bin().y() < 400; }));
+    eventually([] { return false; }, 1); // a sheet that has just come takes no press
+    const QPointF at = bin(), onScreen = screen.front().mapToGlobal(at);
+    for (int i = 0; i < 2; ++i) {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease}) {
+            const auto held = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
+            QMouseEvent event(type, at, onScreen, Qt::LeftButton, held, Qt::NoModifier);
+            event.setTimestamp(5000 + 150 * i);
+            QCoreApplication::sendEvent(screen.front().windowHandle(), &event);
+        }
+        screen.settle();
+    }
+    screen.click("Save Plugin");
+    ASSERT_TRUE(screen.waitFor([&] { return !*plugins.isPluginEditorPresented; }));
+    const auto ports = plugins.find("mine")->manifest.portForwards;
+    ASSERT_EQ(ports.size(), 2);
+    EXPECT_EQ(ports[0].label, "Mail");
 }
 
 TEST_F(PluginStore, AnInstalledPluginKeepsItsID) {
