@@ -84,6 +84,7 @@ struct SavedState {
         static Machine of(const MachineConfiguration& configuration);
     };
     std::optional<Obstacle> obstacle(const GuestHost& host, const Machine& machine) const;
+    QStringList changedDisks(const Machine& machine) const; // written since, or put back as they were before
 
     static QStringList ownDisks(const MachineConfiguration& configuration);
     // The guest has parts of its file systems in its memory, and would spoil another disk in the place of one that it
@@ -115,8 +116,6 @@ struct SavedState {
     };
 
 private:
-    QStringList changedDisks(const Machine& machine) const; // written since, or put back as they were before
-
     struct DiskTimes {
         qint64 memory = 0;                // of the file itself, in seconds like the others
         QList<qint64> disks, nanoseconds; // and what is beyond them; older files lack that

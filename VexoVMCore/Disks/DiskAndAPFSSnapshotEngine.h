@@ -69,6 +69,8 @@ struct VMMemoryLoss {
     QString text() const;
 };
 std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachineSpec& machine, bool inBranch = false);
+// Whether that memory fits the data disks as they are, be it that another computer has to run it.
+bool memoryFitsDataDisks(const VMSnapshot& snapshot, const VMMachineSpec& machine);
 // True when the machine is hibernated afterwards. The caller stores what is as it was then.
 bool restoreSnapshot(const VMMachineClaim& claim, const VMSnapshot& snapshot, const VMMachineSpec& machine,
                      const VMDiskWork& work = {});

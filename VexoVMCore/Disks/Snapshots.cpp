@@ -131,6 +131,18 @@ std::optional<VMMemoryLoss> memoryLoss(const VMSnapshot& snapshot, const VMMachi
     }
 }
 
+bool memoryFitsDataDisks(const VMSnapshot& snapshot, const VMMachineSpec& machine) {
+    if (!snapshot.includesLiveRAMState() || machine.writesToNetworkDisks()) return false;
+    try {
+        Platform::Descriptor file;
+        const auto state =
+            Platform::SavedState::read(machine.snapshotFilePath(*snapshot.savedStateCloneFilename), file);
+        return state.changedDisks(whatIsRestored(snapshot, machine, false)).isEmpty();
+    } catch (const Platform::Error&) { // nobody can tell
+        return false;
+    }
+}
+
 QString VMMemoryLoss::text() const {
     switch (kind) {
         using enum Kind;

@@ -245,9 +245,9 @@ void write(const VMMachineSpec& machine, const ByteSink& sink, const VMDiskWork&
     VMMachineSpec manifest = withoutItsHost(machine);
     // Unpacked, the data disks are new files. Only a memory that fits them here will fit them there.
     for (VMSnapshot& snapshot : manifest.snapshots)
-        if (snapshot.includesLiveRAMState())
-            snapshot.dataDisks =
-                DiskAndAPFSSnapshotEngine::memoryLoss(snapshot, machine) ? std::nullopt : std::optional(QStringList());
+        snapshot.dataDisks = DiskAndAPFSSnapshotEngine::memoryFitsDataDisks(snapshot, machine)
+                                 ? std::optional(QStringList())
+                                 : std::nullopt;
     const QByteArray record = Json::write(manifest);
     try {
         OwnFiles::New file(machine.bundlePath + u'/' + manifestName, Unrecorded::unfinishedName());

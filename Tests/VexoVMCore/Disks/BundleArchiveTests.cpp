@@ -93,6 +93,23 @@ TEST(BundleArchive, BringsEveryByteToAMachineOfItsOwn) {
                                         imported));
 }
 
+// A snapshot's memory may be for a newer QEMU than that of the computer which makes the archive.
+TEST(BundleArchive, KeepsAMemoryThatAnotherComputerCanRun) {
+    for (const bool hasDiskChanged : {false, true}) {
+        const Archived machine;
+        const auto memoryOf = [](const VMMachineSpec& spec) {
+            return spec.snapshotFilePath(*spec.snapshots[0].savedStateCloneFilename);
+        };
+        Machine::write(memoryOf(machine.spec), 0, Machine::savedMemory("99.0.0"));
+        if (hasDiskChanged) Machine::write(machine.spec.extraDiskPath(machine.spec.extraDisks[0]), 0, "changed");
+        machine.save();
+        const auto there = Engine::importBundleArchive(machine.archive(), machine.root()).machine;
+        Machine::write(memoryOf(there), 0, Machine::savedMemory()); // its QEMU is that one
+        const auto claim = VMMachineClaim::take(there.bundlePath, Use::snapshot);
+        EXPECT_EQ(Engine::restoreSnapshot(claim, there.snapshots[0], there), !hasDiskChanged);
+    }
+}
+
 // Its disks are others where its address is another computer's, and its memory knows them.
 TEST(BundleArchive, NetworkDisksComeAlongUnlessTheirHostServedThem) {
     Machine machine;
