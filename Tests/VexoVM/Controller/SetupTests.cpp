@@ -81,6 +81,26 @@ TEST_F(Setup, WaitsForTheDownloadThatItNeeds) {
     EXPECT_EQ(studio.machine().cloudInit->customRunCommands, QStringList{"true"}) << "what a person set up stays";
 }
 
+TEST_F(Setup, WaitsForTheDriveThatItsImageIsDownloadedTo) {
+    const Nginx server;
+    const QString drive = studio.folder.filePath("drive");
+    create({.importBootDiskPath = drive + "/Images/system.raw",
+            .imageDownloadURL = server.url("system.raw").toString(),
+            .autoProvisionSeedISO = true});
+    ASSERT_TRUE(fails());
+    server.put("system.raw", "bootable");
+    ASSERT_TRUE(QDir(drive).removeRecursively() && QDir().mkdir(drive));
+    const auto isMountedAt = [&](const QString& place) {
+        studio->updateSettings([&](VexoVMSettings& settings) { settings.storageMountPoint = place; });
+    };
+    isMountedAt(drive); // where there is none now
+    EXPECT_FALSE(studio.request(studio->finishSetup(studio.id())));
+    EXPECT_TRUE(QDir(drive).isEmpty()) << "the drive would hide it";
+    isMountedAt({});
+    EXPECT_TRUE(studio.request(studio->finishSetup(studio.id()))) << qPrintable(studio.error());
+    expectWhole();
+}
+
 TEST_F(Setup, OffersToDownloadADamagedImageAgain) {
     const Nginx server;
     server.put("system.raw", "QFI\xfb and nothing more");

@@ -9,11 +9,15 @@
 #include "VexoVMCore/Disks/StorageFolder.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
 
-// The chosen one, or the usual one while its drive is away: that would hide what is written in its place.
+// Whether the folder's drive is away: once back, it would hide what is written in its place.
+static bool awaitsItsDrive(const QString& folder, const VexoVMSettings& settings) {
+    return StorageFolder::awaitsDrive(folder, settings) && QDir(folder).isEmpty();
+}
+
+// The chosen one, or the usual one while its drive is away.
 static QString usableFolder(const VexoVMSettings& settings) {
     const QString chosen = QDir::cleanPath(settings.imagesCacheDirectory);
-    const bool isThere =
-        Platform::driveAnswers(chosen) && (!StorageFolder::awaitsDrive(chosen, settings) || !QDir(chosen).isEmpty());
+    const bool isThere = Platform::driveAnswers(chosen) && !awaitsItsDrive(chosen, settings);
     if (isThere && QDir().mkpath(chosen)) return chosen; // desktops take a drive's place away with it
     const QString usual = VexoVMSettings::defaultImagesCacheRoot();
     QDir().mkpath(usual);
@@ -91,7 +95,14 @@ void VMStudioImages::downloadReported(const VMDownloadJob& job) {
 }
 
 QCoro::Task<> VMStudioImages::fetchImage(QString title, QString url, QString path, std::function<bool()> isWanted) {
-    if (co_await Platform::inBackground([path] { return Platform::isThere(path); })) co_return;
+    const auto isThere = [path, settings = *studio.settings] {
+        Platform::mustAnswer(path);
+        const QString folder = QFileInfo(path).path();
+        // The drive may hold it, or most of it.
+        if (awaitsItsDrive(folder, settings)) throw Platform::Files::Error(folder, Platform::systemError(ENODEV));
+        return Platform::isThere(path);
+    };
+    if (co_await Platform::inBackground(isThere)) co_return;
     const QUuid id = downloader.startDownload(title, QUrl(url), path).id;
     Platform::Changes news(*this, [&] {
         (void)*downloadJobs;
