@@ -108,24 +108,47 @@ TEST(Guest, StartsByItselfIsFoundAndWaitsForTheNextLaunch) {
     EXPECT_FALSE(studio->portForwardMetrics.contains(tiny));
 }
 
-// The computer was restarted while it was shutting down, which it ends first.
-TEST(Guest, ThatStartsByItselfIsUpAgainAfterItsOldShutdown) {
-    TestStudio studio({"tiny"}, [](auto& state) { makeTiny(state.machines[0]); });
-    const QUuid tiny = studio.id();
-    studio.request(studio->startMachine(tiny));
-    ASSERT_TRUE(eventually([&] { return studio->serialBuffers.value(tiny).contains("Ready at"); }, 120));
-    await(studio->shutdownAllForTermination(false));
-    ASSERT_EQ(studio->status(tiny).state, VMRunState::hibernated) << qPrintable(studio.error());
-    studio->updateMachine(tiny, [](VMMachineSpec& machine) { machine.autoStartOnAppLaunch = true; });
-    studio.store.flush();
-    studio.studio.reset();
-    studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+// The computer was restarted while its guest was shutting down, which that ends first.
+struct InItsOldShutdown : testing::Test {
+    void restart(bool startsByItself) {
+        studio.request(studio->startMachine(tiny));
+        ASSERT_TRUE(eventually([&] { return studio->serialBuffers.value(tiny).contains("Ready at"); }, 120));
+        await(studio->shutdownAllForTermination(false));
+        ASSERT_EQ(studio->status(tiny).state, VMRunState::hibernated) << qPrintable(studio.error());
+        studio->updateMachine(tiny, [=](VMMachineSpec& machine) { machine.autoStartOnAppLaunch = startsByItself; });
+        studio.store.flush();
+        studio.studio.reset();
+        studio.studio = std::make_unique<VMStudioViewModel>(studio.store, studio.desktop);
+    }
 
-    const auto isUp = [&] { return studio->status(tiny).state == VMRunState::running; };
+    TestStudio studio{{"tiny"}, [](auto& state) { makeTiny(state.machines[0]); }};
+    const QUuid tiny = studio.id();
+    const std::function<bool()> isUp = [this] { return studio->status(tiny).state == VMRunState::running; };
+};
+
+TEST_F(InItsOldShutdown, AMachineThatStartsByItselfIsUpAgainAfterIt) {
+    restart(true);
     ASSERT_TRUE(eventually(isUp, 60)) << qPrintable(studio.error());
     studio->sendSerialLine(tiny, "poweroff -f");
     ASSERT_TRUE(eventually([&] { return !isUp(); }, 60));
     EXPECT_TRUE(eventually(isUp, 60));
+}
+
+TEST_F(InItsOldShutdown, AMachineThatIsForcedOffAsItComesUpStaysOff) {
+    restart(false);
+    // Deleting the old memory takes longer than that.
+    const auto slowDrive = [] { QThread::sleep(2); };
+    const auto forceOff = [&](const QUuid& id, const VMRuntimeStatus& before) {
+        if (!isUp() || before.state == VMRunState::running) return;
+        Platform::blockingPool().setMaxThreadCount(1);
+        Platform::inBackground(slowDrive);
+        Platform::spawn(studio->announced(studio->forceStop(id)));
+    };
+    const auto subscription = studio->events.statusChanged.subscribe(forceOff);
+    const int usual = Platform::blockingPool().maxThreadCount();
+    studio.request(studio->startMachine(tiny, {.by = Asker::link}));
+    Platform::blockingPool().setMaxThreadCount(usual);
+    EXPECT_FALSE(eventually([&] { return facts(studio->status(tiny).state).isActive; }, 2));
 }
 
 TEST(Guest, IsTrimmedWhileItIdlesAndOnlyOnceForWhatItWrote) {

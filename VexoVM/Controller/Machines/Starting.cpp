@@ -406,9 +406,11 @@ Operation VMStudioViewModel::Private::boot(QUuid id, StartOptions options) {
     warnOfMemory(machine);
     studio.events.machineWillStart.post(machine, options.by);
 
+    const ForcedOff isForcedOff(studio.runStates, id);
     const VMStartOutcome start = co_await launch(machine, options, isHeadless);
     if (start.hasResumed) studio.events.guestHasResumed.post(id);
-    if (start.endsShutdown && options.by != Asker::person) Platform::spawn(startOnceOff(studio, id, options));
+    if (start.endsShutdown && options.by != Asker::person && !isForcedOff)
+        Platform::spawn(startOnceOff(studio, id, options));
     if (!options.burner)
         studio.updateMachine(id, [](VMMachineSpec& machine) { machine.lastBootedAt = Platform::currentSecond(); });
     const QString name = machine.name;
