@@ -1,6 +1,5 @@
 #include "VexoVM/Dashboard/VMHostInspectorView.h"
 #include "Platform/UI/TextScale.h"
-#include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoKit/Look/VexoLook.h"
 #include "VexoVM/Controller/Gateway/VMStudioGateway.h"
 #include "VexoVM/Dashboard/HostCapabilityRows.h"
@@ -74,7 +73,7 @@ static View usbDevicesCard(VMStudioViewModel& viewModel) {
     });
 }
 
-static View howToBridge() {
+static View howToBridge(const QString& command) {
     return VexoCaption(
         vexoText("A machine can join the network itself through a bridge of this computer. Make one, such as br0, in "
                  "the desktop's network settings, and let QEMU use it: the file /etc/qemu/bridge.conf needs the line "
@@ -82,20 +81,20 @@ static View howToBridge() {
                  "Bir makine, bu bilgisayarın bir köprüsü üzerinden ağa doğrudan katılabilir. Masaüstünün ağ "
                  "ayarlarında br0 gibi bir köprü oluşturun ve QEMU'ya izin verin: /etc/qemu/bridge.conf dosyasında "
                  "“allow br0” satırı bulunmalı.") +
-        u' ' + MachineNetwork::howToAllowBridges());
+        u' ' + MachineNetwork::howToAllowBridges(command));
 }
 
 static View bridgedInterfacesCard(VMStudioViewModel& viewModel) {
     return Component([&viewModel] {
         const auto& interfaces = viewModel.hostCapabilities->bridgedInterfaces;
-        const QString command = Platform::QEMUPackages::allowBridges();
+        const QString& command = viewModel.hostCapabilities->allowBridges;
         return VexoTitledCard(
             {.title = vexoText("Bridged Network Interfaces ({0})", "Köprülenebilir Ağ Arayüzleri ({0})",
                                {QString::number(interfaces.size())}),
              .symbol = "network",
              .trailing = when(!command.isEmpty(), [&] { return copyCommandButton(viewModel, command); })},
             interfaces.isEmpty()
-                ? howToBridge()
+                ? howToBridge(command)
                 : each(interfaces, &BridgedInterfaceInfo::id, [](const BridgedInterfaceInfo& interface) {
                       return Row(
                           8, {Text(interface.id).font(12, QFont::Bold).monospaced().foreground(VMVisualStyle::accent()),

@@ -6,6 +6,7 @@
 #include "Platform/Foundation/OwnFiles.h"
 #include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/MachineConfiguration.h"
+#include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoKit/Host/VexoBinaryLocator.h"
 #include "VexoVMCore/Emulation/QEMUEmulationEngine.h"
 #include <QDir>
@@ -125,6 +126,7 @@ HostVirtualizationCapabilities inspect(const std::optional<QString>& storageRoot
     const QFileInfo companion(Platform::Files::home() + QStringLiteral("/.local/bin/vexovm"));
     host.hasCompanionCLI = companion.isFile() && companion.isExecutable();
     for (const QString& bridge : Platform::HostBridges::available()) host.bridgedInterfaces += {bridge, bridge};
+    host.allowBridges = Platform::QEMUPackages::allowBridges();
     return host;
 }
 

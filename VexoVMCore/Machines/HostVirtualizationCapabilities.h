@@ -31,6 +31,7 @@ struct HostVirtualizationCapabilities {
     std::optional<QString> qemuImgPath, qemuX86Path, qemuARM64Path;
     bool hasCompanionCLI = false; // the command-line tool, which is installed by itself
     QList<BridgedInterfaceInfo> bridgedInterfaces;
+    QString allowBridges; // the command that lets QEMU use them; empty where it may
     bool operator==(const HostVirtualizationCapabilities&) const = default;
 
     qint64 hostMemoryGB() const { return qint64(hostPhysicalMemoryBytes >> 30); }

@@ -1,6 +1,5 @@
 #include "VexoVMCore/Network/MachineNetwork.h"
 #include "Platform/Virtualization/GuestNetwork.h"
-#include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 
@@ -32,8 +31,7 @@ bool lacksBridge(const VMMachineSpec& machine, const std::optional<NetworkCard>&
     return card->bridge.isEmpty() || (!wanted.isEmpty() && card->bridge != wanted);
 }
 
-QString howToAllowBridges() {
-    const QString command = QEMUPackages::allowBridges();
+QString howToAllowBridges(const QString& command) {
     if (command.isEmpty()) return {};
     return vexoText("QEMU lacks the right to use this computer's bridges, so others in the network can't reach bridged "
                     "machines. Run `{0}` and start them again.",

@@ -15,8 +15,8 @@ std::optional<Platform::NetworkCard> card(const VMMachineSpec& machine);
 // Whether its card leads elsewhere than the record says.
 bool lacksBridge(const VMMachineSpec& machine, const std::optional<Platform::NetworkCard>& card);
 
-// What a person can do where QEMU may not use this computer's bridges; empty where it may.
-QString howToAllowBridges();
+// What a person can do where QEMU may not use this computer's bridges; empty where it may, as the command is then.
+QString howToAllowBridges(const QString& command);
 
 // The host's address as this guest sees it; nothing when the guest can't reach the host.
 std::optional<QString> hostAddress(const VMMachineSpec& machine);

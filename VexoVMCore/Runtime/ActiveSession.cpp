@@ -2,6 +2,7 @@
 #include "VexoVMCore/Runtime/ActiveSession.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
+#include "Platform/Virtualization/QEMUPackages.h"
 #include "VexoKit/Host/VexoByteFormatter.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Disks/SavedMemory.h"
@@ -54,6 +55,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::boot() {
     co_await prepare(specSnapshot.enableSerialConsole || (isPC && options.headless));
     co_await makeMachine();
     m_outcome.lacksBridge = MachineNetwork::lacksBridge(specSnapshot, m_machine->configuration().network);
+    if (m_outcome.lacksBridge) m_outcome.allowBridges = co_await inBackground(QEMUPackages::allowBridges);
     m_outcome.refusedFolders = co_await inBackground(VZConfigurationBuilder::absentFolders, specSnapshot.sharedFolders);
     m_outcome.missingDisks = co_await inBackground(
         [machine = specSnapshot]() mutable { return VZConfigurationBuilder::dropAbsentDisks(machine); });
@@ -114,7 +116,7 @@ QCoro::Task<> VMRuntimeController::ActiveSession::restore() {
                                                                            : passing;
         QString why = error.text();
         if (reason == passing) why += naming(m_outcome.missingDisks);
-        if (reason == passing && m_outcome.lacksBridge) why += u' ' + MachineNetwork::howToAllowBridges();
+        if (reason == passing) why += u' ' + MachineNetwork::howToAllowBridges(m_outcome.allowBridges);
         throw VMMemoryNotRestored(vexoText("'{0}' can't go on from its saved memory now, which is kept.",
                                            "'{0}' şu anda kayıtlı belleğinden devam edemiyor; bellek saklandı.",
                                            {specSnapshot.name}),

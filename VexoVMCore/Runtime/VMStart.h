@@ -53,6 +53,7 @@ struct VMStartOutcome {
     bool endsShutdown = false;   // in which its memory was saved: it is about to be off again
     QStringList missingDisks;
     bool lacksBridge = false;                                   // it was to have one, and got another or none
+    QString allowBridges;                                       // the command that lets QEMU use them, if that is why
     QStringList refusedFolders;                                 // why the guest doesn't see them, for each
     QString whyFoldersAreMissing(const QString& machine) const; // empty when it sees them all
 };

@@ -53,6 +53,17 @@ TEST(Dashboard, CountsUsedAndTotalMemoryInOneUnit) {
     EXPECT_TRUE(section.screen.shows("31.0 GB / 32.0 GB (96%)"));
 }
 
+TEST(Dashboard, TellsHowToAllowBridgesUntilTheyAre) {
+    Section section(VMHostInspectorView, {});
+    const auto show = [&](const QString& command) {
+        section.studio->hostCapabilities.change([&](auto& host) { host.allowBridges = command; });
+        section.screen.settle();
+        return section.screen.text().contains("QEMU lacks the right to use this computer's bridges");
+    };
+    EXPECT_TRUE(show("sudo allow"));
+    EXPECT_FALSE(show({}));
+}
+
 TEST(Dashboard, TheGraphStaysWithinItsFrame) {
     EXPECT_EQ(memoryGraphLine({0.5, 0.02, 1.3, qQNaN()}, {300, 100}),
               QPolygonF({{0, 50}, {100, 95}, {200, 0}, {300, 95}}));

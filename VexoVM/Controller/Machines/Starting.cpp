@@ -336,8 +336,8 @@ QString VMStudioViewModel::Private::losses(const QUuid& id, const VMStartOutcome
     if (const QString disks = start.missingDisks.join(", "); !disks.isEmpty())
         losses << vexoText("Started '{0}' without these disks, which can't be reached: {1}",
                            "'{0}' erişilemeyen şu diskler olmadan başlatıldı: {1}", {name, disks});
-    if (const QString needed = start.lacksBridge ? MachineNetwork::howToAllowBridges() : QString(); !needed.isEmpty())
-        losses << needed;
+    if (!start.allowBridges.isEmpty())
+        losses << MachineNetwork::howToAllowBridges(start.allowBridges);
     else if (start.lacksBridge)
         losses << vexoText("Started '{0}' without its bridge, which isn't there: others in the network can't reach it "
                            "as usual. Bring the bridge up and start it again.",

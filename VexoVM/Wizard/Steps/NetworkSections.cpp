@@ -27,7 +27,7 @@ static View bridgedInterfaceRow(VMCreationWizard& wizard) {
                                    "Shared NAT until a bridge is allowed in /etc/qemu/bridge.conf.",
                                    "Şu an fiziksel köprülenebilir ağ arayüzü tespit edilmedi — /etc/qemu/bridge.conf "
                                    "içinde bir köprüye izin verilene kadar Paylaşımlı NAT kullanılır.") +
-                              u' ' + MachineNetwork::howToAllowBridges(),
+                              u' ' + MachineNetwork::howToAllowBridges(wizard.host().allowBridges),
                           warning);
     return VexoWell(VexoPickerRow(vexoText("Physical LAN Interface", "Fiziksel LAN Arayüzü"),
                                   wizard.form.bridgedInterfaceID, interfaces));
