@@ -47,6 +47,7 @@ TEST(Images, ADriveThatIsAwayGetsNoneBelowItsMountPoint) {
     EXPECT_TRUE(QFileInfo::exists(usual + "/os.iso"));
     EXPECT_TRUE(studio.error().startsWith("The storage folder " + chosen + " can't be reached")) << "it lies elsewhere";
     EXPECT_TRUE(QDir(drive.path()).isEmpty());
+    Platform::blockingPool().waitForDone(); // the images are being listed, which makes their folder
     EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
 }
 
@@ -60,6 +61,7 @@ TEST(Images, AFolderThatCantBeMadeGivesWayToTheUsualOne) {
         studio->images().startInAppISODownload({.name = "OS", .directISOURL = server.url("images/os.iso").toString()}));
     EXPECT_TRUE(eventually([&] { return QFileInfo::exists(usual + "/os.iso"); }));
     EXPECT_TRUE(studio.error().startsWith("The storage folder /proc/stick/Images can't be reached"));
+    Platform::blockingPool().waitForDone(); // the images are being listed, which makes their folder
     EXPECT_TRUE(QDir(VexoVMSettings::defaultStorageRoot()).removeRecursively());
 }
 
