@@ -1,15 +1,18 @@
 #pragma once
 #include "Tests/Support/Eventually.h"
 #include <QProcess>
+#include <QRandomGenerator>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QTemporaryFile>
 
 // What guests talk to on this host.
 
+// Below those that the system hands out: until it is used, no other program gets it that wants just any.
 inline quint16 freePort() {
     QTcpServer server;
-    server.listen(QHostAddress::LocalHost);
+    while (!server.listen(QHostAddress::LocalHost, quint16(QRandomGenerator::global()->bounded(10'000, 32'000)))) {
+    }
     return server.serverPort();
 }
 

@@ -157,12 +157,12 @@ TEST(GuestNetwork, aBridgedGuestCannotTakeThisHostsAddress) {
 
 TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
     const auto display = await(first->machine->openDisplay());
-    EXPECT_TRUE(eventually([&] { return display->size() == QSize(800, 600); }, 5));
+    EXPECT_TRUE(eventually([&] { return display->size() == QSize(800, 600); }));
     QRegion damage;
     display->onDamage = [&](const QRegion& region) { damage += region; };
     first->console.run("printf '\\033[2J\\033[H\\033[47m\\033[J' >/dev/tty1"); // a light screen
     const auto colour = [&](QPoint place) { return QColor(display->copy().pixel(place)).lightness(); };
-    EXPECT_TRUE(eventually([&] { return colour({790, 590}) > 100; }, 5));
+    EXPECT_TRUE(eventually([&] { return colour({790, 590}) > 100; }));
     EXPECT_TRUE(damage.contains(QPoint(790, 590)));
     display->draw(
         [](const QImage& picture) { EXPECT_EQ(qAlpha(*reinterpret_cast<const QRgb*>(picture.bits())), 255); });

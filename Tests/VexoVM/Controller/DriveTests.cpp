@@ -244,13 +244,17 @@ TEST(Drives, ADiscThatNeverAnswersCostsOnlyTheDisc) {
     await(studio->forceStop(studio.id(1)));
 }
 
+// A machine that starts at launch, and whose folder isn't there yet.
+static void markAndTakeAway(VMStore::PersistedState& state) {
+    VMMachineSpec& machine = state.machines[0];
+    TinyGuest::arm64().install(machine);
+    machine.autoStartOnAppLaunch = machine.headlessByDefault = true;
+    ASSERT_TRUE(QDir().rename(machine.bundlePath, machine.bundlePath + "-away"));
+}
+
 // As drives on USB do after a login.
 TEST(Drives, AMarkedMachineStartsOnceItsDriveIsThere) {
-    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
-        TinyGuest::arm64().install(state.machines[0]);
-        state.machines[0].autoStartOnAppLaunch = state.machines[0].headlessByDefault = true;
-        ASSERT_TRUE(QDir().rename(state.machines[0].bundlePath, state.machines[0].bundlePath + "-away"));
-    });
+    TestStudio studio({"web"}, markAndTakeAway);
     ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); })) << "what doesn't start is told";
     const VMMachineSpec web = studio.machine();
     ASSERT_TRUE(QDir().rename(web.bundlePath + "-away", web.bundlePath));
@@ -264,10 +268,9 @@ TEST(Drives, AMarkedMachineStartsOnceItsDriveIsThere) {
 // One in the network may be mounted long before it answers, which no mount tells.
 TEST(Drives, AMarkedMachineStartsOnceItsDriveCanTellOfIt) {
     TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
-        TinyGuest::arm64().install(state.machines[0]);
-        state.machines[0].autoStartOnAppLaunch = state.machines[0].headlessByDefault = true;
+        markAndTakeAway(state);
         const QString bundle = state.machines[0].bundlePath;
-        ASSERT_TRUE(QDir().rename(bundle, bundle + "-away") && QFile::link(bundle, bundle));
+        ASSERT_TRUE(QFile::link(bundle, bundle));
     });
     ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
     const VMMachineSpec web = studio.machine();
@@ -295,11 +298,7 @@ TEST(Drives, OneThatNeverAnswersHoldsUpNoMarkedMachineOfAnother) {
 
 // Whoever has shut it down may be about to copy it.
 TEST(Drives, AMarkedMachineThatRanMeanwhileDoesntStartWithAnotherDrive) {
-    TestStudio studio({"web"}, [](VMStore::PersistedState& state) {
-        TinyGuest::arm64().install(state.machines[0]);
-        state.machines[0].autoStartOnAppLaunch = state.machines[0].headlessByDefault = true;
-        ASSERT_TRUE(QDir().rename(state.machines[0].bundlePath, state.machines[0].bundlePath + "-away"));
-    });
+    TestStudio studio({"web"}, markAndTakeAway);
     ASSERT_TRUE(eventually([&] { return !studio.error().isEmpty(); }));
     const VMMachineSpec web = studio.machine();
     ASSERT_TRUE(QDir().rename(web.bundlePath + "-away", web.bundlePath));

@@ -1,6 +1,7 @@
 #include "Platform/Foundation/Files.h"
 #include "Platform/Virtualization/GuestGround.h"
 #include "Tests/Support/Command.h"
+#include "Tests/Support/GuestPeers.h"
 #include "Tests/Support/Keyring.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
@@ -31,11 +32,6 @@ protected:
     QString package(const VMPluginManifest& manifest) const {
         Files::replace(outside.filePath("plugin.json"), Json::write(manifest));
         return outside.filePath("plugin.json");
-    }
-    static quint16 unusedPort() {
-        QTcpServer server;
-        EXPECT_TRUE(server.listen(QHostAddress::LocalHost));
-        return server.serverPort();
     }
 
     const QString root = VMPluginManagerEngine::defaultPluginsRootURL();
@@ -373,7 +369,7 @@ TEST_F(Plugins, ForwardsFollowAChangedManifest) {
     VMStudioPlugins& plugins = studio->plugins();
     QTcpServer squatter;
     ASSERT_TRUE(squatter.listen(QHostAddress::LocalHost));
-    VMPluginManifest manifest{.id = "web", .name = "Web", .portForwards = {{"Web", unusedPort(), 80}}};
+    VMPluginManifest manifest{.id = "web", .name = "Web", .portForwards = {{"Web", freePort(), 80}}};
     const auto before = studio.machine().portForwards;
     ASSERT_TRUE(studio.request(plugins.saveEditedPlugin(manifest)) &&
                 studio.request(plugins.attach("web", studio.id())));
@@ -448,7 +444,7 @@ TEST_F(Plugins, WithARealGuestOfAHostileName) {
         state.machines[0].headlessByDefault = true;
     });
     VMStudioPlugins& plugins = studio->plugins();
-    const quint16 port = unusedPort();
+    const quint16 port = freePort();
     VMPluginManifest manifest = daemon("printf %s \"$0\" >name; exec sleep 900", {"{{vm.name}}"});
     manifest.portForwards = {{"Web", port, 8000}};
     manifest.guestActions = {

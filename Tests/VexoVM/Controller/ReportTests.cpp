@@ -157,7 +157,7 @@ TEST(Reports, AStartTakesAwayOnlyWhatItMayHaveChanged) {
 // Each of them would stand over every page, and be one of many to close by hand.
 TEST(Reports, WhatIsNoLongerTrueGoesByItself) {
     TestStudio studio({"web", "db"});
-    const auto isGone = [&] { return eventually([&] { return studio.error().isEmpty(); }, 5); };
+    const auto isGone = [&] { return eventually([&] { return studio.error().isEmpty(); }); };
     const auto report = [&](VMRuntimeStatus status) { studio->runtimeController.onStatusChange(studio.id(), status); };
     studio.report(VMRunState::running);
     await(Platform::Failure::of(studio->reported(studio->snapshots().createSnapshot(studio.id(), "A", ""))));

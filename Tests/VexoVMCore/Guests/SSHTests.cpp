@@ -1,9 +1,9 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Command.h"
+#include "Tests/Support/GuestPeers.h"
 #include "VexoVMCore/Guests/SSHCommand.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
-#include <QTcpServer>
 #include <gtest/gtest.h>
 
 using VMGuestSSHExecEngine::validateSSHTarget;
@@ -25,11 +25,7 @@ TEST(SSH, TakesNoOptionsForNames) {
 }
 
 TEST(SSH, AnUnreachableGuestIsAResult) {
-    QTcpServer server; // a port that was free a moment ago
-    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
-    const quint16 port = server.serverPort();
-    server.close();
-    const auto result = await(VMGuestSSHExecEngine::runCommand({"127.0.0.1", port}, "me", "true"));
+    const auto result = await(VMGuestSSHExecEngine::runCommand({"127.0.0.1", freePort()}, "me", "true"));
     EXPECT_EQ(result.exitCode, 255);
     EXPECT_TRUE(result.standardError.contains("refused")) << qPrintable(result.standardError);
 }
