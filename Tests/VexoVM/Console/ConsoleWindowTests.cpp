@@ -162,7 +162,7 @@ TEST_F(Consoles, sayWhyTheirGuestStandsStillForAsLongAsItDoes) {
     EXPECT_FALSE(eventually([&] { return !studio.desktop.notifications.isEmpty(); }, 2))
         << qPrintable(studio.desktop.notifications.join(u'\n'));
     studio.report(VMRunState::running);
-    EXPECT_TRUE(eventually([&] { return shown().isEmpty(); }, 10));
+    EXPECT_TRUE(eventually([&] { return shown().isEmpty(); }));
 }
 
 TEST_F(Consoles, tellAllThatGoesWrongAndEachOnlyOnce) {
@@ -181,7 +181,7 @@ TEST_F(Consoles, takeNoReasonAlongWhenTheirGuestDies) {
     studio->isConsoleInFront = [](const QUuid&) { return !windows().isEmpty(); };
     studio->runtimeController.onStatusChange(studio.id(), {.state = VMRunState::error, .lastErrorMessage = u"OOM"_s});
     ASSERT_TRUE(windows().isEmpty());
-    EXPECT_TRUE(eventually([&] { return !studio.desktop.notifications.isEmpty(); }, 3));
+    EXPECT_TRUE(eventually([&] { return !studio.desktop.notifications.isEmpty(); }));
 }
 
 TEST_F(Consoles, tellWhatIsAddedToAnEarlierProblem) {
@@ -191,7 +191,7 @@ TEST_F(Consoles, tellWhatIsAddedToAnEarlierProblem) {
     bridge.onUploadFailed(studio.id(), u"film"_s, {});
     ASSERT_TRUE(eventually([&] { return shown().contains(u"'film' stays"); }));
     bridge.onUploadFailed(studio.id(), u"diary"_s, u"No space left on device"_s);
-    EXPECT_TRUE(eventually([&] { return shown().contains(u"'diary' stays"); }, 2)) << qPrintable(shown());
+    EXPECT_TRUE(eventually([&] { return shown().contains(u"'diary' stays"); })) << qPrintable(shown());
 }
 
 // The second click of a double click would press the button that moved below the pointer.

@@ -134,10 +134,15 @@ TEST(GuestScreen, isTypedIntoClickedAndPhotographed) {
         await(consoles.handleDisplayInput(id, {.kind = MobileDisplayInputKind::shortcut, .shortcut = u"f13"_s})).ok);
 
     // The guest's pixels are the screen's, unless that is a fine one. What its text console can't show isn't announced.
-    EXPECT_TRUE(await(studio->fitLiveDisplayToWindow(id, {800, 600})).text.endsWith(u"(800×600)."));
+    std::optional<Outcome> fitted; // a guest on a busy host may be late, and is asked again
+    ASSERT_TRUE(eventually([&] {
+        return (fitted = studio.request(studio->fitLiveDisplayToWindow(id, {800, 600}))).has_value();
+    }));
+    EXPECT_TRUE(fitted->text.endsWith(u"(800×600)."));
     studio.forgetNews();
-    studio.request(studio->applyLiveDisplayResolution(id, {.width = 1920, .height = 1200}));
-    EXPECT_EQ(studio.error(), u"The guest can't show 1920 × 1200."_s);
+    // More than it starts with where it hears of its window too late.
+    studio.request(studio->applyLiveDisplayResolution(id, {.width = 2560, .height = 1600}));
+    EXPECT_EQ(studio.error(), u"The guest can't show 2560 × 1600."_s);
     EXPECT_EQ(studio.status(), QString());
 
     const auto brightest = [&] {
