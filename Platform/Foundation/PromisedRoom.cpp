@@ -143,6 +143,13 @@ void PromisedRoom::isFilledThrough(int file) {
     m_promise->taken = info.st_blocks * 512;
 }
 
+void PromisedRoom::leavesFiles(const QString& folder) {
+    constexpr fsfilcnt_t enough = 100'000; // for others to go on saving
+    struct statvfs drive {};
+    if (::fstatvfs(opened(folder).get(), &drive) == 0 && drive.f_favail < qMin(drive.f_files / 16, enough))
+        throw NoRoom(folder, 0, 0);
+}
+
 std::optional<qint64> PromisedRoom::left(const QString& folder) {
     const Descriptor place = opened(folder);
     Drive* const drive = Drive::of(place.get());

@@ -36,6 +36,9 @@ public:
     // Another program writes to this open file: what that takes up from now on counts as written.
     void isFilledThrough(int file);
 
+    // Most drives have only so many files, and empty ones take no room besides. Throws NoRoom unless some are left.
+    static void leavesFiles(const QString& folder);
+
     // What a folder's drive has free and has promised to nobody; nothing where the drive can't tell.
     static std::optional<qint64> left(const QString& folder);
 

@@ -6,14 +6,15 @@
 // A drive of a few megabytes, which can also be pulled and put back, empty. Only root can mount it.
 class SmallDrive {
 public:
-    explicit SmallDrive(int megabytes) : m_megabytes(megabytes) { plugIn(); }
+    explicit SmallDrive(int megabytes, int files = 0) : m_megabytes(megabytes), m_files(files) { plugIn(); }
     ~SmallDrive() { pull(); }
     SmallDrive(const SmallDrive&) = delete;
     explicit operator bool() const { return m_isMounted; }
     QString path() const { return m_folder.path(); }
 
     void plugIn() {
-        const QByteArray size = "size=" + QByteArray::number(m_megabytes) + "m";
+        const QByteArray size =
+            "size=" + QByteArray::number(m_megabytes) + "m,nr_inodes=" + QByteArray::number(m_files);
         m_isMounted = ::mount("small", QFile::encodeName(path()).constData(), "tmpfs", 0, size.constData()) == 0;
     }
     void pull() { // as desktops do with a drive that is gone
@@ -21,7 +22,7 @@ public:
     }
 
 private:
-    const int m_megabytes;
+    const int m_megabytes, m_files; // any number: 0
     const QTemporaryDir m_folder;
     bool m_isMounted = false;
 };

@@ -10,6 +10,7 @@
 #include "VexoVMCore/Guests/Bridge/FolderZip.h"
 #include "VexoVMCore/Guests/DroppedFiles.h"
 #include <QTcpServer>
+#include <sys/statvfs.h>
 
 namespace {
 
@@ -248,18 +249,28 @@ TEST_F(Bridge, SaysSavedOnlyOnceTheDriveHasIt) {
 }
 
 TEST_F(Bridge, AGuestThatSendsWithoutEndLeavesRoomForOthers) {
-    const SmallDrive drive(30);
-    if (!drive) GTEST_SKIP() << "Only root can mount a drive.";
-    VMGuestDropBridgeServer small(drive.path() + "/staging", drive.path() + "/downloads");
-    small.machineAt = bridge.machineAt;
-    small.startIfNeeded(0);
+    const SmallDrive drive(30), fewFiles(2000, 8000);
+    if (!drive || !fewFiles) GTEST_SKIP() << "Only root can mount a drive.";
+    const auto send = [this](const SmallDrive& drive, const QStringList& names) {
+        VMGuestDropBridgeServer small(drive.path() + "/staging", drive.path() + "/downloads");
+        small.machineAt = bridge.machineAt;
+        small.startIfNeeded(0);
+        for (const QString& name : names)
+            shell("for n in $(seq 12); do curl -s --noproxy '*' -H 'X-VexoVM-Token: " + small.token(vmID, this->name) +
+                  "' --data-binary @a.zip 'http://127.0.0.1:" + QString::number(small.listeningPort()) +
+                  "/v1/upload?name=" + name + "'; done");
+        EXPECT_GT(QDir(drive.path() + "/downloads/VexoVM-From-my-box").count(), 2u);
+    };
     makeZip("z.writestr('film', bytes(3 << 20))");
-    for (const char* upload : {"film.zip", "film.zip&extract=1"})
-        shell("for n in $(seq 12); do curl -s --noproxy '*' -H 'X-VexoVM-Token: " + small.token(vmID, name) +
-              "' --data-binary @a.zip 'http://127.0.0.1:" + QString::number(small.listeningPort()) +
-              "/v1/upload?name=" + upload + "'; done");
-    EXPECT_GT(QDir(drive.path() + "/downloads/VexoVM-From-my-box").count(), 2u);
+    send(drive, {"film.zip", "film.zip&extract=1"});
     EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 10 << 20);
+
+    // Empty ones, of which a drive has only so many.
+    makeZip("[z.writestr(str(n), '') for n in range(700)]");
+    send(fewFiles, {"empty.zip&extract=1", "empty.zip"});
+    struct statvfs left {};
+    EXPECT_EQ(::statvfs(QFile::encodeName(fewFiles.path()).constData(), &left), 0);
+    EXPECT_GT(left.f_favail, 400u);
 }
 
 TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {

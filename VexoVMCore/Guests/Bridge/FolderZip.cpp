@@ -155,7 +155,8 @@ qint64 unpack(const QString& archive, const QString& folder, qint64 limit, qint6
     Platform::PromisedRoom room(folder, size, reserve);
     const Platform::Descriptor file = OwnFiles::open(archive, O_RDONLY);
     const Archive zip = openZip(file.get());
-    while (archive_entry* entry = nextEntry(zip)) {
+    for (int count = 0; archive_entry* entry = nextEntry(zip); ++count) {
+        if (count % 100 == 0) Platform::PromisedRoom::leavesFiles(folder);
         requireLittleMemory(zip);
         const QString path = QDir::cleanPath(folder + u'/' + safePath(entry));
         for (QString made = path; !OwnFiles::exists(made); made = QFileInfo(made).path()) take(blockSize, limit);

@@ -185,7 +185,10 @@ QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request reques
     const qint64 reserve = std::min(m_guests[vmID].bytesSent, mostLeftFree);
     auto workplace = co_await Platform::inBackground([root = m_stagingRoot, downloads = m_downloadsRoot, reserve] {
         DroppedFiles::Workplace workplace(root);
-        for (const QString& place : {root, downloads}) Platform::PromisedRoom(place, 0, reserve);
+        for (const QString& place : {root, downloads}) {
+            Platform::PromisedRoom(place, 0, reserve);
+            Platform::PromisedRoom::leavesFiles(place);
+        }
         return workplace;
     });
     // An agent may only ask, where its system would have to read the whole file first.
