@@ -19,8 +19,8 @@ namespace Platform {
 using namespace Qt::StringLiterals;
 
 static QString usableMACAddress(const QString& macAddress) {
-    // The lowest bit of the first byte marks a group of cards.
-    static const QRegularExpression single(u"^[0-9a-f][02468ace](:[0-9a-f]{2}){5}$"_s);
+    // The lowest bit of the first byte marks a group of cards, and zeros are every computer's loopback.
+    static const QRegularExpression single(u"^(?!00(:00){5})[0-9a-f][02468ace](:[0-9a-f]{2}){5}$"_s);
     const QString mac = macAddress.trimmed().toLower();
     return single.match(mac).hasMatch() ? mac : u"52:54:00:12:34:56"_s;
 }

@@ -1,10 +1,11 @@
 #include "VexoVMCore/Guests/SSHCommand.h"
-#include "Platform/Foundation/Files.h"
+#include "Platform/Foundation/Callbacks.h"
+#include "Platform/Foundation/OwnFiles.h"
 #include "VexoKit/Host/ShellQuoted.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
-#include <QFile>
+#include <QRegularExpression>
 
 using namespace Qt::StringLiterals;
 namespace Files = Platform::Files;
@@ -36,37 +37,31 @@ static QStringList unattended(const Login& login) {
     for (const QString& line : settings.stdoutString().split(u'\n'))
         if (const QString key = line.section(u' ', 0, 0); taken.contains(key))
             options << "-o" << key + u"=\""_s + line.section(u' ', 1) + u'"';
-    return login.card.isEmpty() ? options
-                                : options + QStringList{"-o", u"KnownHostsCommand="_s + check(login.card, options)};
+    return login.card.isEmpty() ? options : options + QStringList{"-o", u"KnownHostsCommand="_s + check(login.card)};
 }
 
 // In the language of today, and of the newest version. Without room for that the last one does.
 static QString checkingScript() {
-    const QString folder = Files::applicationSupport() + u"/PellandOn/VexoVM/GuestLogins"_s;
-    const QString path = folder + u"/is-it-the-guest.sh"_s;
+    const QString path = Files::applicationSupport() + u"/PellandOn/VexoVM/GuestLogins/is-it-the-guest.sh"_s;
     const QString refusal =
-        vexoText("The guest may have led this login on to another computer, so it was stopped. `ssh -o "
-                 "KnownHostsCommand=none` logs in there all the same.",
-                 "Misafir bu oturumu başka bir bilgisayara yönlendirmiş olabilir; bu yüzden durduruldu. "
-                 "`ssh -o KnownHostsCommand=none` yine de orada oturum açar.");
+        vexoText("The guest may have led this login on to another computer, so it was stopped. If you trust what "
+                 "answers there, run this and log in again:",
+                 "Misafir bu oturumu başka bir bilgisayara yönlendirmiş olabilir; bu yüzden durduruldu. Orada yanıt "
+                 "verene güveniyorsanız bunu çalıştırıp yeniden oturum açın:");
     const QByteArray script = renderGuestFile(u"is-it-the-guest.sh"_s, {{"refusal", shellQuoted(refusal)}}).toUtf8();
-    if (Files::contents(path) == script) return path;
-    try {
-        Files::makeFolder(folder);
-        Files::replace(path, script);
-    } catch (const Files::Error&) {
-        if (!QFile::exists(path)) throw;
-    }
+    if (OwnFiles::contents(path) == script) return path;
+    Platform::survives([&] {
+        Files::makeFolder(QFileInfo(path).path());
+        OwnFiles::replace(path, script);
+    });
     return path;
 }
 
-QString check(const QString& card, const QStringList& login) {
-    const auto word = [](QString text) {
-        return u'"' + text.replace(u'\\', u"\\\\"_s).replace(u'"', u"\\\""_s) + u'"';
-    };
-    QStringList words{u"/bin/sh"_s, word(checkingScript().replace(u'%', u"%%"_s)), u"%I"_s, u"%t"_s, u"%K"_s, card};
-    for (QString option : login) words << word(option.replace(u'%', u"%%"_s));
-    return words.join(u' ') + u" -o HostName=%h -l %r -p %p -- %n"_s;
+QString check(const QString& card) {
+    static const QRegularExpression special(uR"(([\\"]))"_s);
+    const QString script = checkingScript().replace(special, uR"(\\1)"_s).replace(u'%', u"%%"_s);
+    // The script may be gone, or be on another computer that has the same configuration.
+    return uR"(/bin/bash -c '[ ! -e "$0" ] || . "$0"' "%1" %I %K %2 %h %r %p %n)"_s.arg(script, card);
 }
 
 Line run(const Login& login, const QString& command) {
@@ -85,7 +80,8 @@ Line fileCommands(const Login& login) {
 }
 
 // A guest that has refused a login may take this one and say nothing.
-Line probe(const Login& login) {
+Line probe(Login login) {
+    login.card.clear(); // it does nothing, wherever it is led
     return {u"/usr/bin/timeout"_s, QStringList{"30", ssh, "-v"} + unattended(login) + destination(login) << "exit 0"};
 }
 

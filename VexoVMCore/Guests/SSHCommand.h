@@ -21,13 +21,12 @@ struct Line {
 Line run(const Login& login, const QString& command);
 Line copy(const Login& login, const QStringList& items, const QString& folder);
 Line fileCommands(const Login& login); // from its standard input
-Line probe(const Login& login);        // says on stderr how the login goes
+Line probe(Login login);               // says on stderr how the login goes
 // What follows the forwardings in a line of ssh's that is there for these alone.
 QStringList forwarding(const Login& login);
 
-// For the program that ssh runs to find a host's keys: it stops a login that the guest leads on to another computer.
-// `login` is how ssh logs in there, but for user, port and host. Throws Platform::Error.
-QString check(const QString& card, const QStringList& login);
+// For ssh's KnownHostsCommand: it stops a login that the guest leads on to another computer.
+QString check(const QString& card);
 
 // For the person's own terminal.
 QString shell(const QString& alias);
