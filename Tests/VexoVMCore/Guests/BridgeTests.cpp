@@ -72,6 +72,7 @@ TEST(BridgeTokens, AreNotReplacedBecauseTheirDriveCantBeReadForAMoment) {
         BridgeTokens tokens(file);
         ASSERT_TRUE(QFile::remove(file) && QFile::rename(real, file));
         EXPECT_NE(tokens.of(machine), token);
+        EXPECT_TRUE(eventually([&] { return tokens.of(machine) == token; }, 10));
     }
     EXPECT_EQ(BridgeTokens(file).of(machine), token) << "its agent has that one";
 }

@@ -16,12 +16,15 @@ static QMap<QString, QString> storedTokens(const QString& file) try {
 
 BridgeTokens::BridgeTokens(QString file) : m_file(std::move(file)) {
     try {
-        const auto stored = storedTokens(m_file);
-        for (auto entry = stored.begin(); entry != stored.end(); ++entry)
-            if (const QUuid id = QUuid::fromString(entry.key()); !id.isNull() && !entry->isEmpty())
-                m_tokens.insert(id, *entry);
-    } catch (const Platform::Files::Error&) { // they hold again from the next launch on
+        takeOver(storedTokens(m_file));
+    } catch (const Platform::Files::Error&) { // they hold again once one is stored
     }
+}
+
+void BridgeTokens::takeOver(const QMap<QString, QString>& stored) {
+    for (auto entry = stored.begin(); entry != stored.end(); ++entry)
+        if (const QUuid id = QUuid::fromString(entry.key()); !id.isNull() && !entry->isEmpty())
+            m_tokens.insert(id, *entry);
 }
 
 QString BridgeTokens::of(const QUuid& vmID) {
@@ -45,13 +48,16 @@ std::optional<QUuid> BridgeTokens::machineWithDigest(const QString& digest) cons
 }
 
 void BridgeTokens::store() {
-    m_writer.async([this, tokens = m_tokens] {
+    m_writer.async([this, alive = m_lifetime.token(), tokens = m_tokens] {
         try {
             auto stored = storedTokens(m_file); // perhaps only readable by now
             for (auto entry = tokens.cbegin(); entry != tokens.cend(); ++entry)
                 if (QString& known = stored[Json::encode(entry.key()).toString()]; known.isEmpty()) known = *entry;
             Platform::Files::makeFolder(QFileInfo(m_file).path());
             OwnFiles::replace(m_file, Json::write(stored, {.pretty = false}), Platform::Files::privateFile);
+            Platform::onMainThread([this, alive, stored] {
+                if (alive) takeOver(stored);
+            });
         } catch (const Platform::Error& error) {
             m_isUnsaved = true; // until one is asked for again
             qWarning("Guests' tokens last only until quitting: %s", error.what());

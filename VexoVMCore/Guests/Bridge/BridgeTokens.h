@@ -15,10 +15,12 @@ public:
     std::optional<QUuid> machineWithDigest(const QString& digest) const;
 
 private:
+    void takeOver(const QMap<QString, QString>& stored);
     void store();
 
     const QString m_file;
     QMap<QUuid, QString> m_tokens;
+    Platform::Lifetime m_lifetime;
     std::atomic<bool> m_isUnsaved = false; // as on a full disk
     Platform::SerialQueue m_writer{QStringLiteral("bridge tokens")};
 };
