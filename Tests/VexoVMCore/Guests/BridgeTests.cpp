@@ -274,6 +274,23 @@ TEST_F(Bridge, AGuestThatSendsWithoutEndLeavesRoomForOthers) {
     EXPECT_GT(left.f_favail, 400u);
 }
 
+TEST_F(Bridge, UploadsAtOnceLeaveAsMuchRoomAsOneAfterTheOther) {
+    const SmallDrive drive(30);
+    if (!drive) GTEST_SKIP() << "Only root can mount a drive.";
+    VMGuestDropBridgeServer small(drive.path() + "/staging", drive.path() + "/downloads");
+    small.machineAt = bridge.machineAt;
+    small.startIfNeeded(0);
+    makeZip("z.writestr('film', bytes(12 << 20), zipfile.ZIP_DEFLATED)");
+    const QString place = "/dev/tcp/127.0.0.1/" + QString::number(small.listeningPort()),
+                  upload = "/v1/upload?name=film.zip&extract=1&token=" + small.token(vmID, name);
+    shell("exec 3<>" + place + " 4<>" + place + "; for peer in 3 4; do printf 'POST " + upload +
+          R"( HTTP/1.1\r\nContent-Length: %d\r\n\r\n' $(stat -c %s a.zip) >&$peer; done; sleep 1)" +
+          "; cat a.zip >&3; cat a.zip >&4; cat <&3; cat <&4");
+    EXPECT_EQ(QDir(drive.path() + "/downloads/VexoVM-From-my-box").entryList(QDir::Dirs | QDir::NoDotAndDotDot),
+              QStringList{"film"});
+    EXPECT_GT(Platform::PromisedRoom::left(drive.path()), 10 << 20);
+}
+
 TEST_F(Bridge, UnpacksOnlyWhatStaysInItsFolder) {
     const QString upload = "/v1/upload?name=photos.zip&extract=1";
     for (const char* entry : {"z.writestr('a/' * 140 + 'x', 'x')", "z.writestr('../x', 'x')",
@@ -314,6 +331,12 @@ TEST_F(Bridge, NoArchiveFillsTheDisk) {
         const QTemporaryDir folder;
         EXPECT_THROW(FolderZip::unpack(root.filePath("a.zip"), folder.path(), 1 << 20), FolderZip::TooLarge) << entries;
     }
+
+    makeZip("z.writestr('says that it is small', bytes(0x412345), zipfile.ZIP_DEFLATED)");
+    shell(R"(LC_ALL=C sed -i 's/E#A\x00/\x01\x00\x00\x00/g' a.zip)");
+    const QTemporaryDir folder;
+    EXPECT_THROW(FolderZip::unpack(root.filePath("a.zip"), folder.path(), 100 << 20), Platform::Error);
+    EXPECT_LT(QFileInfo(folder.filePath("says that it is small")).size(), 1 << 20);
 }
 
 TEST_F(Bridge, SharesTheClipboardOnlyWithMachinesThatShareIt) {

@@ -101,7 +101,9 @@ void unpackFile(const Archive& zip, archive_entry* entry, const QString& path, q
     Files::makeFolder(QFileInfo(path).path());
     OwnFiles::File file(path);
     if (!file.open(QIODevice::NewOnly | QIODevice::Unbuffered)) throw Files::Error(file);
+    qint64 announced = archive_entry_size(entry); // for which there is room
     passData(zip, [&](const char* bytes, qint64 size) {
+        take(size, announced);
         take(size, limit);
         if (file.write(bytes, size) != size) throw Files::Error(file);
         room.wrote(size);

@@ -182,20 +182,23 @@ QCoro::Task<QString> VMGuestDropBridgeServer::receive(QUuid vmID, Request reques
     ++m_guests[vmID].uploads;
     const auto ended = atExit([this, vmID] { --m_guests[vmID].uploads; });
     // The more a guest has sent, the more room it leaves: it would else fill the drive, on which others run.
-    const qint64 reserve = std::min(m_guests[vmID].bytesSent, mostLeftFree);
-    auto workplace = co_await Platform::inBackground([root = m_stagingRoot, downloads = m_downloadsRoot, reserve] {
-        DroppedFiles::Workplace workplace(root);
-        for (const QString& place : {root, downloads}) {
-            Platform::PromisedRoom(place, 0, reserve);
-            Platform::PromisedRoom::leavesFiles(place);
-        }
-        return workplace;
-    });
+    const auto reserve = [this, vmID] { return std::min(m_guests[vmID].bytesSent, mostLeftFree); };
+    auto workplace =
+        co_await Platform::inBackground([root = m_stagingRoot, downloads = m_downloadsRoot, reserve = reserve()] {
+            DroppedFiles::Workplace workplace(root);
+            for (const QString& place : {root, downloads}) {
+                Platform::PromisedRoom(place, 0, reserve);
+                Platform::PromisedRoom::leavesFiles(place);
+            }
+            return workplace;
+        });
     // An agent may only ask, where its system would have to read the whole file first.
     if (request.firstQueryValue("size").value_or("").toLongLong() > largestUpload)
         throw Refusal(Refusal::Kind::bodyTooLarge);
     co_await request.saveBody(workplace.path(u"upload"_s), largestUpload);
-    const Kept kept = co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks, reserve);
+    const auto turn = co_await m_guests[vmID].turns.next(); // others may have come while this one took its time
+    const Kept kept =
+        co_await Platform::inBackground(keepUpload, std::move(workplace), folder, name, unpacks, reserve());
     m_guests[vmID].bytesSent += kept.size;
     co_return kept.path;
 }

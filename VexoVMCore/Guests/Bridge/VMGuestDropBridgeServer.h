@@ -67,6 +67,7 @@ private:
         QElapsedTimer sinceLastRequest;
         QList<VMDroppedItemRecord> pending;
         int uploads = 0;
+        Platform::Turns turns;   // to keep what was uploaded
         qint64 bytesSent = 0;    // which takes as much of the drive
         QSet<QString> whatStays; // files and reasons of which the owner has been told
     };
