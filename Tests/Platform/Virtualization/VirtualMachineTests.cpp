@@ -155,6 +155,11 @@ TEST(GuestNetwork, aBridgedGuestCannotTakeThisHostsAddress) {
     EXPECT_EQ(resumed.networkOptions(), QString()) << "it has no part in the shared network";
 }
 
+// By its card a guest is told from a computer that it leads a login on to, and zeros are every computer's loopback.
+TEST(GuestNetwork, aStrangersSavedMemoryCannotPassForAnyComputer) {
+    EXPECT_NE(NetworkCard{.formerMACAddress = u"00:00:00:00:00:00"_s}.guestsMACAddress(), u"00:00:00:00:00:00"_s);
+}
+
 TEST_F(RunningMachines, showTheirScreenAndTakeKeysAndPointer) {
     const auto display = await(first->machine->openDisplay());
     EXPECT_TRUE(eventually([&] { return display->size() == QSize(800, 600); }));
