@@ -195,7 +195,9 @@ private:
             m_bridge.display()->pointer(place, event->buttons());
     }
     void showCursor(const QImage& shape, QPoint hotSpot) {
-        const double factor = m_scale / devicePixelRatioF();
+        // On a tiny screen it would be as large as the window, and an X server ends whoever sends it such a pointer.
+        const double most = 256.0 / std::max(shape.width(), shape.height());
+        const double factor = std::min(m_scale / devicePixelRatioF(), most);
         const QSize size = (QSizeF(shape.size()) * factor).toSize().expandedTo({1, 1});
         setCursor(QCursor(QPixmap::fromImage(shape.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)),
                           int(hotSpot.x() * factor), int(hotSpot.y() * factor)));

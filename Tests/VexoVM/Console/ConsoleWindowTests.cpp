@@ -1,7 +1,9 @@
+#include "Platform/Virtualization/ScreenConnection.h"
 #include "Tests/Platform/UI/Screen.h"
+#include "Tests/Support/ScreenPeer.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoKit/Look/VexoLook.h"
-#include "VexoVM/Console/VMConsole.h"
+#include "VexoVM/Console/ConsoleViews.h"
 #include "VexoVM/Console/VMConsoleWindowController.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <QAbstractButton>
@@ -252,6 +254,22 @@ TEST_F(Consoles, giveTheGuestTheWholeScreen) {
     EXPECT_TRUE(bar->isVisible()) << "its shortcuts go on working";
     window->setWindowState(Qt::WindowNoState);
     EXPECT_TRUE(eventually([&] { return bar->height() > 0; }));
+}
+
+// An X server ends whoever sends it a pointer of 16 MB, and all guests would end with the studio.
+TEST_F(Consoles, keepAGuestsPointerSmallHoweverTinyItsScreen) {
+    VMConsole console(studio.machine(), *studio.studio);
+    console.ui.autoResizeDisplay = false;
+    Screen window([&console] { return VMConsoleWindowView(console); }, {1280, 820});
+    ScreenPeer guest;
+    console.bridge.show(
+        std::make_unique<Platform::GuestDisplay>(Platform::ScreenConnection::open(guest.takeSocket(), false)));
+    guest.tell("Scanout", "uuuuay", {16, 16, 64, 0x20020888}, QByteArray(16 * 64, '\0'));
+    guest.tell("CursorDefine", "iiiiay", {64, 64, 63, 0}, QByteArray(64 * 256, '\xff'));
+    const auto pointer = [&] { return console.bridge.view->cursor(); };
+    ASSERT_TRUE(window.waitFor([&] { return !pointer().pixmap().isNull(); }));
+    EXPECT_EQ(pointer().pixmap().size(), QSize(256, 256));
+    EXPECT_EQ(pointer().hotSpot(), QPoint(252, 0));
 }
 
 TEST_F(Consoles, askNothingOfAMachineThatEndedMeanwhile) {

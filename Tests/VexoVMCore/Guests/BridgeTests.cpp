@@ -332,6 +332,10 @@ TEST_F(Bridge, NoArchiveFillsTheDisk) {
         EXPECT_THROW(FolderZip::unpack(root.filePath("a.zip"), folder.path(), 1 << 20), FolderZip::TooLarge) << entries;
     }
 
+    makeZip("z.writestr('a/' * 120 + 'x', '')");
+    const QTemporaryDir deep;
+    EXPECT_GT(FolderZip::unpack(root.filePath("a.zip"), deep.path(), 1 << 20), 120 * 4096);
+
     makeZip("z.writestr('says that it is small', bytes(0x412345), zipfile.ZIP_DEFLATED)");
     shell(R"(LC_ALL=C sed -i 's/E#A\x00/\x01\x00\x00\x00/g' a.zip)");
     const QTemporaryDir folder;

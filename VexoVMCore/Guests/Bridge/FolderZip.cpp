@@ -157,8 +157,12 @@ qint64 unpack(const QString& archive, const QString& folder, qint64 limit, qint6
     Platform::PromisedRoom room(folder, size, reserve);
     const Platform::Descriptor file = OwnFiles::open(archive, O_RDONLY);
     const Archive zip = openZip(file.get());
+    const qint64 most = limit;
     for (int count = 0; archive_entry* entry = nextEntry(zip); ++count) {
-        if (count % 100 == 0) Platform::PromisedRoom::leavesFiles(folder);
+        if (count % 100 == 0) {
+            Platform::PromisedRoom::leavesFiles(folder);
+            Platform::PromisedRoom(folder, 0, reserve); // folders that only a path names take room that nobody promised
+        }
         requireLittleMemory(zip);
         const QString path = QDir::cleanPath(folder + u'/' + safePath(entry));
         for (QString made = path; !OwnFiles::exists(made); made = QFileInfo(made).path()) take(blockSize, limit);
@@ -166,8 +170,9 @@ qint64 unpack(const QString& archive, const QString& folder, qint64 limit, qint6
             Files::makeFolder(path);
         else
             unpackFile(zip, entry, path, limit, room);
+        room.wrote(blockSize);
     }
-    return size;
+    return most - limit;
 }
 
 } // namespace FolderZip
