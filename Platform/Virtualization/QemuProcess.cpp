@@ -8,6 +8,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <mutex>
+#include <sys/resource.h>
 
 namespace Platform {
 
@@ -65,6 +66,10 @@ QCoro::Task<> QemuProcess::launch(Launch launch) {
     options.descriptors = m_descriptors;
     m_killedBefore = HostMemory::processesKilled();
     m_process = std::make_unique<ChildProcess>(options);
+    // Each of a guest's connections takes a port and memory of this host, which others need too. Newer QEMUs would
+    // raise a limit that is only the usual one.
+    const rlimit files{.rlim_cur = 4096, .rlim_max = 4096};
+    ::prlimit(pid_t(m_process->pid()), RLIMIT_NOFILE, &files, nullptr);
     m_arguments = options.arguments;
 
     if (monitor) {

@@ -19,6 +19,7 @@
 #include <QNetworkInterface>
 #include <QTemporaryDir>
 #include <linux/input-event-codes.h>
+#include <sys/resource.h>
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
@@ -109,6 +110,18 @@ TEST_F(RunningMachines, enterNeitherEachOtherNorWhatIsMeantForThisHost) {
         const Http::Server server(greet, {.accept = accept});
         EXPECT_TRUE(page(server.port()).contains("Hello"));
         EXPECT_EQ(fromFirst(server.port()).contains("Hello"), accept == Accept::everyoneAndGuests);
+    }
+}
+
+// Each connection of a guest's takes one of this host's ports, and there are some 28,000 for everybody.
+TEST_F(RunningMachines, cannotTakeAllPortsOfThisHost) {
+    const QString self = QString::number(QCoreApplication::applicationPid());
+    const QStringList machines = runCommand(u"pgrep"_s, {u"-P"_s, self, u"qemu"_s}).output.split(u'\n');
+    EXPECT_EQ(machines.size(), 2);
+    for (const QString& machine : machines) {
+        rlimit files{};
+        EXPECT_EQ(::prlimit(machine.toInt(), RLIMIT_NOFILE, nullptr, &files), 0);
+        EXPECT_LE(files.rlim_max, 4096u);
     }
 }
 
