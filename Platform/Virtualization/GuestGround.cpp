@@ -176,6 +176,12 @@ bool guestsCanChange(const QString& path) {
     return place == Place::inGuestsFolder;
 }
 
+Found::Found(const QString& path) : m_knownPath(path), m_descriptor(find(path)) {
+    struct stat status {};
+    if (::fstat(m_descriptor.get(), &status) == 0 && S_ISFIFO(status.st_mode))
+        throw Files::Error(path, translated("This isn't a file."));
+}
+
 QString Found::path() const { return QStringLiteral("/proc/%1/fd/%2").arg(::getpid()).arg(m_descriptor.get()); }
 
 QString Found::realPath() const { return pathOf(m_descriptor); }

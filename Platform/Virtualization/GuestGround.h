@@ -30,7 +30,7 @@ bool guestsCanChange(const QString& path);
 // The same for others to open: while this lives, its path leads to what was found, whatever guests do.
 class Found {
 public:
-    explicit Found(const QString& path) : m_knownPath(path), m_descriptor(find(path)) {}
+    explicit Found(const QString& path); // throws for a pipe, too: whoever opens it waits for its other end
     QString path() const;
     QString realPath() const;  // without links
     Descriptor folder() const; // that holds it, for what lies beside it

@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/MachineArguments.h"
+#include "Platform/Foundation/Descriptor.h"
 #include "Platform/Virtualization/Firmware.h"
 #include "Platform/Virtualization/QEMUPackages.h"
 #include <QFile>
@@ -6,6 +7,7 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 #include <QUrl>
+#include <fcntl.h>
 
 namespace Platform {
 
@@ -181,9 +183,12 @@ QJsonObject MachineArguments::blockNode(const MachineDisk& disk, const QString& 
 
 bool MachineArguments::isOptical(const MachineDisk& disk) {
     if (disk.standIn) return disk.standIn->isOptical;
-    QFile image(disk.source);
-    return disk.readOnly && !disk.isFolder && image.open(QFile::ReadOnly) && image.seek(32769) &&
-           image.read(5) == "CD001";
+    if (!disk.readOnly || disk.isFolder) return false;
+    // A guest may have put a pipe in its place, whose other end nobody opens.
+    const Descriptor image(::open(QFile::encodeName(disk.source).constData(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    char mark[5];
+    return ::pread(image.get(), mark, sizeof mark, 32769) == sizeof mark &&
+           QByteArrayView(mark, sizeof mark) == "CD001";
 }
 
 QString MachineArguments::remoteSlotDevice(qsizetype disk) {

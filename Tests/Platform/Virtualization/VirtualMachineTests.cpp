@@ -245,15 +245,18 @@ TEST_F(RunningMachines, takeImagesAndGiveMemoryBack) {
     EXPECT_EQ(first->console.run("sleep 1; ls /dev/sda 2>/dev/null"), "");
     EXPECT_NE(failureOf(first->machine->attachImage({.source = u"/nowhere"_s})), QString());
 
-    // What was a disc in a shared folder leads to a secret now.
+    // What was a disc in a shared folder leads to a secret now, or is a pipe whose other end nobody opens.
     const QTemporaryDir shared;
-    const QString disc = shared.filePath(u"disc.iso"_s);
-    QFile::link(image.fileName(), disc);
+    const QString link = shared.filePath(u"link.iso"_s), pipe = shared.filePath(u"pipe.iso"_s);
+    QFile::link(image.fileName(), link);
+    ASSERT_EQ(::mkfifo(qPrintable(pipe), 0600), 0);
     GuestGround::set({shared.path()});
-    EXPECT_TRUE(failureOf(first->machine->attachImage({.source = disc})).startsWith(disc));
-    MachineConfiguration withDisc = first->machine->configuration();
-    withDisc.disks = {{.source = disc, .bus = MachineDisk::Bus::usb, .readOnly = true}};
-    EXPECT_TRUE(failureOf(VirtualMachine(withDisc).start()).startsWith(disc));
+    for (const QString& disc : {link, pipe}) {
+        EXPECT_TRUE(failureOf(first->machine->attachImage({.source = disc})).startsWith(disc));
+        MachineConfiguration withDisc = first->machine->configuration();
+        withDisc.disks = {{.source = disc, .bus = MachineDisk::Bus::usb, .readOnly = true}};
+        EXPECT_TRUE(failureOf(VirtualMachine(withDisc).start()).startsWith(disc));
+    }
     GuestGround::set({});
 
     EXPECT_EQ(failureOf(first->machine->setMemoryTarget(256 << 20)), QString());
