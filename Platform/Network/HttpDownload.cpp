@@ -29,6 +29,15 @@ struct Origin {
     }
 };
 
+// Guests may write in its folder too, where a link of that name may lead to what never ends.
+Origin originOf(const QString& path) {
+    const Descriptor file(
+        ::open(QFile::encodeName(originPath(path)).constData(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    QByteArray bytes(64 << 10, Qt::Uninitialized);
+    bytes.truncate(qMax<qsizetype>(0, ::read(file.get(), bytes.data(), size_t(bytes.size()))));
+    return Json::read<Origin>(bytes);
+}
+
 QString versionOf(const Head& head) {
     const QByteArray tag = head.headers.value("etag");
     return QString::fromLatin1(tag.startsWith('"') ? tag : head.headers.value("last-modified"));
@@ -85,7 +94,7 @@ SharedPart openPart(const QString& path, const QString& url, std::optional<qint6
     if (!part->file.open(QIODevice::ReadWrite | QIODevice::ExistingOnly) || !part->isInItsPlace()) return part;
     if (!lock(part->file)) throw Files::Error(part->file.fileName(), systemError(EBUSY));
     try {
-        const auto origin = Json::read<Origin>(Files::read(originPath(path)));
+        const Origin origin = originOf(path);
         if (origin.url != url) return part;
         part->version = origin.version;
     } catch (const Platform::Error&) { // nothing is known about it: it starts anew
@@ -219,9 +228,10 @@ void discardPartialDownload(const QString& path) {
 QList<PartialDownload> partialDownloads(const QString& folder) {
     QList<PartialDownload> found;
     for (const QFileInfo& part : QDir(folder).entryInfoList({partPath(QStringLiteral("*"))}, QDir::Files)) try {
+            if (found.size() == 100) break; // a guest may make up as many as the drive holds
             if (isAnothers(part.filePath())) continue;
             const QString path = part.path() + u'/' + part.completeBaseName();
-            found.append({QUrl(Json::read<Origin>(Files::read(originPath(path))).url), path, part.size()});
+            found.append({QUrl(originOf(path).url), path, part.size()});
         } catch (const Platform::Error&) { // it is somebody else's
         }
     return found;

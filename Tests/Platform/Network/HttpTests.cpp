@@ -356,6 +356,20 @@ TEST(Http, ADownloadWritesToNoFileThatAGuestsLinkLeadsTo) {
     EXPECT_EQ(Files::read(secret), "mine\n");
 }
 
+// A link may lead to what never ends, and there may be as many as the drive holds.
+TEST(Http, WhatAGuestPassesOffAsPartialDownloadsIsReadWithinBounds) {
+    const QTemporaryDir shared, own;
+    const QString origin = own.filePath(QStringLiteral("origin"));
+    Files::replace(origin, R"({"url": "http://localhost/image", "version": "1"})");
+    const auto part = [&](int number) { return shared.filePath(QStringLiteral("%1.part").arg(number)); };
+    Files::replace(part(0), {});
+    ASSERT_TRUE(QFile::link(origin, part(0) + ".json"));
+    EXPECT_TRUE(Http::partialDownloads(shared.path()).isEmpty());
+    for (int number = 1; number < 200; ++number)
+        ASSERT_TRUE(QFile::copy(origin, part(number)) && QFile::copy(origin, part(number) + ".json"));
+    EXPECT_EQ(Http::partialDownloads(shared.path()).size(), 100);
+}
+
 TEST(Http, ADownloadIsWholeAlsoWhereAServerSendsLessThanItWasAskedFor) {
     const QByteArray content = randomFileContents(3 << 20);
     Server server([&](const QByteArray& request) {
