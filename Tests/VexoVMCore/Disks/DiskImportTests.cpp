@@ -160,6 +160,17 @@ TEST(DiskImport, ReferencesAreCheckedAsTheToolWouldReadThem) {
     EXPECT_EQ(Machine::read(machine.spec.diskImagePath(), 5 * Machine::MiB, 4), QByteArray("from"));
 }
 
+// Thousands would take all of the stack, and the studio with it.
+TEST(DiskImport, AnEndlessChainOfImagesIsRefused) {
+    const Importing machine;
+    machine.qemu(QStringLiteral("create -q -f qcow2 -u -F qcow2 -b 00001 00000 1M"));
+    const QByteArray image = Platform::Files::read(machine.file(QStringLiteral("00000"))).left(1024);
+    const auto name = [](int number) { return QString::number(number).rightJustified(5, u'0'); };
+    for (int number = 0; number < 5000; ++number)
+        Machine::write(machine.file(name(number)), 0, QByteArray(image).replace("00001", name(number + 1).toUtf8()));
+    EXPECT_TRUE(machine.refusal(name(0)).endsWith(u"Too many open files"));
+}
+
 // The guest acts after the image was checked and before the tool opens it.
 TEST(DiskImport, AGuestThatChangesItsImageMeanwhileBringsNothingElseIn) {
     const char* const swap = "mv source.raw aside; ln -s ../secret source.raw";

@@ -113,10 +113,14 @@ QByteArray ForeignImage::withoutOwnFolder(const QByteArray& reference) const {
     return isOwn ? reference.sliced(end) : reference;
 }
 
-void ForeignImage::enter(const QString& path) {
+auto ForeignImage::enter(const QString& path) {
     if (m_entered.contains(path))
         throw VMDiskError::conversionFailed(vexoText("The image refers to itself.", "İmaj kendisine başvuruyor."));
     m_entered.insert(path);
+    constexpr int deepest = 1000; // a guest's chain of small images would take all of the stack
+    if (m_depth == deepest) throw Platform::Files::Error(QFileInfo(path).fileName(), Platform::systemError(EMFILE));
+    ++m_depth;
+    return qScopeGuard([this] { --m_depth; });
 }
 
 static QJsonObject plainFile(const QString& path) { return {{u"driver"_s, u"file"_s}, {u"filename"_s, path}}; }
@@ -129,7 +133,7 @@ static void checkVdi(const QString& path) {
 }
 
 QJsonObject ForeignImage::describe(const QString& path, const QString& format) {
-    enter(path);
+    const auto entered = enter(path);
     QJsonObject image{{u"driver"_s, format}, {u"file"_s, plainFile(path)}};
     if (format == u"qcow2")
         describeQcow2(path, image);
@@ -177,7 +181,7 @@ void ForeignImage::checkExtents(const QString& vmdk) {
             requireWhole(ImageFile(path).holds(extent.firstSector * 512, extent.sectors * 512), path);
             continue;
         }
-        enter(path);
+        const auto entered = enter(path);
         checkExtents(path);
     }
 }

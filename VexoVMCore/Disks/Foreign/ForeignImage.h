@@ -38,7 +38,7 @@ private:
     QString hold(const QString& name, Platform::Descriptor file);
     QString beside(const QByteArray& reference);
     QByteArray withoutOwnFolder(const QByteArray& reference) const;
-    void enter(const QString& path);
+    [[nodiscard]] auto enter(const QString& path); // what is entered while this lives is read within it
     QJsonObject describe(const QString& path, const QString& format);
     QJsonValue backing(const QByteArray& reference, const QString& format);
     void describeQcow2(const QString& path, QJsonObject& image);
@@ -51,5 +51,6 @@ private:
     const std::stop_token m_stop;
     std::map<QString, Part> m_parts; // by the paths of their links
     QSet<QString> m_entered;
+    int m_depth = 0;
     QJsonObject m_description;
 };
