@@ -2,6 +2,7 @@
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Files.h"
 #include "Platform/Network/Http.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "VexoKit/Host/VexoChecksum.h"
 #include "VexoVMCore/Images/TransferFailure.h"
 #include "VexoVMCore/Images/TransferPatience.h"
@@ -98,7 +99,8 @@ void VMImageDownloaderService::cancel(const QUuid& id) {
 }
 
 QString VMImageDownloaderService::computeStreamingSHA256(const QString& path) {
-    return VexoChecksum::sha256(path, 4 << 20);
+    const auto file = Platform::GuestGround::openFile(path); // a guest's link or pipe might never end
+    return VexoChecksum::sha256(QStringLiteral("/proc/self/fd/%1").arg(file->handle()), 4 << 20);
 }
 
 VMImageDownloaderService::Transfer* VMImageDownloaderService::unfinished(const QUuid& id) {

@@ -1,4 +1,5 @@
 #include "Platform/Security/Hash.h"
+#include "Platform/Virtualization/GuestGround.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/WebServers.h"
 #include "VexoVMCore/Images/VMImageDownloaderService.h"
@@ -49,6 +50,15 @@ TEST_F(Downloader, GoesOnWhereItWasPausedAndHasOneJobForAFile) {
     EXPECT_EQ(VMImageDownloaderService::computeStreamingSHA256(path), Platform::Security::Sha256::hex(image));
     EXPECT_EQ(files(), QStringList{"os.iso"});
     EXPECT_EQ(server.log().count("200 "), 1);
+}
+
+TEST(Checksum, IsOfNothingThatAGuestsLinkLeadsTo) { // it might never end
+    const QTemporaryDir shared, own;
+    Platform::Files::replace(own.filePath("secret"), "mine");
+    ASSERT_TRUE(QFile::link(own.filePath("secret"), shared.filePath("os.iso")));
+    Platform::GuestGround::set({shared.path()});
+    const auto forgotten = qScopeGuard([] { Platform::GuestGround::set({}); });
+    EXPECT_THROW(VMImageDownloaderService::computeStreamingSHA256(shared.filePath("os.iso")), Platform::Files::Error);
 }
 
 TEST_F(Downloader, ThrowsAwayWhatWasCancelled) {
