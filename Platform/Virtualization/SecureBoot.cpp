@@ -82,7 +82,9 @@ private:
     }
 
     void readVariables() {
-        constexpr qsizetype most = 1000; // a guest can write a million, whose comparison takes hours
+        // More than fit into a store that is protected from its guest. Another guest can write a million, whose
+        // comparison takes hours.
+        constexpr qsizetype most = 4000;
         for (qsizetype at = m_start + logHeader; number<quint16>(at) == 0x55aa;) {
             const qsizetype nameSize = number<quint32>(at + 36), valueSize = number<quint32>(at + 40);
             const qsizetype size = recordHeader + nameSize + valueSize;
@@ -100,8 +102,9 @@ private:
         }
     }
     void add(const Variable& variable) {
-        variables.removeIf([&](const Variable& earlier) {
-            return earlier.name == variable.name && earlier.record.mid(44, 16) == variable.record.mid(44, 16);
+        const auto vendor = [](const Variable& variable) { return QByteArrayView(variable.record).sliced(44, 16); };
+        variables.removeIf([&, own = vendor(variable)](const Variable& earlier) {
+            return earlier.name == variable.name && vendor(earlier) == own;
         });
         variables.append(variable);
     }

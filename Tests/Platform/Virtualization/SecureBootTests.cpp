@@ -3,6 +3,7 @@
 #include "Tests/Platform/Virtualization/GuestConsole.h"
 #include "Tests/Support/Command.h"
 #include "Tests/Support/TinyGuest.h"
+#include <QtEndian>
 
 using namespace Platform;
 using namespace Qt::StringLiterals;
@@ -62,12 +63,37 @@ TEST(SecureBoot, AGuestCanWriteAnyNumberOfVariables) {
     put(32, quint64(store.size()), 8);
     put(log + 16, quint64(store.size() - log), 4);
     QByteArray variable = QByteArray::fromHex("aa553f00").leftJustified(60, 0);
-    for (qsizetype at = log + 28, number = 0; number < 2000; at += 60, ++number) {
+    for (qsizetype at = log + 28, number = 0; number < 5000; at += 60, ++number) {
         store.replace(at, 60, variable);
         put(at + 44, quint64(number), 8);
     }
     ASSERT_TRUE(file.seek(0) && file.write(store) == store.size() && file.flush());
     EXPECT_THROW(SecureBoot::isEnabled(path), Error);
+}
+
+// Else the machine would start without it the next time.
+TEST(SecureBoot, IsStillOnOnceAGuestHasFilledItsStore) {
+    const QTemporaryDir folder;
+    const QString path = folder.filePath(u"variables"_s);
+    SecureBoot::enroll(path, GuestArchitecture::x86_64);
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::ReadWrite));
+    QByteArray store = file.readAll();
+    const auto number = [&](qsizetype at) { return qFromLittleEndian<quint32>(store.data() + at); };
+    const qsizetype log = quint8(store[48]), end = log + number(log + 16);
+    qsizetype at = log + 28;
+    while (store.mid(at, 2) == "\xaa\x55") at += (60 + number(at + 36) + number(at + 40) + 3) & ~3;
+    int count = 0;
+    for (; at + 68 <= end; at += 68, ++count) { // the smallest: a name of one letter, and one byte
+        QByteArray variable = QByteArray::fromHex("aa553f0007000000").leftJustified(68, 0);
+        variable[36] = 4;
+        variable[40] = 1;
+        qToLittleEndian(quint16(count + 0x100), variable.data() + 60);
+        store.replace(at, 68, variable);
+    }
+    ASSERT_GT(count, 3000);
+    ASSERT_TRUE(file.seek(0) && file.write(store) == store.size() && file.flush());
+    EXPECT_TRUE(SecureBoot::isEnabled(path));
 }
 
 // By Debian's signed loaders, which also start without it: the guest's kernel knows what the firmware insisted on. They
