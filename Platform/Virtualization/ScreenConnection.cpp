@@ -285,6 +285,8 @@ void ScreenConnection::paint(const QRect& part, const Pixels& pixels, QSize whol
                    reinterpret_cast<quint32*>(m_picture.scanLine(part.y() + y)) + part.x(), part.width(), *colours);
     if (!m_isSeen) return;
     m_news.damage += part;
+    // Each rectangle is a request to the compositor, and too many at once end the program.
+    if (m_news.damage.rectCount() > 200) m_news.damage = m_news.damage.boundingRect();
     announce();
 }
 
