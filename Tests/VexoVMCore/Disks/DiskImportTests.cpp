@@ -161,12 +161,12 @@ TEST(DiskImport, ReferencesAreCheckedAsTheToolWouldReadThem) {
 }
 
 // Thousands would take all of the stack, and the studio with it.
-TEST(DiskImport, AnEndlessChainOfImagesIsRefused) {
+TEST(DiskImport, AChainOfHundredsOfImagesIsRefused) {
     const Importing machine;
     machine.qemu(QStringLiteral("create -q -f qcow2 -u -F qcow2 -b 00001 00000 1M"));
     const QByteArray image = Platform::Files::read(machine.file(QStringLiteral("00000"))).left(1024);
     const auto name = [](int number) { return QString::number(number).rightJustified(5, u'0'); };
-    for (int number = 0; number < 5000; ++number)
+    for (int number = 0; number < 300; ++number)
         Machine::write(machine.file(name(number)), 0, QByteArray(image).replace("00001", name(number + 1).toUtf8()));
     EXPECT_TRUE(machine.refusal(name(0)).endsWith(u"Too many open files"));
 }

@@ -117,7 +117,8 @@ auto ForeignImage::enter(const QString& path) {
     if (m_entered.contains(path))
         throw VMDiskError::conversionFailed(vexoText("The image refers to itself.", "İmaj kendisine başvuruyor."));
     m_entered.insert(path);
-    constexpr int deepest = 1000; // a guest's chain of small images would take all of the stack
+    // A guest's chain of small images would take all of the stack. With a thousand, qemu-img takes gigabytes of memory.
+    constexpr int deepest = 200;
     if (m_depth == deepest) throw Platform::Files::Error(QFileInfo(path).fileName(), Platform::systemError(EMFILE));
     ++m_depth;
     return qScopeGuard([this] { --m_depth; });
