@@ -169,6 +169,17 @@ TEST(DiskImport, AChainOfHundredsOfImagesIsRefused) {
     for (int number = 0; number < 300; ++number)
         Machine::write(machine.file(name(number)), 0, QByteArray(image).replace("00001", name(number + 1).toUtf8()));
     EXPECT_TRUE(machine.refusal(name(0)).endsWith(u"Too many open files"));
+
+    // A large disk in as many pieces is none.
+    machine.qemu(QStringLiteral("create -q -f vmdk -o subformat=twoGbMaxExtentSparse whole.vmdk 1M"));
+    QByteArray pieces = "# Disk DescriptorFile\nversion=1\nCID=fffffffe\nparentCID=ffffffff\n"
+                        "createType=\"twoGbMaxExtentSparse\"\n";
+    for (int number = 0; number < 300; ++number) {
+        QFile::copy(machine.file(QStringLiteral("whole-s001.vmdk")), machine.file(name(number) + u's'));
+        pieces += "RW 2048 SPARSE \"" + name(number).toUtf8() + "s\"\n";
+    }
+    Machine::write(machine.file(QStringLiteral("pieces.vmdk")), 0, pieces);
+    EXPECT_EQ(machine.take(QStringLiteral("pieces.vmdk")), 1);
 }
 
 // The guest acts after the image was checked and before the tool opens it.
