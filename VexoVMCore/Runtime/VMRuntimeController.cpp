@@ -85,13 +85,19 @@ QCoro::Task<QString> VMRuntimeController::reconfigureLiveDisplay(QUuid vmID, qin
     co_return co_await session->resizeDisplay(width, height, retinaHiDPI);
 }
 
+static constexpr std::chrono::seconds briefly(3); // what the others wait for one
+
 QCoro::Task<int> VMRuntimeController::reclaimIdleRAMUnderHostPressure(double targetFraction) {
-    int count = 0;
+    // All at once, and not for long: a guest can keep its QEMU from ever answering.
+    std::vector<QCoro::Task<Failure>> requests;
     for (const QUuid& id : activeVMIDs()) {
         const auto session = active(id);
         const auto target = session && session->isUp() ? session->lowerMemoryTarget(targetFraction) : std::nullopt;
-        if (target && !co_await Failure::of(session->setMemoryTarget(*target))) ++count;
+        if (target) requests.push_back(Failure::of(withTimeout(setLiveMemoryBalloon(id, *target), briefly)));
     }
+    int count = 0;
+    for (auto& request : requests)
+        if (!co_await request) ++count;
     co_return count;
 }
 
@@ -107,7 +113,6 @@ QCoro::Task<QMap<QUuid, QString>> VMRuntimeController::promiseRoomToAll(RoomWhen
         if (const auto session = active(id); session->canBeSaved()) sessions.push_back(session);
     // The smallest first, so that as many as possible fit.
     std::ranges::sort(sessions, {}, [](const auto& session) { return session->virtualMachine()->memoryTaken(); });
-    constexpr std::chrono::seconds briefly(3); // the others wait for it
     QMap<QUuid, QString> reasons;
     for (const auto& session : sessions)
         if (const Failure failure = co_await Failure::of(session->promiseRoom(briefly, when)))

@@ -5,6 +5,7 @@
 #include "Tests/Support/BusyDrive.h"
 #include "Tests/Support/Eventually.h"
 #include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/SignalQEMU.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/VexoVMCore/Runtime/Machine.h"
 #include "VexoVMCore/Disks/Unrecorded.h"
@@ -614,12 +615,6 @@ TEST(FailedHibernation, isNoReasonForTheNextOne) {
     EXPECT_TRUE(machine.spec.hasHibernatedState());
 }
 
-static bool signalQEMU(int signal) {
-    // This test's own child, and not one that is only asked for its version.
-    const QString script = u"pkill -%1 -P %2 -f 'qemu-syste[m].*nodefaults'"_s.arg(signal).arg(::getpid());
-    return QProcess::execute(u"sh"_s, {u"-c"_s, script}) == 0;
-}
-
 // As every guest is in its first seconds, and one that asks back and is told to stay.
 TEST(DeafGuest, isNeitherGivenUpNorCutOff) {
     const Machine machine;
@@ -681,6 +676,16 @@ TEST(HungProcess, isNoneThatWaitsForItsDrive) {
     const Platform::Descriptor isDone(::open(drive.constData(), O_WRONLY | O_CLOEXEC));
     EXPECT_TRUE(await(std::move(quitting)).isEmpty());
     EXPECT_TRUE(machine.spec.hasHibernatedState());
+}
+
+TEST(HungProcess, keepsNoOtherFromGivingMemoryBack) {
+    Machine machines[2];
+    if (machines[1].spec.id < machines[0].spec.id) std::swap(machines[0].spec.id, machines[1].spec.id); // asked first
+    Runtime runtime(machines[0]);
+    await(runtime.controller.start(machines[0].spec, {}));
+    ASSERT_TRUE(signalQEMU(SIGSTOP));
+    await(runtime.controller.start(machines[1].spec, {}));
+    EXPECT_EQ(await(runtime.controller.reclaimIdleRAMUnderHostPressure(0.5)), 1);
 }
 
 TEST(HungProcess, costsNoMemoryThatWasOnItsWayBack) {
