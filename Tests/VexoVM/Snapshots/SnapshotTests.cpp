@@ -1,10 +1,13 @@
 #include "Platform/Foundation/Files.h"
 #include "Tests/Platform/UI/Screen.h"
+#include "Tests/Support/SignalQEMU.h"
 #include "Tests/Support/SshGuest.h"
+#include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
 #include "VexoVM/Snapshots/VMSnapshotsAndBurnerView.h"
+#include <csignal>
 
 namespace {
 
@@ -79,6 +82,31 @@ TEST(SmartGuard, GoesOnAfterTheClockWasAhead) {
         machine.snapshots = {{.id = QUuid::createUuid(), .name = "SmartGuard", .createdAt = now.addYears(1)}};
     });
     EXPECT_EQ((QList{tries(now.addSecs(120)), tries(now.addSecs(3700))}), (QList{false, true}));
+}
+
+TEST(SmartGuard, ASilentGuestKeepsNoOtherWaiting) {
+    TestStudio studio({"silent", "web"}, [](auto& state) {
+        for (VMMachineSpec& machine : state.machines) machine.smartGuardIntervalMinutes = 60;
+        state.machines[0].headlessByDefault = true;
+        TinyGuest::arm64().install(state.machines[0]);
+    });
+    ASSERT_TRUE(studio.request(studio->startMachine(studio.id()))) << qPrintable(studio.error());
+    studio.report(VMRunState::paused, 1); // with no engine behind it, which is told
+    studio->smartGuard().patience = 1s;
+    ASSERT_TRUE(signalQEMU(SIGSTOP));
+    for (const int hours : {2, 4}) {
+        studio.forgetNews();
+        await(
+            studio->smartGuard().evaluateSmartGuardSnapshotsIfDue(QDateTime::currentDateTime().addSecs(hours * 3600)));
+        EXPECT_TRUE(studio.error().startsWith("SmartGuard snapshot failed for 'web'")) << qPrintable(studio.error());
+    }
+    // It was only slow. Nobody has begun a second copy meanwhile.
+    ASSERT_TRUE(signalQEMU(SIGCONT));
+    const auto copies = [&] {
+        return QDir(studio.machine().snapshotsDirectory()).entryList({"*disk.img*"}, QDir::Files | QDir::Hidden);
+    };
+    EXPECT_TRUE(eventually([&] { return studio.machine().snapshots.size() == 1 && copies().size() == 1; }, 60))
+        << qPrintable(copies().join(' '));
 }
 
 // Copies take minutes where a file system can't share blocks, and automatic snapshots are cleared out unasked.

@@ -38,28 +38,35 @@ QCoro::Task<> VMStudioSmartGuard::evaluateSmartGuardSnapshotsIfDue(QDateTime now
     const auto ended = atExit([this] { m_isEvaluating = false; });
     for (const VMMachineSpec& listed : QList(*studio.machines)) {
         const auto current = studio.machine(listed.id); // the snapshot of the one before takes its time
-        if (!current || !isDue(*current, now) || studio.work().quitting().stop_requested()) continue;
-        const VMMachineSpec& machine = *current;
-        lastSmartGuardCheckByVM[machine.id] = now;
-        const QString name = "SmartGuard " + now.toString("yyyy-MM-dd HH:mm");
-        const auto failure = co_await Platform::Failure::of(takeSnapshot(machine, name));
-        if (!failure) {
-            studio.logger.info("SmartGuard snapshot created for '" + machine.name + "': " + name, "snapshot");
+        if (!current || m_underWay.contains(listed.id) || !isDue(*current, now) ||
+            studio.work().quitting().stop_requested())
             continue;
-        }
-        // Who counts on them must know. A machine that was put to rest meanwhile needs none.
-        const auto latest = [this, id = machine.id] {
-            return guardedSnapshots(studio.machine(id).value_or(VMMachineSpec())).value(0).id;
-        };
-        if (studio.status(machine.id).isLive())
-            studio.warn(
-                {.text = vexoText("SmartGuard snapshot failed for '{0}': {1}",
-                                  "'{0}' için SmartGuard snapshot'ı alınamadı: {1}", {machine.name, failure.text()}),
-                 .machine = machine.id,
-                 .holds = [latest, before = latest()] { return latest() == before; }});
-        else
-            studio.logger.info("SmartGuard snapshot failed for '" + machine.name + "': " + failure.text(), "snapshot");
+        co_await Platform::Failure::of(Platform::withTimeout(guard(*current, now), patience));
     }
+}
+
+QCoro::Task<> VMStudioSmartGuard::guard(VMMachineSpec machine, QDateTime now) {
+    m_underWay.insert(machine.id);
+    const auto ended = atExit([this, id = machine.id] { m_underWay.remove(id); });
+    lastSmartGuardCheckByVM[machine.id] = now;
+    const QString name = "SmartGuard " + now.toString("yyyy-MM-dd HH:mm");
+    const auto failure = co_await Platform::Failure::of(takeSnapshot(machine, name));
+    if (!failure) {
+        studio.logger.info("SmartGuard snapshot created for '" + machine.name + "': " + name, "snapshot");
+        co_return;
+    }
+    // Who counts on them must know. A machine that was put to rest meanwhile needs none.
+    const auto latest = [this, id = machine.id] {
+        return guardedSnapshots(studio.machine(id).value_or(VMMachineSpec())).value(0).id;
+    };
+    if (studio.status(machine.id).isLive())
+        studio.warn(
+            {.text = vexoText("SmartGuard snapshot failed for '{0}': {1}",
+                              "'{0}' için SmartGuard snapshot'ı alınamadı: {1}", {machine.name, failure.text()}),
+             .machine = machine.id,
+             .holds = [latest, before = latest()] { return latest() == before; }});
+    else
+        studio.logger.info("SmartGuard snapshot failed for '" + machine.name + "': " + failure.text(), "snapshot");
 }
 
 QCoro::Task<> VMStudioSmartGuard::takeSnapshot(VMMachineSpec machine, QString name) {
