@@ -63,6 +63,7 @@ struct VMStudioViewModel::Private : Platform::TaskOwner {
     QTimer pollTimer;
     HostMemoryGuard memoryGuard;
     bool isGuardingMemory = false;
+    QSet<QUuid> beingPaused;    // for want of memory
     QElapsedTimer sinceReclaim; // or since a person has set a guest's memory
     bool isShowingHost() const; // somebody looks at the host's figures
     std::optional<Platform::Observation> hostIsLookedAt, guestsMayWrite;

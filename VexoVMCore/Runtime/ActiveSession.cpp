@@ -180,6 +180,8 @@ void VMRuntimeController::ActiveSession::machineChanged() {
 
 QCoro::Task<> VMRuntimeController::ActiveSession::pause() {
     if (m_machine->canPause()) co_await m_machine->pause();
+    while (m_machine->state() == State::pausing) // for somebody else
+        co_await QCoro::sleepFor(std::chrono::milliseconds(50));
 }
 
 QCoro::Task<> VMRuntimeController::ActiveSession::resume() {

@@ -1,10 +1,26 @@
 #include "Tests/Support/GuestPeers.h"
+#include "Tests/Support/SignalQEMU.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/SshGuest.h"
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
+#include <csignal>
+#include <fcntl.h>
+#include <sys/syscall.h>
+
+static std::atomic<const char*> memoryFigures; // a file in place of the kernel's
+
+// In place of the C library's.
+extern "C" int open64(const char* path, int flags, ...) {
+    va_list rest;
+    va_start(rest, flags);
+    const mode_t mode = __OPEN_NEEDS_MODE(flags) ? va_arg(rest, mode_t) : 0;
+    va_end(rest);
+    const char* figures = qstrcmp(path, "/proc/meminfo") == 0 ? memoryFigures.load() : nullptr;
+    return int(::syscall(SYS_openat, AT_FDCWD, figures ? figures : path, flags, mode));
+}
 
 namespace {
 
@@ -33,6 +49,30 @@ TEST(Guest, ThatShutsDownSlowlyIsWaitedForWhileSomebodyIsThere) {
     ASSERT_EQ(studio.desktop.alerts.size(), 2);
     EXPECT_TRUE(studio.desktop.alerts[0].message.endsWith("tiny"));
     EXPECT_TRUE(studio.desktop.notifications.isEmpty()) << "it was their choice";
+}
+
+// Its QEMU is silent while a slow drive takes what it wrote, or for as long as the guest wants.
+TEST(Guest, ThatIsSilentKeepsNoOtherFromBeingPausedForMemory) {
+    TestStudio studio({"silent", "tiny"}, [](auto& state) {
+        for (VMMachineSpec& machine : state.machines) makeTiny(machine);
+        state.machines[0].memoryGB = 2;
+    });
+    ASSERT_TRUE(studio.request(studio->startMachine(studio.id()))) << qPrintable(studio.error());
+    ASSERT_TRUE(signalQEMU(SIGSTOP));
+    Platform::spawn(studio->runtimeController.pause(studio.id())); // as a person would, who sees it take all
+    ASSERT_TRUE(studio.request(studio->startMachine(studio.id(1)))) << qPrintable(studio.error());
+    const QByteArray figures = QFile::encodeName(studio.folder.filePath("meminfo"));
+    const auto left = [&](int megabytes) {
+        Platform::Files::replace(figures, "MemTotal: 8000000 kB\nMemAvailable: " + QByteArray::number(megabytes << 10) +
+                                              " kB\nSwapTotal: 0 kB\nSwapFree: 0 kB\n");
+    };
+    left(140);
+    memoryFigures = figures.constData();
+    const auto ended = qScopeGuard([] { memoryFigures = nullptr; });
+    EXPECT_FALSE(eventually([&] { return studio->status(studio.id(1)).state == VMRunState::paused; }, 5));
+    left(90); // it was another one that took it
+    EXPECT_TRUE(eventually([&] { return studio->status(studio.id(1)).state == VMRunState::paused; }, 10));
+    EXPECT_EQ(studio->status(studio.id()).state, VMRunState::running);
 }
 
 // Each press of its power button resumes it, and its next write halts it again.

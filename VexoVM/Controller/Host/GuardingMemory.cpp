@@ -37,10 +37,14 @@ QCoro::Task<> VMStudioViewModel::Private::reclaimMemory(bool isUrgent) {
 QCoro::Task<> VMStudioViewModel::Private::pauseLargestGuest() {
     std::optional<VMMachineSpec> largest;
     for (const VMMachineSpec& machine : studio.activeRunningMachines())
-        if (studio.status(machine.id).state == VMRunState::running &&
+        if (studio.status(machine.id).state == VMRunState::running && !beingPaused.contains(machine.id) &&
             (!largest || machine.memoryGB > largest->memoryGB))
             largest = machine;
-    if (largest) co_await Platform::Failure::of(studio.engine(largest->id).pauseForMemory(largest->id));
+    if (!largest) co_return;
+    // QEMU answers once its drive has taken what the guest wrote, and never if the guest keeps it busy.
+    beingPaused.insert(largest->id);
+    const auto ended = atExit([this, id = largest->id] { beingPaused.remove(id); });
+    co_await Platform::Failure::of(studio.engine(largest->id).pauseForMemory(largest->id));
 }
 
 // Paused for want of memory, it takes a little more each time that it runs on, and in the end the kernel ends it.
