@@ -29,7 +29,7 @@ public:
     QCoro::Task<> detachImage();
     QCoro::Task<int> share(QList<VMSharedFolder> folders);
     QCoro::Task<qint64> setMemoryTarget(qint64 targetMB);
-    std::optional<qint64> lowerMemoryTarget(double fraction) const; // none where it is that low already
+    std::optional<qint64> lowerMemoryTarget(double fraction) const; // none where it is that low, or yet to answer
     QCoro::Task<QString> resizeDisplay(qint64 width, qint64 height, bool retinaHiDPI);
 
 private:
@@ -74,6 +74,7 @@ private:
     };
     QList<HotPlugged> m_hotPlugged;
     qint64 m_memoryTargetMB = 0;
+    bool m_isMemoryAsked = false; // for another target, which QEMU hasn't answered yet
 
     // The folders that the guest is to see. Where it sees them as a disk, one change at a time is made.
     QList<VMSharedFolder> m_folders = specSnapshot.sharedFolders;

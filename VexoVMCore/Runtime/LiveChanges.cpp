@@ -106,6 +106,8 @@ QCoro::Task<> VMRuntimeController::ActiveSession::takeFolderDiskOut() {
 QCoro::Task<qint64> VMRuntimeController::ActiveSession::setMemoryTarget(qint64 targetMB) {
     const qint64 most = qMax(m_machine->configuration().memory >> 20, leastMemoryTargetMB);
     const qint64 applied = qBound(leastMemoryTargetMB, targetMB, most);
+    m_isMemoryAsked = true;
+    const auto answered = qScopeGuard([this] { m_isMemoryAsked = false; });
     co_await m_machine->setMemoryTarget(applied << 20);
     m_memoryTargetMB = applied;
     report(u"Live RAM Balloon target set to %1 MB"_s.arg(applied));
@@ -114,7 +116,7 @@ QCoro::Task<qint64> VMRuntimeController::ActiveSession::setMemoryTarget(qint64 t
 
 std::optional<qint64> VMRuntimeController::ActiveSession::lowerMemoryTarget(double fraction) const {
     const qint64 target = qMax(qint64(fraction * double(m_machine->configuration().memory >> 20)), leastMemoryTargetMB);
-    if (m_memoryTargetMB != 0 && m_memoryTargetMB <= target) return {};
+    if (m_isMemoryAsked || (m_memoryTargetMB != 0 && m_memoryTargetMB <= target)) return {};
     return target;
 }
 
