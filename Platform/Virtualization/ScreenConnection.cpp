@@ -11,20 +11,11 @@
 namespace Platform {
 
 using namespace Qt::StringLiterals;
+using namespace std::chrono_literals;
 
 namespace {
 
-using Bus = std::unique_ptr<sd_bus, decltype(&sd_bus_close_unref)>;
 using Message = std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)>;
-
-Bus connectPeer(int socket) {
-    sd_bus* bus = nullptr;
-    if (sd_bus_new(&bus) < 0) qFatal("no memory");
-    sd_bus_set_fd(bus, socket, socket);
-    sd_bus_negotiate_fds(bus, true);
-    sd_bus_start(bus); // what fails here fails again at the first use
-    return {bus, sd_bus_close_unref};
-}
 
 // It is answered only where its number is wanted.
 void callConsole(sd_bus* qemu, const char* interface, const char* method,
@@ -37,6 +28,21 @@ void callConsole(sd_bus* qemu, const char* interface, const char* method,
     const Message message(raw, sd_bus_message_unref);
     fill(raw);
     sd_bus_send(qemu, raw, number);
+}
+
+void ping(sd_bus* peer) {
+    sd_bus_message* raw = nullptr;
+    if (sd_bus_message_new_method_call(peer, &raw, nullptr, "/", "org.freedesktop.DBus.Peer", "Ping") < 0) return;
+    const Message message(raw, sd_bus_message_unref);
+    uint64_t call = 0;
+    sd_bus_send(peer, raw, &call);
+}
+
+void callKeyboard(sd_bus* qemu, int key, bool pressed) {
+    uint64_t call = 0;
+    callConsole(
+        qemu, "Keyboard", pressed ? "Press" : "Release",
+        [key](sd_bus_message* message) { sd_bus_message_append(message, "u", key); }, &call);
 }
 
 // Empty where it can't be a part of any picture.
@@ -67,13 +73,24 @@ ScreenConnection::ScreenConnection(bool stays) : m_stays(stays), m_wake(::eventf
 
 std::shared_ptr<ScreenConnection> ScreenConnection::open(int socket, bool stays) {
     std::shared_ptr<ScreenConnection> self(new ScreenConnection(stays));
-    SocketPair screen;
     self->m_sockets[0] = Descriptor(::fcntl(socket, F_DUPFD_CLOEXEC, 0));
-    self->m_sockets[1] = Descriptor(::fcntl(screen.ours.get(), F_DUPFD_CLOEXEC, 0));
-    inThreadOfItsOwn([self, socket, ours = screen.ours.release(), theirs = screen.theirs.release()] {
-        if (!survives([&] { self->run(socket, ours, theirs); })) self->end();
+    inThreadOfItsOwn([self, socket] {
+        survives([&] { self->run(socket); });
+        self->end();
+        self->tell([](GuestDisplay& display) {
+            if (display.onClose) display.onClose();
+        });
     });
     return self;
+}
+
+ScreenConnection::Bus ScreenConnection::connectPeer(int socket) {
+    sd_bus* bus = nullptr;
+    if (sd_bus_new(&bus) < 0) qFatal("no memory");
+    sd_bus_set_fd(bus, socket, socket);
+    sd_bus_negotiate_fds(bus, true);
+    sd_bus_start(bus); // what fails here fails again at the first use
+    return {bus, sd_bus_close_unref};
 }
 
 bool ScreenConnection::hasEnded() const {
@@ -136,11 +153,12 @@ void ScreenConnection::call(const char* interface, const char* method, const cha
 
 void ScreenConnection::key(int number, bool pressed) {
     ++m_keysUnderway;
-    order([=](sd_bus* qemu) {
-        uint64_t call = 0;
-        callConsole(
-            qemu, "Keyboard", pressed ? "Press" : "Release",
-            [number](sd_bus_message* message) { sd_bus_message_append(message, "u", number); }, &call);
+    order([=, this](sd_bus* qemu) {
+        if (pressed)
+            m_heldKeys.insert(number);
+        else
+            m_heldKeys.erase(number);
+        callKeyboard(qemu, number, pressed);
     });
 }
 
@@ -159,11 +177,39 @@ void ScreenConnection::forEachView(const std::function<void(GuestDisplay&)>& new
         if (std::ranges::count(m_views, view)) news(*view); // not one that the news closed
 }
 
-void ScreenConnection::run(int qemuSocket, int screenSocket, int qemusEnd) {
-    const Bus qemu = connectPeer(qemuSocket), screen = connectPeer(screenSocket);
-    callConsole(qemu.get(), "Console", "RegisterListener",
-                [qemusEnd](sd_bus_message* message) { sd_bus_message_append(message, "h", qemusEnd); });
-    ::close(qemusEnd); // the message has its own
+ScreenConnection::Bus ScreenConnection::listen(sd_bus* qemu) {
+    SocketPair sockets;
+    {
+        const std::lock_guard guard(m_lock);
+        m_sockets[1] = Descriptor(::fcntl(sockets.ours.get(), F_DUPFD_CLOEXEC, 0));
+        if (m_hasEnded) ::shutdown(sockets.ours.get(), SHUT_RDWR);
+    }
+    callConsole(qemu, "Console", "RegisterListener", [&](sd_bus_message* message) {
+        sd_bus_message_append(message, "h", sockets.theirs.get()); // which duplicates it
+    });
+    return connectPeer(sockets.ours.release());
+}
+
+// QEMU throws away what it has yet to tell a listener that is gone.
+void ScreenConnection::listenAnew(sd_bus* qemu, Bus& screen) {
+    ::shutdown(sd_bus_get_fd(screen.get()), SHUT_RDWR);
+    // Once it answers, it has noticed. It would else take the next listener for the one that is gone.
+    sd_bus_call_method(qemu, nullptr, "/", "org.freedesktop.DBus.Peer", "Ping", nullptr, nullptr, nullptr);
+    screen = listen(qemu);
+    for (const int key : m_heldKeys) { // it has released them
+        ++m_keysUnderway;
+        callKeyboard(qemu, key, true);
+    }
+}
+
+void ScreenConnection::run(int qemuSocket) {
+    const Bus qemu = connectPeer(qemuSocket);
+    Bus screen = listen(qemu.get());
+
+    // QEMU never waits for us: what a guest draws faster than we read would fill this computer's memory. The answer to
+    // a ping stands in line behind all that, and so tells how late the pictures are.
+    using Clock = std::chrono::steady_clock;
+    std::optional<Clock::time_point> pinged;
 
     for (bool isOpen = true; isOpen;) {
         // Keys don't wait for the last of many pictures.
@@ -173,29 +219,40 @@ void ScreenConnection::run(int qemuSocket, int screenSocket, int qemusEnd) {
             orders.swap(m_orders);
         }
         for (const auto& order : orders) order(qemu.get());
-        bool isBusy = false;
+        bool isBusy = false, isLate = false;
         pollfd ready[3] = {{m_wake.get(), POLLIN, 0}};
         for (int i = 0; sd_bus * bus : {qemu.get(), screen.get()}) {
             sd_bus_message* news = nullptr;
             const int result = sd_bus_process(bus, &news);
             const Message message(news, sd_bus_message_unref);
-            if (uint64_t call = 0; news && bus == screen.get())
-                hear(news);
-            else if (news && sd_bus_message_get_reply_cookie(news, &call) >= 0)
+            uint64_t call = 0;
+            const bool isAnswer = news && sd_bus_message_get_reply_cookie(news, &call) >= 0;
+            if (isAnswer && bus == qemu.get()) {
                 --m_keysUnderway; // nothing else is answered
+            } else if (isAnswer) {
+                pinged.reset();
+            } else if (news && bus == screen.get()) {
+                if (!pinged) {
+                    ping(bus);
+                    pinged = Clock::now();
+                }
+                hear(news);
+                // What is shared is never late. A key that is just being typed would be typed twice.
+                isLate = !m_shared.file && Clock::now() - *pinged > (m_heldKeys.empty() ? 2s : 4s);
+            }
             isOpen = isOpen && result >= 0;
             isBusy = isBusy || result > 0;
             ready[++i] = {sd_bus_get_fd(bus), short(std::max(sd_bus_get_events(bus), 0)), 0};
+        }
+        if (isLate && isOpen) {
+            listenAnew(qemu.get(), screen);
+            pinged.reset();
         }
         if (isBusy || !isOpen) continue;
         ::poll(ready, std::size(ready), -1);
         eventfd_t count;
         if (ready[0].revents) ::eventfd_read(m_wake.get(), &count);
     }
-    end();
-    tell([](GuestDisplay& display) {
-        if (display.onClose) display.onClose();
-    });
 }
 
 void ScreenConnection::hear(sd_bus_message* news) {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 struct sd_bus;
@@ -43,8 +44,13 @@ private:
         quint32 stride = 0, format = 0;
     };
 
+    using Bus = std::unique_ptr<sd_bus, sd_bus* (*)(sd_bus*)>;
+    static Bus connectPeer(int socket);
+
     explicit ScreenConnection(bool stays);
-    void run(int qemuSocket, int screenSocket, int qemusEnd);
+    void run(int qemuSocket);
+    Bus listen(sd_bus* qemu); // from the whole picture on
+    void listenAnew(sd_bus* qemu, Bus& screen);
     void hear(sd_bus_message* news);
     void paint(const QRect& part, const Pixels& pixels, QSize whole = {}); // a new picture if its size is another
     void paintShared(const QRect& part);
@@ -79,6 +85,7 @@ private:
         QSize size;
     } m_shared; // where QEMU keeps the picture, if it shares that
     std::vector<char> m_read;
+    std::set<int> m_heldKeys; // as QEMU numbers them
 };
 
 } // namespace Platform

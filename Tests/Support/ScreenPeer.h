@@ -1,6 +1,7 @@
 #pragma once
 #include "Platform/Virtualization/SocketPair.h"
 #include <QByteArray>
+#include <poll.h>
 #include <systemd/sd-bus.h>
 #include <vector>
 
@@ -12,13 +13,19 @@ public:
         sd_bus_flush_close_unref(m_screen);
         sd_bus_flush_close_unref(m_qemu);
     }
+    bool isLate = false; // and so are its answers, which stand in line behind pictures
+    int listeners = 0;   // so far
     int takeSocket() { return m_sockets.ours.release(); }
 
     // Tells what the screen shows: numbers, whose types D-Bus names, and pixels where they end with "ay". With a file
     // in place of the first one for "h". Returns once it is sent, and answered where an answer is asked for.
     void tell(const char* method, const QByteArray& types, const std::vector<quint32>& numbers,
               const QByteArray& bytes = {}, bool awaitsAnswer = false) {
+        pollfd listener{m_screen ? sd_bus_get_fd(m_screen) : -1, POLLRDHUP, 0};
+        if (::poll(&listener, 1, 0) > 0) m_screen = sd_bus_close_unref(m_screen);
         if (!m_screen) awaitListener();
+        while (!isLate && sd_bus_process(m_screen, nullptr) > 0) {
+        }
         sd_bus_message* message = nullptr;
         sd_bus_message_new_method_call(m_screen, &message, nullptr, "/org/qemu/Display1/Listener",
                                        "org.qemu.Display1.Listener", method);
@@ -51,7 +58,7 @@ private:
             int socket = -1;
             if (message && sd_bus_message_is_method_call(message, nullptr, "RegisterListener") &&
                 sd_bus_message_read(message, "h", &socket) > 0)
-                m_screen = serve(::dup(socket));
+                m_screen = serve(::dup(socket)), ++listeners;
             sd_bus_message_unref(message);
             if (result == 0) sd_bus_wait(m_qemu, UINT64_MAX);
         }

@@ -106,3 +106,21 @@ TEST(ScreenConnection, readsAPictureThatIsShared) {
     qemu.tell("UpdateMap", "iiii", {0, 0, 8, 4}, {}, true);
     EXPECT_TRUE(shows(second, 0xff000003));
 }
+
+// QEMU keeps all pictures that it has yet to send: a guest could fill this computer's memory with them.
+TEST(ScreenConnection, leavesOutPicturesThatAreLate) {
+    ScreenPeer qemu;
+    GuestDisplay display(ScreenConnection::open(qemu.takeSocket(), false));
+    bool isClosed = false;
+    display.onClose = [&] { isClosed = true; };
+    const auto draw = [&](quint32 colour) { qemu.tell("Scanout", "uuuuay", {8, 4, 32, usual}, pixels(32, colour)); };
+    for (int i = 0; i < 30; ++i, QThread::msleep(100)) draw(1); // a calm guest's
+    EXPECT_EQ(qemu.listeners, 1);
+
+    qemu.isLate = true;
+    EXPECT_TRUE(eventually([&] { return draw(2), qemu.listeners == 2; }, 10));
+    qemu.isLate = false;
+    draw(3);
+    EXPECT_TRUE(eventually([&] { return display.copy().pixel(7, 3) == 0xff000003; }, 10));
+    EXPECT_FALSE(isClosed);
+}
