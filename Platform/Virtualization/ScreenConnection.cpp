@@ -210,6 +210,7 @@ void ScreenConnection::run(int qemuSocket) {
     // a ping stands in line behind all that, and so tells how late the pictures are.
     using Clock = std::chrono::steady_clock;
     std::optional<Clock::time_point> pinged;
+    Clock::time_point lastGrowth;
 
     for (bool isOpen = true; isOpen;) {
         // Keys don't wait for the last of many pictures.
@@ -244,12 +245,17 @@ void ScreenConnection::run(int qemuSocket) {
             isBusy = isBusy || result > 0;
             ready[++i] = {sd_bus_get_fd(bus), short(std::max(sd_bus_get_events(bus), 0)), 0};
         }
-        if (isLate && isOpen) {
+        // QEMU 7 tells the size of a text screen only to new listeners. A guest can't have it tell that all the time.
+        const bool hasGrown = m_isOutgrown && Clock::now() - lastGrowth > 1s;
+        if ((isLate || hasGrown) && isOpen) {
+            if (hasGrown) lastGrowth = Clock::now();
+            m_isOutgrown = false;
             listenAnew(qemu.get(), screen);
             pinged.reset();
+            continue;
         }
         if (isBusy || !isOpen) continue;
-        ::poll(ready, std::size(ready), -1);
+        ::poll(ready, std::size(ready), m_isOutgrown ? 1000 : -1);
         eventfd_t count;
         if (ready[0].revents) ::eventfd_read(m_wake.get(), &count);
     }
@@ -334,9 +340,13 @@ void ScreenConnection::paint(const QRect& part, const Pixels& pixels, QSize whol
         m_picture = QImage(whole, QImage::Format_RGB32);
         m_picture.fill(Qt::black);
         m_news.isResized = true;
+        m_isOutgrown = false;
         announce();
     }
-    if (!m_picture.rect().contains(part)) return; // an older size's
+    if (!m_picture.rect().contains(part)) {
+        m_isOutgrown = true;
+        return;
+    }
     for (int y = 0; y < part.height(); ++y)
         copyOpaque(reinterpret_cast<const quint32*>(static_cast<const char*>(pixels.bytes) + qint64(y) * pixels.stride),
                    reinterpret_cast<quint32*>(m_picture.scanLine(part.y() + y)) + part.x(), part.width(), *colours);

@@ -85,7 +85,8 @@ private:
         QSize size;
     } m_shared; // where QEMU keeps the picture, if it shares that
     std::vector<char> m_read;
-    std::set<int> m_heldKeys; // as QEMU numbers them
+    bool m_isOutgrown = false; // the picture, by a part that lies outside
+    std::set<int> m_heldKeys;  // as QEMU numbers them
 };
 
 } // namespace Platform

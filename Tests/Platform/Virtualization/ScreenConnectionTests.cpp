@@ -50,10 +50,15 @@ TEST(ScreenConnection, showsOnlyWhatIsThere) {
     for (const auto& lie : lies) qemu.tell(lie.method, lie.types, lie.numbers, pixels(lie.bytes, 0xabcdef));
     QPoint hotSpot;
     display.onCursor = [&](const QImage&, QPoint place) { hotSpot = place; };
-    qemu.tell("CursorDefine", "iiiiay", {2, 2, 90, 1}, pixels(4, 0xffffffff));
-    qemu.tell("Update", "iiiiuuay", {7, 3, 1, 1, 4, reversed}, pixels(1, 0x332211ff));
-    EXPECT_TRUE(eventually([&] { return display.copy().pixel(7, 3) == 0xff112233 && hotSpot == QPoint(1, 1); }, 10));
+    EXPECT_TRUE(eventually(
+        [&] { // some may be lost: a part that lies outside has the connection ask for the whole picture
+            qemu.tell("CursorDefine", "iiiiay", {2, 2, 90, 1}, pixels(4, 0xffffffff));
+            qemu.tell("Update", "iiiiuuay", {7, 3, 1, 1, 4, reversed}, pixels(1, 0x332211ff));
+            return display.copy().pixel(7, 3) == 0xff112233 && hotSpot == QPoint(1, 1);
+        },
+        10));
     EXPECT_EQ(display.copy().pixel(0, 0), 0xff102030);
+    EXPECT_GE(qemu.listeners, 2); // only new ones hear of a text screen's size
 }
 
 // Else a guest could keep the studio busy, and fill its memory, by changing its pointer or its screen's size for ever.
