@@ -2,7 +2,6 @@
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "Tests/VexoVMCore/Images/TestTartImage.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
-#include <sys/stat.h>
 
 namespace Files = Platform::Files;
 
@@ -68,12 +67,12 @@ TEST(Images, AFolderThatCantBeMadeGivesWayToTheUsualOne) {
 TEST(Images, AnOlderChecksumDoesNotOverwriteANewerOne) {
     TestStudio studio;
     const QString slow = studio.folder.filePath("slow.iso"), quick = studio.folder.filePath("quick.iso");
-    ASSERT_EQ(::mkfifo(qPrintable(slow), 0600), 0);
+    QFile large(slow);
+    ASSERT_TRUE(large.open(QFile::WriteOnly) && large.resize(1 << 30));
     Files::replace(quick, "abc");
     studio.desktop.choices = {{slow}, {quick}};
     Operation older = studio->images().computeSHA256ForPickedImage();
     studio.request(studio->images().computeSHA256ForPickedImage());
-    EXPECT_TRUE(QFile(slow).open(QFile::WriteOnly));
     await(std::move(older));
     EXPECT_EQ(*studio->images().verifiedSHA256Path, "quick.iso");
     EXPECT_EQ(*studio->images().verifiedSHA256Result,
