@@ -75,6 +75,27 @@ TEST(Guest, ThatIsSilentKeepsNoOtherFromBeingPausedForMemory) {
     EXPECT_EQ(studio->status(studio.id()).state, VMRunState::running);
 }
 
+TEST(Guest, ThatIsSilentKeepsNoOtherOutOfTheSSHConfiguration) {
+    TestStudio studio({"silent", "tiny"}, [](auto& state) {
+        for (VMMachineSpec& machine : state.machines) makeTiny(machine);
+        state.settings.autoSyncSSHConfig = false;
+    });
+    const auto starts = [&](int i) {
+        studio.request(studio->startMachine(studio.id(i)));
+        return eventually([&] { return studio->status(studio.id(i)).guestIPAddress.has_value(); }, 120);
+    };
+    const auto hasEntry = [&](const char* name) {
+        return eventually([&] { return studio->guests().syncedSSHAliases->contains(QLatin1String(name)); }, 20);
+    };
+    ASSERT_TRUE(starts(0)) << qPrintable(studio.error());
+    ASSERT_TRUE(signalQEMU(SIGSTOP)); // before anybody has asked for the way to its SSH server
+    studio->updateSettings([](VexoVMSettings& settings) { settings.autoSyncSSHConfig = true; });
+    ASSERT_TRUE(starts(1)) << qPrintable(studio.error());
+    EXPECT_TRUE(hasEntry("tiny.vexovm"));
+    ASSERT_TRUE(signalQEMU(SIGCONT));
+    EXPECT_TRUE(hasEntry("silent.vexovm")) << "it was only slow";
+}
+
 // Each press of its power button resumes it, and its next write halts it again.
 TEST(Guest, ThatStandsStillForAFullDriveCanBeForcedOffByWhoQuits) {
     const SmallDrive drive(700);

@@ -5,6 +5,8 @@
 #include "VexoVMCore/Guests/VMSSHConfigSyncEngine.h"
 #include "VexoVMCore/Network/MachineNetwork.h"
 
+using Platform::GuestNetwork::Endpoint;
+
 QString VMStudioGuests::sshAlias(const QUuid& id) const {
     return VMSSHConfigSyncEngine::sshAlias(id, *studio.machines);
 }
@@ -44,9 +46,11 @@ QCoro::Task<> VMStudioGuests::hasAlias(QUuid id) {
                MachineNetwork::card(*machine) && !machine->isoInstallerPath;
     };
     const auto hasAddress = [this, id] { return studio.status(id).guestIPAddress.has_value(); };
-    co_await happensWithin(std::chrono::minutes(3),
-                           [&] { return hasAddress() || !getsAlias(); }); // it may have no system
-    if (hasAddress() && getsAlias()) co_await writeSSHConfig();
+    constexpr auto patience = std::chrono::minutes(3);
+    co_await happensWithin(patience, [&] { return hasAddress() || !getsAlias(); }); // it may have no system
+    if (!hasAddress() || !getsAlias()) co_return;
+    co_await Platform::Failure::of(Platform::withTimeout(sshEndpoint(id), patience)); // others' entries don't wait
+    co_await writeSSHConfig();
 }
 
 static QString leftOutOfSSHConfig(const QStringList& machines) {
@@ -66,6 +70,23 @@ void VMStudioGuests::syncSSHConfigIfWanted() {
     if (studio.settings->autoSyncSSHConfig && !studio.work().quitting().stop_requested()) Platform::spawn(sync(*this));
 }
 
+// A guest can keep its QEMU from ever answering. The other entries don't wait for it, and its own follows the answer.
+QCoro::Task<std::optional<Endpoint>> VMStudioGuests::endpointForSSHConfig(QUuid id) {
+    if (m_lateForSSHConfig.contains(id)) co_return std::nullopt;
+    const auto ask = [](VMStudioGuests& guests, QUuid id) -> QCoro::Task<std::optional<Endpoint>> {
+        std::optional<Endpoint> endpoint;
+        co_await Platform::Failure::of(guests.sshEndpoint(id), &endpoint); // it may be stopping just now
+        if (guests.m_lateForSSHConfig.remove(id)) guests.syncSSHConfigIfWanted();
+        co_return endpoint;
+    };
+    try {
+        co_return co_await Platform::withTimeout(ask(*this, id), std::chrono::seconds(3));
+    } catch (const Platform::TimedOut&) {
+        m_lateForSSHConfig.insert(id);
+    }
+    co_return std::nullopt;
+}
+
 QCoro::Task<> VMStudioGuests::writeSSHConfig() {
     // One after the other, each with what holds when its turn comes.
     QPromise<void> turn;
@@ -75,11 +96,8 @@ QCoro::Task<> VMStudioGuests::writeSSHConfig() {
 
     const QList<VMMachineSpec> machines = *studio.machines;
     VMSSHConfigSyncEngine::Endpoints endpoints;
-    for (const VMMachineSpec& machine : machines) try {
-            if (const auto endpoint = co_await sshEndpoint(machine.id)) endpoints.insert(machine.id, *endpoint);
-        } catch (const Platform::Error&) {
-            // It is stopping just now.
-        }
+    for (const VMMachineSpec& machine : machines)
+        if (const auto endpoint = co_await endpointForSSHConfig(machine.id)) endpoints.insert(machine.id, *endpoint);
     m_isSSHConfigOutdated = true;
     try {
         const auto summary = co_await Platform::inBackground(VMSSHConfigSyncEngine::syncToDisk, machines, endpoints,

@@ -111,6 +111,7 @@ private:
     // SSHConfiguration.cpp
     void followMachinesInSSHConfig();
     void syncSSHConfigIfWanted();
+    QCoro::Task<std::optional<Endpoint>> endpointForSSHConfig(QUuid id);
     QCoro::Task<> writeSSHConfig();
 
     // Launchers.cpp
@@ -124,7 +125,7 @@ private:
     void exchangeWithAgents();
 
     GuestClipboard m_clipboard{studio.desktop};
-    QSet<QUuid> m_growingVMIDs, m_trimmingVMIDs, m_receivingVMIDs;
+    QSet<QUuid> m_growingVMIDs, m_trimmingVMIDs, m_receivingVMIDs, m_lateForSSHConfig;
     QHash<QUuid, QDateTime> m_trimmed; // in this run
     struct Staying {
         QString reason, text;
