@@ -158,7 +158,7 @@ QCoro::Task<Endpoint> reach(QUuid machine, QString address, quint16 port) {
         member = find(machine); // it may have ended meanwhile
         if (member) member->m_forwarded.insert(port, local);
     }
-    co_return Endpoint{u"127.0.0.1"_s, local, cardOf(machine)};
+    co_return Endpoint{QHostAddress(GuestOrigin::entrance).toString(), local, cardOf(machine)};
 }
 
 } // namespace Platform::GuestNetwork

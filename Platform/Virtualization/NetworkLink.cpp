@@ -1,4 +1,5 @@
 #include "Platform/Virtualization/NetworkLink.h"
+#include "Platform/Network/GuestOrigin.h"
 #include "Platform/Virtualization/GuestWall.h"
 #include "Platform/Virtualization/QemuProcess.h"
 #include "Platform/Virtualization/VirtualMachineError.h"
@@ -93,13 +94,13 @@ QCoro::Task<quint16> NetworkLink::forward(quint16 port) {
     const auto human = [this](const QString& line) {
         return m_process.command(u"human-monitor-command"_s, {{"command-line", line}});
     };
-    const QString address = m_used;
+    const QString near = QHostAddress(GuestOrigin::entrance).toString(), address = m_used;
     const QJsonValue refusal =
-        co_await human(u"hostfwd_add %1 tcp:127.0.0.1:0-%2:%3"_s.arg(m_options.name, address).arg(port));
+        co_await human(u"hostfwd_add %1 tcp:%2:0-%3:%4"_s.arg(m_options.name, near, address).arg(port));
     if (const QString text = refusal.toString().trimmed(); !text.isEmpty()) throw VirtualMachineError(text);
     const QJsonValue table = co_await human(u"info usernet"_s);
     for (const QString& line : table.toString().split(u'\n')) {
-        // TCP[HOST_FORWARD]  10  127.0.0.1 44853  192.168.64.20 80  0 0
+        // TCP[HOST_FORWARD]  10  127.0.0.3 44853  192.168.64.20 80  0 0
         const QStringList words = line.simplified().split(u' ');
         if (words.size() > 5 && words[0] == "TCP[HOST_FORWARD]"_L1 && words[4] == address && words[5].toUInt() == port)
             co_return quint16(words[3].toUInt());

@@ -20,7 +20,7 @@ namespace Files = Platform::Files;
 class LyingRelay {
 public:
     explicit LyingRelay(const Platform::GuestNetwork::Endpoint& elsewhere) {
-        m_server.listen(QHostAddress::LocalHost);
+        m_server.listen(QHostAddress(elsewhere.host));
         QObject::connect(&m_server, &QTcpServer::newConnection, &m_server, [this, elsewhere] {
             QTcpSocket* near = m_server.nextPendingConnection();
             if ((m_leadsOn = !m_leadsOn)) {
