@@ -54,7 +54,10 @@ static QString hostEntry(const QString& alias, const VMGuestSSHExecEngine::Targe
                       u"StrictHostKeyChecking accept-new"_s,
                       u"UserKnownHostsFile /dev/null"_s,
                       u"LogLevel ERROR"_s};
-    if (port != VMGuestSSHExecEngine::sshPort) lines << u"Port %1"_s.arg(port);
+    if (port != VMGuestSSHExecEngine::sshPort)
+        lines << u"Port %1"_s.arg(port)
+              // The name that ssh uses by itself. Unsaid, NoHostAuthenticationForLocalhost would leave the check out.
+              << u"HostKeyAlias [%1]:%2"_s.arg(target.host).arg(port);
     if (!card.isEmpty()) lines << u"KnownHostsCommand "_s + SSHCommand::check(card);
     return lines.join(u"\n    "_s);
 }

@@ -102,7 +102,10 @@ TEST(IntoTheGuest, CommandsFilesDiscsAndTheAlias) {
     const auto stopped = await(VMGuestSSHExecEngine::runCommand(elsewhere, SshGuest::user, "touch led-on"), 120s);
     EXPECT_TRUE(stopped.standardError.contains("another computer")) << qPrintable(stopped.standardError);
     const QString ledOn = studio.folder.filePath("config");
-    Files::replace(ledOn, Files::read(config).replace(card.toUtf8(), elsewhere.card.toUtf8()), Files::privateFile);
+    Files::replace(ledOn,
+                   "NoHostAuthenticationForLocalhost yes\n" + // some people's own line
+                       Files::read(config).replace(card.toUtf8(), elsewhere.card.toUtf8()),
+                   Files::privateFile);
     const auto withKeyOnly = [&](const QString& configuration) {
         const QString key = SshGuest::arm64().file("key");
         return runCommand("env", {"-u", "SSH_AUTH_SOCK", "ssh", "-F", configuration, alias, "-i", key, "touch led-on"});
