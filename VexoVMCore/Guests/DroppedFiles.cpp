@@ -35,10 +35,17 @@ static QString numbered(const QString& name, int number) {
     return Platform::fittingName(name.left(dot), u"-%1"_s.arg(number) + name.mid(dot));
 }
 
-QString freeName(const QString& name, const QStringList& taken) {
-    int number = 0;
-    while (taken.contains(numbered(name, number), Qt::CaseInsensitive)) ++number;
-    return numbered(name, number);
+QStringList freeNames(const QStringList& names, const QStringList& taken) {
+    QSet<QString> folded; // a guest may name a million
+    for (const QString& name : taken) folded << name.toCaseFolded();
+    QStringList free;
+    for (const QString& name : names) {
+        int number = 0;
+        while (folded.contains(numbered(name, number).toCaseFolded())) ++number;
+        free << numbered(name, number);
+        folded << free.last().toCaseFolded();
+    }
+    return free;
 }
 
 static QString pathOf(int descriptor) { return QFile::symLinkTarget(u"/proc/self/fd/%1"_s.arg(descriptor)); }

@@ -8,8 +8,9 @@ namespace DroppedFiles {
 
 // One name that every system takes, from a name or a path that anybody may have made up.
 QString sanitizeFilename(const QString& text);
-// The first of "name.ext", "name-1.ext" … that isn't taken where the case of letters makes no difference.
-QString freeName(const QString& name, const QStringList& taken);
+// For each the first of "name.ext", "name-1.ext" … that is neither taken nor given to an earlier one, where the case of
+// letters makes no difference.
+QStringList freeNames(const QStringList& names, const QStringList& taken);
 
 // Copies a file, or a folder with all that is in it, to a path that is free and out of guests' reach.
 void copy(const QString& from, const QString& to, FileTree::Content content = FileTree::Content::copied);

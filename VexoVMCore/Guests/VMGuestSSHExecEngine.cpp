@@ -129,12 +129,14 @@ static std::optional<QString> copyToSharedFolder(const QStringList& paths, const
 }
 
 // The items in a folder of ours, no two of one name and none of a name that is taken.
-static QStringList gathered(const QStringList& paths, const DroppedFiles::Workplace& workplace, QStringList taken) {
+static QStringList gathered(const QStringList& paths, const DroppedFiles::Workplace& workplace,
+                            const QStringList& taken) {
     QStringList items;
-    for (const QString& path : paths) {
-        taken << DroppedFiles::freeName(QDir(path).dirName(), taken);
-        items << workplace.path(taken.last());
-        DroppedFiles::copy(path, items.last(), FileTree::Content::linked);
+    for (const QString& path : paths) items << QDir(path).dirName();
+    items = DroppedFiles::freeNames(items, taken);
+    for (qsizetype i = 0; i < paths.size(); ++i) {
+        items[i] = workplace.path(items[i]);
+        DroppedFiles::copy(paths[i], items[i], FileTree::Content::linked);
     }
     return items;
 }
