@@ -1,12 +1,15 @@
 #include "VexoVMCore/Tor/TorExitCheck.h"
 #include "Platform/Foundation/LenientJson.h"
 #include "VexoKit/Host/VexoProcessRunner.h"
+#include <QHostAddress>
 #include <QJsonObject>
 
 TorExitCheck TorExitCheck::fromAnswer(const QByteArray& json) {
     const QJsonObject answer = LenientJson::object(json);
     TorExitCheck check{.isTor = answer[u"IsTor"].toBool()};
-    if (answer[u"IP"].isString()) check.ip = answer[u"IP"].toString();
+    QHostAddress address(answer[u"IP"].toString()); // a guest may answer anything, at any length
+    address.setScopeId({});
+    if (!address.isNull()) check.ip = address.toString();
     return check;
 }
 

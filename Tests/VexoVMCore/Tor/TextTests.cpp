@@ -58,9 +58,15 @@ TEST(TorLogReader, FindsTheSameWhereverTheOutputIsCut) {
 
 TEST(TorExitCheck, OnlyAClearYesConfirms) {
     EXPECT_TRUE(TorExitCheck::fromAnswer(R"({"IsTor":true,"IP":"192.0.2.1"})").confirmsTor());
-    for (const char* answer :
-         {R"({"IsTor":"true","IP":"a"})", R"({"IsTor":false,"IP":"a"})", R"({"IsTor":true})", "[]", "<html>"})
+    for (const char* answer : {R"({"IsTor":"true","IP":"192.0.2.1"})", R"({"IsTor":false,"IP":"192.0.2.1"})",
+                               R"({"IsTor":true})", "[]", "<html>"})
         EXPECT_FALSE(TorExitCheck::fromAnswer(answer).confirmsTor()) << answer;
+}
+
+TEST(TorExitCheck, AGuestsAnswerIsShownOnlyAsFarAsItIsAnAddress) {
+    const QByteArray flood(100'000, 'a');
+    EXPECT_EQ(TorExitCheck::fromAnswer(R"({"IP":"2001:db8::1%)" + flood + "\"}").ip, "2001:db8::1");
+    EXPECT_EQ(TorExitCheck::fromAnswer(R"({"IP":")" + flood + "\"}").ip, std::nullopt);
 }
 
 // A shell whose programs of these names are the test's.
