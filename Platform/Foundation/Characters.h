@@ -25,4 +25,12 @@ inline QString fittingName(const QString& name, const QString& ending = {}, qsiz
     return firstCharacters(name, name.size(), mostBytes - ending.toUtf8().size()) + ending;
 }
 
+// GNOME looks for web addresses in notifications, and in titles of windows that want attention. After "www." each
+// further mark in a row doubles the time that it takes: with forty, the whole desktop stands still for days.
+inline QString withFewMarksInARow(QString text) {
+    constexpr QStringView marks = u"`!()[]{};:'\".,<>?«»“”‘’\u200E\u200F\u202A\u202C";
+    int inARow = 0;
+    return text.removeIf([&](QChar c) { return (inARow = marks.contains(c) ? inARow + 1 : 0) > 8; });
+}
+
 } // namespace Platform

@@ -1,6 +1,7 @@
 #include "Platform/UI/Desktop/WidgetDesktop.h"
 #include "Platform/Desktop/Display.h"
 #include "Platform/Desktop/Openers.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/UI/Controls/Button.h"
 #include "Platform/UI/Controls/TextField.h"
 #include "Platform/UI/Controls/Toggle.h"
@@ -396,7 +397,8 @@ void WidgetDesktop::notify(const QString& title, const QString& text) {
         QStringLiteral("org.freedesktop.Notifications"), QStringLiteral("Notify"));
     // Servers may read markup in the text: names come from guests and files.
     message << QApplication::applicationName() << uint(0) << QApplication::desktopFileName() << title
-            << MarkedText::read(text).text.toHtmlEscaped() << QStringList() << QVariantMap() << -1;
+            << Platform::withFewMarksInARow(MarkedText::read(text).text).toHtmlEscaped() << QStringList()
+            << QVariantMap() << -1;
     QDBusConnection::sessionBus().asyncCall(message);
 }
 

@@ -37,6 +37,13 @@ TEST(Lifecycle, EveryNewMachineHasANameOfItsOwn) {
     }
 }
 
+// It may come with a stranger's archive, and stands in the titles of windows.
+TEST(Lifecycle, ANameIsPlain) {
+    TestStudio studio({"web"});
+    studio.request(studio->renameMachine(studio.id(), "a\n\u202eb www." + QString(40, u'!')));
+    EXPECT_EQ(studio.machine().name, "a b www.!!!!!!!");
+}
+
 TEST(Lifecycle, AMachineIsCreatedRunsAndGoesBackAndOn) {
     TestStudio studio;
     VMMachineSpec request = VMMachineSpec::forGuest(VMGuestOS::linux);

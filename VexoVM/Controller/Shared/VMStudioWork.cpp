@@ -1,4 +1,5 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/DriveAnswers.h"
 #include "Platform/Foundation/Folded.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -214,7 +215,7 @@ QCoro::Task<VMMachineSpec> VMStudioWork::importMachine(std::function<VMMachineSp
 QString plainName(QString name) {
     static const QRegularExpression breaks(R"([\p{Cc}\p{Zl}\p{Zp}]+)"),
         turns(R"([\x{202A}-\x{202E}\x{2066}-\x{2069}])");
-    return name.left(200).replace(breaks, " ").remove(turns).trimmed();
+    return Platform::withFewMarksInARow(name.left(200).replace(breaks, " ").remove(turns)).trimmed();
 }
 
 QString inventoryIsUnsaved() {

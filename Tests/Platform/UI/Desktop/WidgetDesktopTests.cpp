@@ -6,8 +6,12 @@
 #include "Platform/UI/Root.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/PrivateBus.h"
 #include <QApplication>
 #include <QClipboard>
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusVirtualObject>
 #include <QFileDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -141,6 +145,29 @@ TEST(WidgetDesktop, AQuestionLocksOnlyTheWindowThatItStandsOver) {
     EXPECT_EQ(locked(), std::pair(true, true));
     quitting.window->close();
     ASSERT_TRUE(eventually([&] { return quitting.answer.has_value(); }));
+}
+
+struct NotificationServer : QDBusVirtualObject {
+    QStringList texts;
+    QString introspect(const QString&) const override { return {}; }
+    bool handleMessage(const QDBusMessage& message, const QDBusConnection&) override {
+        texts << message.arguments().value(4).toString();
+        return true;
+    }
+};
+
+TEST(WidgetDesktop, NoNameInANotificationHoldsTheDesktopUp) {
+    const PrivateBus daemon;
+    auto bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, QStringLiteral("server"));
+    NotificationServer server;
+    ASSERT_TRUE(bus.registerVirtualObject(QStringLiteral("/org/freedesktop/Notifications"), &server));
+    ASSERT_TRUE(bus.registerService(QStringLiteral("org.freedesktop.Notifications")));
+    UI::WidgetDesktop desktop;
+    for (const QString& name : {"www." + QString(40, u'!'), QString("Wait... (really?!).txt")})
+        desktop.notify("VexoVM", "Received '" + name + "' into ~/Downloads/");
+    EXPECT_TRUE(eventually([&] { return server.texts.size() == 2; }));
+    EXPECT_EQ(server.texts, QStringList({"Received 'www.!!!!!!! into ~/Downloads/",
+                                         "Received 'Wait... (really?!).txt' into ~/Downloads/"}));
 }
 
 TEST(WidgetDesktop, ConcealedTextsAreMarked) {
