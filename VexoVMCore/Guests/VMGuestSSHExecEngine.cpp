@@ -56,7 +56,7 @@ static VexoProcessResult runLine(const SSHCommand::Line& line, const VexoProcess
 
 // Which the guest would let in, if only it could be opened: no agent holds it, and ssh was told never to ask.
 static QString lockedKey(const SSHCommand::Login& login) {
-    static const QRegularExpression accepted(uR"(Server accepts key: (\S+))"_s);
+    static const QRegularExpression accepted(uR"(Server accepts key: ([^-\s]\S*))"_s);
     return accepted.match(runLine(SSHCommand::probe(login)).stderrString()).captured(1);
 }
 
