@@ -33,4 +33,8 @@ inline QString withFewMarksInARow(QString text) {
     return text.removeIf([&](QChar c) { return (inARow = marks.contains(c) ? inARow + 1 : 0) > 8; });
 }
 
+// Why a program failed, for a message: before that, it tells of other things, and a guest may tell so much that laying
+// it out would hold the windows up.
+inline QString lastWords(const QString& said) { return said.trimmed().right(3000).section(u'\n', -3); }
+
 } // namespace Platform

@@ -1,4 +1,5 @@
 #include "VexoKit/Host/VexoProcessRunner.h"
+#include "Platform/Foundation/Characters.h"
 #include "Platform/Foundation/ChildProcess.h"
 #include "Platform/Foundation/Descriptor.h"
 #include "VexoKit/Texts/VexoText.h"
@@ -11,8 +12,8 @@ VexoProcessError VexoProcessError::binaryNotFound(const QString& name) {
             vexoText("Required executable '{0}' was not found.", "Gerekli '{0}' aracı bulunamadı.", {name})};
 }
 
-VexoProcessError VexoProcessError::nonZeroExit(qint32 code, const QString& stderr) {
-    const QString text = stderr.trimmed();
+VexoProcessError VexoProcessError::nonZeroExit(qint32 code, const QString& said) {
+    const QString text = Platform::lastWords(said);
     return {Kind::nonZeroExit,
             text.isEmpty() ? vexoText("Process exited with code {0}.", "İşlem {0} koduyla sonlandı.", {code}) : text};
 }

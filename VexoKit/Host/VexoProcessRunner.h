@@ -18,7 +18,7 @@ class VexoProcessError : public Platform::Error {
 public:
     enum class Kind { binaryNotFound, nonZeroExit, cancelled };
     static VexoProcessError binaryNotFound(const QString& name);
-    static VexoProcessError nonZeroExit(qint32 code, const QString& stderr);
+    static VexoProcessError nonZeroExit(qint32 code, const QString& said);
     static VexoProcessError cancelled();
     const Kind kind;
 

@@ -72,6 +72,10 @@ TEST(ProcessRunner, ErrorsSpeakForTheTool) {
     EXPECT_EQ(VexoProcessError::nonZeroExit(2, QStringLiteral(" \n ")).text(),
               QStringLiteral("Process exited with code 2."));
     EXPECT_EQ(VexoProcessError::nonZeroExit(2, QStringLiteral(" disk full\n")).text(), QStringLiteral("disk full"));
+    const QString flood = QString(30'000, u'a') + QStringLiteral("\ndisk full"); // a window would lay it out for long
+    const QString told = VexoProcessError::nonZeroExit(2, flood).text();
+    EXPECT_TRUE(told.endsWith(QStringLiteral("\ndisk full")));
+    EXPECT_LT(told.size(), 4000);
 }
 
 TEST(BinaryLocator, TakesTheFirstExecutableInOrder) {

@@ -1,4 +1,5 @@
 // What is done inside running guests, over SSH.
+#include "Platform/Foundation/Characters.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Plugins/VMStudioPlugins.h"
@@ -82,8 +83,8 @@ QCoro::Task<> VMStudioGuests::runToSuccess(QUuid id, GuestCommand command, QStri
 }
 
 QString VMStudioGuests::reasonOf(const VMGuestExecResult& result) {
-    const QString complaint = result.standardError.trimmed();
-    return complaint.isEmpty() ? result.standardOutput.trimmed().section(u'\n', -1) : complaint.section(u'\n', -3);
+    const QString complaint = Platform::lastWords(result.standardError);
+    return complaint.isEmpty() ? Platform::lastWords(result.standardOutput).section(u'\n', -1) : complaint;
 }
 
 // Its hardware clock went on, but a guest reads that only as it boots.

@@ -1,4 +1,5 @@
 // Following a guest that is to be behind Tor: through boots, resets and hibernation, and whatever befalls its rules.
+#include "Platform/Foundation/Characters.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Tor/VMStudioTor.h"
@@ -94,7 +95,7 @@ QCoro::Task<> VMStudioTor::watchRules(QUuid id, std::stop_token token) {
     losses = steady.hasExpired() ? 0 : losses + 1;
     if (losses > 3)
         co_return giveUp(vexoText("Its Tor rules don't stay in place. ", "Tor kuralları yerinde kalmıyor. ") +
-                         end.standardError.trimmed());
+                         Platform::lastWords(end.standardError));
     Platform::spawn(studio.announced(applyRouting(id, bootPatience)));
     if (end.exitCode == TorGuestCommands::rulesChanged) co_return warnOfLostRules(id);
 

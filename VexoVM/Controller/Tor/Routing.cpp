@@ -1,4 +1,5 @@
 // Putting a guest behind Tor over SSH, and taking it out again.
+#include "Platform/Foundation/Characters.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
@@ -85,7 +86,7 @@ Operation VMStudioTor::applyRouting(QUuid id, std::chrono::seconds patience) {
     }
     if (token.stop_requested()) throw Declined();
     const VMMachineSpec machine = studio.requireMachine(id);
-    const QString &name = machine.name, problem = result.standardError.trimmed().right(400);
+    const QString &name = machine.name, problem = Platform::lastWords(result.standardError);
     if (result.exitCode == VMGuestSSHExecEngine::noConnection)
         throw fail(
             id,
@@ -179,7 +180,7 @@ Operation VMStudioTor::disableTorRoutingOnVM(QUuid id) {
     if (!result.succeeded())
         throw Platform::Error(vexoText("Direct internet could not be restored on '{0}': ",
                                        "'{0}' üzerinde doğrudan internet geri yüklenemedi: ", {name}) +
-                              result.standardError.trimmed());
+                              Platform::lastWords(result.standardError));
     co_return {
         vexoText("'{0}' reaches the internet directly again.", "'{0}' internete yeniden doğrudan çıkıyor.", {name})};
 }
@@ -203,7 +204,7 @@ Operation VMStudioTor::verifyGuestTorIP(QUuid id) {
     if (!check.ip)
         throw Platform::Error(vexoText("The exit check in '{0}' got no answer. ",
                                        "'{0}' içindeki çıkış denetimi yanıt almadı. ", {machine.name}) +
-                              result.standardError.trimmed());
+                              Platform::lastWords(result.standardError));
     const QString seen = vexoText("The exit check saw it at ", "Çıkış denetiminin gördüğü adres: ") + *check.ip;
     if (m_routings.contains(id)) throw fail(id, seen);
     throw Platform::Error(notRoutedThroughTor(machine.name) + seen); // not kept: looking is no wish for Tor
