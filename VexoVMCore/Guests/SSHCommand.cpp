@@ -74,9 +74,11 @@ Line copy(const Login& login, const QStringList& items, const QString& folder) {
                                    QStringList{login.address() + u':' + folder}};
 }
 
+// A guest can list files without end, and sftp keeps them all before it prints the first.
 Line fileCommands(const Login& login) {
-    return {u"/usr/bin/sftp"_s,
-            unattended(login) + QStringList{"-b", "-", "-P", QString::number(login.port), "--", login.address()}};
+    return {u"/usr/bin/prlimit"_s,
+            QStringList{"--as=500000000", "/usr/bin/sftp"} + unattended(login) +
+                QStringList{"-b", "-", "-P", QString::number(login.port), "--", login.address()}};
 }
 
 // A guest that has refused a login may take this one and say nothing.

@@ -54,6 +54,35 @@ TEST(SSH, HandsTheGuestNothingThatTheUserAllowsAllHosts) {
     }
 }
 
+// The client keeps every name until there are no more.
+TEST(SSH, AGuestThatListsFilesWithoutEndFillsNoMemory) {
+    const QTemporaryDir folder;
+    const QString server = folder.filePath("server");
+    Files::replace(server, R"(#!/usr/bin/python3
+import struct, sys
+number = lambda value: struct.pack('>I', value)
+text = lambda value: number(len(value)) + value
+name = lambda value: text(value) + text(value) + number(0)
+while head := sys.stdin.buffer.read(5):
+    size, kind = struct.unpack('>IB', head)
+    request = sys.stdin.buffer.read(size - 1)
+    answer, content = {1: (2, b''),                                          # the version
+                       11: (102, text(b'folder')),                           # opened
+                       12: (104, number(400) + 400 * name(b'x' * 300)),      # read
+                       16: (104, number(1) + name(b'/')),                    # its real path
+                       17: (105, number(4) + number(0o40755))}.get(kind, (101, number(0) + text(b'') + text(b'')))
+    content = (number(3) if kind == 1 else request[:4]) + content
+    sys.stdout.buffer.write(number(len(content) + 1) + bytes([answer]) + content)
+    sys.stdout.buffer.flush()
+)");
+    QFile::setPermissions(server, QFile::ReadOwner | QFile::ExeOwner);
+    SSHCommand::Line line = SSHCommand::fileCommands({{"guest", "me"}});
+    line.arguments.insert(line.arguments.indexOf("/usr/bin/sftp") + 1, "-D" + server); // in place of a login
+    const auto result = VexoProcessRunner::run("/usr/bin/timeout", QStringList{"60", line.program} + line.arguments,
+                                               {.input = "@ls -1a\n"});
+    EXPECT_TRUE(result.stderrString().contains("out of memory")) << result.exitCode << result.stderr.constData();
+}
+
 TEST(SSH, DropsIntoTheFirstSharedFolderThatTheGuestCanWriteTo) {
     const QTemporaryDir root;
     for (const char* folder : {"ReadOnly", "Projects", "elsewhere", "notes"}) Files::makeFolder(root.filePath(folder));
