@@ -41,6 +41,11 @@ struct Capture {
         if (!listener) return;
         if (const QString text = decoder.decode(piece); !text.isEmpty()) listener(text);
     }
+
+    // What is left of a line may be the rest of a secret, which nobody would know any more to mask it.
+    void dropPartOfLine() {
+        if (const qsizetype end = bytes.indexOf('\n'); wasCut && end < 4096) bytes.remove(0, end + 1);
+    }
 };
 
 Platform::Descriptor fileInMemory(const QByteArray& bytes) {
@@ -74,6 +79,8 @@ VexoProcessResult run(const QString& executable, const QStringList& arguments, c
         result.exitCode = child.exit().result().code;
     }
     if (options.cancellation.stop_requested()) throw VexoProcessError::cancelled();
+    output.dropPartOfLine();
+    error.dropPartOfLine();
     result.stdoutWasCut = output.wasCut;
     return result;
 }

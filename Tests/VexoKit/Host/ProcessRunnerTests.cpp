@@ -22,6 +22,13 @@ TEST(ProcessRunner, KeepsTheTailOrAll) {
     EXPECT_THROW(VexoProcessRunner::run(QStringLiteral("/no/such/tool"), {}), Platform::ChildProcess::Error);
 }
 
+// Its part may be the rest of a password, which nobody could tell from other words to mask it.
+TEST(ProcessRunner, WhatWasCutBeginsWithAWholeLine) {
+    const auto result = shell(QStringLiteral("yes password | head -c 100000; yes password | head -c 100000 >&2"));
+    EXPECT_TRUE(result.stdout.startsWith("password\n") && result.stdout.size() > 32700);
+    EXPECT_TRUE(result.stderr.startsWith("password\n"));
+}
+
 TEST(ProcessRunner, SplitCharactersReachTheListener) {
     QString heard;
     shell(QStringLiteral("printf '\\303'; sleep 0.1; printf '\\274.'"),
