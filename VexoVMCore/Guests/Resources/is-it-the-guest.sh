@@ -39,6 +39,8 @@ case $? in
     ;;
 *)
     if [[ $said =~ $card ]]; then
+        # A guest may have a new key for each login.
+        [ "$(grep -s "^$card " "$known" | wc -l)" -lt 20 ] || sed -i "/^$card /d" "$known" 2>/dev/null
         echo "$card $key" 2>/dev/null >>"$known"
         exit 0
     fi
