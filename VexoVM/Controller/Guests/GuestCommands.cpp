@@ -9,7 +9,7 @@
 #include <QCoroTimer>
 #include <QTimer>
 
-QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestCommand command) {
+QCoro::Task<VMGuestExecResult> VMStudioGuests::run(QUuid id, GuestCommand command) {
     const Endpoint endpoint = co_await requireSSHEndpoint(id);
     co_return co_await VMGuestSSHExecEngine::runCommand(endpoint, studio.requireMachine(id).sshUsername,
                                                         command.text.trimmed(),
@@ -19,23 +19,29 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestComman
                                                          .onOutput = command.onOutput});
 }
 
+QCoro::Task<VMGuestExecResult> VMStudioGuests::runUnlogged(QUuid id, GuestCommand command,
+                                                           std::chrono::milliseconds limit) {
+    std::stop_source over;
+    const auto end = [over]() mutable { over.request_stop(); };
+    const std::stop_callback stopped(command.interruption, end);
+    QTimer timer;
+    timer.setSingleShot(true);
+    timer.callOnTimeout(end);
+    timer.start(limit);
+    command.interruption = over.get_token();
+    co_return co_await run(id, command);
+}
+
 // It tries a command that does nothing: one whose connection broke may have run, and mustn't run again. A refused key
 // is waited out only where cloud-init makes the user, which comes after the server: elsewhere it stays refused.
 QCoro::Task<bool> VMStudioGuests::answersWithin(QUuid id, std::chrono::seconds patience, std::stop_token stop) {
     const QDeadlineTimer deadline(patience);
-    // A guest may take the login and then say nothing. Each command holds a thread, which others need.
-    std::stop_source over;
-    const auto end = [over]() mutable { over.request_stop(); };
-    const std::stop_callback stopped(stop, end);
-    QTimer slowestLogin;
-    slowestLogin.setSingleShot(true);
-    slowestLogin.callOnTimeout(end);
-    slowestLogin.start(patience + std::chrono::minutes(1));
-    while (!deadline.hasExpired() && !over.stop_requested() && facts(studio.status(id).state).isActive) {
+    while (!deadline.hasExpired() && !stop.stop_requested() && facts(studio.status(id).state).isActive) {
         if (co_await sshEndpoint(id)) {
+            const auto slowestLogin = std::chrono::milliseconds(deadline.remainingTime()) + std::chrono::minutes(1);
             const VMGuestExecResult tried =
-                co_await runUnlogged(id, {.text = "exit 0", .interruption = over.get_token()});
-            if (over.stop_requested()) break;
+                co_await runUnlogged(id, {.text = "exit 0", .interruption = stop}, slowestLogin);
+            if (tried.wasStopped) break;
             if (tried.exitCode != VMGuestSSHExecEngine::noConnection) co_return true;
             const auto machine = studio.machine(id);
             const bool awaitsUser = machine && machine->cloudInitSeedISOPath;
@@ -63,7 +69,7 @@ QCoro::Task<VMGuestExecResult> VMStudioGuests::runInGuest(QUuid id, GuestCommand
         const auto ended = atExit([count] { count(-1); });
         // If it doesn't, the command's own result says why.
         co_await answersWithin(id, command.patience, command.interruption);
-        result = co_await runUnlogged(id, command);
+        result = co_await run(id, command);
     } catch (const VMGuestExecError& error) {
         throw Platform::Error(maskSecrets(error.text(), command.secretsToMask));
     }

@@ -4,7 +4,6 @@
 #include "VexoVM/Controller/Shared/MachineConditions.h"
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Guests/GuestFiles.h"
-#include "VexoVMCore/Guests/VMGuestSSHExecEngine.h"
 #include "VexoVMCore/Runtime/VZConfigurationBuilder.h"
 #include <QCoroTimer>
 
@@ -12,10 +11,8 @@ static QCoro::Task<> logInAndMount(VMStudioViewModel& studio, QUuid id) {
     const VMMachineSpec machine = studio.requireMachine(id);
     if (machine.guestOS != VMGuestOS::linux || !co_await studio.guests().answersWithin(id, std::chrono::seconds(30)))
         throw Declined();
-    const auto endpoint = co_await studio.guests().reachSSH(id);
-    const auto result = co_await VMGuestSSHExecEngine::runCommand(
-        endpoint, machine.sshUsername, "sh -s",
-        {.input = renderGuestFile("mount-shares.sh").toUtf8(), .cancellation = studio.work().quitting()});
+    const auto result = co_await studio.guests().runUnlogged(
+        id, {.text = "sh -s", .input = renderGuestFile("mount-shares.sh").toUtf8()});
     if (!result.succeeded()) throw Platform::Error(result.standardError);
 }
 

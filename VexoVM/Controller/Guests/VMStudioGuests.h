@@ -39,8 +39,11 @@ public:
     bool putOnHost(const QUuid& id, const QString& text, GuestClipboard& clipboard);
 
     // Commands. Each result goes to guestExecLogs; they throw when there is no way into the guest.
-    QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command);  // whatever its exit code
-    QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command); // what nobody has asked for
+    QCoro::Task<VMGuestExecResult> runInGuest(QUuid id, GuestCommand command); // whatever its exit code
+    // What nobody has asked for. A guest may take the login and then say nothing, and each command holds a thread,
+    // which others need: so it ends at the limit.
+    QCoro::Task<VMGuestExecResult> runUnlogged(QUuid id, GuestCommand command,
+                                               std::chrono::milliseconds limit = std::chrono::minutes(10));
     // Throws unless it succeeds. The text says meanwhile what it does.
     QCoro::Task<> runToSuccess(QUuid id, GuestCommand command, QString meanwhile);
     Operation runGuestSSHCommand(QUuid id, QString command); // what a person typed: the log tells how it went
@@ -85,6 +88,7 @@ private:
     QCoro::Task<Endpoint> requireSSHEndpoint(QUuid id);
 
     // GuestCommands.cpp
+    QCoro::Task<VMGuestExecResult> run(QUuid id, GuestCommand command); // to its end
     QCoro::Task<> correctClock(QUuid id); // which stood still with the guest, or tells the person to; never fails
     std::chrono::seconds patienceFor(const QUuid& id) const; // with a guest that may still be booting
 
