@@ -5,6 +5,7 @@
 #include "Tests/Support/TinyGuest.h"
 #include "Tests/VexoVM/Controller/TestStudio.h"
 #include "VexoVM/Controller/Guests/VMStudioGuests.h"
+#include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoVMCore/Machines/VMMachineSpec.h"
 #include <csignal>
 #include <fcntl.h>
@@ -94,6 +95,27 @@ TEST(Guest, ThatIsSilentKeepsNoOtherOutOfTheSSHConfiguration) {
     EXPECT_TRUE(hasEntry("tiny.vexovm"));
     ASSERT_TRUE(signalQEMU(SIGCONT));
     EXPECT_TRUE(hasEntry("silent.vexovm")) << "it was only slow";
+}
+
+TEST(Guest, ThatIsSilentKeepsNoOtherFromComingToRest) {
+    TestStudio studio({"silent", "tiny"}, [](auto& state) {
+        for (VMMachineSpec& machine : state.machines) makeTiny(machine);
+    });
+    VMStudioStacks& stacks = studio->stackManager();
+    const QUuid stack = studio.request(stacks.createStack("Lab", {}, {studio.id(0), studio.id(1)}, 0))->created;
+    studio->work().hibernationPatience = std::chrono::seconds(1);
+    const auto isDown = [&](int i) { return !facts(studio->status(studio.id(i)).state).staysUp; };
+    for (const std::function<Operation()>& rest : {std::function([&] { return studio->hibernateAllRunningMachines(); }),
+                                                   {[&] { return stacks.stopStack(stack); }}}) {
+        ASSERT_TRUE(studio.request(studio->startMachine(studio.id()))) << qPrintable(studio.error());
+        ASSERT_TRUE(signalQEMU(SIGSTOP));
+        ASSERT_TRUE(studio.request(studio->startMachine(studio.id(1)))) << qPrintable(studio.error());
+        Operation all = rest();
+        EXPECT_TRUE(eventually([&] { return isDown(1); }, 20));
+        ASSERT_TRUE(signalQEMU(SIGCONT));
+        EXPECT_TRUE(studio.request(std::move(all))) << qPrintable(studio.error()); // it was only slow
+        EXPECT_TRUE(isDown(0));
+    }
 }
 
 // Each press of its power button resumes it, and its next write halts it again.

@@ -157,17 +157,16 @@ Operation VMStudioViewModel::requestInteractiveClose(QUuid id) {
     co_return co_await (answer.button == 0 ? hibernateMachine(id) : gracefulShutdown(id));
 }
 
+static Operation hibernateIfItStaysUp(VMStudioViewModel& studio, QUuid id) {
+    if (facts(studio.status(id).state).staysUp) studio.tell((co_await studio.hibernateMachine(id)).text, id);
+    co_return {};
+}
+
 Operation VMStudioViewModel::hibernateAllRunningMachines() {
     const auto all = work().hibernateSeveral();
-    QStringList problems;
-    for (const auto& machine : activeRunningMachines()) {
-        if (!facts(status(machine.id).state).staysUp) continue; // it went off meanwhile, or is about to
-        try {
-            tell((co_await hibernateMachine(machine.id)).text, machine.id);
-        } catch (const std::exception& error) { // the others go on
-            problems.append(machine.name + ": " + Platform::errorText(error));
-        }
-    }
+    const QStringList problems =
+        co_await work().inTurn(activeRunningMachines(), std::bind_front(hibernateIfItStaysUp, std::ref(*this)),
+                               {.patience = work().hibernationPatience});
     if (!problems.isEmpty()) throw Platform::Error(problems.join(u'\n'));
     co_return {};
 }

@@ -9,6 +9,7 @@
 #include "VexoVMCore/Disks/StorageFolder.h"
 #include "VexoVMCore/Machines/VMStore.h"
 #include <QCoroTimer>
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QRegularExpression>
 
@@ -65,6 +66,24 @@ QStringList VMStudioWork::inProgress() const {
 
 QCoro::Task<> VMStudioWork::finished() {
     while (!inProgress().isEmpty()) co_await QCoro::sleepFor(std::chrono::milliseconds(200));
+}
+
+QCoro::Task<QStringList> VMStudioWork::inTurn(QList<VMMachineSpec> machines, std::function<Operation(QUuid)> step,
+                                              Turns turns) {
+    std::vector<QCoro::Task<Platform::Failure>> steps;
+    for (const VMMachineSpec& machine : machines) {
+        if (!steps.empty() && turns.pause.count() > 0) co_await QCoro::sleepFor(turns.pause);
+        if (m_quitting.stop_requested() || turns.givenUp.stop_requested()) throw Declined();
+        steps.push_back(Platform::Failure::of(step(machine.id)));
+        for (const QDeadlineTimer late(turns.patience); !steps.back().isReady() && !late.hasExpired();)
+            co_await QCoro::sleepFor(std::chrono::milliseconds(50));
+    }
+    QStringList problems;
+    for (qsizetype i = 0; i < machines.size(); ++i)
+        if (const Platform::Failure failure = co_await steps[i])
+            problems << machines[i].name + ": " +
+                            (failure.text().isEmpty() ? vexoText("Cancelled.", "İptal edildi.") : failure.text());
+    co_return problems;
 }
 
 VMStudioWork::Progress::Progress(VMStudioWork& work, const QString& text, const QUuid& machine)

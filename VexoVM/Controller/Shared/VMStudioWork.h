@@ -37,6 +37,17 @@ public:
     }
     bool hibernatesSeveral() const { return m_hibernations > 0; }
 
+    // One machine after the other. A guest can keep its QEMU from ever answering, and a question may stand for hours:
+    // so the next one's turn also comes when a step is late, which goes on meanwhile. Returns what went wrong, once all
+    // are over.
+    struct Turns {
+        std::chrono::milliseconds patience = std::chrono::milliseconds::max();
+        std::chrono::seconds pause = {}; // between two
+        std::stop_token givenUp = {};    // no more turns
+    };
+    QCoro::Task<QStringList> inTurn(QList<VMMachineSpec> machines, std::function<Operation(QUuid)> step, Turns turns);
+    std::chrono::milliseconds hibernationPatience = std::chrono::minutes(1);
+
     // The news have a line with this text while this lives, and with the percentage of the disk work that reports to
     // it. Without a text they say nothing.
     class Progress {

@@ -1,7 +1,7 @@
 #include "VexoVM/Controller/Stacks/VMStudioStacks.h"
 #include "VexoKit/Texts/VexoText.h"
 #include "VexoVM/Controller/Shared/FindNamed.h"
-#include "VexoVM/Controller/Shared/VMStudioWork.h"
+#include "VexoVM/Controller/SmartGuard/VMStudioSmartGuard.h"
 #include "VexoVM/Controller/Snapshots/VMStudioSnapshots.h"
 
 QList<VMMachineSpec> VMStudioStacks::machines(const VMStackSpec& stack) const {
@@ -46,18 +46,11 @@ Operation VMStudioStacks::deleteStack(QUuid id) {
 }
 
 QCoro::Task<QString> VMStudioStacks::forEachMember(VMStackSpec stack, std::function<Operation(QUuid)> step,
-                                                   std::chrono::seconds pause, std::stop_token givenUp) {
+                                                   VMStudioWork::Turns turns) {
     const QList<VMMachineSpec> members = machines(stack);
     if (members.isEmpty())
         throw Declined(vexoText("The machines of this stack no longer exist.", "Bu yığının makineleri artık yok."));
-    QStringList problems;
-    for (const VMMachineSpec& member : members) {
-        if (&member != &members.first() && pause.count() > 0) co_await QCoro::sleepFor(pause);
-        if (studio.work().quitting().stop_requested() || givenUp.stop_requested()) throw Declined();
-        if (const auto failure = co_await Platform::Failure::of(step(member.id)))
-            problems << member.name + ": " +
-                            (failure.text().isEmpty() ? vexoText("Cancelled.", "İptal edildi.") : failure.text());
-    }
+    const QStringList problems = co_await studio.work().inTurn(members, step, turns);
     const QString all = QString::number(members.size()), done = QString::number(members.size() - problems.size());
     if (problems.isEmpty()) co_return all;
     throw Platform::Error(vexoText("Stack '{0}': done for {1} of {2} VMs.",
@@ -81,8 +74,8 @@ Operation VMStudioStacks::startStack(QUuid id, VMStudioViewModel::StartOptions o
         const bool isShown = member == first && !facts(studio.status(member).state).isActive;
         return noting(isShown ? studio.startAndShow(member, options) : studio.startMachine(member, options), lacks);
     };
-    const QString count =
-        co_await forEachMember(stack, start, std::chrono::seconds(stack.staggerSeconds), m_boots[id].get_token());
+    const QString count = co_await forEachMember( // members may need those before them, however long these take
+        stack, start, {.pause = std::chrono::seconds(stack.staggerSeconds), .givenUp = m_boots[id].get_token()});
     co_return {.text = vexoText("Stack '{0}' boot sequence complete ({1} VMs).", "'{0}' yığını başlatıldı ({1} VM).",
                                 {stack.name, count}),
                .lacks = lacks.join(u'\n')};
@@ -94,10 +87,11 @@ Operation VMStudioStacks::hibernateStack(QUuid id) {
     giveUpBoot(id);
     const VMStackSpec stack = requireStack(id);
     const auto all = studio.work().hibernateSeveral();
-    co_await forEachMember(stack, [this](QUuid member) {
+    const auto hibernate = [this](QUuid member) {
         const bool staysUp = facts(studio.status(member).state).staysUp || studio.isStarting(member);
         return staysUp ? studio.hibernateMachine(member) : nothingToDo();
-    });
+    };
+    co_await forEachMember(stack, hibernate, {.patience = studio.work().hibernationPatience});
     co_return {vexoText("Hibernated all active VMs in '{0}'.",
                         "'{0}' yığınındaki tüm çalışan VM'ler hazırda beklemeye alındı.", {stack.name})};
 }
@@ -106,11 +100,11 @@ Operation VMStudioStacks::snapshotStack(QUuid id, QString label) {
     const VMStackSpec stack = requireStack(id);
     const QString name = label.trimmed().isEmpty() ? "Stack " + stack.name : label;
     const auto progress = studio.work().showProgress(VMStudioSnapshots::takingSnapshot(stack.name)); // of all members
-    const QString count =
-        co_await forEachMember(stack, [this, name, notes = "Stack snapshot: " + stack.name](QUuid member) {
-            return studio.status(member).isLive() ? studio.snapshots().captureLiveRAMAndDiskSnapshot(member, name)
-                                                  : studio.snapshots().createSnapshot(member, name, notes);
-        });
+    const auto capture = [this, name, notes = "Stack snapshot: " + stack.name](QUuid member) {
+        return studio.status(member).isLive() ? studio.snapshots().captureLiveRAMAndDiskSnapshot(member, name)
+                                              : studio.snapshots().createSnapshot(member, name, notes);
+    };
+    const QString count = co_await forEachMember(stack, capture, {.patience = studio.smartGuard().patience});
     co_return {vexoText("Captured snapshots across '{0}' ({1} VMs).",
                         "'{0}' yığını için toplu snapshot alındı ({1} VM).", {stack.name, count})};
 }
@@ -121,8 +115,9 @@ bool VMStudioStacks::shutsDown(const QUuid& member) const {
 
 Operation VMStudioStacks::stopStack(QUuid id) {
     giveUpBoot(id);
-    co_await forEachMember(requireStack(id), [this](QUuid member) {
+    const auto shutDown = [this](QUuid member) {
         return shutsDown(member) ? studio.gracefulShutdown(member) : nothingToDo();
-    });
+    };
+    co_await forEachMember(requireStack(id), shutDown, {.patience = {}}); // all at once
     co_return {};
 }

@@ -1,6 +1,6 @@
 #pragma once
 #include "VexoVM/Controller/Shared/VMStudioCapability.h"
-#include <stop_token>
+#include "VexoVM/Controller/Shared/VMStudioWork.h"
 
 // Groups of machines, and the blueprints that describe them. An operation on a stack goes on past a member that fails,
 // and then fails with what went wrong for each.
@@ -27,7 +27,7 @@ private:
     VMStackSpec requireStack(const QUuid& id) const;
     // The number of members that it went through. `step` passes over those that need nothing.
     QCoro::Task<QString> forEachMember(VMStackSpec stack, std::function<Operation(QUuid)> step,
-                                       std::chrono::seconds pause = {}, std::stop_token givenUp = {});
+                                       VMStudioWork::Turns turns);
     void giveUpBoot(const QUuid& id); // members that still wait for their turn stay down
 
     QHash<QUuid, std::stop_source> m_boots; // by stack
