@@ -23,20 +23,25 @@ SharedFileSystem::Trees SharedFileSystem::trees() const {
     return m_trees;
 }
 
-void SharedFileSystem::setFolders(const QList<SharedFolder>& folders) { replace(folders, true); }
+void SharedFileSystem::setFolders(const QList<SharedFolder>& folders) {
+    {
+        const std::lock_guard guard(m_lock);
+        m_folders = folders;
+    }
+    renew(true);
+}
 
 void SharedFileSystem::close() {
     m_isMounted = false;
-    QList<SharedFolder> folders;
-    for (const auto& tree : trees()) folders << tree->folder;
-    replace(folders, false);
+    renew(false);
 }
 
-void SharedFileSystem::replace(const QList<SharedFolder>& folders, bool keepsFiles) {
+// By the folders as they are now: a guest may close them at any time, also while the person takes one from it.
+void SharedFileSystem::renew(bool keepsFiles) {
     Trees former, next;
     {
         const std::lock_guard guard(m_lock);
-        for (const SharedFolder& folder : folders) {
+        for (const SharedFolder& folder : m_folders) {
             if (!isPlain(folder.name.toUtf8())) continue;
             const auto same = std::ranges::find(m_trees, folder, [](const auto& tree) { return tree->folder; });
             next.push_back(keepsFiles && same != m_trees.end() ? *same

@@ -28,14 +28,15 @@ private:
     using Trees = std::vector<std::shared_ptr<SharedTree>>;
     Trees trees() const;
     std::shared_ptr<SharedTree> treeOf(QByteArrayView request) const;
-    void replace(const QList<SharedFolder>& folders, bool keepsFiles);
+    void renew(bool keepsFiles);
     QByteArray perform(const fuse_in_header& header, Arguments& arguments, qsizetype room);
     QByteArray begin(Arguments& arguments);
     QByteArray list(quint64 place, qsizetype size, bool withAttributes) const;
 
     std::atomic<bool> m_isMounted = false;
     mutable std::mutex m_lock; // nobody waits for a drive with it
-    Trees m_trees;
+    QList<SharedFolder> m_folders;
+    Trees m_trees; // of those
     quint64 m_lastTree = 0;
 };
 

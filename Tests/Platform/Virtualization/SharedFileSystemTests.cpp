@@ -179,6 +179,20 @@ TEST_F(SharedFileSystemTest, aFolderNoLongerSharedIsClosedAtOnce) {
         EXPECT_FALSE(opened.symLinkTarget().startsWith(host.filePath(u"open"_s)));
 }
 
+TEST_F(SharedFileSystemTest, aGuestThatUnmountsWithoutEndGetsNoFolderBack) {
+    const std::jthread guest([this](const std::stop_token& stop) {
+        while (!stop.stop_requested()) files.answer(bytesOf(fuse_in_header{.opcode = FUSE_DESTROY}), 1 << 17);
+    });
+    const SharedFolder open{u"open"_s, host.filePath(u"open"_s), false}, fixed{u"fixed"_s, host.path(), true};
+    for (int time = 0; time < 1000; ++time) {
+        files.setFolders({open, fixed});
+        files.setFolders({fixed});
+        std::this_thread::sleep_for(std::chrono::microseconds(100)); // the guest may be at it
+        find(FUSE_ROOT_ID, "open");
+        ASSERT_EQ(error, ENOENT);
+    }
+}
+
 // A drive in the network that is there a minute after the machine has started, and one that is pulled and put back.
 TEST_F(SharedFileSystemTest, whatTheGuestSavesLiesWhereThePersonSeesIt) {
     SmallDrive drive(1);
