@@ -7,7 +7,7 @@
 #include "Platform/Network/Http.h"
 #include <QCoreApplication>
 #include <QDeadlineTimer>
-#include <QDir>
+#include <QDirIterator>
 #include <QFile>
 #include <QThread>
 #include <fcntl.h>
@@ -227,13 +227,15 @@ void discardPartialDownload(const QString& path) {
 
 QList<PartialDownload> partialDownloads(const QString& folder) {
     QList<PartialDownload> found;
-    for (const QFileInfo& part : QDir(folder).entryInfoList({partPath(QStringLiteral("*"))}, QDir::Files)) try {
-            if (found.size() == 100) break; // a guest may make up as many as the drive holds
+    QDirIterator parts(folder, {partPath(QStringLiteral("*"))}, QDir::Files);
+    while (parts.hasNext() && found.size() < 100) try { // a guest may make up as many as the drive holds
+            const QFileInfo part = parts.nextFileInfo();
             if (isAnothers(part.filePath())) continue;
             const QString path = part.path() + u'/' + part.completeBaseName();
             found.append({QUrl(originOf(path).url), path, part.size()});
         } catch (const Platform::Error&) { // it is somebody else's
         }
+    std::ranges::sort(found, {}, [](const PartialDownload& part) { return part.path.toLower(); });
     return found;
 }
 

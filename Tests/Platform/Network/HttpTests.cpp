@@ -3,6 +3,7 @@
 #include "Platform/Network/Http.h"
 #include "Tests/Support/Await.h"
 #include "Tests/Support/Eventually.h"
+#include "Tests/Support/PeakMemory.h"
 #include "Tests/Support/SmallDrive.h"
 #include "Tests/Support/WebServers.h"
 #include <gtest/gtest.h>
@@ -367,7 +368,11 @@ TEST(Http, WhatAGuestPassesOffAsPartialDownloadsIsReadWithinBounds) {
     EXPECT_TRUE(Http::partialDownloads(shared.path()).isEmpty());
     for (int number = 1; number < 200; ++number)
         ASSERT_TRUE(QFile::copy(origin, part(number)) && QFile::copy(origin, part(number) + ".json"));
+    for (int number = 200; number < 5'000; ++number)
+        ASSERT_EQ(::link(qPrintable(part(0)), qPrintable(part(number))), 0);
+    const PeakMemory memory;
     EXPECT_EQ(Http::partialDownloads(shared.path()).size(), 100);
+    EXPECT_LT(memory.bytes(), 1 << 20);
 }
 
 TEST(Http, ADownloadIsWholeAlsoWhereAServerSendsLessThanItWasAskedFor) {

@@ -8,6 +8,7 @@
 #include "VexoVM/Controller/Shared/VMStudioWork.h"
 #include "VexoVMCore/Disks/StorageFolder.h"
 #include "VexoVMCore/Images/VMTemplateCatalog.h"
+#include <QDirIterator>
 
 // Whether the folder's drive is away: once back, it would hide what is written in its place.
 static bool awaitsItsDrive(const QString& folder, const VexoVMSettings& settings) {
@@ -27,8 +28,12 @@ static QString usableFolder(const VexoVMSettings& settings) {
 static QList<CachedImageEntry> listImages(const VexoVMSettings& settings) {
     static const QStringList kinds{"*.iso", "*.ipsw", "*.img", "*.qcow2", "*.vhdx", "*.dmg"};
     QList<CachedImageEntry> images;
-    for (const QFileInfo& file : QDir(usableFolder(settings)).entryInfoList(kinds, QDir::Files, QDir::Name))
+    QDirIterator files(usableFolder(settings), kinds, QDir::Files);
+    while (files.hasNext() && images.size() < 10'000) { // a guest may make up as many as the drive holds
+        const QFileInfo file = files.nextFileInfo();
         images.append({file.filePath(), file.size()});
+    }
+    std::ranges::sort(images, {}, &CachedImageEntry::path);
     return images;
 }
 
